@@ -1,0 +1,32 @@
+// From audio packets to samples behind the filter chain. Engine thread only.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/codecs/dec_video.h"
+#include "engine/demux/stheader.h"
+
+enum ad_control { ADCTRL_RESYNC_STREAM = 1, ADCTRL_SKIP_FRAME = 2, ADCTRL_QUERY_FORMAT = 3 /* int* */ };
+
+struct ad_functions_t {
+    const mp_codec_info_t* info;
+    int (*preinit)(sh_audio_t& sh);
+    int (*init)(sh_audio_t& sh);
+    void (*uninit)(sh_audio_t& sh);
+    int (*control)(sh_audio_t& sh, int command, void* argument);
+    int (*decode_audio)(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen);
+};
+extern const ad_functions_t* const mpcodecs_ad_drivers[];  // ended by null
+
+extern std::vector<std::string> audio_codec_list, audio_fm_list;
+extern int audio_output_channels, fakemono;
+extern float drc_level;
+
+int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs,
+                          const std::vector<std::string>& families);
+int init_audio_filters(sh_audio_t* sh, int in_rate, int* out_rate, int* out_channels, int* out_format);
+void uninit_audio(sh_audio_t* sh);
+int mp_decode_audio(sh_audio_t* sh, int minlen);  // 0 enough, -1 end or error, -2 the format changed
+void resync_audio_stream(sh_audio_t* sh);
+void skip_audio_frame(sh_audio_t* sh);
+void afm_help();

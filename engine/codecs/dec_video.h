@@ -1,0 +1,55 @@
+// From video packets to pictures in the filter chain. Engine thread only.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/demux/stheader.h"
+#include "engine/video/mp_image.h"
+
+struct mp_codec_info_t {
+    const char *name, *short_name, *maintainer, *author, *comment;
+};
+
+enum vd_control {
+    VDCTRL_QUERY_FORMAT = 3,  // uint32_t*
+    VDCTRL_QUERY_MAX_PP_LEVEL = 4,
+    VDCTRL_SET_PP_LEVEL = 5,   // int*
+    VDCTRL_SET_EQUALIZER = 6,  // vf_equalizer_t*
+    VDCTRL_GET_EQUALIZER = 7,  // vf_equalizer_t*
+    VDCTRL_RESYNC_STREAM = 8,
+    VDCTRL_QUERY_UNSEEN_FRAMES = 9  // answers 10 + frames held back
+};
+inline constexpr int CONTROL_OK = 1, CONTROL_TRUE = 1, CONTROL_FALSE = 0, CONTROL_UNKNOWN = -1;
+
+struct vd_functions_t {
+    const mp_codec_info_t* info;
+    int (*init)(sh_video_t& sh);
+    void (*uninit)(sh_video_t& sh);
+    int (*control)(sh_video_t& sh, int command, void* argument);
+    mp_image_t* (*decode)(sh_video_t& sh, uint8_t* data, int len, int flags);  // 1: don't show; 2: skip harder
+};
+extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null
+
+extern std::vector<std::string> video_codec_list, video_fm_list;
+extern int flip, fullscreen, vidmode, softzoom, opt_screen_size_x, opt_screen_size_y, vd_use_slices, field_dominance;
+extern int divx_quality, vo_flags;
+extern float screen_size_xy, movie_aspect;
+extern int vo_gamma_gamma, vo_gamma_brightness, vo_gamma_contrast, vo_gamma_saturation, vo_gamma_hue;
+
+int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,
+                          const std::vector<std::string>& families);
+void uninit_video(sh_video_t* sh);
+mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame, double pts, int* full_frame);
+int filter_video(sh_video_t* sh, mp_image_t* mpi, double pts);
+void resync_video_stream(sh_video_t* sh);
+void vfm_help();
+void set_video_quality(sh_video_t* sh, int quality);
+int get_video_quality_max(sh_video_t* sh);
+int set_video_colors(sh_video_t* sh, const char* item, int value);
+int get_video_colors(sh_video_t* sh, const char* item, int* value);
+int set_rectangle(sh_video_t* sh, int param, int value);
+
+// For drivers.
+int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format);
+mp_image_t* mpcodecs_get_image(sh_video_t* sh, int type, int flags, int w, int h);
+void mpcodecs_draw_slice(sh_video_t* sh, uint8_t** src, int* stride, int w, int h, int x, int y);

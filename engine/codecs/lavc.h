@@ -1,0 +1,13 @@
+// FFmpeg's start-up, its messages in ours, its options from texts, and its codec ids by our tags.
+#pragma once
+#include <string>
+
+#include "engine/codecs/ffmpeg.h"
+
+void init_avcodec();   // once; cheap afterwards
+void init_avformat();  // the same for containers and protocols
+// Sets options written "name=value:name=value" on an FFmpeg object. False, after a message, when one is refused.
+bool parse_avopts(void* object, const std::string& options);
+
+AVCodecID mp_tag2codec_id(uint32_t tag, bool audio);
+uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio);

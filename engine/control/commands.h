@@ -1,0 +1,62 @@
+// Commands to the engine. Any thread may queue one; the engine thread takes them in order.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+// All that one file needs, worked out before it is loaded. It travels with its load command, and the engine copies it
+// into its globals when it takes that command, never earlier.
+struct load_record_t {
+    unsigned serial = 0;              // given by next_load_serial()
+    std::string my_file_name_as_key;  // key of the per-file settings, empty when there are none
+    uint64_t my_actual_filesize = 0;  // 0 for remote media
+    bool local = true;
+    int stream_cache_size = 0;  // KiB, 0 = no cache
+    float stream_cache_min_percent = 0;
+    float stream_cache_seek_min_percent = 0;
+    std::string demuxer_name;  // empty: by content
+    double seek_to_sec = 0;    // start position
+    std::string vobsub_name;   // base name of a VobSub set
+    std::string my_custom_idxfile;
+    int mirrorSetting = 0, flipSetting = 0;
+    float sub_delay = 0;
+    float playback_speed = 1;
+    bool only_play_audio = false;
+    int fix_thread_bug = 0;
+    bool has_threadcount_saved = false;
+    int lavc_threads = 0;  // 0: as the decoder likes
+    bool lavc_param_fast = false;
+    std::string lavc_param_skip_loop_filter_str, lavc_param_skip_frame_str;
+    bool isvesmiraserver = false;
+    bool rtsp_over_tcp = true;
+    bool mms_over_http = false;
+    std::string sub_cp;  // encoding of subtitle files, empty for UTF-8
+};
+
+enum mp_pausing { PAUSING_NONE, PAUSING, PAUSING_KEEP, PAUSING_TOGGLE, PAUSING_KEEP_FORCE };
+
+using mp_cmd_arg_t = std::variant<int, float, std::string>;
+
+struct mp_cmd_t {
+    int id = 0;  // one of mp_cmd_id
+    std::string name;
+    mp_pausing pausing = PAUSING_NONE;
+    std::vector<mp_cmd_arg_t> args;             // as they are: never parsed again
+    std::shared_ptr<const load_record_t> load;  // "loadfile" and "loadlist" only
+};
+
+// Parses a text line such as "pausing_keep seek 10.0 0". Nothing when it is not a known command.
+std::optional<mp_cmd_t> mp_input_parse_cmd(std::string_view line);
+
+// Makes a command from ready arguments; file names may hold anything.
+std::optional<mp_cmd_t> mp_input_make_cmd(std::string_view name, std::vector<mp_cmd_arg_t> args,
+                                          mp_pausing pausing = PAUSING_NONE);
+
+// Appends a command to the ring of 100 slots and wakes the engine. False, and the command is dropped, when it is full.
+bool mp_input_queue_cmd(mp_cmd_t cmd);
+
+unsigned next_load_serial();

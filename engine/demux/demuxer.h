@@ -1,0 +1,238 @@
+// An opened container and its three packet queues. Engine thread only.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/control/private_data.h"
+#include "engine/demux/stheader.h"
+#include "engine/stream/stream.h"
+
+inline constexpr int MAX_A_STREAMS = 256, MAX_V_STREAMS = 256, MAX_S_STREAMS = 256;
+inline constexpr int MP_INPUT_BUFFER_PADDING_SIZE = 64;  // zero bytes behind every payload
+
+enum demuxer_type {
+    DEMUXER_TYPE_UNKNOWN = 0,
+    DEMUXER_TYPE_MPEG_ES = 1,
+    DEMUXER_TYPE_MPEG_PS = 2,
+    DEMUXER_TYPE_AVI = 3,
+    DEMUXER_TYPE_AVI_NI = 4,
+    DEMUXER_TYPE_AVI_NINI = 5,
+    DEMUXER_TYPE_ASF = 6,
+    DEMUXER_TYPE_MOV = 7,
+    DEMUXER_TYPE_VIVO = 8,
+    DEMUXER_TYPE_TV = 9,
+    DEMUXER_TYPE_FLI = 10,
+    DEMUXER_TYPE_REAL = 11,
+    DEMUXER_TYPE_Y4M = 12,
+    DEMUXER_TYPE_FILM = 14,
+    DEMUXER_TYPE_ROQ = 15,
+    DEMUXER_TYPE_MF = 16,
+    DEMUXER_TYPE_AUDIO = 17,
+    DEMUXER_TYPE_OGG = 18,
+    DEMUXER_TYPE_RAWAUDIO = 20,
+    DEMUXER_TYPE_PVA = 23,
+    DEMUXER_TYPE_SMJPEG = 24,
+    DEMUXER_TYPE_XMMS = 25,
+    DEMUXER_TYPE_RAWVIDEO = 26,
+    DEMUXER_TYPE_MPEG4_ES = 27,
+    DEMUXER_TYPE_MPEG_TS = 29,
+    DEMUXER_TYPE_H264_ES = 30,
+    DEMUXER_TYPE_MATROSKA = 31,
+    DEMUXER_TYPE_REALAUDIO = 32,
+    DEMUXER_TYPE_MPEG_TY = 33,
+    DEMUXER_TYPE_LMLM4 = 34,
+    DEMUXER_TYPE_LAVF = 35,
+    DEMUXER_TYPE_NSV = 36,
+    DEMUXER_TYPE_VQF = 37,
+    DEMUXER_TYPE_AAC = 39,
+    DEMUXER_TYPE_MPC = 40,
+    DEMUXER_TYPE_MPEG_PES = 41,
+    DEMUXER_TYPE_MPEG_GXF = 42,
+    DEMUXER_TYPE_LAVF_PREFERRED = 44,
+    DEMUXER_TYPE_DEMUXERS = 65536,
+    DEMUXER_TYPE_PLAYLIST = 131072
+};
+
+enum demuxer_ctrl {
+    DEMUXER_CTRL_GET_TIME_LENGTH = 10,  // double*
+    DEMUXER_CTRL_GET_PERCENT_POS = 11,  // int*
+    DEMUXER_CTRL_SWITCH_AUDIO = 12,     // int*, in and out
+    DEMUXER_CTRL_RESYNC = 13,
+    DEMUXER_CTRL_SWITCH_VIDEO = 14,      // int*, in and out
+    DEMUXER_CTRL_IDENTIFY_PROGRAM = 15,  // demux_program_t*
+    DEMUXER_CTRL_CORRECT_PTS = 16
+};
+enum demuxer_ctrl_answer {
+    DEMUXER_CTRL_NOTIMPL = -1,
+    DEMUXER_CTRL_DONTKNOW = 0,
+    DEMUXER_CTRL_OK = 1,
+    DEMUXER_CTRL_GUESS = 2
+};
+enum demuxer_seek_flags { SEEK_ABSOLUTE = 1, SEEK_FACTOR = 2 };
+
+struct demux_program_t {
+    int progid, aid, vid, sid;
+};
+
+struct demux_packet_t {
+    int len = 0;
+    double pts = MP_NOPTS_VALUE;
+    double endpts = MP_NOPTS_VALUE;  // subtitles
+    double stream_pts = MP_NOPTS_VALUE;
+    int64_t pos = 0;
+    uint8_t* buffer = nullptr;     // `len` bytes and MP_INPUT_BUFFER_PADDING_SIZE zeros; null when empty
+    int flags = 0;                 // bit 0: key frame
+    std::shared_ptr<void> memory;  // keeps `buffer` alive; clones share it
+};
+using demux_packet_ptr = std::unique_ptr<demux_packet_t>;
+
+demux_packet_ptr new_demux_packet(int len);  // null when there is no memory
+demux_packet_ptr clone_demux_packet(const demux_packet_t& packet);
+void resize_demux_packet(demux_packet_t& packet, int len);  // smaller or larger, zeros behind it again
+
+struct demuxer_t;
+
+struct demux_stream_t {
+    int buffer_pos = 0, buffer_size = 0;
+    uint8_t* buffer = nullptr;
+    double pts = 0;
+    int pts_bytes = 0;
+    bool eof = false;
+    int64_t pos = 0, dpos = 0;
+    int pack_no = 0;
+    int flags = 0;
+    bool non_interleaved = false;
+    int packs = 0;
+    int64_t bytes = 0;
+    std::deque<demux_packet_ptr> queue;
+    demux_packet_ptr current;
+    int id = -1;  // slot of the header it carries; -1 the first found, -2 none
+    demuxer_t* demuxer = nullptr;
+    demux_packet_ptr asf_packet;
+    int asf_seq = -1;
+    unsigned ss_mul = 0, ss_div = 0;
+    sh_common_t* sh = nullptr;
+};
+
+struct demuxer_desc_t {
+    const char* info;
+    const char* name;
+    const char* shortdesc;
+    const char* author;
+    const char* comment;
+    int type;
+    int safe_check;
+    int (*check_file)(demuxer_t& demuxer);
+    int (*fill_buffer)(demuxer_t& demuxer, demux_stream_t& ds);
+    demuxer_t* (*open)(demuxer_t& demuxer);
+    void (*close)(demuxer_t& demuxer);
+    void (*seek)(demuxer_t& demuxer, float x, float audio_delay, int flags);
+    int (*control)(demuxer_t& demuxer, int command, void* argument);
+};
+extern const demuxer_desc_t* const demuxer_list[];  // ended by null
+
+struct demux_chapter_t {
+    uint64_t start = 0, end = 0;  // milliseconds; end 0 when not given
+    std::string name;
+};
+struct demux_attachment_t {
+    std::string name, type;
+    std::vector<uint8_t> data;
+};
+
+struct demuxer_t {
+    const demuxer_desc_t* desc = nullptr;
+    int64_t filepos = -1, movi_start = 0, movi_end = 0;
+    stream_t* stream = nullptr;  // not owned
+    double stream_pts = MP_NOPTS_VALUE;
+    double reference_clock = MP_NOPTS_VALUE;
+    std::string filename;
+    int synced = 0;
+    int type = 0, file_format = 0;
+    bool seekable = true;
+    demux_stream_t *audio = nullptr, *video = nullptr, *sub = nullptr;
+    std::array<sh_audio_t*, MAX_A_STREAMS> a_streams{};
+    std::array<sh_video_t*, MAX_V_STREAMS> v_streams{};
+    std::array<sh_sub_t*, MAX_S_STREAMS> s_streams{};
+    void* teletext = nullptr;
+    int num_titles = 0;
+    std::vector<demux_chapter_t> chapters;
+    std::vector<demux_attachment_t> attachments;
+    private_data priv;
+    std::vector<std::pair<std::string, std::string>> info;
+};
+
+demuxer_t* alloc_demuxer(stream_t* stream, int type, const std::string& filename);
+demuxer_t* new_demuxer(stream_t* stream, int type, int a_id, int v_id, int s_id, const std::string& filename);
+void free_demuxer(demuxer_t* demuxer);
+
+// Queues.
+void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet);
+void ds_read_packet(demux_stream_t* ds, stream_t* stream, int len, double pts, int64_t pos, int flags);
+void ds_free_packs(demux_stream_t* ds);
+void demux_flush(demuxer_t* demuxer);
+int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds);
+int ds_fill_buffer(demux_stream_t* ds);
+int ds_get_packet(demux_stream_t* ds, uint8_t** start);
+int ds_get_packet_pts(demux_stream_t* ds, uint8_t** start, double* pts);
+int ds_get_packet_sub(demux_stream_t* ds, uint8_t** start, double* pts, double* endpts);
+int demux_read_data(demux_stream_t* ds, uint8_t* destination, int len);
+int demux_pattern_3(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern);
+double ds_get_next_pts(demux_stream_t* ds);
+int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos);
+void ds_clear_parser(sh_common_t* sh);
+inline int ds_tell_pts(const demux_stream_t* ds) {
+    return ds->pts_bytes - ds->buffer_size + ds->buffer_pos;
+}
+
+// Stream headers. They report their track to the screen.
+sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid);
+sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang);
+sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang);
+void free_sh_audio(demuxer_t* demuxer, int slot);
+int demuxer_default_audio_track(demuxer_t* demuxer);
+int demuxer_default_sub_track(demuxer_t* demuxer);
+int demuxer_audio_track_by_lang(demuxer_t* demuxer, const std::string& langs);
+int demuxer_sub_track_by_lang(demuxer_t* demuxer, const std::string& langs);
+int demuxer_audio_lang(demuxer_t* demuxer, int slot, std::string& lang);
+int demuxer_sub_lang(demuxer_t* demuxer, int slot, std::string& lang);
+int demuxer_switch_audio(demuxer_t* demuxer, int id);
+int demuxer_switch_video(demuxer_t* demuxer, int id);
+
+// Choice of the reader.
+demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video_id, int sub_id,
+                      const std::string& filename);
+int demuxer_type_by_filename(const std::string& filename);
+void demuxer_help();
+extern std::string demuxer_name, audio_demuxer_name, sub_demuxer_name;  // empty: by content
+
+// Seeking, control, clip information.
+int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);
+int demux_control(demuxer_t* demuxer, int command, void* argument);
+double demuxer_get_time_length(demuxer_t* demuxer);
+int demuxer_get_percent_pos(demuxer_t* demuxer);
+double demuxer_get_current_time(demuxer_t* demuxer);
+int demuxer_add_chapter(demuxer_t* demuxer, const std::string& name, uint64_t start, uint64_t end);
+int demuxer_get_current_chapter(demuxer_t* demuxer);
+int demuxer_seek_chapter(demuxer_t* demuxer, int chapter, int mode, float* seek_pts, int* num_chapters,
+                         std::string* chapter_name);
+std::string demuxer_chapter_display_name(demuxer_t* demuxer, int chapter);
+int demuxer_angles_count(demuxer_t* demuxer);
+int demuxer_get_current_angle(demuxer_t* demuxer);
+int demuxer_set_angle(demuxer_t* demuxer, int angle);
+int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& value);
+const std::string* demux_info_get(const demuxer_t* demuxer, const std::string& key);
+void demux_info_print(const demuxer_t* demuxer);
+int demuxer_add_attachment(demuxer_t* demuxer, const std::string& name, const std::string& type, const uint8_t* data,
+                           size_t size);
+
+// Frames for the decoder (video_frames.cpp).
+int video_read_properties(sh_video_t* sh_video);
+int video_read_frame(sh_video_t* sh_video, float* frame_time, uint8_t** start, int force_fps);
+
+void print_wave_header(const WAVEFORMATEX* wave, int level, size_t size);
+void print_video_header(const BITMAPINFOHEADER* video, int level, size_t size);
