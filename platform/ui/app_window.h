@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/ui/view_controller.h"
+
+// A window of the application. Screens, sheets, popovers and alerts live inside it.
+class AppWindow : public View {
+    Q_OBJECT
+  public:
+    explicit AppWindow(QWidget* parent = nullptr);
+    ~AppWindow() override;
+
+    ViewController* root() const { return m_root; }
+    void setRoot(ViewController* controller);  // adopted if it has no parent
+
+    static AppWindow* main();  // the first one that was made; null if there is none
+    static QSize mainSize();   // 1024 x 768 until there is one
+    static Orientation mainOrientation();
+
+  signals:
+    void rotated(Orientation orientation);
+
+  protected:
+    void layoutChildren() override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+  private:
+    QPointer<ViewController> m_root;
+    Orientation m_orientation = Orientation::Landscape;
+};

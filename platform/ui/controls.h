@@ -1,0 +1,148 @@
+// The small controls: switch, segments, progress, activity, pictures.
+#pragma once
+
+#include <QBasicTimer>
+#include <QImage>
+#include <QStringList>
+
+#include "platform/ui/icon.h"
+#include "platform/ui/view.h"
+
+class SwitchControl : public View {
+    Q_OBJECT
+  public:
+    explicit SwitchControl(QWidget* parent = nullptr);
+
+    bool isOn() const { return m_on; }
+    void setOn(bool on);  // doesn't emit toggled()
+    void toggle();        // as if tapped
+
+    QSize sizeHint() const override;
+
+  signals:
+    void toggled(bool on);  // by the user only
+
+  protected:
+    void touchesBegan(const TouchEvent& event) override;
+    void touchesMoved(const TouchEvent& event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+  private:
+    void slideTo(bool on);
+
+    bool m_on = false;
+    double m_place = 0;  // of the knob, 0 to 1
+};
+
+class SegmentedControl : public View {
+    Q_OBJECT
+  public:
+    explicit SegmentedControl(const QStringList& titles = {}, QWidget* parent = nullptr);
+
+    int count() const { return m_titles.size(); }
+    void setTitles(const QStringList& titles);
+    void setTitle(int index, const QString& title);
+    void setAccessibleTitle(int index, const QString& name, const QString& hint = {});
+    int selected() const { return m_selected; }
+    void setSelected(int index);  // -1 for none; doesn't emit tapped()
+
+    void tap(int index);  // as if tapped
+    QRect segmentRect(int index) const;
+    QSize sizeHint() const override;
+
+  signals:
+    void tapped(int index);  // also when that segment was selected already
+
+  protected:
+    void touchesBegan(const TouchEvent& event) override;
+    void touchesMoved(const TouchEvent& event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+  private:
+    int indexAt(QPointF position) const;
+
+    QStringList m_titles;
+    int m_selected = 0;
+    int m_pressed = -1;
+    double m_place = 0;  // of the selection on its way
+};
+
+class ProgressBar : public View {
+    Q_OBJECT
+  public:
+    explicit ProgressBar(QWidget* parent = nullptr);
+
+    double value() const { return m_value; }
+    void setValue(double value);  // 0 to 1
+    QSize sizeHint() const override;
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+
+  private:
+    double m_value = 0;
+};
+
+// Turns while something is under way, and is hidden otherwise.
+class ActivityIndicator : public View {
+    Q_OBJECT
+  public:
+    enum class Size { Small = 20, Large = 40 };
+    explicit ActivityIndicator(Size size = Size::Small, QWidget* parent = nullptr);
+
+    bool isRunning() const { return m_running; }
+    void start();
+    void stop();
+    void setColor(const ThemeColor& color);
+    QSize sizeHint() const override;
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
+  private:
+    Size m_size;
+    ThemeColor m_color = ColorRole::Secondary;
+    bool m_running = false;
+    QBasicTimer m_timer;
+};
+
+enum class ImageFit { Fit, Fill, Stretch, Centre };
+
+class ImageView : public View {
+    Q_OBJECT
+  public:
+    explicit ImageView(QWidget* parent = nullptr);
+
+    const QImage& image() const { return m_image; }
+    void setImage(const QImage& image);
+    void setIcon(const Icon& icon, const ThemeColor& color = ColorRole::Secondary);  // instead of an image
+    void setFit(ImageFit fit);
+    QSize sizeHint() const override;
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+
+  private:
+    QImage m_image;
+    QPixmap m_scaled;  // to the size on screen, so that repaints are cheap
+    Icon m_icon;
+    ThemeColor m_color = ColorRole::Secondary;
+    ImageFit m_fit = ImageFit::Fit;
+};
+
+// A hairline.
+class Separator : public View {
+    Q_OBJECT
+  public:
+    explicit Separator(QWidget* parent = nullptr);
+    QSize sizeHint() const override;
+};

@@ -1,0 +1,116 @@
+// Movements that mean something. A recognizer belongs to the view it watches and is deleted with it.
+#pragma once
+
+#include <QObject>
+#include <QPointF>
+#include <functional>
+
+#include "platform/ui/touch.h"
+
+class View;
+
+// Sees all fingers that come down on its view or inside it. When it recognizes its movement it takes them over: the
+// views under them get touchesCancelled(). Of several, the innermost that recognizes first wins.
+class GestureRecognizer : public QObject {
+    Q_OBJECT
+  public:
+    explicit GestureRecognizer(View* view);
+    ~GestureRecognizer() override;
+
+    View* view() const { return m_view; }
+    bool isEnabled() const { return m_enabled; }
+    void setEnabled(bool enabled);
+
+  protected:
+    virtual void began(const TouchEvent& event) = 0;
+    virtual void moved(const TouchEvent& event) = 0;
+    virtual void ended(const TouchEvent& event) = 0;
+    virtual void cancelled() = 0;
+    // Takes all fingers of the gesture over. False: somebody else has them already, so give up.
+    bool claim();
+
+  private:
+    friend class TouchRouter;
+    View* m_view;
+    bool m_enabled = true;
+};
+
+enum class Direction { Left, Right, Up, Down };
+
+// One quick stroke of one finger.
+class SwipeRecognizer : public GestureRecognizer {
+    Q_OBJECT
+  public:
+    SwipeRecognizer(View* view, Direction direction);
+
+  signals:
+    void swiped();
+
+  protected:
+    void began(const TouchEvent& event) override;
+    void moved(const TouchEvent& event) override;
+    void ended(const TouchEvent& event) override;
+    void cancelled() override;
+
+  private:
+    Direction m_direction;
+    bool m_tracking = false;
+};
+
+// One finger that drags along the allowed axes.
+class PanRecognizer : public GestureRecognizer {
+    Q_OBJECT
+  public:
+    explicit PanRecognizer(View* view, Qt::Orientations axes = Qt::Horizontal | Qt::Vertical);
+
+    void setAxes(Qt::Orientations axes) { m_axes = axes; }
+    // Asked with the movement so far before the pan begins; false leaves the finger to others.
+    std::function<bool(QPointF start, QPointF offset)> mayBegin;
+
+  signals:
+    void panBegan(QPointF start);     // in the view
+    void panMoved(QPointF offset);    // from the start
+    void panEnded(QPointF velocity);  // points a second
+    void panCancelled();
+
+  protected:
+    void began(const TouchEvent& event) override;
+    void moved(const TouchEvent& event) override;
+    void ended(const TouchEvent& event) override;
+    void cancelled() override;
+
+  private:
+    struct Sample {
+        qint64 time;
+        QPointF position;
+    };
+    QPointF velocity(qint64 now) const;
+
+    Qt::Orientations m_axes;
+    int m_finger = -1;
+    bool m_panning = false;
+    QPointF m_start, m_slop;
+    QList<Sample> m_samples;
+};
+
+// Two fingers that move apart or together; a touchpad's pinch and Ctrl with the wheel count too.
+class PinchRecognizer : public GestureRecognizer {
+    Q_OBJECT
+  public:
+    explicit PinchRecognizer(View* view);
+
+  signals:
+    void pinchBegan(QPointF centre);             // in the view
+    void pinched(double scale, QPointF centre);  // since it began
+    void pinchEnded();
+
+  protected:
+    void began(const TouchEvent& event) override;
+    void moved(const TouchEvent& event) override;
+    void ended(const TouchEvent& event) override;
+    void cancelled() override;
+
+  private:
+    bool m_pinching = false;
+    double m_startDistance = 0;
+};

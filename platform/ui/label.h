@@ -1,0 +1,46 @@
+#pragma once
+
+#include "platform/ui/view.h"
+
+// Text on one or more lines. Touches pass through it.
+class Label : public View {
+    Q_OBJECT
+  public:
+    explicit Label(QWidget* parent = nullptr);
+    explicit Label(const QString& text, TextStyle style = TextStyle::Row, QWidget* parent = nullptr);
+
+    const QString& text() const { return m_text; }
+    void setText(const QString& text);  // plain text; what the user reads is localized by the caller
+    void setTextStyle(TextStyle style);
+    void setFont(const QFont& font);
+    void setColor(const ThemeColor& color);
+    void setHighlightedColor(const ThemeColor& color);  // while its row is selected or pressed
+    void setHighlighted(bool highlighted);
+    void setAlignment(Qt::Alignment alignment);  // left and vertically centred by default
+    void setLines(int lines);                    // 1 by default; 0 for as many as it takes
+    void setElide(Qt::TextElideMode mode);       // the middle by default
+    void setTabular(bool tabular);               // all figures equally wide, for times that run
+    void setShadow(bool shadow);                 // readable on any picture
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+    bool hasHeightForWidth() const override { return m_lines != 1; }
+    int heightForWidth(int width) const override;
+
+    static int textWidth(const QString& text, const QFont& font);
+    static int textHeight(const QString& text, const QFont& font, int width, int maximum = 16777215);
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+
+  private:
+    QString m_text;
+    ThemeColor m_color = ColorRole::Text;
+    ThemeColor m_highlightedColor = ColorRole::Accent;
+    bool m_highlighted = false;
+    Qt::Alignment m_alignment = Qt::AlignLeft | Qt::AlignVCenter;
+    int m_lines = 1;
+    Qt::TextElideMode m_elide = Qt::ElideMiddle;
+    bool m_tabular = false;
+    bool m_shadow = false;
+};

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <QBasicTimer>
+#include <QElapsedTimer>
+
+#include "platform/ui/view.h"
+
+class PanRecognizer;
+
+// A window onto something larger. It follows the finger and comes to rest by itself, bounces at the ends, and also
+// listens to wheel, touchpad and keyboard.
+class ScrollView : public View {
+    Q_OBJECT
+  public:
+    explicit ScrollView(QWidget* parent = nullptr);
+
+    // What is scrolled; owned by this view. It gets the full width, and the height that it asks for.
+    QWidget* content() const { return m_content; }
+    void setContent(QWidget* content);
+
+    Qt::Orientations axes() const { return m_axes; }
+    void setAxes(Qt::Orientations axes);  // vertical by default
+    void setScrollEnabled(bool enabled);
+    void setPaging(bool paging);  // rests at whole widths and heights
+
+    QPointF offset() const { return m_offset; }
+    void setOffset(QPointF offset, bool animated = false);  // kept within the ends
+    QSizeF contentSize() const { return m_contentSize; }
+    void scrollToShow(const QRectF& rect, bool animated = true);  // in the content
+
+    // Room above the first row, held open while a refresh runs.
+    void setTopInset(int inset);
+    int topInset() const { return m_topInset; }
+    bool isDragging() const { return m_dragging; }
+    bool isMoving() const;
+
+  signals:
+    void scrolled(QPointF offset);  // below 0 while pulled past the start
+    void dragBegan();
+    void dragEnded(QPointF offset);
+    void rested();
+
+  protected:
+    void setContentSize(const QSizeF& size);
+    virtual void offsetChanged();  // moves the content; called for each step
+    void layoutChildren() override;
+    void wheelEvent(QWheelEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
+    void touchesBegan(const TouchEvent& event) override;
+
+  private:
+    class Indicator;
+    struct Axis {
+        double velocity = 0;
+        double target = 0;
+        bool homing = false;
+    };
+
+    void moveTo(QPointF offset);
+    void startMotion();
+    void stopMotion();
+    double limit(Qt::Orientation axis) const;
+    void updateIndicator(bool visible);
+
+    QPointer<QWidget> m_content;
+    PanRecognizer* m_pan;
+    Indicator* m_indicator;
+    Qt::Orientations m_axes = Qt::Vertical;
+    QSizeF m_contentSize;
+    QPointF m_offset, m_dragStart;
+    int m_topInset = 0;
+    bool m_dragging = false;
+    bool m_paging = false;
+    Axis m_x, m_y;
+    QBasicTimer m_motion;
+    QElapsedTimer m_clock;
+};

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "platform/ui/view.h"
+
+class Slider : public View {
+    Q_OBJECT
+  public:
+    explicit Slider(QWidget* parent = nullptr);
+
+    double minimum() const { return m_minimum; }
+    double maximum() const { return m_maximum; }
+    double value() const { return m_value; }
+    void setRange(double minimum, double maximum);
+    void setValue(double value);  // kept in the range; doesn't emit moved()
+    void setStep(double step);    // for the arrow keys; a twentieth of the range by default
+    bool isHeld() const { return m_held; }
+    void setTrackColor(const ThemeColor& color);  // of the part that is filled
+
+    QSize sizeHint() const override;
+
+  signals:
+    void pressed();
+    void moved(double value);    // by the user, all the time
+    void released(bool inside);  // also when the finger left the slider, or was taken away by the system
+
+  protected:
+    void touchesBegan(const TouchEvent& event) override;
+    void touchesMoved(const TouchEvent& event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override;
+    bool holdsTouches() const override { return m_held; }
+    void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+    virtual double rateAt(double distance) const;  // how much of the finger's way counts, this far off the track
+
+  private:
+    QRectF track() const;
+    void moveTo(double value);
+
+    double m_minimum = 0, m_maximum = 1, m_value = 0, m_step = 0;
+    ThemeColor m_trackColor = ColorRole::Accent;
+    bool m_held = false;
+    double m_dragged = 0;  // the value under the finger, before it is kept in the range
+    QPointF m_last;
+};
+
+// A slider for long films: the further the finger is from the track, the finer it moves.
+class ScrubSlider : public Slider {
+    Q_OBJECT
+  public:
+    explicit ScrubSlider(QWidget* parent = nullptr);
+
+    double rate() const { return m_rate; }  // 1, 0.5, 0.25, 0.1 or 0.05
+
+  signals:
+    void rateChanged(double rate);
+
+  protected:
+    void touchesMoved(const TouchEvent& event) override;
+    void touchesBegan(const TouchEvent& event) override;
+    double rateAt(double distance) const override;
+
+  private:
+    double m_rate = 1;
+};

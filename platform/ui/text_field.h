@@ -1,0 +1,93 @@
+#pragma once
+
+#include <functional>
+
+#include "platform/ui/button.h"
+#include "platform/ui/view.h"
+
+class QLineEdit;
+
+enum class Keyboard { Text, Url, Number, Name };  // Name: no capitals and no corrections forced upon the user
+
+// One line of text to type.
+class TextField : public View {
+    Q_OBJECT
+  public:
+    explicit TextField(QWidget* parent = nullptr);
+
+    QString text() const;
+    void setText(const QString& text);  // doesn't emit edited()
+    void setPlaceholder(const QString& placeholder);
+    void setSecure(bool secure);
+    void setKeyboard(Keyboard keyboard);
+    void setAlignment(Qt::Alignment alignment);
+    void setLeadingIcon(const Icon& icon);
+    void setTrailingView(QWidget* view);  // owned by the field; a unit, a button...
+    void setClearButton(bool clearButton);
+    void setClearsOnBegin(bool clears);
+    // Decides about each change, typed or pasted, before it is made: false keeps the old text.
+    void setFilter(std::function<bool(const QString& text)> filter);
+
+    void beginEditing();  // takes the keyboard
+    void endEditing();
+    bool isEditing() const;
+    void selectAll();
+    QLineEdit* input() const { return m_input; }
+
+    QSize sizeHint() const override;
+
+  signals:
+    void began();
+    void edited(const QString& text);  // every change by the user
+    void returned();                   // the Return key
+    void ended();
+
+  protected:
+    void layoutChildren() override;
+    void paintEvent(QPaintEvent* event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void changeEvent(QEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+  private:
+    void follow();  // the theme's colours
+
+    QLineEdit* m_input;
+    Icon m_leadingIcon;
+    QPointer<QWidget> m_trailing;
+    Button* m_clear = nullptr;
+    bool m_clearButton = false;
+    bool m_clearsOnBegin = false;
+    std::function<bool(const QString&)> m_filter;
+};
+
+class SearchBar : public View {
+    Q_OBJECT
+  public:
+    explicit SearchBar(QWidget* parent = nullptr);
+
+    QString text() const;
+    void setText(const QString& text);
+    void setPlaceholder(const QString& placeholder);
+    bool showsCancel() const { return m_showsCancel; }
+    void setShowsCancel(bool shows);  // by itself while editing and while there is text, unless set
+    void endEditing();
+    TextField* field() const { return m_field; }
+
+    QSize sizeHint() const override;
+
+  signals:
+    void began();
+    void edited(const QString& text);
+    void searched(const QString& text);  // the search key
+    void cancelled();                    // the text is still there, so that the owner decides
+    void ended();
+
+  protected:
+    void layoutChildren() override;
+
+  private:
+    TextField* m_field;
+    Button* m_cancel;
+    bool m_showsCancel = false;
+};

@@ -1,0 +1,22 @@
+// Fingers on the screen. The mouse counts as one.
+#pragma once
+
+#include <QList>
+#include <QPointF>
+
+class QWidget;
+
+struct Touch {
+    int id = 0;
+    QPointF position;  // on the desktop; use in() for anything else
+    QPointF start;
+    int tapCount = 0;  // 1 for a tap, 2 for the second of two quick ones...; 0 once the finger has travelled
+    qint64 time = 0;   // milliseconds
+
+    QPointF in(const QWidget* widget) const;
+};
+
+struct TouchEvent {
+    QList<Touch> touches;  // those that changed, on the view that is told
+    QList<Touch> all;      // every finger on this window, those that just left included
+};

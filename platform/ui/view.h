@@ -1,0 +1,99 @@
+// The rectangle that everything on screen is made of.
+#pragma once
+
+#include <QPointer>
+#include <QWidget>
+#include <functional>
+#include <optional>
+
+#include "platform/ui/theme.h"
+#include "platform/ui/touch.h"
+
+class GestureRecognizer;
+class ViewController;
+
+// Views are ordinary widgets: geometry(), show(), raise(), layouts and accessibleName() work as always, and a parent
+// deletes its children. They take touches instead of mouse events. A touch goes to the deepest view under the finger
+// and stays with it; a view that doesn't handle it passes it to its controller and on to its parent.
+// Plain widgets inside a view (a video surface) leave their touches to the view around them.
+class View : public QWidget {
+    Q_OBJECT
+  public:
+    explicit View(QWidget* parent = nullptr);
+    ~View() override;
+
+    int tag() const { return m_tag; }
+    void setTag(int tag) { m_tag = tag; }
+    QWidget* viewWithTag(int tag);  // itself or the first view below it; null if there is none
+
+    void setBackground(const ThemeColor& color);
+    void setCornerRadius(int radius);
+    void setBorder(const ThemeColor& color, double width = 1);
+
+    // Colours for this view and everything in it, instead of the theme's.
+    void setColors(const std::optional<Palette>& colors);
+    const std::optional<Palette>& colors() const { return m_colors; }
+
+    double opacity() const { return m_opacity; }
+    void setOpacity(double opacity);
+
+    // Touches that nothing inside handles end here instead of reaching the screen behind (panels over a film).
+    void setAbsorbsTouches(bool absorbs) { m_absorbsTouches = absorbs; }
+    // A touch passes through this view to what lies behind it. Children still get theirs.
+    void setTouchThrough(bool through) { m_touchThrough = through; }
+    bool isTouchThrough() const { return m_touchThrough; }
+
+    ViewController* controller() const;  // the one that this is the view of, or null
+
+  signals:
+    void resized();
+
+  protected:
+    virtual void touchesBegan(const TouchEvent& event);
+    virtual void touchesMoved(const TouchEvent& event);
+    virtual void touchesEnded(const TouchEvent& event);
+    // A recognizer took the fingers over (a list began to scroll), or the system did. By default as if ended outside.
+    virtual void touchesCancelled(const TouchEvent& event);
+    // True while a recognizer further out must not take the fingers over (a slider that is held).
+    virtual bool holdsTouches() const { return false; }
+
+    // Places the children. Runs after each change of size and after setNeedsLayout().
+    virtual void layoutChildren() {}
+    void setNeedsLayout();
+
+    bool event(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+  private:
+    friend class TouchRouter;
+    friend class GestureRecognizer;
+    friend class ViewController;
+
+    enum class Phase { Began, Moved, Ended, Cancelled };
+    void deliver(Phase phase, const TouchEvent& event);
+    void passOn(Phase phase, const TouchEvent& event);
+
+    int m_tag = 0;
+    ThemeColor m_background = QColor();
+    ThemeColor m_border = QColor();
+    double m_borderWidth = 0;
+    int m_cornerRadius = 0;
+    std::optional<Palette> m_colors;
+    double m_opacity = 1;
+    bool m_absorbsTouches = false;
+    bool m_touchThrough = false;
+    bool m_layoutPosted = false;
+    QList<GestureRecognizer*> m_recognizers;
+    ViewController* m_controller = nullptr;
+};
+
+// A rounded translucent panel over a film: white on #10121a at 62 %, and it keeps its touches.
+class FilmPanel : public View {
+    Q_OBJECT
+  public:
+    explicit FilmPanel(QWidget* parent = nullptr);
+};
+
+// Wider than high is landscape. The numbers are those that rotation notices carry.
+enum class Orientation { Portrait = 1, Landscape = 3 };
+Orientation orientationOf(const QWidget* widget);  // of the window that it is in
