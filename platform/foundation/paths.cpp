@@ -1,0 +1,55 @@
+#include "platform/foundation/paths.h"
+
+#include <QDir>
+#include <QStandardPaths>
+#include <QStorageInfo>
+#include <QUrl>
+
+namespace {
+
+QString made(const QString& folder) {
+    QDir().mkpath(folder);
+    return folder;
+}
+
+}  // namespace
+
+namespace Paths {
+
+QString documents() {
+    static const QString folder = [] {
+        const QString home = qEnvironmentVariable("VESMIRA_HOME", QDir::homePath() + QStringLiteral("/Vesmira"));
+        return QDir::cleanPath(QDir(home).absolutePath() + QStringLiteral("/Documents"));
+    }();
+    return made(folder);
+}
+
+QString caches() {
+    return made(QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation) + QStringLiteral("/vesmira"));
+}
+
+QString music() {
+    return QStandardPaths::writableLocation(QStandardPaths::MusicLocation);
+}
+QString movies() {
+    return QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
+}
+QString pictures() {
+    return QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
+}
+
+qint64 freeSpace(const QString& path) {
+    const QStorageInfo storage(path);
+    return storage.isValid() ? storage.bytesAvailable() : 0;
+}
+
+bool isLocal(const QString& pathOrUrl) {
+    return pathOrUrl.startsWith(u'/') || pathOrUrl.startsWith(QLatin1StringView("file:/"), Qt::CaseInsensitive);
+}
+
+QString fromUrl(const QString& pathOrUrl) {
+    if (pathOrUrl.startsWith(u'/') || !isLocal(pathOrUrl)) return pathOrUrl;
+    return QUrl(pathOrUrl).path();  // whatever host it names, "localhost" included
+}
+
+}  // namespace Paths

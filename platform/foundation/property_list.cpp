@@ -1,0 +1,313 @@
+#include "platform/foundation/property_list.h"
+
+#include <plist/plist.h>
+#include <sys/stat.h>
+
+#include <QDateTime>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <memory>
+#include <unordered_map>
+
+namespace {
+
+struct PlistFree {
+    void operator()(void* node) const { plist_free(node); }
+};
+using Node = std::unique_ptr<void, PlistFree>;
+
+constexpr qint64 epochOfLists = 978307200;  // 2001-01-01, seconds since 1970
+
+QVariant fromNode(plist_t node) {
+    switch (plist_get_node_type(node)) {
+        case PLIST_BOOLEAN: {
+            uint8_t value = 0;
+            plist_get_bool_val(node, &value);
+            return value != 0;
+        }
+        case PLIST_UINT: {
+            uint64_t value = 0;
+            plist_get_uint_val(node, &value);
+            return qlonglong(value);
+        }
+        case PLIST_REAL: {
+            double value = 0;
+            plist_get_real_val(node, &value);
+            return value;
+        }
+        case PLIST_STRING: {
+            uint64_t length = 0;
+            const char* text = plist_get_string_ptr(node, &length);
+            return text ? QString::fromUtf8(text, qsizetype(length)) : QStringLiteral("");
+        }
+        case PLIST_DATE: {
+            int32_t seconds = 0, microseconds = 0;
+            plist_get_date_val(node, &seconds, &microseconds);
+            return QDateTime::fromSecsSinceEpoch(epochOfLists + seconds, Qt::UTC);
+        }
+        case PLIST_DATA: {
+            uint64_t length = 0;
+            const char* bytes = plist_get_data_ptr(node, &length);
+            return QByteArray(bytes, qsizetype(length));
+        }
+        case PLIST_ARRAY: {
+            QVariantList list;
+            for (uint32_t i = 0, count = plist_array_get_size(node); i < count; ++i) {
+                list.append(fromNode(plist_array_get_item(node, i)));
+            }
+            return list;
+        }
+        case PLIST_DICT: {
+            QVariantMap map;
+            plist_dict_iter next = nullptr;
+            plist_dict_new_iter(node, &next);
+            for (;;) {
+                char* key = nullptr;
+                plist_t value = nullptr;
+                plist_dict_next_item(node, next, &key, &value);
+                if (!value) {
+                    free(key);
+                    break;
+                }
+                map.insert(QString::fromUtf8(key), fromNode(value));
+                free(key);
+            }
+            free(next);
+            return map;
+        }
+        default:
+            return {};
+    }
+}
+
+// The value as a file gives it back, so that "does this change anything?" is a plain comparison.
+QVariant normalised(const QVariant& value) {
+    switch (value.typeId()) {
+        case QMetaType::Bool:
+        case QMetaType::Double:
+        case QMetaType::QString:
+        case QMetaType::QByteArray:
+        case QMetaType::LongLong:
+            return value;
+        case QMetaType::Float:
+            return value.toDouble();
+        case QMetaType::Int:
+        case QMetaType::UInt:
+        case QMetaType::Long:
+        case QMetaType::ULong:
+        case QMetaType::ULongLong:
+        case QMetaType::Short:
+        case QMetaType::UShort:
+            return value.toLongLong();
+        case QMetaType::QDateTime:
+            return QDateTime::fromSecsSinceEpoch(value.toDateTime().toSecsSinceEpoch(), Qt::UTC);
+        case QMetaType::QVariantList:
+        case QMetaType::QStringList: {
+            QVariantList list;
+            for (const QVariant& item : value.toList()) {
+                if (QVariant kept = normalised(item); kept.isValid()) list.append(kept);
+            }
+            return list;
+        }
+        case QMetaType::QVariantMap:
+        case QMetaType::QVariantHash: {
+            QVariantMap map;
+            const QVariantMap given = value.toMap();
+            for (auto item = given.begin(); item != given.end(); ++item) {
+                if (QVariant kept = normalised(*item); kept.isValid()) map.insert(item.key(), kept);
+            }
+            return map;
+        }
+        default:
+            return {};
+    }
+}
+
+plist_t toNode(const QVariant& value) {
+    switch (value.typeId()) {
+        case QMetaType::Bool:
+            return plist_new_bool(value.toBool());
+        case QMetaType::LongLong: {
+            const qlonglong number = value.toLongLong();
+            if (number >= 0) return plist_new_uint(uint64_t(number));
+            // The library makes unsigned numbers only, but reads negative ones.
+            const QByteArray xml = "<plist><integer>" + QByteArray::number(number) + "</integer></plist>";
+            plist_t node = nullptr;
+            plist_from_xml(xml.constData(), uint32_t(xml.size()), &node);
+            return node;
+        }
+        case QMetaType::Double:
+            return plist_new_real(value.toDouble());
+        case QMetaType::QString:
+            return plist_new_string(value.toString().toUtf8().constData());
+        case QMetaType::QByteArray: {
+            const QByteArray bytes = value.toByteArray();
+            return plist_new_data(bytes.constData(), uint64_t(bytes.size()));
+        }
+        case QMetaType::QDateTime:
+            return plist_new_date(int32_t(value.toDateTime().toSecsSinceEpoch() - epochOfLists), 0);
+        case QMetaType::QVariantList: {
+            plist_t array = plist_new_array();
+            for (const QVariant& item : value.toList()) plist_array_append_item(array, toNode(item));
+            return array;
+        }
+        default: {
+            plist_t dict = plist_new_dict();
+            const QVariantMap map = value.toMap();
+            for (auto item = map.begin(); item != map.end(); ++item) {
+                plist_dict_set_item(dict, item.key().toUtf8().constData(), toNode(*item));
+            }
+            return dict;
+        }
+    }
+}
+
+}  // namespace
+
+PropertyList& PropertyList::at(const QString& path) {
+    static std::mutex mutex;
+    static auto& lists = *new std::unordered_map<QString, std::unique_ptr<PropertyList>>;  // outlives every thread
+    const QString clean = QDir::cleanPath(path);
+    const std::lock_guard lock(mutex);
+    std::unique_ptr<PropertyList>& list = lists[clean];
+    if (!list) list.reset(new PropertyList(clean));
+    return *list;
+}
+
+PropertyList::Stamp PropertyList::stampOfFile() const {
+    struct stat info;
+    if (::stat(QFile::encodeName(path_).constData(), &info) != 0) return {};
+    return {info.st_mtim.tv_sec, info.st_mtim.tv_nsec, info.st_size, info.st_ino};
+}
+
+void PropertyList::load() {
+    const Stamp stamp = stampOfFile();
+    if (stamp == stamp_ && state_ != State::unreadable) return;
+    stamp_ = stamp;
+    root_.clear();
+    QFile file(path_);
+    if (!file.open(QIODevice::ReadOnly)) {
+        state_ = file.exists() ? State::unreadable : State::missing;
+        return;
+    }
+    const QByteArray bytes = file.readAll();
+    plist_t parsed = nullptr;
+    if (file.error() == QFileDevice::NoError && !bytes.isEmpty()) {
+        plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
+    }
+    const Node node(parsed);
+    if (node) root_ = fromNode(node.get());
+    const bool container = root_.typeId() == QMetaType::QVariantMap || root_.typeId() == QMetaType::QVariantList;
+    if (!container) root_.clear();
+    state_ = container ? State::good : State::unreadable;
+}
+
+bool PropertyList::store(const QVariant& root) {
+    if (state_ == State::unreadable) return false;
+    const QVariant wanted = normalised(root);
+    if (state_ == State::good && wanted == root_) return true;
+
+    const Node node(toNode(wanted));
+    char* xml = nullptr;
+    uint32_t length = 0;
+    plist_to_xml(node.get(), &xml, &length);
+    const std::unique_ptr<char, decltype(&plist_to_xml_free)> owned(xml, plist_to_xml_free);
+    if (!xml || length == 0) return false;
+
+    QDir().mkpath(QFileInfo(path_).path());
+    QSaveFile file(path_);
+    if (!file.open(QIODevice::WriteOnly) || file.write(xml, length) != length || !file.commit()) return false;
+    root_ = wanted;
+    state_ = State::good;
+    stamp_ = stampOfFile();
+    return true;
+}
+
+PropertyList::State PropertyList::state() {
+    const std::lock_guard lock(mutex_);
+    load();
+    return state_;
+}
+
+QVariantMap PropertyList::map() {
+    const std::lock_guard lock(mutex_);
+    load();
+    return root_.toMap();
+}
+
+QVariantList PropertyList::list() {
+    const std::lock_guard lock(mutex_);
+    load();
+    return root_.typeId() == QMetaType::QVariantList ? root_.toList() : QVariantList();
+}
+
+bool PropertyList::contains(const QString& key) {
+    return map().contains(key);
+}
+
+QVariant PropertyList::value(const QString& key, const QVariant& fallback) {
+    return map().value(key, fallback);
+}
+
+bool PropertyList::setValue(const QString& key, const QVariant& value) {
+    return setValues({{key, value}});
+}
+
+bool PropertyList::setValues(const QVariantMap& values) {
+    return changeMap([&](QVariantMap& map) {
+        for (auto item = values.begin(); item != values.end(); ++item) {
+            if (item->isValid()) {
+                map.insert(item.key(), *item);
+            } else {
+                map.remove(item.key());
+            }
+        }
+    });
+}
+
+bool PropertyList::remove(const QString& key) {
+    return setValue(key, {});
+}
+
+bool PropertyList::setMap(const QVariantMap& map) {
+    const std::lock_guard lock(mutex_);
+    load();
+    return store(map);
+}
+
+bool PropertyList::setList(const QVariantList& list) {
+    const std::lock_guard lock(mutex_);
+    load();
+    return store(list);
+}
+
+bool PropertyList::changeMap(const std::function<void(QVariantMap&)>& change) {
+    const std::lock_guard lock(mutex_);
+    load();
+    if (state_ == State::good && root_.typeId() != QMetaType::QVariantMap) return false;
+    QVariantMap map = root_.toMap();
+    change(map);
+    return store(map);
+}
+
+bool PropertyList::changeList(const std::function<void(QVariantList&)>& change) {
+    const std::lock_guard lock(mutex_);
+    load();
+    if (state_ == State::good && root_.typeId() != QMetaType::QVariantList) return false;
+    QVariantList list = root_.toList();
+    change(list);
+    return store(list);
+}
+
+bool PropertyList::setAside() {
+    const std::lock_guard lock(mutex_);
+    load();
+    if (state_ != State::unreadable) return false;
+    const QString aside = path_ + QStringLiteral(".damaged");
+    QFile::remove(aside);
+    if (!QFile::rename(path_, aside)) return false;
+    load();
+    return true;
+}

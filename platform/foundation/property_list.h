@@ -1,0 +1,70 @@
+#pragma once
+
+#include <QString>
+#include <QVariant>
+#include <functional>
+#include <mutex>
+
+// One property-list file, shared by everybody who reads or changes it.
+//
+// The root is a QVariantMap or a QVariantList; inside are QString, bool, qlonglong, double, QDateTime (whole
+// seconds, UTC), QByteArray, maps and lists. XML and binary files are read, XML is written.
+//
+// Any thread may call any function. A change holds the mutex over reading, changing and writing, so two writers never
+// undo each other. The file is replaced in one step; a change that changes nothing isn't written, and nothing is ever
+// written over a file that exists but couldn't be read.
+class PropertyList {
+  public:
+    enum class State {
+        missing,     // no such file; it is made by the first change
+        good,        //
+        unreadable,  // it exists but can't be read: changes fail until it is set aside
+    };
+
+    // The one object of this process for this file. It lives as long as the process.
+    static PropertyList& at(const QString& path);
+
+    const QString& path() const { return path_; }
+    State state();
+
+    // What the file holds now; empty when it is missing, unreadable or of the other kind.
+    QVariantMap map();
+    QVariantList list();
+    bool contains(const QString& key);
+    QVariant value(const QString& key, const QVariant& fallback = {});
+
+    // These answer whether the file now holds the wanted value. An invalid value removes its key.
+    bool setValue(const QString& key, const QVariant& value);
+    bool setValues(const QVariantMap& values);
+    bool remove(const QString& key);
+    bool setMap(const QVariantMap& map);
+    bool setList(const QVariantList& list);
+
+    // Reads, lets `change` edit, and writes, all in one go. `change` must not touch this same list.
+    bool changeMap(const std::function<void(QVariantMap&)>& change);
+    bool changeList(const std::function<void(QVariantList&)>& change);
+
+    // Moves an unreadable file out of the way (its name gets ".damaged"), so that its owner can start afresh.
+    bool setAside();
+
+    PropertyList(const PropertyList&) = delete;
+    PropertyList& operator=(const PropertyList&) = delete;
+
+  private:
+    struct Stamp {  // tells whether somebody else has replaced the file
+        qint64 seconds = -1, nanoseconds = -1, size = -1;
+        quint64 inode = 0;
+        bool operator==(const Stamp&) const = default;
+    };
+
+    explicit PropertyList(const QString& path) : path_(path) {}
+    Stamp stampOfFile() const;
+    void load();
+    bool store(const QVariant& root);
+
+    const QString path_;
+    std::mutex mutex_;
+    State state_ = State::missing;
+    Stamp stamp_;
+    QVariant root_;
+};

@@ -1,0 +1,130 @@
+#include "platform/foundation/property_list.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QDateTime>
+#include <QFile>
+#include <QTemporaryDir>
+#include <thread>
+
+namespace {
+
+void write(const QString& path, const QByteArray& bytes) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(bytes);
+}
+
+QByteArray read(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+struct PropertyListTest : testing::Test {
+    QTemporaryDir folder;
+    int made = 0;
+    QString newPath() { return folder.filePath(QString("%1.plist").arg(++made)); }
+    // Another name for the same file has an object of its own, as after a new start.
+    QVariantMap reread(const QString& path) {
+        const QString other = newPath();
+        QFile::copy(path, other);
+        return PropertyList::at(other).map();
+    }
+};
+
+TEST_F(PropertyListTest, KeepsEveryKindOfValue) {
+    const QString path = newPath();
+    const QDateTime date = QDateTime::fromMSecsSinceEpoch(1700000000999, Qt::UTC);
+    const QVariantMap values{{"text", QString::fromUtf8("a <b> & \"c\"\n  кино ")},
+                             {"empty", ""},
+                             {"negative", -1},
+                             {"large", qlonglong(1) << 60},
+                             {"real", 0.1},
+                             {"yes", true},
+                             {"date", date},
+                             {"data", QByteArray("\0\xff", 2)},
+                             {"list", QVariantList{1, "two", QVariantMap{{"three", 3}}, QVariantList{}}}};
+    ASSERT_TRUE(PropertyList::at(path).setMap(values));
+    const QVariantMap back = reread(path);
+    EXPECT_EQ(back, PropertyList::at(path).map());
+    EXPECT_EQ(back["text"], values["text"]);
+    EXPECT_EQ(back["empty"].typeId(), QMetaType::QString);
+    EXPECT_EQ(back["negative"].toLongLong(), -1);
+    EXPECT_EQ(back["large"], values["large"]);
+    EXPECT_EQ(back["real"].toDouble(), 0.1);
+    EXPECT_EQ(back["date"].toDateTime().toSecsSinceEpoch(), 1700000000);
+    EXPECT_EQ(back["data"], values["data"]);
+    EXPECT_EQ(back["list"].toList()[2].toMap()["three"].toInt(), 3);
+}
+
+TEST_F(PropertyListTest, WritesOnlyWhatChanges) {
+    const QString path = newPath();
+    PropertyList& list = PropertyList::at(path);
+    ASSERT_TRUE(list.setValue("a", 1));
+    QFile::remove(path);
+    ASSERT_TRUE(list.setValue("b", 2));
+    EXPECT_EQ(list.map(), (QVariantMap{{"b", qlonglong(2)}})) << "what somebody else did to the file counts";
+
+    const QDateTime before = QFileInfo(path).lastModified();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_TRUE(list.setValue("b", 2));
+    EXPECT_TRUE(list.remove("missing"));
+    EXPECT_EQ(QFileInfo(path).lastModified(), before);
+}
+
+TEST_F(PropertyListTest, NeverWritesOverWhatItCouldNotRead) {
+    for (const QByteArray& damaged : {QByteArray(""), QByteArray("<plist><dict><key>a"), QByteArray("bplist00\1\2")}) {
+        const QString path = newPath();
+        write(path, damaged);
+        PropertyList& list = PropertyList::at(path);
+        EXPECT_EQ(list.state(), PropertyList::State::unreadable) << damaged.toStdString();
+        EXPECT_FALSE(list.setValue("a", 1));
+        EXPECT_EQ(read(path), damaged);
+        EXPECT_TRUE(list.setAside());
+        EXPECT_EQ(read(path + ".damaged"), damaged);
+        EXPECT_TRUE(list.setValue("a", 1));
+        EXPECT_EQ(list.value("a"), 1);
+    }
+}
+
+TEST_F(PropertyListTest, ManyWritersLoseNothing) {
+    PropertyList& list = PropertyList::at(newPath());
+    std::vector<std::thread> writers;
+    for (int writer = 0; writer < 4; ++writer) {
+        writers.emplace_back([&list, writer] {
+            for (int i = 0; i < 25; ++i) {
+                list.setValue(QString("%1-%2").arg(writer).arg(i), i);
+                list.changeMap([](QVariantMap& map) { map["count"] = map["count"].toInt() + 1; });
+            }
+        });
+    }
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_EQ(list.map().size(), 101);
+    EXPECT_EQ(list.value("count").toInt(), 100);
+}
+
+// A process killed at any moment leaves the value before or after the change, never less.
+TEST_F(PropertyListTest, SurvivesBeingKilledWhileWriting) {
+    const QString path = newPath();
+    ASSERT_TRUE(PropertyList::at(path).setValues({{"count", 0}, {"padding", QString(20000, u'x')}}));
+    int last = 0;
+    for (int round = 0; round < 30; ++round) {
+        const pid_t writer = fork();
+        if (writer == 0) {
+            for (;;)
+                PropertyList::at(path).changeMap([](QVariantMap& map) { map["count"] = map["count"].toInt() + 1; });
+        }
+        usleep(useconds_t(1000 + round * 300));
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        const QVariantMap map = reread(path);
+        EXPECT_EQ(map["padding"].toString().size(), 20000);
+        EXPECT_GE(map["count"].toInt(), last);
+        last = map["count"].toInt();
+    }
+    EXPECT_GT(last, 0);
+}
+
+}  // namespace
