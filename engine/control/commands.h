@@ -41,8 +41,32 @@ enum mp_pausing { PAUSING_NONE, PAUSING, PAUSING_KEEP, PAUSING_TOGGLE, PAUSING_K
 
 using mp_cmd_arg_t = std::variant<int, float, std::string>;
 
+enum mp_cmd_id {
+    MP_CMD_LOADFILE = 1,
+    MP_CMD_LOADLIST,
+    MP_CMD_STOP,
+    MP_CMD_QUIT,
+    MP_CMD_PAUSE,
+    MP_CMD_SEEK,
+    MP_CMD_AUDIO_DELAY,
+    MP_CMD_SUB_DELAY,
+    MP_CMD_BALANCE,
+    MP_CMD_VOLUME,
+    MP_CMD_SUB_LOAD,
+    MP_CMD_SUB_SELECT,
+    MP_CMD_SUB_STEP,
+    MP_CMD_SWITCH_AUDIO,
+    MP_CMD_SWITCH_VIDEO,
+    MP_CMD_AF_ADD,
+    MP_CMD_AF_DEL,
+    MP_CMD_SET_PROPERTY,
+    MP_CMD_GET_PROPERTY,
+    MP_CMD_OVERLAY_ADD,
+    MP_CMD_OVERLAY_REMOVE
+};
+
 struct mp_cmd_t {
-    int id = 0;  // one of mp_cmd_id
+    mp_cmd_id id;
     std::string name;
     mp_pausing pausing = PAUSING_NONE;
     std::vector<mp_cmd_arg_t> args;             // as they are: never parsed again
@@ -58,5 +82,8 @@ std::optional<mp_cmd_t> mp_input_make_cmd(std::string_view name, std::vector<mp_
 
 // Appends a command to the ring of 100 slots and wakes the engine. False, and the command is dropped, when it is full.
 bool mp_input_queue_cmd(mp_cmd_t cmd);
+// The engine's side: the next command, after waiting for it at most so long (0: not at all, -1: until one comes).
+std::optional<mp_cmd_t> mp_input_get_cmd(int microseconds);
+bool mp_input_waiting();  // is there one?
 
 unsigned next_load_serial();

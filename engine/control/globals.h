@@ -26,6 +26,10 @@ extern double video_time_usage, vout_time_usage;
 extern bool fast_mode;              // no waiting for clocks; sound goes nowhere
 extern const char* current_module;  // label of the running step, for the report of a crash
 
+inline constexpr const char* default_codec_path = "/usr/local/lib/codecs";
+extern std::string codec_path;          // folder of external codec modules
+void set_codec_path(const char* path);  // null: the default again
+
 // Small helpers that everybody uses.
 uint32_t GetTimer();  // microseconds, wraps
 int usec_sleep(int microseconds);

@@ -29,7 +29,7 @@ extern const m_option_type_t m_type_strings;    // std::vector<std::string>, sep
 extern const m_option_type_t m_type_flag;       // int; takes no value and stores `max` (its "no" form is a row with 0)
 extern const m_option_type_t m_type_imgfmt;     // uint32_t, an image format by name or "0x%x"
 extern const m_option_type_t m_type_afmt;       // int, a sample format by name
-extern const m_option_type_t m_type_preset;     // fills the record's fields from a table of named presets (m_presets_t)
+extern const m_option_type_t m_type_preset;     // fills the record's fields from named presets; `priv`: m_presets_t
 extern const m_option_type_t m_type_subconfig;  // value is a list of sub-options; `priv` is their m_option_t table
 extern const m_option_type_t m_type_print;      // prints `priv` (a text)
 extern const m_option_type_t m_type_call;       // calls `priv` (a void (*)()), such as a help listing
@@ -59,6 +59,27 @@ std::shared_ptr<void> m_struct_defaults() {
 
 std::shared_ptr<void> m_struct_alloc(const m_struct_t& description);
 bool m_struct_set(const m_struct_t& description, void* record, std::string_view name, std::string_view value);
+
+// Named sets of values for fields of a record, each written "w=352:h=288". A preset's row has the offset 0.
+struct m_preset_t {
+    const char* name;  // null ends a list
+    const char* values;
+};
+struct m_presets_t {
+    const m_struct_t* record;
+    const m_preset_t* list;
+};
+
+// The row of that name in a table ended by a null name, whatever its case; null when there is none.
+const m_option_t* m_option_find(const m_option_t* table, std::string_view name);
+// One item of a list such as "a=1:flag:c='x:y'". A value may stand in quotes, or be written %LENGTH%TEXT, to hold
+// anything. The views point into the list.
+struct option_item {
+    std::string_view name, value;
+    bool has_value = false;
+};
+// Takes the first item off a list that isn't empty. False when its value is malformed.
+bool take_option_item(std::string_view& list, char separator, option_item& item);
 
 // Options of drivers and filters written as one text: items separated by ":", each NAME=VALUE or a bare flag
 // ("no" in front clears it). Returns false on a name that the table lacks, a bad value or a failed test.

@@ -1,6 +1,8 @@
 // The engine's messages. Levels 0 to 2 go to standard error, the others to standard output.
 #pragma once
 #include <cstdarg>
+#include <string>
+#include <string_view>
 
 enum mp_msg_module {
     MSGT_GLOBAL = 0,
@@ -53,3 +55,13 @@ enum mp_msg_level {
 void mp_msg(int module, int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
 void mp_msg_va(int module, int level, const char* format, va_list arguments);
 bool mp_msg_test(int module, int level);  // would such a message be printed? Saves building a long one in vain.
+
+// Set-up, before other threads write messages: TOVARIN_VERBOSE raises every threshold, TOVARIN_CHARSET names the
+// output's charset ("noconv", the default: as they are).
+void mp_msg_init();
+int mp_msg_module_by_name(std::string_view name);  // -1 when there is none
+void mp_msg_set_level(int module, int level);      // below 0: as all others
+extern int mp_msg_level_all;                       // the threshold of modules without one of their own
+extern bool mp_msg_module;                         // write the module's name in front
+extern bool mp_msg_to_stderr;                      // keep standard output free of messages
+extern std::string mp_msg_charset;

@@ -111,3 +111,4 @@ int imgfmt2pixfmt(uint32_t fmt);
 int samplefmt2affmt(int sample_fmt);  // AVSampleFormat, packed or planar, to a sample format code
 // By name, any case, or "0x%x"; 0 when there is no such format.
 uint32_t imgfmt_by_name(const char* name);
+const char* const* imgfmt_names();  // all that it knows, ended by null

@@ -1,0 +1,16 @@
+// Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
+#include "engine/audio/af_format.h"
+#include "engine/video/img_format.h"
+
+#define not_there_yet __attribute__((weak))
+
+not_there_yet int af_str2fmt_short(std::string_view) {
+    return -1;
+}
+not_there_yet uint32_t imgfmt_by_name(const char*) {
+    return 0;
+}
+not_there_yet const char* const* imgfmt_names() {
+    static const char* const none[] = {nullptr};
+    return none;
+}

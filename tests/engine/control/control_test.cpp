@@ -1,0 +1,113 @@
+// Messages, options, commands and the abort flag: what every other room stands on.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/control/commands.h"
+#include "engine/control/engine.h"
+#include "engine/control/globals.h"
+#include "engine/control/m_option.h"
+
+TEST(Options, SubOptionsFillTheirTable) {
+    int flag = 0, number = 0;
+    float real = 0;
+    std::string text;
+    std::string_view slice;
+    const opt_t table[] = {{"fast", opt_t::flag, &flag},
+                           {"size", opt_t::integer, &number, [](const void* v) { return *(const int*)v >= 0; }},
+                           {"name", opt_t::text, &text},
+                           {"part", opt_t::slice, &slice},
+                           {"gain", opt_t::real, &real},
+                           {nullptr, opt_t::flag, nullptr}};
+    EXPECT_TRUE(subopt_parse("", table));
+    EXPECT_TRUE(subopt_parse("fast:size=12:name=\"a:b\":part=%3%c:d:gain=2.5", table));
+    EXPECT_EQ(flag, 1);
+    EXPECT_EQ(number, 12);
+    EXPECT_EQ(text, "a:b");
+    EXPECT_EQ(slice, "c:d");
+    EXPECT_FLOAT_EQ(real, 2.5f);
+    EXPECT_TRUE(subopt_parse("nofast", table));
+    EXPECT_EQ(flag, 0);
+    for (const char* bad : {"unknown", "size", "size=x", "size=-1", "size=99999999999", "fast=1", "name=\"open",
+                            "name=%9%short", "name=\"a\"b"})
+        EXPECT_FALSE(subopt_parse(bad, table)) << bad;
+}
+
+struct picture_settings {
+    int w = 720, h = 576;
+    std::string mode = "auto";
+};
+extern const m_struct_t picture_description;
+static const m_preset_t picture_sizes[] = {{"small", "w=352:h=288"}, {}};
+static const m_presets_t picture_presets = {&picture_description, picture_sizes};
+static const m_option_t picture_fields[] = {
+    {"w", nullptr, &m_type_int, M_OPT_RANGE, 16, 4096, nullptr, offsetof(picture_settings, w)},
+    {"h", nullptr, &m_type_int, M_OPT_MIN, 16, 0, nullptr, offsetof(picture_settings, h)},
+    {"mode", nullptr, &m_type_string, 0, 0, 0, nullptr, offsetof(picture_settings, mode)},
+    {"size", nullptr, &m_type_preset, 0, 0, 0, &picture_presets},
+    {}};
+const m_struct_t picture_description = {"picture", m_struct_defaults<picture_settings>, picture_fields};
+
+TEST(Options, RecordsAreFilledByName) {
+    const std::shared_ptr<void> record = m_struct_alloc(picture_description);
+    const auto& settings = *static_cast<picture_settings*>(record.get());
+    EXPECT_EQ(settings.h, 576);
+    EXPECT_TRUE(m_struct_set(picture_description, record.get(), "SIZE", "small"));
+    EXPECT_TRUE(m_struct_set(picture_description, record.get(), "mode", "a=b:c"));
+    EXPECT_EQ(settings.w, 352);
+    EXPECT_EQ(settings.h, 288);
+    EXPECT_EQ(settings.mode, "a=b:c");
+    for (auto [name, value] : {std::pair{"w", "15"}, {"w", "4097"}, {"w", "wide"}, {"size", "large"}, {"depth", "8"}})
+        EXPECT_FALSE(m_struct_set(picture_description, record.get(), name, value)) << name;
+    EXPECT_EQ(settings.w, 352);
+}
+
+TEST(Commands, TextLinesBecomeRecords) {
+    const auto seek = mp_input_parse_cmd("pausing_keep seek -10.5 2");
+    ASSERT_TRUE(seek);
+    EXPECT_EQ(seek->id, MP_CMD_SEEK);
+    EXPECT_EQ(seek->pausing, PAUSING_KEEP);
+    EXPECT_EQ(seek->args, (std::vector<mp_cmd_arg_t>{-10.5f, 2}));
+    const auto load = mp_input_parse_cmd("loadfile \"/a b/it's\\\"c\" 0");
+    ASSERT_TRUE(load);
+    EXPECT_EQ(std::get<std::string>(load->args[0]), "/a b/it's\"c");
+    for (const char* bad : {"", "pausing_keep", "unheard_of", "seek", "seek soon", "switch_audio 1x"})
+        EXPECT_FALSE(mp_input_parse_cmd(bad)) << bad;
+}
+
+TEST(Commands, ReadyArgumentsStayAsTheyAre) {
+    const std::string name = "a\n stop \"\t' \\ 0";
+    auto load = mp_input_make_cmd("loadfile", {name});
+    ASSERT_TRUE(load);
+    for (int i = 0; i < 100; i++) ASSERT_TRUE(mp_input_queue_cmd(*load));
+    EXPECT_FALSE(mp_input_queue_cmd(*load)) << "the ring has 100 slots";
+    for (int i = 0; i < 100; i++) {
+        const auto taken = mp_input_get_cmd(0);
+        ASSERT_TRUE(taken);
+        EXPECT_EQ(std::get<std::string>(taken->args[0]), name);
+    }
+    EXPECT_FALSE(mp_input_get_cmd(0));
+}
+
+TEST(Waits, EndAtOnceWhenAborted) {
+    const uint32_t start = GetTimer();
+    std::thread stopper([] {
+        usec_sleep(20000);
+        abort_engine_waits();
+    });
+    EXPECT_FALSE(wait_unless_aborted(10000));
+    EXPECT_LT(GetTimer() - start, 1000000u);
+    EXPECT_FALSE(wait_unless_aborted(10000));
+    stopper.join();
+    allow_engine_waits();
+    EXPECT_TRUE(wait_unless_aborted(1));
+}
+
+TEST(Paths, AreJoinedAndMasked) {
+    EXPECT_EQ(mp_path_join("/films/a.avi", "b.sub"), "/films/b.sub");
+    EXPECT_EQ(mp_path_join("/films/a.avi", "/b.sub"), "/b.sub");
+    EXPECT_EQ(mp_path_join("a.avi", "b.sub"), "./b.sub");
+    EXPECT_EQ(masked_url("ftp://user:se@cret@host/a@b"), "ftp://***@host/a@b");
+    EXPECT_EQ(masked_url("http://host/a@b"), "http://host/a@b");
+    EXPECT_EQ(masked_url("/a@b"), "/a@b");
+}

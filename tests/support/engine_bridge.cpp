@@ -1,0 +1,110 @@
+#include "tests/support/engine_bridge.h"
+
+#include <chrono>
+#include <condition_variable>
+
+namespace {
+
+std::condition_variable_any changed;
+
+template <class Use>
+void record(Use use) {
+    with_bridge(use);
+    changed.notify_all();
+}
+
+void add_track(char kind, int id, const char* name) {
+    record([&](engine_bridge& bridge) { bridge.tracks.push_back({kind, id, name ? name : ""}); });
+}
+
+}  // namespace
+
+std::recursive_mutex& bridge_mutex() {
+    static std::recursive_mutex mutex;
+    return mutex;
+}
+
+engine_bridge& locked_bridge_record() {
+    static engine_bridge bridge;
+    return bridge;
+}
+
+bool wait_for_bridge(int milliseconds, bool (*done)(const engine_bridge&)) {
+    std::unique_lock lock(bridge_mutex());
+    return changed.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                            [&] { return done(locked_bridge_record()); });
+}
+
+void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text) {
+    record([&](engine_bridge& bridge) { bridge.notices.push_back({notice, serial, text}); });
+}
+
+void addVideoTrack(int id, const char* name) {
+    add_track('v', id, name);
+}
+void addAudioTrack(int id, const char* name) {
+    add_track('a', id, name);
+}
+void addSubTrack(int id, const char* name) {
+    add_track('s', id, name);
+}
+void addTextSubTrack(int id, const char* path) {
+    add_track('t', id, path);
+}
+void getSelectedVideo(int id) {
+    record([&](engine_bridge& bridge) { bridge.selected_video = id; });
+}
+void getSelectedAudio(int id) {
+    record([&](engine_bridge& bridge) { bridge.selected_audio = id; });
+}
+void getSelectedSub(int id) {
+    record([&](engine_bridge& bridge) { bridge.selected_sub = id; });
+}
+
+void updateScreen(std::shared_ptr<const shown_picture> picture) {
+    record([&](engine_bridge& bridge) {
+        bridge.pictures_shown++;
+        if (bridge.keep_pictures) bridge.pictures.push_back(std::move(picture));
+    });
+}
+void updateSubtitle() {
+    record([](engine_bridge& bridge) { bridge.subtitle_updates++; });
+}
+void removeSubtitle() {
+    record([](engine_bridge& bridge) { bridge.subtitle_removals++; });
+}
+int GetWidthOrHeight(int which) {
+    return which ? 1024 : 768;
+}
+int GetDevcieLandscapeWidth() {
+    return 1024;
+}
+
+void updateCacheStatus(double percent) {
+    record([&](engine_bridge& bridge) { bridge.cache_percent = percent; });
+}
+void updateSeekSlider() {
+    record([](engine_bridge& bridge) { bridge.slider_updates++; });
+}
+
+bool alert_repair() {
+    return with_bridge([](engine_bridge& bridge) { return bridge.repair; });
+}
+
+std::string storedFileSettings(const std::string& key) {
+    return with_bridge([&](engine_bridge& bridge) {
+        const auto found = bridge.file_settings.find(key);
+        return found == bridge.file_settings.end() ? std::string() : found->second;
+    });
+}
+void storeFileSettings(const std::string& key, const std::string& value) {
+    record([&](engine_bridge& bridge) { bridge.file_settings[key] = value; });
+}
+
+bool serverCredentials(const std::string&, const std::string&, std::string& user, std::string& password) {
+    return with_bridge([&](engine_bridge& bridge) {
+        user = bridge.user;
+        password = bridge.password;
+        return !user.empty();
+    });
+}

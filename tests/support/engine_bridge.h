@@ -1,0 +1,48 @@
+// A stand-in for the application: keeps what the engine tells the screen. Its functions may be called on any thread.
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/control/player_bridge.h"
+
+struct engine_bridge {
+    struct notice {
+        player_notice kind;
+        unsigned serial;
+        std::string text;
+    };
+    struct track {
+        char kind;  // 'v', 'a', 's', 't' (a text file)
+        int id;
+        std::string name;
+    };
+    std::vector<notice> notices;
+    std::vector<track> tracks;
+    int selected_video = -1, selected_audio = -1, selected_sub = -1;
+    std::vector<std::shared_ptr<const shown_picture>> pictures;  // only while `keep_pictures`
+    int pictures_shown = 0;
+    bool keep_pictures = false;
+    int subtitle_updates = 0, subtitle_removals = 0, slider_updates = 0;
+    double cache_percent = 0;
+    bool repair = true;  // the answer to alert_repair
+    std::map<std::string, std::string> file_settings;
+    std::string user, password;
+};
+
+// Runs `use` with the record while nobody else touches it, and returns what it returns.
+engine_bridge& locked_bridge_record();
+std::recursive_mutex& bridge_mutex();
+template <class Use>
+auto with_bridge(Use use) {
+    std::lock_guard lock(bridge_mutex());
+    return use(locked_bridge_record());
+}
+inline void reset_bridge() {
+    with_bridge([](engine_bridge& bridge) { bridge = engine_bridge(); });
+}
+// Waits until `done` says so, at most that long. What it returned last.
+bool wait_for_bridge(int milliseconds, bool (*done)(const engine_bridge&));
