@@ -6,6 +6,18 @@ constexpr uint32_t imgfmt_fourcc(char a, char b, char c, char d) {
     return uint32_t(uint8_t(a)) | uint32_t(uint8_t(b)) << 8 | uint32_t(uint8_t(c)) << 16 | uint32_t(uint8_t(d)) << 24;
 }
 
+// The big-endian twin of a planar YUV code with more than 8 bits, and back.
+constexpr uint32_t imgfmt_big_endian(uint32_t fmt) {
+    return __builtin_bswap32(fmt);
+}
+
+// Pixel formats of FFmpeg that have no code of their own: this plus the AVPixelFormat. They can be exported and
+// converted ("scale" takes them), not allocated.
+inline constexpr uint32_t IMGFMT_FFMPEG = 0x46460000;
+constexpr bool imgfmt_is_ffmpeg(uint32_t fmt) {
+    return (fmt & 0xFFFF0000) == IMGFMT_FFMPEG;
+}
+
 inline constexpr uint32_t IMGFMT_RGB = 0x52474200, IMGFMT_BGR = 0x42475200, IMGFMT_GBRP = 0x47425200;
 enum : uint32_t {
     IMGFMT_RGB1 = IMGFMT_RGB | 1,

@@ -68,4 +68,5 @@ struct mp_image_t {
 mp_image_t* new_mp_image(int w, int h);
 void free_mp_image(mp_image_t* mpi);
 bool mp_image_setfmt(mp_image_t* mpi, uint32_t fmt);
-bool mp_image_alloc_planes(mp_image_t* mpi);  // false when the size is absurd or memory runs out
+void mp_image_set_chroma_size(mp_image_t& mpi);  // from the stored size and the format; odd sides are rounded up
+bool mp_image_alloc_planes(mp_image_t* mpi);     // false when the size is absurd or memory runs out
