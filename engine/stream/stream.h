@@ -46,7 +46,8 @@ inline constexpr unsigned STREAM_BUFFER_SIZE = 8192;
 inline constexpr int STREAM_BLOCK = 2048;
 
 struct stream_t;
-struct stream_cache;  // the read-ahead cache
+class stream_source;  // the backend as buffer and cache see it
+class stream_cache;   // the read-ahead cache
 
 // One protocol.
 struct stream_info_t {
@@ -59,7 +60,7 @@ struct stream_info_t {
 
 struct stream_t {
     const stream_info_t* info = nullptr;
-    // Operations of the backend. read: bytes read, 0 at the end, negative on failure. Absent ones are null.
+    // Operations of the backend. fill_buffer: bytes read, 0 at the end, negative on failure. Absent ones are null.
     int (*fill_buffer)(stream_t& stream, uint8_t* buffer, int size) = nullptr;
     bool (*seek)(stream_t& stream, int64_t position) = nullptr;
     int (*control)(stream_t& stream, int command, void* argument) = nullptr;  // 1 done, 0 failed, -1 not known
@@ -67,14 +68,16 @@ struct stream_t {
     int type = STREAMTYPE_FILE;
     int flags = 0;
     int sector_size = 0;
-    int64_t pos = 0;        // position of the buffer's end
-    int64_t start_pos = 0;  // first byte
-    int64_t end_pos = 0;    // 0 when there is no known end
-    bool eof = false;       // set only by a read that got nothing
+    bool keeps_head = false;  // slow or linear: its first 2 MiB stay at hand, so probing may jump back to the start
+    int64_t pos = 0;          // position of the buffer's end
+    int64_t start_pos = 0;    // first byte
+    int64_t end_pos = 0;      // 0 when there is no known end
+    bool eof = false;         // set only by a read that got nothing
     std::string url;
     std::string error;  // why opening or reading failed, in plain words
     private_data priv;  // the backend's
-    std::shared_ptr<stream_cache> cache;
+    std::shared_ptr<stream_source> source;
+    std::shared_ptr<stream_cache> cache;  // goes first: its thread uses all of the above
 
     unsigned buf_pos = 0, buf_len = 0;
     uint8_t buffer[STREAM_BUFFER_SIZE];

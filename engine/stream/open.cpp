@@ -1,0 +1,59 @@
+// Finding the protocol for an address.
+#include <strings.h>
+
+#include "engine/control/globals.h"
+#include "engine/control/mp_msg.h"
+#include "engine/stream/backends.h"
+#include "engine/stream/source.h"
+
+namespace {
+
+const stream_info_t* const stream_list[] = {&stream_info_file, &stream_info_mf, nullptr};
+
+std::string protocol_of(const std::string& url) {
+    const size_t end = url.find("://");
+    if (end == std::string::npos) return "";
+    for (char c : url.substr(0, end)) {
+        if (!isalnum(uint8_t(c)) && !strchr("+-.", c)) return "";  // a file name that happens to hold "://"
+    }
+    return url.substr(0, end);
+}
+
+const stream_info_t* find_backend(const std::string& protocol) {
+    for (const auto* const* row = stream_list; *row; row++) {
+        for (const char* const* name = (*row)->protocols; *name; name++) {
+            if (!strcasecmp(*name, protocol.c_str())) return *row;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+void start_stream(stream_t& stream) {
+    stream.pos = stream.start_pos;
+    stream.source = std::make_shared<stream_source>(stream);
+}
+
+stream_t* open_stream(const std::string& url, int* file_format, std::string* error) {
+    stream_ptr stream(new stream_t);
+    stream->url = url;
+    int format = 0;
+    const std::string protocol = protocol_of(url);
+    stream->info = find_backend(protocol);
+    bool opened = false;
+    if (!stream->info) {
+        stream->error = "Addresses that start with \"" + protocol + "://\" can't be played.";
+    } else {
+        opened = stream->info->open(*stream, format);
+    }
+    if (file_format) *file_format = opened ? format : 0;
+    if (!opened) {
+        if (stream->error.empty()) stream->error = "It can't be opened.";
+        mp_msg(MSGT_OPEN, MSGL_ERR, "Failed to open %s: %s\n", masked_url(url).c_str(), stream->error.c_str());
+        if (error) *error = stream->error;
+        return nullptr;
+    }
+    start_stream(*stream);
+    return stream.release();
+}

@@ -1,0 +1,28 @@
+// What lies below a stream's buffer: the backend's operations made uniform. Slow sources keep their first bytes at
+// hand, because recognising a container jumps back to the start many times.
+// One thread at a time: the stream's own, or its cache's while it has one.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "engine/stream/stream.h"
+
+class stream_source {
+  public:
+    explicit stream_source(stream_t& stream) : stream_(stream), position_(stream.start_pos), backend_(position_) {}
+
+    int64_t position() const { return position_; }
+    // Bytes read, 0 at the end, on failure (stream.error says why) and when aborted.
+    int read(uint8_t* destination, int size);
+    bool seek(int64_t position);
+
+  private:
+    bool aborted() const;
+    bool move_backend(int64_t position);
+    int read_backend(uint8_t* destination, int size);
+
+    stream_t& stream_;
+    int64_t position_;  // of the next byte for the reader
+    int64_t backend_;   // of the next byte from the backend
+    std::vector<uint8_t> head_;
+};

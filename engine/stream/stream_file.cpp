@@ -1,0 +1,112 @@
+// Files, and whatever else has a file name: pipes, devices, standard input ("-").
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "engine/control/engine.h"
+#include "engine/stream/backends.h"
+
+namespace {
+
+struct file_priv {
+    int fd = -1;
+    bool close = true;
+    ~file_priv() {
+        if (fd >= 0 && close) ::close(fd);
+    }
+};
+
+int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
+    const int fd = stream.priv.get<file_priv>().fd;
+    while (true) {
+        if (!stream.seek) {  // a pipe may stay silent for ever
+            pollfd wait{fd, POLLIN, 0};
+            int ready = 0;
+            while (!(ready = poll(&wait, 1, 50)) || (ready < 0 && errno == EINTR)) {
+                if (!ContinueCacheLoop()) return 0;
+            }
+        }
+        const ssize_t count = read(fd, buffer, size_t(size));
+        if (count >= 0) return int(count);
+        if (errno == EINTR || errno == EAGAIN) continue;
+        stream.error = std::string("Reading failed: ") + strerror(errno) + ".";
+        return -1;
+    }
+}
+
+bool file_seek(stream_t& stream, int64_t position) {
+    const int fd = stream.priv.get<file_priv>().fd;
+    if (position > stream.end_pos) {  // a file that is still being written grows
+        struct stat info;
+        if (fstat(fd, &info) == 0 && S_ISREG(info.st_mode)) stream.end_pos = info.st_size;
+    }
+    return lseek(fd, position, SEEK_SET) == position;
+}
+
+int hex_value(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    c = char(c | 0x20);
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+std::string percent_decoded(const std::string& text) {
+    std::string result;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 && hex_value(text[i + 2]) >= 0) {
+            result += char(hex_value(text[i + 1]) << 4 | hex_value(text[i + 2]));
+            i += 2;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+// Addresses of files come both as they should be, with "%20", and as plain names behind "file://".
+std::string local_path(const std::string& url) {
+    if (strncasecmp(url.c_str(), "file://", 7) != 0) return url;
+    std::string path = url.substr(7);
+    if (path.starts_with("localhost/")) path.erase(0, 9);
+    return access(path.c_str(), F_OK) == 0 ? path : percent_decoded(path);
+}
+
+bool file_open(stream_t& stream, int&) {
+    auto& priv = stream.priv.make<file_priv>();
+    if (stream.url == "-") {
+        priv.fd = STDIN_FILENO;
+        priv.close = false;
+    } else {
+        priv.fd = open(local_path(stream.url).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    }
+    struct stat info;
+    if (priv.fd < 0 || fstat(priv.fd, &info) != 0) {
+        stream.error = errno == ENOENT || errno == ENOTDIR ? "There is no such file."
+                       : errno == EACCES                   ? "This file may not be read."
+                                                           : std::string(strerror(errno)) + ".";
+        return false;
+    }
+    if (S_ISDIR(info.st_mode)) {
+        stream.error = "This is a folder.";
+        return false;
+    }
+    stream.fill_buffer = file_fill_buffer;
+    if (const off_t end = lseek(priv.fd, 0, SEEK_END); end > 0 || S_ISREG(info.st_mode)) {
+        lseek(priv.fd, 0, SEEK_SET);
+        stream.end_pos = end;
+        stream.flags = MP_STREAM_SEEK;
+        stream.seek = file_seek;
+    } else {
+        stream.type = STREAMTYPE_STREAM;
+        stream.keeps_head = true;
+    }
+    return true;
+}
+
+const char* const protocols[] = {"", "file", nullptr};
+
+}  // namespace
+
+const stream_info_t stream_info_file = {.info = "File", .name = "file", .protocols = protocols, .open = file_open};
