@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+// The themes that the user can choose. Each gives the eight colours that everything on screen is painted with, and a
+// change shows at once; screens ask platform/ui/theme.h for colours, never this.
+class ThemeManager {
+  public:
+    static ThemeManager& sharedInstance();
+
+    static const QStringList& themeNames();  // as the settings store them; localize to show them
+
+    // At launch, before the first screen.
+    void initCurrentTheme();
+    // Keeps the choice. False for a name that isn't a theme's.
+    bool changeTheme(const QString& name);
+    const QString& currentTheme() const { return current_; }
+    bool isFlatUI() const;
+
+  private:
+    ThemeManager() = default;
+    void apply(const QString& name);
+
+    QString current_;
+};

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QString>
+
+// The order that people expect of names: letters in the order of their language whatever their case, and numbers by
+// their value, so that "Part 2" comes before "part 10". Any thread.
+int compareNames(const QString& a, const QString& b);
+inline bool nameComesBefore(const QString& a, const QString& b) { return compareNames(a, b) < 0; }

@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/kv_player_helper.h"
+#include "app/shell/settings_store.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+TEST(KavendorUtilityTest, KeysFollowTheLibrary) {
+    const QString root = KavendorUtility::newRootDocPath();
+    EXPECT_TRUE(root.endsWith("/Documents"));
+    EXPECT_EQ(KavendorUtility::recordKey(root + "/Series/../Series//One.mkv"), "/Series/One.mkv");
+    EXPECT_EQ(KavendorUtility::recordKey("file://" + root + "/A%20b.mkv"), "/A b.mkv");
+    EXPECT_EQ(KavendorUtility::recordKey("/media/Documents/a.mkv"), "file:///media/Documents/a.mkv");
+    EXPECT_EQ(KavendorUtility::recordKey(root + "2/a.mkv"), "file://" + root + "2/a.mkv");
+    EXPECT_EQ(KavendorUtility::recordKey("smb://nas/Documents/a.mkv"), "smb://nas/Documents/a.mkv");
+
+    QTemporaryDir elsewhere;
+    const QString link = elsewhere.filePath("link");
+    ASSERT_TRUE(QFile::link(root, link));
+    QDir(root).mkdir("Series");
+    EXPECT_EQ(KavendorUtility::recordKey(link + "/Series"), "/Series");
+}
+
+TEST(KavendorUtilityTest, TellsFilesByTheirNames) {
+    const struct {
+        const char* name;
+        const char* kinds;  // film, music, text, picture, archive, system player, its films, convertible
+    } cases[] = {
+        {"A.MKV", "f......c"},
+        {"a.mp4", "f....sq."},
+        {"http://host/a.mp4?session=1", "f....sq."},
+        {"a.flac", ".m......"},
+        {"ipod-library://item/item.mp3?id=123", ".m...s.."},
+        {"a.srt", "..t....."},
+        {"a.jpeg", "...p...."},
+        {"a.7z", "....a..."},
+        {"film.mp4/readme", "........"},
+        {"mkv", "........"},
+    };
+    using Utility = KavendorUtility;
+    for (const auto& [name, kinds] : cases) {
+        const std::string found{Utility::isMoviesType(name) ? 'f' : '.',
+                                Utility::isMusicType(name) ? 'm' : '.',
+                                Utility::isSubtitleType(name) ? 't' : '.',
+                                Utility::isPictureType(name) ? 'p' : '.',
+                                Utility::isCompressType(name) ? 'a' : '.',
+                                Utility::quickTimeSupport(name) ? 's' : '.',
+                                Utility::isQuickTimeSupportMovie(name) ? 'q' : '.',
+                                Utility::isSupportConvertMovie(name) ? 'c' : '.'};
+        EXPECT_EQ(found, kinds) << name;
+    }
+    EXPECT_TRUE(Utility::isiPodType("ipod-library://item/item.mp3?id=123"));
+    EXPECT_FALSE(Utility::isiPodType("/item.mp3"));
+}
+
+TEST(KavendorUtilityTest, ListsAndMeasures) {
+    QTemporaryDir folder;
+    for (const char* name : {"part 10.avi", "Part 2.avi", ".hidden"}) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    }
+    QDir(folder.path()).mkdir("folder");
+    EXPECT_EQ(KavendorUtility::subFiles(folder.path()),
+              (QStringList{folder.filePath("Part 2.avi"), folder.filePath("part 10.avi")}));
+
+    EXPECT_EQ(KavendorUtility::displayFileSize(1), "1 byte");
+    EXPECT_EQ(KavendorUtility::displayFileSize(999), "999 bytes");
+    EXPECT_EQ(KavendorUtility::displayFileSize(38'400), "38 KB");
+    EXPECT_EQ(KavendorUtility::displayFileSize(812'440'000), "812.4 MB");
+    EXPECT_EQ(KavendorUtility::displayFileSize(4'370'000'000), "4.37 GB");
+    EXPECT_EQ(KavendorUtility::formatSizeForPreviwSize("6"), "600MB");
+    EXPECT_EQ(KavendorUtility::formatSizeForPreviwSize("15"), "1.5GB");
+}
+
+TEST(SettingsStoreTest, IsMadeAndCompletedAtLaunch) {
+    const QString path = KavendorUtility::settingsConfigFilePath();
+    QFile::remove(path);
+    EXPECT_EQ(SettingsStore::text("SeekInterval"), "10 SEC") << "a default needs no file";
+    SettingsStore::complete();
+    PropertyList& file = SettingsStore::file();
+    EXPECT_EQ(file.map().size(), 39);
+    EXPECT_EQ(file.value("PhotoSlideTime").typeId(), QMetaType::LongLong);
+    EXPECT_EQ(file.value("DownloadPath"), "/");
+    EXPECT_FALSE(file.contains("AutoDiscover"));
+    EXPECT_TRUE(SettingsStore::isOn("AutoDiscover"));
+
+    // An older store keeps what it has, and gets what every store needs.
+    file.setMap({{"CacheSizeKey", "50"}, {"FolderPasswordKey", "secret"}});
+    SettingsStore::complete();
+    EXPECT_EQ(SettingsStore::text("CacheSizeKey"), "50");
+    EXPECT_EQ(SettingsStore::text("FolderPasswordKey"), "secret");
+    EXPECT_EQ(file.value("SimpleUI"), "0");
+    EXPECT_FALSE(file.contains("DownloadPath"));
+
+    QFile damaged(path);
+    ASSERT_TRUE(damaged.open(QIODevice::WriteOnly));
+    damaged.write("<plist><di");
+    damaged.close();
+    SettingsStore::complete();
+    EXPECT_TRUE(SettingsStore::setOn("SimpleUI", true)) << "settings are kept again";
+    EXPECT_TRUE(QFile::exists(path + ".damaged"));
+}
+
+TEST(KVPlayerHelperTest, KeepsValuesInTheItemsRecord) {
+    PropertyList& records = PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+    records.setList({QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70}}});
+    KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
+    helper.setUrl(KavendorUtility::newRootDocPath() + "/a.mkv");
+    EXPECT_TRUE(helper.isLocalFile());
+    EXPECT_EQ(helper.getPlayingSettingsValueForKey("FilePosition"), 70);
+    EXPECT_TRUE(helper.setPlayingSettingsValue(-1.0, "Key_PlayingFile_Balance"));
+    helper.setUrl("http://host/a.mkv");
+    EXPECT_FALSE(helper.isLocalFile());
+    EXPECT_FALSE(helper.getPlayingSettingsValueForKey("FilePosition").isValid());
+    EXPECT_TRUE(helper.setPlayingSettingsValue(1.0, "Key_PlayingFile_Balance"));
+    ASSERT_EQ(records.list().size(), 2);
+    EXPECT_EQ(records.list()[0].toMap(),
+              (QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70LL}, {"Key_PlayingFile_Balance", -1.0}}));
+}
+
+}  // namespace
