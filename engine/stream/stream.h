@@ -74,6 +74,9 @@ struct stream_t {
     int64_t end_pos = 0;      // 0 when there is no known end
     bool eof = false;         // set only by a read that got nothing
     std::string url;
+    // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), with what
+    // prepare_avformat_input() of ffmpeg_io.h gives it. `file_format` is then DEMUXER_TYPE_LAVF.
+    std::string avformat_url;
     std::string error;  // why opening or reading failed, in plain words
     private_data priv;  // the backend's
     std::shared_ptr<stream_source> source;

@@ -1,0 +1,10 @@
+// How FFmpeg reaches the network for us: every address that it opens gets the same manners.
+#pragma once
+#include "engine/stream/stream.h"
+
+struct AVDictionary;
+struct AVFormatContext;
+
+// For a demuxer that opens stream.avformat_url by itself. Binds the context's waits to the abort flag and adds options
+// for avformat_open_input(): User-Agent, time limits, checked TLS peers, and the protocols that may be used from there.
+void prepare_avformat_input(const stream_t& stream, AVFormatContext& context, AVDictionary** options);
