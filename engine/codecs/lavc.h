@@ -6,7 +6,7 @@
 
 void init_avcodec();   // once; cheap afterwards
 void init_avformat();  // the same for containers and protocols
-// Sets options written "name=value:name=value" on an FFmpeg object. False, after a message, when one is refused.
+// Sets options written "name=value,name=value" on an FFmpeg object. False at the first that it refuses.
 bool parse_avopts(void* object, const std::string& options);
 
 AVCodecID mp_tag2codec_id(uint32_t tag, bool audio);

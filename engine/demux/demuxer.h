@@ -7,9 +7,12 @@
 #include <string>
 #include <vector>
 
+#include "engine/control/m_option.h"
 #include "engine/control/private_data.h"
 #include "engine/demux/stheader.h"
 #include "engine/stream/stream.h"
+
+struct AVPacket;
 
 inline constexpr int MAX_A_STREAMS = 256, MAX_V_STREAMS = 256, MAX_S_STREAMS = 256;
 inline constexpr int MP_INPUT_BUFFER_PADDING_SIZE = 64;  // zero bytes behind every payload
@@ -87,6 +90,7 @@ struct demux_packet_t {
     uint8_t* buffer = nullptr;     // `len` bytes and MP_INPUT_BUFFER_PADDING_SIZE zeros; null when empty
     int flags = 0;                 // bit 0: key frame
     std::shared_ptr<void> memory;  // keeps `buffer` alive; clones share it
+    const AVPacket* av = nullptr;  // the packet as FFmpeg read it, for its side data; null from other readers
 };
 using demux_packet_ptr = std::unique_ptr<demux_packet_t>;
 
@@ -194,6 +198,8 @@ sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid);
 sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang);
 sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang);
 void free_sh_audio(demuxer_t* demuxer, int slot);
+void free_sh_video(demuxer_t* demuxer, int slot);
+void free_sh_sub(demuxer_t* demuxer, int slot);
 int demuxer_default_audio_track(demuxer_t* demuxer);
 int demuxer_default_sub_track(demuxer_t* demuxer);
 int demuxer_audio_track_by_lang(demuxer_t* demuxer, const std::string& langs);
@@ -208,7 +214,13 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
                       const std::string& filename);
 int demuxer_type_by_filename(const std::string& filename);
 void demuxer_help();
-extern std::string demuxer_name, audio_demuxer_name, sub_demuxer_name;  // empty: by content
+// Options. Names are those of the table; a leading "+" skips the reader's check; empty: by content.
+extern std::string demuxer_name, audio_demuxer_name, sub_demuxer_name;
+extern std::string audio_stream, sub_stream;  // separate files for the sound and the subtitles
+extern int audio_stream_cache;                // KiB, 0 none
+extern int extension_parsing;                 // may the file name's extension help?
+extern int hr_mp3_seek;
+extern const m_option_t lavfdopts_conf[];  // of the FFmpeg reader
 
 // Seeking, control, clip information.
 int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);
@@ -233,6 +245,3 @@ int demuxer_add_attachment(demuxer_t* demuxer, const std::string& name, const st
 // Frames for the decoder (video_frames.cpp).
 int video_read_properties(sh_video_t* sh_video);
 int video_read_frame(sh_video_t* sh_video, float* frame_time, uint8_t** start, int force_fps);
-
-void print_wave_header(const WAVEFORMATEX* wave, int level, size_t size);
-void print_video_header(const BITMAPINFOHEADER* video, int level, size_t size);

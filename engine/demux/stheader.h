@@ -135,7 +135,10 @@ struct sh_sub_t : sh_common_t {
     int sid = -1;
     char type = 0;  // letter of the kind, see sh_sub_type2str
     std::vector<uint8_t> extradata;
-    ::ass_track* ass_track = nullptr;  // owned
+    // Text is UTF-8. ASS packets of the FFmpeg reader hold one event each, "ReadOrder,Layer,Style,Name,MarginL,MarginR,
+    // MarginV,Effect,Text"; their times are those of the packet.
+    bool from_ffmpeg = false;
+    ::ass_track* ass_track = nullptr;  // owned; made by the subtitles when the track is first shown
     ~sh_sub_t();                       // frees the track
 };
 

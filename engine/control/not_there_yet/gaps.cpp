@@ -1,5 +1,8 @@
 // Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
 #include "engine/audio/af_format.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/dec_video.h"
+#include "engine/stream/stream.h"
 #include "engine/video/img_format.h"
 
 #define not_there_yet __attribute__((weak))
@@ -13,4 +16,9 @@ not_there_yet uint32_t imgfmt_by_name(const char*) {
 not_there_yet const char* const* imgfmt_names() {
     static const char* const none[] = {nullptr};
     return none;
+}
+not_there_yet void resync_audio_stream(sh_audio_t*) {}
+not_there_yet void resync_video_stream(sh_video_t*) {}
+not_there_yet bool stream_enable_cache(stream_t*, int64_t, int64_t, int64_t) {
+    return true;
 }

@@ -1,0 +1,108 @@
+#include "engine/demux/compound.h"
+
+#include "engine/control/mp_msg.h"
+#include "engine/demux/demuxer.h"
+
+namespace {
+
+struct parts {
+    demuxer_t *video, *audio, *sub;
+    bool own_audio() const { return audio != video; }
+    bool own_sub() const { return sub != video && sub != audio; }
+};
+
+int compound_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds) {
+    const parts& part = demuxer.priv.get<parts>();
+    // Subtitles of their own file come along by the time of the others.
+    if (part.own_sub() && &ds != part.sub->sub) ds_get_next_pts(part.sub->sub);
+    if (&ds == part.video->video) return demux_fill_buffer(part.video, &ds);
+    if (&ds == part.audio->audio) return demux_fill_buffer(part.audio, &ds);
+    if (&ds == part.sub->sub) return demux_fill_buffer(part.sub, &ds);
+    mp_msg(MSGT_DEMUX, MSGL_WARN, "fill_buffer error: bad demuxer: not vd, ad or sd.\n");
+    return 0;
+}
+
+void compound_seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
+    const parts& part = demuxer.priv.get<parts>();
+    part.audio->stream->eof = part.sub->stream->eof = false;
+    demux_seek(part.video, x, audio_delay, flags);
+    demux_stream_t& video = *part.video->video;
+    auto pos = float(video.pts);
+    if (!pos) {
+        for (int tries = 0; tries < 10 && !video.packs; tries++)
+            if (!demux_fill_buffer(part.video, &video)) break;
+        if (video.packs && video.queue.front()->pts != MP_NOPTS_VALUE) pos = float(video.queue.front()->pts);
+    }
+    if (part.own_audio() && part.audio->audio->sh) {
+        demux_stream_t& audio = *part.audio->audio;
+        const auto& sh = static_cast<sh_audio_t&>(*audio.sh);
+        demux_seek(part.audio, pos, audio_delay, SEEK_ABSOLUTE);
+        if (!audio.pts) {
+            audio.pts = pos;
+            if (sh.i_bps) audio.pts -= float(ds_tell_pts(&audio) - sh.a_in_buffer_len) / float(sh.i_bps);
+        }
+    }
+    if (part.sub != part.video) demux_seek(part.sub, pos, audio_delay, SEEK_ABSOLUTE);
+}
+
+void compound_close(demuxer_t& demuxer) {
+    const parts part = demuxer.priv.get<parts>();
+    auto free_with_stream = [](demuxer_t* owned) {
+        stream_t* stream = owned->stream;
+        free_demuxer(owned);
+        free_stream(stream);
+    };
+    if (part.own_sub()) free_with_stream(part.sub);
+    if (part.own_audio()) free_with_stream(part.audio);
+    free_demuxer(part.video);
+}
+
+int compound_control(demuxer_t& demuxer, int command, void* argument) {
+    demuxer_t* video = demuxer.priv.get<parts>().video;
+    switch (command) {
+        case DEMUXER_CTRL_GET_TIME_LENGTH:
+            *static_cast<double*>(argument) = demuxer_get_time_length(video);
+            return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_GET_PERCENT_POS:
+            *static_cast<int*>(argument) = demuxer_get_percent_pos(video);
+            return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_CORRECT_PTS:
+            return demux_control(video, command, argument);
+        default:
+            return DEMUXER_CTRL_NOTIMPL;
+    }
+}
+
+const demuxer_desc_t demuxer_desc_demuxers = {
+    .info = "Demuxers demuxer",
+    .name = "",
+    .shortdesc = "",
+    .author = "",
+    .comment = "internal use only",
+    .type = DEMUXER_TYPE_DEMUXERS,
+    .safe_check = 0,
+    .check_file = nullptr,
+    .fill_buffer = compound_fill_buffer,
+    .open = nullptr,
+    .close = compound_close,
+    .seek = compound_seek,
+    .control = compound_control,
+};
+
+}  // namespace
+
+demuxer_t* new_demuxers_demuxer(demuxer_t* video, demuxer_t* audio, demuxer_t* sub) {
+    demuxer_t* demuxer = alloc_demuxer(video->stream, 0, video->filename);
+    demuxer->desc = &demuxer_desc_demuxers;
+    demuxer->type = demuxer->file_format = DEMUXER_TYPE_DEMUXERS;
+    demuxer->seekable = video->seekable && audio->seekable && sub->seekable;
+    demuxer->video = video->video;
+    demuxer->audio = audio->audio;
+    demuxer->sub = sub->sub;
+    demuxer->v_streams = video->v_streams;
+    demuxer->a_streams = audio->a_streams;
+    demuxer->s_streams = sub->s_streams;
+    const parts& part = demuxer->priv.make<parts>(parts{video, audio, sub});
+    if (part.own_sub()) sub->sub->non_interleaved = true;
+    return demuxer;
+}

@@ -1,0 +1,301 @@
+// Packets and the queues between a container reader and its consumers.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "engine/codecs/lavc.h"
+#include "engine/control/mp_msg.h"
+#include "engine/demux/demuxer.h"
+
+namespace {
+
+constexpr int MAX_PACKS = 4096;
+constexpr int64_t MAX_PACK_BYTES = 256 << 20;
+
+// Null when there is no memory.
+std::shared_ptr<void> padded_memory(int len) {
+    auto* bytes = static_cast<uint8_t*>(malloc(size_t(len) + MP_INPUT_BUFFER_PADDING_SIZE));
+    if (!bytes) return nullptr;
+    memset(bytes + len, 0, MP_INPUT_BUFFER_PADDING_SIZE);
+    return {bytes, free};
+}
+
+bool over_limit(const demux_stream_t& ds, const char* kind) {
+    if (ds.packs < MAX_PACKS && ds.bytes < MAX_PACK_BYTES) return false;
+    mp_msg(MSGT_DEMUXER, MSGL_ERR, "\nToo many %s packets in the buffer: (%d in %lld bytes).\n", kind, ds.packs,
+           static_cast<long long>(ds.bytes));
+    mp_msg(MSGT_DEMUXER, MSGL_HINT,
+           "Maybe you are playing a non-interleaved stream/file or the codec failed?\n"
+           "For AVI files, try to force non-interleaved mode with the -ni option.\n");
+    return true;
+}
+
+// Reads on for the sake of `ds`. False when the container has no more, or another queue is too full to go on.
+bool fill_more(demux_stream_t* ds) {
+    demuxer_t* demuxer = ds->demuxer;
+    if (over_limit(*demuxer->audio, "audio") || over_limit(*demuxer->video, "video")) return false;
+    return demux_fill_buffer(demuxer, ds) != 0;
+}
+
+AVCodecID parsed_codec(uint32_t format) {
+    switch (format) {
+        case 0x2000:
+        case MKTAG('A', 'C', '-', '3'):
+        case MKTAG('a', 'c', '-', '3'):
+        case MKTAG('s', 'a', 'c', '3'):
+        case 0x20736D:
+            return AV_CODEC_ID_AC3;
+        case MKTAG('e', 'c', '-', '3'):
+        case MKTAG('E', 'A', 'C', '3'):
+            return AV_CODEC_ID_EAC3;
+        case 0x2001:
+        case 0x86:
+        case MKTAG('D', 'T', 'S', ' '):
+        case MKTAG('d', 't', 's', ' '):
+        case MKTAG('d', 't', 's', 'b'):
+        case MKTAG('d', 't', 's', 'c'):
+            return AV_CODEC_ID_DTS;
+        case 0x55:
+        case 0x5500736D:
+        case 0x55005354:
+        case MKTAG('.', 'm', 'p', '3'):
+        case MKTAG('M', 'P', '3', ' '):
+        case MKTAG('L', 'A', 'M', 'E'):
+            return AV_CODEC_ID_MP3;
+        case 0x50:
+        case 0x5000736D:
+        case MKTAG('.', 'm', 'p', '1'):
+        case MKTAG('.', 'm', 'p', '2'):
+            return AV_CODEC_ID_MP2;
+        case 0x1600:
+        case MKTAG('M', 'P', '4', 'A'):
+            return AV_CODEC_ID_AAC;
+        case 0x1602:
+        case MKTAG('M', 'P', '4', 'L'):
+            return AV_CODEC_ID_AAC_LATM;
+        case MKTAG('f', 'L', 'a', 'C'):
+            return AV_CODEC_ID_FLAC;
+        case MKTAG('M', 'L', 'P', ' '):
+            return AV_CODEC_ID_MLP;
+        case MKTAG('T', 'R', 'H', 'D'):
+            return AV_CODEC_ID_TRUEHD;
+        default:
+            return AV_CODEC_ID_NONE;
+    }
+}
+
+bool open_parser(sh_common_t& sh) {
+    if (sh.parser) return true;
+    AVCodecID id = parsed_codec(sh.format);
+    if (id == AV_CODEC_ID_NONE) return false;
+    init_avcodec();
+    sh.avctx = avcodec_alloc_context3(nullptr);
+    sh.parser = sh.avctx ? av_parser_init(id) : nullptr;
+    if (!sh.parser) {
+        avcodec_free_context(&sh.avctx);
+        return false;
+    }
+    sh.avctx->codec_id = id;
+    return true;
+}
+
+}  // namespace
+
+demux_packet_ptr new_demux_packet(int len) {
+    auto packet = std::make_unique<demux_packet_t>();
+    if (len <= 0) return packet;
+    packet->memory = padded_memory(len);
+    if (!packet->memory) return nullptr;
+    packet->buffer = static_cast<uint8_t*>(packet->memory.get());
+    packet->len = len;
+    return packet;
+}
+
+demux_packet_ptr clone_demux_packet(const demux_packet_t& packet) {
+    return std::make_unique<demux_packet_t>(packet);
+}
+
+void resize_demux_packet(demux_packet_t& packet, int len) {
+    if (len <= 0) {
+        packet.memory.reset();
+        packet.buffer = nullptr;
+        packet.len = 0;
+    } else if (len < packet.len && packet.memory.use_count() == 1) {
+        packet.len = len;
+        memset(packet.buffer + len, 0, MP_INPUT_BUFFER_PADDING_SIZE);
+    } else if (len != packet.len) {
+        auto memory = padded_memory(len);
+        if (!memory) return;
+        auto* buffer = static_cast<uint8_t*>(memory.get());
+        int kept = std::min(len, packet.len);
+        if (kept) memcpy(buffer, packet.buffer, kept);
+        memset(buffer + kept, 0, len - kept);
+        packet.memory = std::move(memory);
+        packet.buffer = buffer;
+        packet.len = len;
+    }
+}
+
+void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet) {
+    ds->packs++;
+    ds->bytes += packet->len;
+    ds->queue.push_back(std::move(packet));
+}
+
+void ds_read_packet(demux_stream_t* ds, stream_t* stream, int len, double pts, int64_t pos, int flags) {
+    if (len < 0) return;
+    demux_packet_ptr packet = new_demux_packet(len);
+    if (!packet) return;
+    if (len > 0) resize_demux_packet(*packet, stream_read(stream, packet->buffer, len));
+    packet->pts = pts;
+    packet->pos = pos;
+    packet->flags = flags;
+    ds_add_packet(ds, std::move(packet));
+}
+
+void ds_free_packs(demux_stream_t* ds) {
+    ds->queue.clear();
+    ds->asf_packet.reset();
+    ds->packs = 0;
+    ds->bytes = 0;
+    ds->current.reset();
+    ds->buffer = nullptr;
+    ds->buffer_pos = ds->buffer_size;
+    ds->pts = 0;
+    ds->pts_bytes = 0;
+}
+
+void demux_flush(demuxer_t* demuxer) {
+    for (demux_stream_t* ds : {demuxer->video, demuxer->audio, demuxer->sub}) ds_free_packs(ds);
+}
+
+int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds) {
+    return demuxer->desc->fill_buffer(*demuxer, *ds);
+}
+
+int ds_fill_buffer(demux_stream_t* ds) {
+    demuxer_t* demuxer = ds->demuxer;
+    ds->current.reset();
+    do {
+        if (ds->packs) {
+            ds->current = std::move(ds->queue.front());
+            ds->queue.pop_front();
+            const demux_packet_t& packet = *ds->current;
+            ds->packs--;
+            ds->bytes -= packet.len;
+            ds->buffer = packet.buffer;
+            ds->buffer_pos = 0;
+            ds->buffer_size = packet.len;
+            ds->pos = packet.pos;
+            ds->dpos += packet.len;
+            ds->pack_no++;
+            if (packet.pts != MP_NOPTS_VALUE) {
+                ds->pts = packet.pts;
+                ds->pts_bytes = 0;
+            }
+            ds->pts_bytes += packet.len;
+            if (packet.stream_pts != MP_NOPTS_VALUE) demuxer->stream_pts = packet.stream_pts;
+            ds->flags = packet.flags;
+            ds->eof = false;
+            return 1;
+        }
+    } while (!ds->eof && fill_more(ds));
+    ds->buffer_pos = ds->buffer_size = 0;
+    ds->buffer = nullptr;
+    mp_msg(MSGT_DEMUXER, MSGL_V, "ds_fill_buffer: EOF reached (stream: %s)  \n",
+           ds == demuxer->audio ? "audio" : "video");
+    ds->eof = true;
+    return 0;
+}
+
+int ds_get_packet(demux_stream_t* ds, uint8_t** start) {
+    if (ds->buffer_pos >= ds->buffer_size && !ds_fill_buffer(ds)) {
+        *start = nullptr;
+        return -1;
+    }
+    int len = ds->buffer_size - ds->buffer_pos;
+    *start = ds->buffer + ds->buffer_pos;
+    ds->buffer_pos += len;
+    return len;
+}
+
+int ds_get_packet_pts(demux_stream_t* ds, uint8_t** start, double* pts) {
+    *pts = MP_NOPTS_VALUE;
+    int len = ds_get_packet(ds, start);
+    if (len >= 0 && len == ds->buffer_size) *pts = ds->current->pts;  // the rest was the whole
+    return len;
+}
+
+int ds_get_packet_sub(demux_stream_t* ds, uint8_t** start, double* pts, double* endpts) {
+    double due = pts ? *pts : MP_NOPTS_VALUE;
+    if (pts) *pts = MP_NOPTS_VALUE;
+    if (endpts) *endpts = MP_NOPTS_VALUE;
+    *start = nullptr;
+    if (ds->buffer_pos >= ds->buffer_size && (!ds->packs || !ds_fill_buffer(ds))) return -1;
+    if (!ds->buffer_pos) {
+        if (endpts) *endpts = ds->current->endpts;
+        if (pts) *pts = ds->current->pts;
+        if (due != MP_NOPTS_VALUE && ds->current->pts != MP_NOPTS_VALUE && due < ds->current->pts) return -1;
+    }
+    int len = ds->buffer_size - ds->buffer_pos;
+    *start = ds->buffer + ds->buffer_pos;
+    ds->buffer_pos += len;
+    return len;
+}
+
+int demux_read_data(demux_stream_t* ds, uint8_t* destination, int len) {
+    int done = 0;
+    while (done < len) {
+        int held = ds->buffer_size - ds->buffer_pos;
+        if (held <= 0) {
+            if (!ds_fill_buffer(ds)) break;
+            continue;
+        }
+        int part = std::min(held, len - done);
+        if (destination) memcpy(destination + done, ds->buffer + ds->buffer_pos, part);
+        ds->buffer_pos += part;
+        done += part;
+    }
+    return done;
+}
+
+int demux_pattern_3(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern) {
+    uint32_t seen = 0xFFFFFF00;
+    pattern &= 0xFFFFFF00;
+    int total = 0;
+    while (seen != pattern && total < maxlen) {
+        int held = std::min(ds->buffer_size - ds->buffer_pos, maxlen - total);
+        if (held <= 0) {
+            if (!ds_fill_buffer(ds)) break;
+            continue;
+        }
+        const uint8_t* bytes = ds->buffer + ds->buffer_pos;
+        int scanned = 0;
+        while (scanned < held && seen != pattern) seen = (seen | bytes[scanned++]) << 8;
+        demux_read_data(ds, destination ? destination + total : nullptr, scanned);
+        total += scanned;
+    }
+    if (read) *read = total;
+    return seen == pattern;
+}
+
+double ds_get_next_pts(demux_stream_t* ds) {
+    while (!ds->packs && (!ds->current || ds->buffer_pos > 0))
+        if (!fill_more(ds)) return MP_NOPTS_VALUE;
+    return ds->current && !ds->buffer_pos ? ds->current->pts : ds->queue.front()->pts;
+}
+
+int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos) {
+    sh_common_t* sh = ds->sh;
+    if (!sh || !sh->needs_parsing || !open_parser(*sh)) return *len;
+    // Whole seconds; a time that isn't known is the same value on both sides.
+    auto time = static_cast<int64_t>(pts);
+    return av_parser_parse2(sh->parser, sh->avctx, buffer, len, *buffer, *len, time, time, pos);
+}
+
+void ds_clear_parser(sh_common_t* sh) {
+    if (!sh) return;
+    av_parser_close(sh->parser);
+    sh->parser = nullptr;
+    avcodec_free_context(&sh->avctx);
+}

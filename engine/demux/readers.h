@@ -1,0 +1,5 @@
+// The rows of demuxer_list, one per container reader. Each is defined at the end of its reader's file.
+#pragma once
+#include "engine/demux/demuxer.h"
+
+extern const demuxer_desc_t demuxer_desc_lavf, demuxer_desc_lavf_preferred;

@@ -1,0 +1,57 @@
+// The published records of RIFF files beside those of stheader.h, and verbose dumps of all of them.
+#pragma once
+#include <cstdint>
+#include <span>
+
+#include "engine/demux/stheader.h"
+
+#pragma pack(push, 1)
+struct MainAVIHeader {
+    uint32_t dwMicroSecPerFrame, dwMaxBytesPerSec, dwPaddingGranularity, dwFlags, dwTotalFrames, dwInitialFrames;
+    uint32_t dwStreams, dwSuggestedBufferSize, dwWidth, dwHeight, dwReserved[4];
+};
+struct VideoFieldDesc {
+    uint32_t CompressedBMHeight, CompressedBMWidth, ValidBMHeight, ValidBMWidth;
+    uint32_t ValidBMXOffset, ValidBMYOffset, VideoXOffsetInT, VideoYValidStartLine;
+};
+struct VideoPropHeader {  // "vprp"; the descriptions of its fields follow
+    uint32_t VideoFormatToken, VideoStandard, dwVerticalRefreshRate, dwHTotalInT, dwVTotalInLines;
+    uint32_t dwFrameAspectRatio, dwFrameWidthInPixels, dwFrameHeightInLines, nbFieldPerFrame;
+};
+struct avisuperindex_chunk {  // header of "indx"
+    uint32_t fcc, dwSize;
+    uint16_t wLongsPerEntry;
+    uint8_t bIndexSubType, bIndexType;
+    uint32_t nEntriesInUse, dwChunkId, dwReserved[3];
+};
+struct avistdindex_chunk {  // header of "ix##"
+    uint32_t fcc, dwSize;
+    uint16_t wLongsPerEntry;
+    uint8_t bIndexSubType, bIndexType;
+    uint32_t nEntriesInUse, dwChunkId;
+    uint64_t qwBaseOffset;
+    uint32_t dwReserved3;
+};
+// One chunk. Its position has 48 bits: the upper 16 are those of `dwFlags`.
+struct AVIINDEXENTRY {
+    uint32_t ckid, dwFlags, dwChunkOffset, dwChunkLength;
+
+    uint64_t position() const { return uint64_t(dwFlags >> 16) << 32 | dwChunkOffset; }
+    void set_position(uint64_t position) {
+        dwFlags = (dwFlags & 0xFFFF) | uint32_t(position >> 32) << 16;
+        dwChunkOffset = uint32_t(position);
+    }
+};
+#pragma pack(pop)
+static_assert(sizeof(MainAVIHeader) == 56 && sizeof(VideoPropHeader) == 36 && sizeof(VideoFieldDesc) == 32 &&
+              sizeof(avisuperindex_chunk) == 32 && sizeof(avistdindex_chunk) == 32 && sizeof(AVIINDEXENTRY) == 16);
+
+// They write at `level`; long ones are worth an mp_msg_test() first.
+void print_avih(const MainAVIHeader& header, int level);
+void print_strh(const AVIStreamHeader& header, int level);
+void print_video_header(const riff_record<BITMAPINFOHEADER>& video, int level);
+void print_wave_header(const riff_record<WAVEFORMATEX>& wave, int level);
+void print_vprp(const VideoPropHeader& header, std::span<const VideoFieldDesc> fields, int level);
+void print_avisuperindex_chunk(const avisuperindex_chunk& header, int level);
+void print_avistdindex_chunk(const avistdindex_chunk& header, int level);
+void print_index(std::span<const AVIINDEXENTRY> rows, int level);
