@@ -3,6 +3,7 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/stream/stream.h"
+#include "engine/subtitles/subtitles.h"
 #include "engine/video/img_format.h"
 
 #define not_there_yet __attribute__((weak))
@@ -21,4 +22,7 @@ not_there_yet void resync_audio_stream(sh_audio_t*) {}
 not_there_yet void resync_video_stream(sh_video_t*) {}
 not_there_yet bool stream_enable_cache(stream_t*, int64_t, int64_t, int64_t) {
     return true;
+}
+not_there_yet std::vector<ass_event_t> visible_subtitles() {
+    return {};
 }
