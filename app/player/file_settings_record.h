@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QString>
+#include <array>
+#include <functional>
+#include <optional>
+
+// What is remembered about one media file, as ".FileSettings.plist" keeps it and the engine reads it before it plays:
+// 19 texts joined by ":". Older records have 12.
+struct FileSettingsRecord {
+    enum Field {
+        videoFourcc,
+        audioFourcc,
+        imageWidth,
+        imageHeight,
+        usePlugin,
+        cacheSize,  // megabytes
+        useMultipleThreads,
+        useSkiploopfilter,
+        useSkipframe,
+        versionNum,
+        encodingMethod,  // of its subtitle file
+        maxVolume,
+        mirrorSet,
+        flipSet,
+        subLandscapeYPos,
+        subPortraitYPos,
+        reserved3,
+        reserved4,
+        reserved5,
+        count
+    };
+    std::array<QString, count> fields;
+    int stored = 0;  // how many of them the store had
+
+    QString& operator[](Field field) { return fields[field]; }
+    const QString& operator[](Field field) const { return fields[field]; }
+    bool isOn(Field field) const { return fields[field].toInt() == 1; }
+
+    // What holds for a file that has no record yet.
+    static FileSettingsRecord defaultsFor(const QString& path);
+
+    // The key of a file: the same name with another size is another file.
+    static QString keyOf(const QString& path, quint64 size);
+    static QString storePath();
+
+    static std::optional<FileSettingsRecord> load(const QString& key);
+    // Reads, lets `change` edit and writes in one go. Without a record it starts from `fresh`, or does nothing.
+    static void change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
+                       const std::optional<FileSettingsRecord>& fresh = {});
+
+  private:
+    static std::optional<FileSettingsRecord> parse(const QString& text);
+    QString toText() const;
+};

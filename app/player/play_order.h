@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+#include <vector>
+
+enum class RepeatMode { off, offOne, one, all, random };
+
+// What comes next in a playlist. The shuffled order plays every item once before any comes again.
+class PlayOrder {
+  public:
+    // As stored and shown; anything unknown repeats all.
+    static RepeatMode modeOf(const QString& text);
+
+    void setCount(int count);  // also starts a new shuffled order
+
+    // The index that follows when an item ends by itself; nothing when the list is done.
+    std::optional<int> afterEnd(RepeatMode mode, int index);
+    // The indexes that the user's steps lead to; nothing in an empty list.
+    std::optional<int> next(RepeatMode mode, int index);
+    std::optional<int> previous(RepeatMode mode, int index);
+
+  private:
+    std::optional<int> getRandomIndex();
+
+    int count_ = 0;
+    std::vector<int> randomArray_;  // still to come
+};

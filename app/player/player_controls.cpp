@@ -1,0 +1,247 @@
+#include "app/player/player_controls.h"
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/controls.h"
+
+namespace {
+
+constexpr int margin = measure::margin;
+constexpr int cell = 52;  // a button and the air around it
+constexpr int barHeight = 56;
+constexpr int tipHeight = 40;
+constexpr int smallWidth = measure::narrow, smallHeight = 480;
+
+Label* addLabel(View* parent, TextStyle style) {
+    auto* label = new Label(QString(), style, parent);
+    label->setAlignment(Qt::AlignCenter);
+    return label;
+}
+
+}  // namespace
+
+PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), simple_(simple) {
+    setTouchThrough(true);
+    setColors(Theme::current().palette().overFilm());
+    for (View*& panel : panels_) panel = new FilmPanel(this);
+
+    closeButton = addButton("close", "Close");
+    moreInfoButton = addButton("more", "More");
+    playPauseButton = addButton("pause", "Pause");
+    backButton = addButton("rewind", "Play backward");
+    forwardButton = addButton("forward", "Play forward");
+    prevButton = addButton("previous", "Previous track");
+    nextButton = addButton("next", "Next track");
+    playlistButton = addButton("background", "Background");
+    playlistButton->setAccessibleDescription(localized("Play background"));
+    airplayButton = addButton("lock", "lock rotation");
+    repeatModeButton = addButton("repeat", "Playing mode");
+    ratioButton = addButton("aspect", "Aspect Ratio");
+    videoTrackButton = addButton("speed", "Video Track");
+    audioTrackButton = addButton("audio-track", "Audio Track");
+    ccSubtitleButton = addButton("subtitles", "Subtitle");
+    tvoutButton = addButton("external-screen", "TV Out");
+    deleteButton = addButton("delete", "Delete");
+    shareButton = addButton("share", "Share");
+    playPauseButton->setIconSize(36);
+
+    seekView = new PlaySeekView(this);
+    volumeView = new Slider(this);
+    volumeView->setAccessibleName(localized("Volume"));
+    volumeView->setTrackColor(ColorRole::Text);
+    auto* volumeIcon = new ImageView(this);
+    volumeIcon->setIcon("audio", ColorRole::Secondary);
+    volumeIcon_ = volumeIcon;
+
+    movieTitleLabel = addLabel(this, TextStyle::Detail);
+    movieTitleLabel->setShadow(true);
+    rightBarTopLabel = addLabel(this, TextStyle::Section);
+    rightBarTopLabel->setTabular(true);
+    speedScrubbingLabel_ = addLabel(this, TextStyle::Section);
+    speedScrubbingTipLabel_ = addLabel(this, TextStyle::Detail);
+    speedScrubbingTipLabel_->setColor(ColorRole::Secondary);
+    speedScrubbingTipLabel_->setText(localized("Slide your finger down to adjust the scrubbing rate."));
+}
+
+Button* PlayerControls::addButton(const char* icon, const char* name) {
+    return new Button(icon, localized(name), ButtonStyle::Plain, this);
+}
+
+QList<Button*> PlayerControls::buttons() const {
+    return {closeButton,      moreInfoButton,   playPauseButton, backButton,       forwardButton, prevButton,
+            nextButton,       playlistButton,   airplayButton,   repeatModeButton, ratioButton,   videoTrackButton,
+            audioTrackButton, ccSubtitleButton, tvoutButton,     deleteButton,     shareButton};
+}
+
+void PlayerControls::setHidesFloatView(bool hides) {
+    hidesFloatView_ = hides;
+    setNeedsLayout();
+}
+
+void PlayerControls::setPaused(bool paused) {
+    playPauseButton->setIcon(paused ? "play" : "pause");
+    playPauseButton->setAccessibleName(localized(paused ? "Play" : "Pause"));
+}
+
+void PlayerControls::addSlideInfo() {
+    scrubbing_ = true;
+    updateSlideInfo(1);
+    setNeedsLayout();
+}
+
+void PlayerControls::updateSlideInfo(double rate) {
+    const char* text = rate > 0.51    ? "Hi-Speed Scrubbing"
+                       : rate > 0.251 ? "Half Speed Scrubbing"
+                       : rate > 0.11  ? "Quarter Speed Scrubbing"
+                       : rate > 0.051 ? "Fine Speed Scrubbing"
+                                      : "Super Fine Speed Scrubbing";
+    speedScrubbingLabel_->setText(localized(text));
+}
+
+void PlayerControls::removeScrubbingTip() {
+    if (!scrubbing_) return;
+    scrubbing_ = false;
+    setNeedsLayout();
+}
+
+void PlayerControls::place(Panel panel, const QRect& rect, int radius) {
+    View* view = panels_[int(panel)];
+    view->setCornerRadius(radius);
+    view->setGeometry(rect);
+    placed_.append(view);
+}
+
+void PlayerControls::placeRow(const QRect& area, const QList<QWidget*>& views) {
+    const double step = double(area.width()) / views.size();
+    for (int i = 0; i < views.size(); ++i) {
+        const int left = area.left() + qRound(i * step);
+        views[i]->setGeometry(left, area.top(), area.left() + qRound((i + 1) * step) - left, area.height());
+    }
+    placed_ += views;
+}
+
+void PlayerControls::placeColumn(const QRect& area, const QList<QWidget*>& views) {
+    for (int i = 0; i < views.size(); ++i)
+        views[i]->setGeometry(area.left(), area.top() + i * cell, area.width(), cell);
+    placed_ += views;
+}
+
+// The bar at the top with its tip while a finger scrubs; answers where the room below it begins.
+int PlayerControls::layoutTopBar(const QRect& bar) {
+    place(Panel::top, bar.adjusted(0, 0, 0, scrubbing_ ? tipHeight : 0), measure::radius);
+    if (!scrubbing_) return bar.bottom() + 1;
+    speedScrubbingLabel_->setGeometry(bar.left(), bar.bottom() - 4, bar.width(), tipHeight / 2);
+    speedScrubbingTipLabel_->setGeometry(bar.left(), bar.bottom() - 4 + tipHeight / 2, bar.width(), tipHeight / 2);
+    placed_ += {speedScrubbingLabel_, speedScrubbingTipLabel_};
+    return bar.bottom() + 1 + tipHeight;
+}
+
+void PlayerControls::layoutSimple() {
+    const QRect bar(margin, margin, width() - 2 * margin, barHeight);
+    const int below = layoutTopBar(bar);
+    closeButton->setGeometry(bar.left() + 4, bar.top(), cell, barHeight);
+    moreInfoButton->setGeometry(bar.right() + 1 - 4 - cell, bar.top(), cell, barHeight);
+    seekView->setGeometry(bar.adjusted(cell, 0, -cell, 0));
+    placed_ += {closeButton, moreInfoButton, seekView};
+
+    const int bottomWidth = qMin(600, width() - 2 * margin), bottomHeight = 108;
+    const QRect bottom((width() - bottomWidth) / 2, height() - 24 - bottomHeight, bottomWidth, bottomHeight);
+    place(Panel::bottom, bottom);
+    placeRow(QRect(bottom.left() + 8, bottom.top() + 8, bottom.width() - 16, 52),
+             {prevButton, backButton, playPauseButton, forwardButton, nextButton});
+    volumeIcon_->setGeometry(bottom.left() + 24, bottom.bottom() - 42, 20, 32);
+    volumeView->setGeometry(bottom.left() + 48, bottom.bottom() - 48, bottom.width() - 72, measure::touch);
+    placed_ += {volumeIcon_, volumeView};
+    freeArea_ = QRect(0, below, width(), bottom.top() - below);
+    if (hidesFloatView_) return;
+
+    if (!scrubbing_) {
+        movieTitleLabel->setGeometry(margin, below + 8, width() - 2 * margin, 24);
+        placed_.append(movieTitleLabel);
+    }
+    const int sideWidth = 64, sideHeight = 4 * cell + 12;
+    const int sideTop = freeArea_.top() + (freeArea_.height() - sideHeight) / 2;
+    const QRect left(margin, sideTop, sideWidth, sideHeight);
+    const QRect right(width() - margin - sideWidth, sideTop, sideWidth, sideHeight);
+    place(Panel::left, left);
+    placeColumn(left.adjusted(0, 6, 0, -6), {playlistButton, airplayButton, repeatModeButton, ratioButton});
+    place(Panel::right, right);
+    placeColumn(right.adjusted(0, 6, 0, -6), {videoTrackButton, audioTrackButton, ccSubtitleButton, tvoutButton});
+}
+
+void PlayerControls::layoutClassic() {
+    const QRect topLeft(margin, margin, 2 * cell + 8, barHeight);
+    place(Panel::topLeft, topLeft, measure::radius);
+    placeRow(topLeft.adjusted(4, 0, -4, 0), {closeButton, deleteButton});
+    const QRect topRight(width() - margin - 112, margin, 112, barHeight);
+    place(Panel::topRight, topRight, measure::radius);
+    rightBarTopLabel->setGeometry(topRight);
+    placed_.append(rightBarTopLabel);
+
+    const int bottomHeight = 128;
+    const QRect bottom(margin, height() - margin - bottomHeight, width() - 2 * margin, bottomHeight);
+    place(Panel::bottom, bottom);
+    movieTitleLabel->setGeometry(bottom.left() + margin, bottom.top() + 8, bottom.width() - 2 * margin, 20);
+    seekView->setGeometry(bottom.left() + 8, bottom.top() + 28, bottom.width() - 16, measure::touch);
+    const int rowTop = bottom.top() + 72, functionsWidth = qMin(8 * 60, bottom.width() - 200);
+    volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
+    volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 64),
+                            measure::touch);
+    placed_ += {movieTitleLabel, seekView, volumeIcon_, volumeView};
+    placeRow(QRect(bottom.right() + 1 - 8 - functionsWidth, rowTop, functionsWidth, 48),
+             {repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton,
+              tvoutButton, shareButton});
+
+    const int groupWidth = 3 * 64, groupTop = bottom.top() - 12 - 64;
+    const QRect left(margin, groupTop, groupWidth, 64), right(width() - margin - groupWidth, groupTop, groupWidth, 64);
+    place(Panel::bottomLeft, left);
+    placeRow(left, {backButton, playPauseButton, forwardButton});
+    place(Panel::bottomRight, right);
+    placeRow(right, {prevButton, playlistButton, nextButton});
+    freeArea_ = QRect(0, topLeft.bottom() + 1, width(), groupTop - topLeft.bottom() - 1);
+}
+
+void PlayerControls::layoutSmall() {
+    const int below = layoutTopBar(QRect(0, 0, width(), barHeight));
+    panels_[int(Panel::top)]->setCornerRadius(0);
+    closeButton->setGeometry(0, 0, cell, barHeight);
+    moreInfoButton->setGeometry(width() - cell, 0, cell, barHeight);
+    movieTitleLabel->setGeometry(cell, 0, width() - 2 * cell, barHeight);
+    placed_ += {closeButton, moreInfoButton, movieTitleLabel};
+
+    const QList<QWidget*> transport{prevButton, backButton, playPauseButton, forwardButton, nextButton};
+    const QList<QWidget*> functions{ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton,
+                                    repeatModeButton};
+    const QList<QWidget*> more{playlistButton, airplayButton, tvoutButton, shareButton, deleteButton};
+    const int rowHeight = 52;
+    const bool oneRow = width() >= 15 * 44;
+    const int rows = oneRow ? 1 : hidesFloatView_ ? 2 : 3;
+    const int bottomHeight = measure::touch + rows * rowHeight + 8;
+    const QRect bottom(0, height() - bottomHeight, width(), bottomHeight);
+    place(Panel::bottom, bottom, 0);
+    seekView->setGeometry(8, bottom.top(), width() - 16, measure::touch);
+    placed_.append(seekView);
+
+    const auto row = [&](int index) {
+        return QRect(4, bottom.top() + measure::touch + index * rowHeight, width() - 8, rowHeight);
+    };
+    if (oneRow) {
+        placeRow(row(0), functions.mid(0, 3) + more.mid(0, 2) + transport + functions.mid(3) + more.mid(2));
+    } else {
+        placeRow(row(0), transport);
+        placeRow(row(1), functions);
+        if (!hidesFloatView_) placeRow(row(2), more);
+    }
+    freeArea_ = QRect(0, below, width(), bottom.top() - below);
+}
+
+void PlayerControls::layoutChildren() {
+    placed_.clear();
+    if (width() < smallWidth || height() < smallHeight)
+        layoutSmall();
+    else if (simple_)
+        layoutSimple();
+    else
+        layoutClassic();
+    for (QObject* child : children())
+        if (auto* view = qobject_cast<QWidget*>(child)) view->setVisible(placed_.contains(view));
+}

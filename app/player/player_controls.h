@@ -1,0 +1,77 @@
+#pragma once
+
+#include "app/player/play_seek_view.h"
+#include "platform/ui/button.h"
+
+// Everything that lies over the film: buttons, seek bar, volume, title, on translucent panels. It only shows and places
+// them; the playback screen decides what they do.
+//
+// The user chooses between two layouts, simple (controls around the film) and classic (everything at the edges). Small
+// windows get one of their own: nothing beside the film, everything in reach of a thumb.
+class PlayerControls : public View {
+    Q_OBJECT
+  public:
+    PlayerControls(bool simple, QWidget* parent);
+
+    Button* closeButton;
+    Button* moreInfoButton;
+    Button* playPauseButton;
+    Button* backButton;
+    Button* forwardButton;
+    Button* prevButton;
+    Button* nextButton;
+    Button* playlistButton;  // goes on in the background
+    Button* airplayButton;   // locks the rotation
+    Button* repeatModeButton;
+    Button* ratioButton;
+    Button* videoTrackButton;
+    Button* audioTrackButton;
+    Button* ccSubtitleButton;
+    Button* tvoutButton;
+    Button* deleteButton;
+    Button* shareButton;
+    PlaySeekView* seekView;
+    Slider* volumeView;
+    Label* movieTitleLabel;
+    Label* rightBarTopLabel;  // "3 / 12"
+
+    // The panels that "More" shows and hides; the classic layout has none.
+    void setHidesFloatView(bool hides);
+    bool hidesFloatView() const { return hidesFloatView_; }
+
+    void setPaused(bool paused);
+
+    // What the bar does while a finger scrubs.
+    void addSlideInfo();
+    void updateSlideInfo(double rate);
+    void removeScrubbingTip();
+
+    QList<Button*> buttons() const;
+    // The room between the bars, for panels that come and go.
+    QRect freeArea() const { return freeArea_; }
+
+  protected:
+    void layoutChildren() override;
+
+  private:
+    enum class Panel { top, bottom, left, right, topLeft, topRight, bottomLeft, bottomRight, count };
+
+    Button* addButton(const char* icon, const char* name);
+    void place(Panel panel, const QRect& rect, int radius = measure::radiusLarge);
+    void placeRow(const QRect& area, const QList<QWidget*>& views);
+    void placeColumn(const QRect& area, const QList<QWidget*>& views);
+    void layoutSimple();
+    void layoutClassic();
+    void layoutSmall();
+    int layoutTopBar(const QRect& bar);
+
+    const bool simple_;
+    bool hidesFloatView_ = false;
+    bool scrubbing_ = false;
+    View* panels_[int(Panel::count)];
+    Label* speedScrubbingLabel_;
+    Label* speedScrubbingTipLabel_;
+    View* volumeIcon_;
+    QList<QWidget*> placed_;  // what this layout shows
+    QRect freeArea_;
+};

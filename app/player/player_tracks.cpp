@@ -1,0 +1,38 @@
+#include "app/player/player_tracks.h"
+
+#include "platform/foundation/localization.h"
+
+namespace {
+
+void add(QStringList& tracks, int id, const QString& name, const QString& kind) {
+    const QString fallback = kind + ' ' + QString::number(tracks.size() / 2);
+    tracks << QString::number(id) << (name.isEmpty() ? fallback : name);
+}
+
+}  // namespace
+
+void PlayerTracks::addVideoTrack(int id, const QString& name) {
+    add(videoTrackArray, id, name, localized("Video"));
+}
+
+void PlayerTracks::addAudioTrack(int id, const QString& name) {
+    add(audioTrackArray, id, name, localized("Audio"));
+}
+
+void PlayerTracks::addSubTrack(int id, const QString& name) {
+    if (subTrackArray.isEmpty()) {
+        subTrackArray << "-1" << localized("Disabled");
+        selectedSubID = -1;
+    }
+    subTrackArray << QString::number(id) << (name.isEmpty() ? QString::number(id) : name);
+}
+
+void PlayerTracks::addTextSubTrack(int id, const QString& path) {
+    if (!path.endsWith("sub", Qt::CaseInsensitive)) hasExternalTextSub = true;
+    for (int i = 0; i + 1 < subTrackArray.size(); i += 2) {
+        if (subTrackArray[i + 1] != path) continue;
+        subTrackArray[i] = QString::number(id);
+        return;
+    }
+    addSubTrack(id, path);
+}

@@ -1,0 +1,32 @@
+// Where files were left, and what was played lately. Any thread.
+#pragma once
+
+#include <QString>
+#include <optional>
+
+struct ResumeRecord {
+    qint64 position = 0, end = 0;  // whole seconds
+    float subDelay = 0;            // the engine's, when the item was left
+    float mySubDelay = 0;          // the one that the user sees
+};
+
+namespace ResumeRecords {
+
+bool exist();  // has any film ever been left?
+std::optional<ResumeRecord> find(const QString& url);
+void save(const QString& url, const ResumeRecord& record);
+void remove(const QString& url);
+
+}  // namespace ResumeRecords
+
+// Puts an item that has started into the recently played list. Items that don't belong there (addresses that may never
+// come again, files in locked folders) are left out, and a password in an address goes to the credential store.
+void addToRecentPlayedList(const QString& title, const QString& url);
+
+// Whether this folder has a passcode, by itself or through a folder above it.
+bool needPwd(const QString& folder, bool withSubFolder);
+
+// An address with a user but no password gets the one that was kept for it; anything else comes back as it is.
+QString withStoredPassword(const QString& url);
+// For messages and lists.
+QString withoutPassword(const QString& url);

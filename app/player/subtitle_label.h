@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QPixmap>
+#include <string_view>
+
+#include "platform/ui/view.h"
+
+// What an ASS event says, without its markup. Lines are separated by '\n'.
+QString plainSubtitleText(std::string_view event);
+
+// Subtitles over the film: bold, with an outline that holds on any picture, in lines of even length. Touches pass
+// through. It is as wide as the film's view and as high as its text needs.
+class SubtitleLabel : public View {
+    Q_OBJECT
+  public:
+    explicit SubtitleLabel(QWidget* parent = nullptr);
+
+    const QString& text() const { return text_; }
+    void setText(const QString& text);
+    double fontSize() const { return fontSize_; }
+    void setFontSize(double size);
+    void setTextColors(const QColor& text, const QColor& border);
+
+    int heightForWidth(int width) const override;
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+  private:
+    QFont textFont() const;
+    QStringList lines(int width) const;
+    void render();
+
+    QString text_;
+    double fontSize_ = 30;
+    QColor color_ = Qt::white, border_ = Qt::black;
+    QPixmap rendered_;  // films repaint what lies over them all the time
+};
