@@ -24,7 +24,14 @@ enum af_control_code : unsigned {
     AF_CONTROL_RESAMPLE_RATE = 0x40000100,      // int*
     AF_CONTROL_FORMAT_FMT = 0x40000400,         // int*
     AF_CONTROL_CHANNELS = 0x40000600,           // int*
+    AF_CONTROL_CHANNELS_ROUTING = 0x40000800,   // af_control_ext_t*: int[2] (from, to) and the pair's number
+    AF_CONTROL_CHANNELS_NR = 0x40000900,        // int*: pairs
+    AF_CONTROL_CHANNELS_ROUTER = 0x40000A00,    // int*: the pairs count
+    AF_CONTROL_VOLUME_ON_OFF = 0x40000B00,      // int[AF_NCH]
+    AF_CONTROL_VOLUME_SOFTCLIP = 0x40000C00,    // int*
     AF_CONTROL_VOLUME_LEVEL = 0x40000D00,       // float[AF_NCH], dB
+    AF_CONTROL_VOLUME_PROBE = 0x40000E00,       // float[AF_NCH], dB: power now; can only be read
+    AF_CONTROL_VOLUME_PROBE_MAX = 0x40000F00,   // float[AF_NCH], dB: the most so far; can only be read
     AF_CONTROL_PAN_LEVEL = 0x40001A00,          // af_control_ext_t*
     AF_CONTROL_PAN_NOUT = 0x40001B00,           // int*
     AF_CONTROL_PAN_BALANCE = 0x40001C00,        // float*
@@ -54,14 +61,20 @@ struct af_instance_t {
     private_data setup;
     af_data_t data;               // what it puts out
     std::vector<uint8_t> buffer;  // behind data.audio
+    bool idle = false;            // has nothing to do, but may not leave the chain: blocks go past it
     af_instance_t *next = nullptr, *prev = nullptr;
     double delay = 0;  // bytes of input held back
     double mul = 1;    // output length / input length
+    unsigned id = 0;   // never given twice
 };
 
+enum af_force {
+    AF_FORCE_MODE = 3,  // 0 and 1 insert converters, 2 only fast ones, 3 none
+    AF_FORCE_FLOAT = 4  // decoders and filters that can work with floats do
+};
 struct af_cfg_t {
-    int force = 1;
-    std::vector<std::string> list;
+    int force = 1;                  // af_force
+    std::vector<std::string> list;  // filters that every chain begins with
 };
 extern af_cfg_t af_cfg;
 
@@ -86,7 +99,7 @@ void af_fix_parameters(af_data_t* data);
 
 // For filters.
 int af_lencalc(double mul, const af_data_t* data);
-int af_resize_local_buffer(af_instance_t& af, const af_data_t* data);
+int af_resize_local_buffer(af_instance_t& af, const af_data_t* data);  // makes `buffer` fit what comes of `data`
 int af_test_output(af_instance_t& af, af_data_t* out);
 int af_from_dB(int n, const float* in, float* out, float k, float mn, float mx);
 int af_to_dB(int n, const float* in, float* out, float k);

@@ -27,8 +27,9 @@ inline constexpr int AF_FORMAT_U8 = 0x3, AF_FORMAT_S8 = 0x1, AF_FORMAT_U16_LE = 
                      AF_FORMAT_S16_LE = 0x9, AF_FORMAT_S16_BE = 0x8, AF_FORMAT_S24_LE = 0x11, AF_FORMAT_S24_BE = 0x10,
                      AF_FORMAT_S32_LE = 0x19, AF_FORMAT_S32_BE = 0x18, AF_FORMAT_FLOAT_LE = 0x1D,
                      AF_FORMAT_FLOAT_BE = 0x1C, AF_FORMAT_AC3_LE = 0x109, AF_FORMAT_AC3_BE = 0x108,
-                     AF_FORMAT_S16_NE = AF_FORMAT_S16_LE, AF_FORMAT_S32_NE = AF_FORMAT_S32_LE,
-                     AF_FORMAT_FLOAT_NE = AF_FORMAT_FLOAT_LE, AF_FORMAT_NOT_SET = -1;
+                     AF_FORMAT_IEC61937_LE = 0x189, AF_FORMAT_IEC61937_BE = 0x188, AF_FORMAT_S16_NE = AF_FORMAT_S16_LE,
+                     AF_FORMAT_S32_NE = AF_FORMAT_S32_LE, AF_FORMAT_FLOAT_NE = AF_FORMAT_FLOAT_LE,
+                     AF_FORMAT_NOT_SET = -1;
 
 int af_fmt2bits(int format);
 int af_bits2fmt(int bits);

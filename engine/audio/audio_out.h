@@ -7,16 +7,17 @@ struct ao_info_t {
     const char *name, *short_name, *author, *comment;
 };
 enum ao_control_code { AOCONTROL_GET_VOLUME = 4, AOCONTROL_SET_VOLUME = 5 };
+enum ao_play_flags { AOPLAY_FINAL_CHUNK = 1 };  // no more follows: take also what isn't a whole `outburst`
 
 struct ao_functions_t {
     const ao_info_t* info;
     int (*control)(int command, void* argument);
     int (*init)(int rate, int channels, int format, int flags);
-    void (*uninit)(int immed);
+    void (*uninit)(int immed);  // 0: let the end be heard first
     void (*reset)();
     int (*get_space)();
-    int (*play)(const void* data, int len, int flags);
-    float (*get_delay)();
+    int (*play)(const void* data, int len, int flags);  // bytes taken
+    float (*get_delay)();                               // seconds until the last byte taken has been heard
     void (*pause)();
     void (*resume)();
 };

@@ -1,0 +1,111 @@
+// The sound device. It takes any rate and channel count, and signed 16-bit samples only: the filter chain converts.
+//
+// About three quarters of a second wait in the queue, so that sound outlives a busy machine. What needs to be heard at
+// once (pause, a seek) doesn't wait for them: the queue holds or drops them.
+#include <algorithm>
+#include <memory>
+
+#include "engine/audio/af_format.h"
+#include "engine/audio/audio_out.h"
+#include "engine/audio/reorder_ch.h"
+#include "engine/control/engine.h"
+#include "engine/control/mp_msg.h"
+#include "platform/audio/sound_queue.h"
+
+namespace {
+
+constexpr int buffers = 16;
+
+std::unique_ptr<SoundQueue> queue;
+int buffer_size;  // bytes; space is offered in such pieces, so that the engine needn't wake up for each small one
+bool paused;
+
+int frame_size() {
+    return ao_data.channels * 2;
+}
+
+int control(int, void*) {
+    return -1;  // volume and balance are the filter chain's
+}
+
+int init(int rate, int channels, int, int) {
+    if (rate < 1 || channels < 1 || channels > 8) return 0;
+    ao_data.samplerate = rate;
+    ao_data.channels = channels;
+    ao_data.format = AF_FORMAT_S16_LE;
+    ao_data.bps = rate * channels * 2;
+    ao_data.outburst = channels * 1024;
+    buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;
+    ao_data.buffersize = buffers * buffer_size;
+    queue.reset();  // one device at a time
+    queue = std::make_unique<SoundQueue>(rate, channels, ao_data.buffersize / frame_size());
+    if (!queue->problem().empty()) {
+        mp_msg(MSGT_AUDIOOUT, MSGL_WARN, "No sound device (%s): playing in silence.\n", queue->problem().c_str());
+    }
+    paused = false;
+    return 1;
+}
+
+float get_delay() {
+    return queue ? float(queue->delay()) : 0;
+}
+
+void uninit(int immed) {
+    if (!immed && !paused) {
+        while (get_delay() > 0 && wait_unless_aborted(std::clamp(int(get_delay() * 1000), 1, 20))) {
+        }
+    }
+    queue.reset();
+}
+
+void reset() {
+    if (queue) queue->reset();
+}
+
+int get_space() {
+    return queue ? queue->room() * frame_size() / buffer_size * buffer_size : 0;
+}
+
+int play(const void* data, int len, int flags) {
+    if (!queue) return 0;
+    const int unit = flags & AOPLAY_FINAL_CHUNK ? frame_size() : ao_data.outburst;
+    len = std::min(len, queue->room() * frame_size()) / unit * unit;
+    if (len <= 0) return 0;
+    const int samples = len / 2;
+    const auto* source = static_cast<const int16_t*>(data);
+    std::vector<int16_t> reordered;
+    if (ao_data.channels > 4) {  // the device has the order of WAVE files
+        reordered.assign(source, source + samples);
+        reorder_channel_nch(reordered.data(), AF_CHANNEL_LAYOUT_ENGINE, AF_CHANNEL_LAYOUT_WAVE, ao_data.channels,
+                            samples, 2);
+        source = reordered.data();
+    }
+    return queue->write(source, samples / ao_data.channels) * frame_size();
+}
+
+void pause() {
+    paused = true;
+    if (queue) queue->pause();
+}
+
+void resume() {
+    paused = false;
+    if (queue) queue->resume();
+}
+
+const ao_info_t info = {.name = "Null audio output", .short_name = "null", .author = "", .comment = ""};
+
+}  // namespace
+
+extern const ao_functions_t audio_out_null = {
+    .info = &info,
+    .control = control,
+    .init = init,
+    .uninit = uninit,
+    .reset = reset,
+    .get_space = get_space,
+    .play = play,
+    .get_delay = get_delay,
+    .pause = pause,
+    .resume = resume,
+};

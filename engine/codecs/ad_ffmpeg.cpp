@@ -1,0 +1,341 @@
+// Audio decoding by FFmpeg.
+#include <algorithm>
+#include <cstring>
+
+#include "engine/audio/af_format.h"
+#include "engine/audio/reorder_ch.h"
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/lavc.h"
+#include "engine/control/mp_msg.h"
+#include "engine/demux/demuxer.h"
+
+namespace {
+
+constexpr AVRational microseconds{1, 1000000};
+constexpr int most_damaged_packets = 50;  // in one call, so that a file of rubbish doesn't hold the engine
+
+struct free_ffmpeg {
+    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+    void operator()(SwrContext* context) const { swr_free(&context); }
+    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+};
+
+struct output_t {
+    int samplerate = 0, channels = 0, sample_format = 0;
+    bool operator==(const output_t&) const = default;
+};
+
+struct ffmpeg_audio {
+    std::unique_ptr<AVCodecContext, free_ffmpeg> context;
+    std::unique_ptr<AVFrame, free_ffmpeg> frame{av_frame_alloc()};
+    std::unique_ptr<AVPacket, free_ffmpeg> packet{av_packet_alloc()};
+    bool draining = false;
+
+    // Brings frames into one plane and a layout that the engine knows.
+    std::unique_ptr<SwrContext, free_ffmpeg> converter;
+    AVChannelLayout in_layout = {};
+    int in_format = -1;
+
+    // The frame that is being handed out.
+    std::vector<uint8_t> samples;
+    size_t taken = 0;
+    output_t output;
+    double pts = MP_NOPTS_VALUE;
+
+    int first_rate = 0;  // what the decoder said at its first frame
+
+    ~ffmpeg_audio() { av_channel_layout_uninit(&in_layout); }
+};
+
+struct format_pair {
+    AVSampleFormat packed;
+    int engine;
+};
+
+// The packed format that holds a decoder's samples best, and the engine's name for it.
+format_pair packed_format(int format) {
+    switch (av_get_packed_sample_fmt(AVSampleFormat(format))) {
+        case AV_SAMPLE_FMT_U8:
+            return {AV_SAMPLE_FMT_U8, AF_FORMAT_U8};
+        case AV_SAMPLE_FMT_S16:
+            return {AV_SAMPLE_FMT_S16, AF_FORMAT_S16_NE};
+        case AV_SAMPLE_FMT_S32:
+        case AV_SAMPLE_FMT_S64:
+            return {AV_SAMPLE_FMT_S32, AF_FORMAT_S32_NE};
+        default:
+            return {AV_SAMPLE_FMT_FLT, AF_FORMAT_FLOAT_NE};
+    }
+}
+
+// The engine knows one layout for each number of channels. Others are brought to the next larger one that has a place
+// for every speaker.
+AVChannelLayout engine_layout(const AVChannelLayout& layout) {
+    static constexpr uint64_t known[] = {
+        AV_CH_LAYOUT_MONO,         AV_CH_LAYOUT_STEREO,  AV_CH_LAYOUT_SURROUND,     AV_CH_LAYOUT_2POINT1,
+        AV_CH_LAYOUT_QUAD,         AV_CH_LAYOUT_2_2,     AV_CH_LAYOUT_5POINT0_BACK, AV_CH_LAYOUT_5POINT0,
+        AV_CH_LAYOUT_5POINT1_BACK, AV_CH_LAYOUT_5POINT1, AV_CH_LAYOUT_7POINT1,
+    };
+    AVChannelLayout result = {};
+    if (layout.order == AV_CHANNEL_ORDER_NATIVE &&
+        std::find(std::begin(known), std::end(known), layout.u.mask) != std::end(known)) {
+        av_channel_layout_copy(&result, &layout);
+    } else if (layout.order == AV_CHANNEL_ORDER_UNSPEC && layout.nb_channels <= 8 && layout.nb_channels != 7) {
+        av_channel_layout_default(&result, layout.nb_channels);
+        if (layout.nb_channels == 4) av_channel_layout_from_mask(&result, AV_CH_LAYOUT_QUAD);
+    } else {
+        av_channel_layout_from_mask(&result, layout.nb_channels <= 4   ? AV_CH_LAYOUT_5POINT0_BACK
+                                             : layout.nb_channels <= 6 ? AV_CH_LAYOUT_5POINT1_BACK
+                                                                       : AV_CH_LAYOUT_7POINT1);
+    }
+    return result;
+}
+
+bool set_up_converter(ffmpeg_audio& s) {
+    const AVFrame& frame = *s.frame;
+    if (s.converter && s.in_format == frame.format && s.output.samplerate &&
+        av_channel_layout_compare(&s.in_layout, &frame.ch_layout) == 0) {
+        return true;
+    }
+    s.in_format = frame.format;
+    av_channel_layout_copy(&s.in_layout, &frame.ch_layout);
+    AVChannelLayout out = engine_layout(frame.ch_layout), in = {};
+    if (frame.ch_layout.order == AV_CHANNEL_ORDER_UNSPEC) {
+        if (out.nb_channels == frame.ch_layout.nb_channels) {
+            av_channel_layout_copy(&in, &out);
+        } else {
+            av_channel_layout_default(&in, frame.ch_layout.nb_channels);
+        }
+    } else {
+        av_channel_layout_copy(&in, &frame.ch_layout);
+    }
+    const format_pair format = packed_format(frame.format);
+    SwrContext* converter = nullptr;
+    swr_alloc_set_opts2(&converter, &out, format.packed, frame.sample_rate, &in, AVSampleFormat(frame.format),
+                        frame.sample_rate, 0, nullptr);
+    s.converter.reset(converter);
+    s.output.channels = out.nb_channels;
+    s.output.sample_format = format.engine;
+    av_channel_layout_uninit(&in);
+    av_channel_layout_uninit(&out);
+    return converter && swr_init(converter) >= 0;
+}
+
+// The container's word on the sample rate counts, unless the stream changes its rate on the way or the container told
+// the lower rate of AAC with SBR.
+int output_rate(const sh_audio_t& sh, ffmpeg_audio& s) {
+    const int decoded = s.frame->sample_rate, container = sh.wf ? int(sh.wf->nSamplesPerSec) : 0;
+    if (!s.first_rate) s.first_rate = decoded;
+    if (!container || decoded == container || decoded != s.first_rate) return decoded;
+    if (s.context->codec_id == AV_CODEC_ID_AAC && decoded == 2 * container) {
+        if (sh.samplerate != decoded) {
+            mp_msg(MSGT_DECAUDIO, MSGL_WARN, "Ignoring broken container sample rate for AAC with SBR\n");
+        }
+        return decoded;
+    }
+    return container;
+}
+
+bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {
+    const AVFrame& frame = *s.frame;
+    if (!set_up_converter(s)) {
+        s.converter.reset();
+        return false;
+    }
+    const int bytes = af_fmt2bits(s.output.sample_format) / 8;
+    s.output.samplerate = output_rate(sh, s);
+    s.samples.resize(size_t(frame.nb_samples) * s.output.channels * bytes);
+    s.taken = 0;
+    uint8_t* out = s.samples.data();
+    const int frames = swr_convert(s.converter.get(), &out, frame.nb_samples,
+                                   const_cast<const uint8_t**>(frame.extended_data), frame.nb_samples);
+    if (frames < 0) return false;
+    s.samples.resize(size_t(frames) * s.output.channels * bytes);
+    reorder_channel_nch(s.samples.data(), AF_CHANNEL_LAYOUT_LAVC, AF_CHANNEL_LAYOUT_ENGINE, s.output.channels,
+                        frames * s.output.channels, bytes);
+    s.pts = frame.pts == AV_NOPTS_VALUE ? MP_NOPTS_VALUE : double(frame.pts) * av_q2d(microseconds);
+    return true;
+}
+
+enum class sent { packet, damaged, end };
+
+// Gives the decoder the next packet, or the end of the stream.
+sent send_packet(sh_audio_t& sh, ffmpeg_audio& s) {
+    uint8_t* start = nullptr;
+    double pts = MP_NOPTS_VALUE;
+    int length = ds_get_packet_pts(sh.ds, &start, &pts);
+    if (length < 0) {  // what the parser has kept for the next frame is the last one
+        start = nullptr;
+        length = 0;
+        ds_parse(sh.ds, &start, &length, MP_NOPTS_VALUE, 0);
+        if (length <= 0) {
+            if (s.draining) return sent::end;
+            s.draining = true;
+            avcodec_send_packet(s.context.get(), nullptr);
+            return sent::packet;
+        }
+    } else {
+        const int packet_length = length;
+        const int consumed = ds_parse(sh.ds, &start, &length, pts, 0);
+        sh.ds->buffer_pos -= packet_length - consumed;
+        if (length <= 0) return sent::packet;
+    }
+    if (s.draining) {  // more has come after all
+        s.draining = false;
+        avcodec_flush_buffers(s.context.get());
+    }
+    AVPacket& packet = *s.packet;
+    packet.data = start;
+    packet.size = length;
+    packet.pts = packet.dts =
+        pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : int64_t(pts * microseconds.den + (pts < 0 ? -0.5 : 0.5));
+    packet.flags = AV_PKT_FLAG_KEY;
+    const int result = avcodec_send_packet(s.context.get(), &packet);
+    packet.data = nullptr;
+    packet.size = 0;
+    return result < 0 ? sent::damaged : sent::packet;
+}
+
+bool next_frame(sh_audio_t& sh, ffmpeg_audio& s) {
+    for (int damaged = 0; damaged < most_damaged_packets;) {
+        const int result = avcodec_receive_frame(s.context.get(), s.frame.get());
+        if (result == 0) {
+            if (s.frame->nb_samples > 0 && s.frame->sample_rate > 0 && convert_frame(sh, s)) return true;
+            continue;
+        }
+        sent next = sent::damaged;
+        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) next = send_packet(sh, s);
+        if (next == sent::end) return false;
+        if (next == sent::damaged) {
+            mp_msg(MSGT_DECAUDIO, MSGL_V, "lavc_audio: error\n");
+            damaged++;
+        }
+    }
+    return false;
+}
+
+int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
+    auto& s = sh.context.get<ffmpeg_audio>();
+    int length = 0;
+    while (length < minlen) {
+        if (s.taken == s.samples.size() && !next_frame(sh, s)) break;
+        if (s.output != output_t{sh.samplerate, sh.channels, sh.sample_format}) {
+            if (length) break;  // what is there belongs to the old format
+            sh.samplerate = s.output.samplerate;
+            sh.channels = s.output.channels;
+            sh.sample_format = s.output.sample_format;
+            sh.samplesize = af_fmt2bits(sh.sample_format) / 8;
+            sh.o_bps = sh.samplerate * sh.channels * sh.samplesize;
+            return 0;  // the filters must hear of it before the first sample
+        }
+        if (s.taken == 0 && s.pts != MP_NOPTS_VALUE) {
+            sh.pts = s.pts;
+            sh.pts_bytes = 0;
+        }
+        const int frame_size = sh.channels * sh.samplesize;
+        const int count = std::min(int(s.samples.size() - s.taken), (maxlen - length) / frame_size * frame_size);
+        if (count <= 0) break;
+        memcpy(buffer + length, s.samples.data() + s.taken, size_t(count));
+        s.taken += size_t(count);
+        length += count;
+        sh.pts_bytes += count;
+    }
+    return length ? length : -1;
+}
+
+int preinit(sh_audio_t&) {
+    return 1;
+}
+
+void copy_setup_data(const sh_audio_t& sh, AVCodecContext& context) {
+    const uint8_t* data = sh.codecdata.data();
+    size_t size = sh.codecdata.size();
+    if (sh.wf && sh.wf->cbSize && sh.wf.extra_size()) {
+        data = sh.wf.extra();
+        size = std::min<size_t>(sh.wf->cbSize, sh.wf.extra_size());
+    }
+    if (!size) return;
+    context.extradata = static_cast<uint8_t*>(av_mallocz(size + AV_INPUT_BUFFER_PADDING_SIZE));
+    if (!context.extradata) return;
+    memcpy(context.extradata, data, size);
+    context.extradata_size = int(size);
+}
+
+int init(sh_audio_t& sh) {
+    mp_msg(MSGT_DECAUDIO, MSGL_V, "FFmpeg's libavcodec audio codec\n");
+    init_avcodec();
+    const AVCodec* codec = avcodec_find_decoder_by_name(sh.codec->dll.c_str());
+    if (!codec) {
+        mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", sh.codec->dll.c_str());
+        return 0;
+    }
+    auto& s = sh.context.make<ffmpeg_audio>();
+    s.context.reset(avcodec_alloc_context3(codec));
+    if (!s.context || !s.frame || !s.packet) return 0;
+    AVCodecContext& context = *s.context;
+    int channels = sh.channels;
+    context.sample_rate = sh.samplerate;
+    context.bit_rate = int64_t(sh.i_bps) * 8;
+    if (sh.wf) {
+        channels = sh.wf->nChannels;
+        context.sample_rate = int(sh.wf->nSamplesPerSec);
+        context.bit_rate = int64_t(sh.wf->nAvgBytesPerSec) * 8;
+        context.block_align = sh.wf->nBlockAlign;
+        context.bits_per_coded_sample = sh.wf->wBitsPerSample;
+    }
+    if (channels > 0) context.ch_layout = {.order = AV_CHANNEL_ORDER_UNSPEC, .nb_channels = channels};
+    context.codec_tag = sh.format;
+    context.pkt_timebase = microseconds;
+    copy_setup_data(sh, context);
+
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "drc_scale", std::to_string(drc_level).c_str(), 0);
+    const bool opened = avcodec_open2(&context, codec, &options) >= 0;
+    av_dict_free(&options);
+    if (!opened) {
+        mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Could not open codec.\n");
+        return 0;
+    }
+    mp_msg(MSGT_DECAUDIO, MSGL_V, "INFO: libavcodec \"%s\" init OK!\n", codec->name);
+
+    // MACE packs six samples into two bytes, or into one.
+    if (sh.wf && (sh.format == MKTAG('M', 'A', 'C', '3') || sh.format == MKTAG('M', 'A', 'C', '6'))) {
+        sh.ds->ss_div = sh.format == MKTAG('M', 'A', 'C', '3') ? 6 : 12;
+        sh.ds->ss_mul = 2u * sh.wf->nChannels;
+    }
+
+    for (int tries = 0; tries < 6 && sh.a_buffer_len <= 0; tries++) {
+        sh.a_buffer_len = std::max(0, decode_audio(sh, sh.a_buffer.data(), 1, int(sh.a_buffer.size())));
+    }
+    sh.i_bps = int(context.bit_rate / 8);
+    if (sh.wf && sh.wf->nAvgBytesPerSec) sh.i_bps = int(sh.wf->nAvgBytesPerSec);
+    return sh.a_buffer_len > 0;
+}
+
+void uninit(sh_audio_t& sh) {
+    sh.context.reset();
+}
+
+int control(sh_audio_t& sh, int command, void*) {
+    if (command != ADCTRL_RESYNC_STREAM) return CONTROL_UNKNOWN;
+    auto& s = sh.context.get<ffmpeg_audio>();
+    avcodec_flush_buffers(s.context.get());
+    s.draining = false;
+    s.samples.clear();
+    s.taken = 0;
+    ds_clear_parser(&sh);
+    return CONTROL_TRUE;
+}
+
+const mp_codec_info_t info = {
+    .name = "FFmpeg/libavcodec audio decoders", .short_name = "ffmpeg", .maintainer = "", .author = "", .comment = ""};
+
+}  // namespace
+
+extern const ad_functions_t mpcodecs_ad_ffmpeg = {.info = &info,
+                                                  .preinit = preinit,
+                                                  .init = init,
+                                                  .uninit = uninit,
+                                                  .control = control,
+                                                  .decode_audio = decode_audio};

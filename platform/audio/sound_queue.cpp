@@ -1,0 +1,209 @@
+#include "platform/audio/sound_queue.h"
+
+#define SDL_MAIN_HANDLED
+#include <SDL.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <numbers>
+#include <thread>
+
+namespace {
+
+constexpr int64_t kSecond = 1'000'000'000;
+constexpr int64_t kNever = INT64_MIN / 4;
+
+int64_t now() {
+    return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+bool initSdl() {
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_APP_NAME, "Vesmira");
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "movie");
+    return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+}
+
+}  // namespace
+
+class SoundQueue::SdlDevice : public Device {
+  public:
+    explicit SdlDevice(SoundQueue& queue) {
+        SDL_AudioSpec wanted = {};
+        wanted.freq = queue.rate_;
+        wanted.format = AUDIO_S16LSB;
+        wanted.channels = uint8_t(queue.channels_);
+        wanted.samples = 256;
+        while (wanted.samples < queue.rate_ / 32) wanted.samples *= 2;  // 30 to 60 ms: a busy machine may be that late
+        wanted.callback = [](void* queue, uint8_t* out, int length) {
+            auto& self = *static_cast<SoundQueue*>(queue);
+            self.play(reinterpret_cast<int16_t*>(out), length / (2 * self.channels_));
+        };
+        wanted.userdata = &queue;
+        id_ = initSdl() ? SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0) : 0;
+        if (!id_ && SDL_WasInit(SDL_INIT_AUDIO)) {  // perhaps the sound server was restarted
+            SDL_QuitSubSystem(SDL_INIT_AUDIO);
+            if (initSdl()) id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+        }
+        if (!id_) {
+            queue.problem_ = SDL_GetError();
+            return;
+        }
+        // SDL doesn't tell what waits behind it: nothing in its test drivers, two blocks in ALSA's ring, elsewhere one.
+        const std::string driver = SDL_GetCurrentAudioDriver();
+        const int blocks = driver == "disk" || driver == "dummy" ? 0 : driver == "alsa" ? 2 : 1;
+        queue.latency_ = queue.duration(blocks * wanted.samples);
+        SDL_PauseAudioDevice(id_, 0);
+    }
+    ~SdlDevice() override {
+        if (id_) SDL_CloseAudioDevice(id_);
+    }
+    bool opened() const { return id_ != 0; }
+
+  private:
+    SDL_AudioDeviceID id_ = 0;
+};
+
+class SoundQueue::SilentDevice : public Device {
+  public:
+    explicit SilentDevice(SoundQueue& queue)
+        : thread_([&queue](std::stop_token stop) {
+              const int frames = std::max(queue.rate_ / 100, 1);
+              std::vector<int16_t> nobody(size_t(frames) * queue.channels_);
+              std::mutex mutex;
+              std::unique_lock lock(mutex);
+              std::condition_variable_any wake;
+              for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested();) {
+                  queue.play(nobody.data(), frames);
+                  next += std::chrono::nanoseconds(queue.duration(frames));
+                  wake.wait_until(lock, stop, next, [] { return false; });
+              }
+          }) {}
+
+  private:
+    std::jthread thread_;
+};
+
+SoundQueue::SoundQueue(int rate, int channels, int capacity)
+    : rate_(rate),
+      channels_(channels),
+      capacity_(capacity),
+      ring_(2 * int64_t(capacity) + rate / 4),
+      samples_(size_t(ring_) * channels),
+      epoch_(kNever),
+      last_(channels),
+      step_(channels) {
+    auto device = std::make_unique<SdlDevice>(*this);
+    if (device->opened()) {
+        device_ = std::move(device);
+    } else {
+        device_ = std::make_unique<SilentDevice>(*this);
+    }
+}
+
+SoundQueue::~SoundQueue() {
+    reset();
+    for (int wait = 0; wait < 100 && !silent_; wait += 2) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+}
+
+int64_t SoundQueue::duration(int64_t frames) const {
+    return frames / rate_ * kSecond + frames % rate_ * kSecond / rate_;
+}
+
+int64_t SoundQueue::queued() const {
+    const int64_t read = read_.load(std::memory_order_acquire);
+    return written_.load(std::memory_order_relaxed) - std::max(read, dropped_.load(std::memory_order_relaxed));
+}
+
+int SoundQueue::room() const {
+    const int64_t untouched = ring_ - (written_ - read_.load(std::memory_order_acquire));
+    return int(std::max<int64_t>(0, std::min(capacity_ - queued(), untouched)));
+}
+
+int SoundQueue::write(const int16_t* samples, int frames) {
+    frames = std::clamp(frames, 0, room());
+    const int64_t written = written_.load(std::memory_order_relaxed), at = written % ring_;
+    const int64_t first = std::min<int64_t>(frames, ring_ - at);
+    std::copy_n(samples, first * channels_, &samples_[at * channels_]);
+    std::copy_n(samples + first * channels_, (frames - first) * channels_, samples_.data());
+    written_.store(written + frames, std::memory_order_release);
+    return frames;
+}
+
+double SoundQueue::delay() const {
+    const int64_t ahead = epoch_ + duration(written_) - now();
+    return double(std::max(ahead, duration(queued()))) / kSecond;
+}
+
+void SoundQueue::pause() {
+    paused_ = true;
+}
+
+void SoundQueue::resume() {
+    paused_ = false;
+}
+
+void SoundQueue::reset() {
+    dropped_ = written_.load();
+    epoch_ = kNever;
+}
+
+void SoundQueue::play(int16_t* out, int frames) {
+    const int64_t heard = clock(frames);
+    const int64_t dropped = dropped_, read = std::max(read_.load(std::memory_order_relaxed), dropped);
+    const bool jumped = read != read_.load(std::memory_order_relaxed);
+    const int64_t waiting = written_.load(std::memory_order_acquire) - read;
+    const int count = paused_ ? 0 : int(std::min<int64_t>(frames, waiting));
+
+    const int64_t at = read % ring_, first = std::min<int64_t>(count, ring_ - at);
+    std::copy_n(&samples_[at * channels_], first * channels_, out);
+    std::copy_n(samples_.data(), (count - first) * channels_, out + first * channels_);
+    std::fill(out + count * channels_, out + frames * channels_, int16_t(0));
+    read_.store(read + count, std::memory_order_release);
+    if (count) {
+        epoch_ = heard - duration(read);
+        if (dropped_ != dropped) epoch_ = kNever;  // a reset came meanwhile and must have the last word
+    }
+
+    // The very first frame is meant as it is, unless somebody has moved to another place before it.
+    const bool begins = count && (jumped || !playing_) && (read > 0 || dropped >= 0);
+    const bool breaks_off = !count && playing_;
+    join(out, count ? count : frames, begins || breaks_off);
+    if (count && count < frames) join(out + count * channels_, frames - count, true);
+    playing_ = count == frames;
+    silent_ = !playing_ && !smoothing_;
+}
+
+// When the first of the next frames will be heard. A request can't come before the device has room, but it may come
+// late: then the device still has something left, unless it's later than that.
+int64_t SoundQueue::clock(int frames) {
+    const int64_t played = duration(given_), started = now() - played, late = started - started_;
+    if (given_ == 0 || late < 0 || late > latency_) {
+        started_ = started;
+    } else {
+        started_ += late / 64;  // clocks drift
+    }
+    given_ += frames;
+    return started_ + played + latency_;
+}
+
+// Passes frames on, and where they don't continue the last ones, starts from there and fades the difference out.
+void SoundQueue::join(int16_t* out, int frames, bool seam) {
+    const int length = std::max(rate_ / 125, 1);  // 8 ms
+    if (seam) {
+        for (int c = 0; c < channels_; c++) step_[c] = float(last_[c] - out[c]);
+        smoothing_ = std::any_of(step_.begin(), step_.end(), [](float step) { return step != 0; }) ? length : 0;
+    }
+    for (int i = 0; i < frames && smoothing_; i++, smoothing_--) {
+        const float weight = 0.5f - 0.5f * std::cos(std::numbers::pi_v<float> * float(smoothing_) / float(length));
+        for (int c = 0; c < channels_; c++) {
+            int16_t& sample = out[i * channels_ + c];
+            sample = int16_t(std::clamp(std::lround(float(sample) + weight * step_[c]), -32768l, 32767l));
+        }
+    }
+    std::copy_n(out + (frames - 1) * channels_, channels_, last_.begin());
+}

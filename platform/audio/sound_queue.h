@@ -1,0 +1,70 @@
+// The sound device: a queue of signed 16-bit samples that empties itself at the pace of the device.
+//
+// One thread owns the queue and fills it; the device reads from a thread of its own. Neither ever waits for the other.
+// Wherever sound begins or breaks off in the middle of a wave (pause, resume, reset, a queue that ran dry), the step is
+// smoothed, so that nothing clicks. Everything else is played as it was written, to the bit.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+class SoundQueue {
+  public:
+    // Opens the device and starts it. Never fails: when no device opens, the queue empties at the same pace in silence,
+    // and problem() says why. Lengths are in frames: one sample of each channel.
+    SoundQueue(int rate, int channels, int capacity);
+    ~SoundQueue();  // drops what is still queued
+    SoundQueue(const SoundQueue&) = delete;
+
+    int room() const;                               // frames that write() would take now
+    int write(const int16_t* samples, int frames);  // returns the frames taken
+    double delay() const;                           // seconds until the last frame written has been heard
+
+    void pause();   // holds what is queued
+    void resume();  // goes on where pause() stopped
+    void reset();   // drops what is queued
+
+    const std::string& problem() const { return problem_; }
+
+    struct Device {
+        virtual ~Device() = default;
+    };
+
+  private:
+    class SdlDevice;
+    class SilentDevice;
+
+    int64_t queued() const;  // frames that the device hasn't taken yet
+    int64_t duration(int64_t frames) const;
+
+    // The device's thread.
+    void play(int16_t* out, int frames);
+    int64_t clock(int frames);
+    void join(int16_t* out, int frames, bool seam);
+
+    const int rate_, channels_, capacity_;
+    const int64_t ring_;  // more than the capacity, so that a reset makes room before the device has noticed it
+    std::vector<int16_t> samples_;
+
+    // Frames since the queue was opened. The owner moves `written_` and `dropped_`, the device moves `read_`.
+    std::atomic<int64_t> written_ = 0, read_ = 0;
+    std::atomic<int64_t> dropped_ = -1;  // a reset dropped everything before this frame
+    std::atomic<bool> paused_ = false;
+    // When frame 0 would have been heard, had everything been played since without a gap. It only moves when there is
+    // one, so the delay can be told at any moment without asking the device. Nanoseconds.
+    std::atomic<int64_t> epoch_;
+    std::atomic<bool> silent_ = true;
+
+    // The device thread's.
+    bool playing_ = false;             // its last frame came from the queue
+    std::vector<int16_t> last_;        // that frame
+    std::vector<float> step_;          // what is being smoothed, by channel
+    int smoothing_ = 0;                // frames that this still takes
+    int64_t given_ = 0, started_ = 0;  // frames given to the device, and when it began with the first
+    int64_t latency_ = 0;              // from a request to its first frame being heard
+
+    std::string problem_;
+    std::unique_ptr<Device> device_;  // last: its thread ends before anything above goes
+};
