@@ -1,0 +1,133 @@
+#include "platform/audio/sound_queue.h"
+
+#include <SDL.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+namespace {
+
+using namespace std::chrono_literals;
+constexpr int kRate = 48000;
+
+// What a queue plays, recorded by SDL's disk driver.
+class Recording {
+  public:
+    Recording() : path_(std::filesystem::temp_directory_path() / ("sound_queue_" + std::to_string(getpid()))) {
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        setenv("SDL_AUDIODRIVER", "disk", 1);
+        setenv("SDL_DISKAUDIOFILE", path_.c_str(), 1);
+    }
+    ~Recording() {
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        std::filesystem::remove(path_);
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+    }
+    std::vector<int16_t> samples() const {
+        std::vector<int16_t> result(std::filesystem::file_size(path_) / 2);
+        std::ifstream(path_, std::ios::binary).read(reinterpret_cast<char*>(result.data()), result.size() * 2);
+        return result;
+    }
+
+  private:
+    std::filesystem::path path_;
+};
+
+std::vector<int16_t> wave(int frames, int channels = 1) {
+    std::vector<int16_t> result;
+    for (int i = 1; i <= frames; i++)
+        result.insert(result.end(), channels, int16_t(std::lround(20000 * std::sin(i * 0.03))));
+    return result;
+}
+
+int largestStep(const std::vector<int16_t>& samples) {
+    int step = 0;
+    for (size_t i = 1; i < samples.size(); i++) step = std::max(step, std::abs(samples[i] - samples[i - 1]));
+    return step;
+}
+
+void wait(const SoundQueue& queue) {
+    while (queue.delay() > 0) std::this_thread::sleep_for(1ms);
+}
+
+}  // namespace
+
+TEST(SoundQueue, PlaysToTheBitAcrossItsEnd) {
+    Recording recording;
+    const auto written = wave(kRate / 2, 2);
+    {
+        SoundQueue queue(kRate, 2, 6000);
+        ASSERT_EQ(queue.problem(), "");
+        for (size_t done = 0; done < written.size();) {
+            done += 2 * queue.write(&written[done], std::min<int>(1000, (written.size() - done) / 2));
+            std::this_thread::sleep_for(1ms);
+        }
+        wait(queue);
+    }
+    const auto played = recording.samples();
+    const auto begin = std::find_if(played.begin(), played.end(), [](int16_t sample) { return sample != 0; });
+    ASSERT_GE(played.end() - begin, long(written.size()));
+    EXPECT_TRUE(std::equal(written.begin(), written.end(), begin));
+}
+
+TEST(SoundQueue, NeverClicks) {
+    Recording recording;
+    const auto written = wave(kRate / 2);
+    {
+        SoundQueue queue(kRate, 1, kRate);
+        queue.reset();  // what comes now begins in the middle of a wave
+        queue.write(&written[40], 20000);
+        std::this_thread::sleep_for(100ms);
+        queue.pause();
+        std::this_thread::sleep_for(100ms);
+        queue.resume();
+        std::this_thread::sleep_for(100ms);
+        queue.reset();
+        queue.write(&written[77], 5000);  // runs dry
+        std::this_thread::sleep_for(250ms);
+        queue.write(&written[133], 20000);
+        std::this_thread::sleep_for(100ms);
+    }
+    const auto played = recording.samples();
+    EXPECT_GT(*std::max_element(played.begin(), played.end()), 19000);
+    EXPECT_LT(largestStep(played), 1000);  // the wave's own are 600
+}
+
+TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
+    for (const char* driver : {"dummy", "no such driver"}) {
+        SCOPED_TRACE(driver);
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        setenv("SDL_AUDIODRIVER", driver, 1);
+        SoundQueue queue(kRate, 1, kRate);
+        EXPECT_EQ(queue.problem().empty(), driver == std::string("dummy"));
+        const auto written = wave(kRate);
+        EXPECT_EQ(queue.write(written.data(), kRate), kRate);
+        EXPECT_EQ(queue.write(written.data(), 1), 0);
+        std::this_thread::sleep_for(100ms);
+        // The clock goes evenly, not in steps of the device's blocks.
+        const auto start = std::chrono::steady_clock::now();
+        const double first = queue.delay();
+        for (int i = 0; i < 40; i++) {
+            std::this_thread::sleep_for(5ms);
+            const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
+            EXPECT_NEAR(queue.delay(), first - passed.count(), 0.015);
+        }
+        queue.pause();
+        std::this_thread::sleep_for(100ms);
+        const double held = queue.delay();
+        std::this_thread::sleep_for(100ms);
+        EXPECT_EQ(queue.delay(), held);
+        queue.resume();
+        std::this_thread::sleep_for(100ms);
+        EXPECT_NEAR(queue.delay(), held - 0.1, 0.05);
+        queue.reset();
+        EXPECT_EQ(queue.delay(), 0);
+        EXPECT_EQ(queue.room(), kRate);
+        EXPECT_EQ(queue.write(written.data(), kRate), kRate);
+    }
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+}
