@@ -2,6 +2,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <set>
 
 #include "engine/control/engine.h"
 
@@ -10,6 +11,12 @@ namespace {
 std::atomic<bool> allowed = true;
 std::mutex waiting_mutex;
 std::condition_variable waiting;
+
+std::mutex listeners_mutex;
+std::set<abort_listener*>& listeners() {
+    static auto* const all = new std::set<abort_listener*>;  // threads may outlive the end of main()
+    return *all;
+}
 
 }  // namespace
 
@@ -23,6 +30,18 @@ void abort_engine_waits() {
         allowed = false;
     }
     waiting.notify_all();
+    std::lock_guard lock(listeners_mutex);
+    for (const auto* listener : listeners()) listener->wake_();
+}
+
+abort_listener::abort_listener(std::function<void()> wake) : wake_(std::move(wake)) {
+    std::lock_guard lock(listeners_mutex);
+    listeners().insert(this);
+}
+
+abort_listener::~abort_listener() {
+    std::lock_guard lock(listeners_mutex);
+    listeners().erase(this);
 }
 
 void allow_engine_waits() {

@@ -1,6 +1,7 @@
 // The engine's thread and what everybody may know of it.
 #pragma once
 #include <atomic>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,18 @@ bool ContinueCacheLoop();
 void abort_engine_waits();                   // clears it and wakes everybody who waits through wait_unless_aborted()
 void allow_engine_waits();                   // sets it again
 bool wait_unless_aborted(int milliseconds);  // sleeps; false at once when the flag is or becomes false
+
+// For waits that sleep on something of their own: `wake` is called, on the clearing thread, when the flag is cleared.
+class abort_listener {
+  public:
+    explicit abort_listener(std::function<void()> wake);
+    ~abort_listener();  // `wake` is not called any more
+    abort_listener(const abort_listener&) = delete;
+
+  private:
+    std::function<void()> wake_;
+    friend void abort_engine_waits();
+};
 
 // Stops what plays, from any thread: clears the abort flag and queues "stop".
 void CorePlayerStop();

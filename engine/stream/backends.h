@@ -5,5 +5,14 @@
 extern const stream_info_t stream_info_file;
 extern const stream_info_t stream_info_mf;
 
+// Does this control leave the backend at other bytes?
+inline bool stream_control_jumps(int command) {
+    return command == STREAM_CTRL_SEEK_TO_CHAPTER || command == STREAM_CTRL_SEEK_TO_TIME ||
+           command == STREAM_CTRL_SET_ANGLE;
+}
+
 // Gives the stream its source once the backend has filled in its operations.
 void start_stream(stream_t& stream);
+
+// Opens it on a thread that also reads ahead a little from then on. False when that failed or was aborted.
+bool open_on_thread(stream_t& stream, int& file_format);

@@ -32,7 +32,7 @@ const stream_info_t* find_backend(const std::string& protocol) {
 
 void start_stream(stream_t& stream) {
     stream.pos = stream.start_pos;
-    stream.source = std::make_shared<stream_source>(stream);
+    stream.source = std::make_unique<stream_source>(stream, stream.start_pos);
 }
 
 stream_t* open_stream(const std::string& url, int* file_format, std::string* error) {
@@ -45,7 +45,7 @@ stream_t* open_stream(const std::string& url, int* file_format, std::string* err
     if (!stream->info) {
         stream->error = "Addresses that start with \"" + protocol + "://\" can't be played.";
     } else {
-        opened = stream->info->open(*stream, format);
+        opened = stream->info->remote ? open_on_thread(*stream, format) : stream->info->open(*stream, format);
     }
     if (file_format) *file_format = opened ? format : 0;
     if (!opened) {

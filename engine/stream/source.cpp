@@ -11,12 +11,12 @@ constexpr size_t head_size = 2 << 20;
 
 // Bytes in memory are no reason to give up: nobody ever waits for them.
 bool stream_source::aborted() const {
-    return stream_.type != STREAMTYPE_MEMORY && !ContinueCacheLoop();
+    return stream_->interrupted || (stream_->type != STREAMTYPE_MEMORY && !ContinueCacheLoop());
 }
 
 int stream_source::read(uint8_t* destination, int size) {
     if (size <= 0 || aborted()) return 0;
-    const int64_t offset = position_ - stream_.start_pos;
+    const int64_t offset = position_ - stream_->start_pos;
     if (offset < int64_t(head_.size())) {
         const int count = int(std::min<int64_t>(size, int64_t(head_.size()) - offset));
         memcpy(destination, head_.data() + offset, size_t(count));
@@ -29,27 +29,32 @@ int stream_source::read(uint8_t* destination, int size) {
     return count;
 }
 
-// The backend follows only when bytes are wanted, so a jump into the head costs nothing.
 bool stream_source::seek(int64_t position) {
-    const int64_t offset = position - stream_.start_pos;
-    const bool in_head = offset >= 0 && offset <= int64_t(head_.size());
-    const bool gap_behind_head = backend_ - stream_.start_pos > int64_t(head_.size());
-    if (!stream_.seek && position < backend_ && (!in_head || gap_behind_head)) {
-        mp_msg(MSGT_STREAM, MSGL_WARN, "Cannot seek backward in linear streams!\n");
+    // With a head the backend follows only when bytes are wanted, so that jumping to and fro costs nothing.
+    if (stream_->keeps_head) {
+        const int64_t head_end = stream_->start_pos + int64_t(head_.size());
+        const bool can_follow = stream_->seek || position >= backend_ || (position <= head_end && backend_ == head_end);
+        if (!can_follow) {
+            mp_msg(MSGT_STREAM, MSGL_WARN, "Cannot seek backward in linear streams!\n");
+            return false;
+        }
+    } else if (!move_backend(position)) {
         return false;
     }
-    if (!in_head && !stream_.keeps_head && !move_backend(position)) return false;
     position_ = position;
     return true;
 }
 
+void stream_source::jumped() {
+    stream_->keeps_head = false;
+    head_ = {};
+    position_ = backend_;
+}
+
 bool stream_source::move_backend(int64_t position) {
     if (position == backend_) return true;
-    if (stream_.seek && (position < backend_ || stream_.flags & MP_STREAM_SEEK_FW)) {
-        if (!stream_.seek(stream_, position)) {
-            mp_msg(MSGT_STREAM, MSGL_ERR, "Seek failed\n");
-            return false;
-        }
+    if (stream_->seek && (position < backend_ || stream_->flags & MP_STREAM_SEEK_FW)) {
+        if (!stream_->seek(*stream_, position)) return false;
         backend_ = position;
         return true;
     }
@@ -61,11 +66,11 @@ bool stream_source::move_backend(int64_t position) {
 }
 
 int stream_source::read_backend(uint8_t* destination, int size) {
-    if (!stream_.fill_buffer || aborted()) return 0;
-    const int count = stream_.fill_buffer(stream_, destination, size);
+    if (!stream_->fill_buffer || aborted()) return 0;
+    const int count = stream_->fill_buffer(*stream_, destination, size);
     if (count <= 0) return 0;
-    if (stream_.keeps_head && backend_ - stream_.start_pos == int64_t(head_.size()) && head_.size() < head_size) {
-        head_.insert(head_.end(), destination, destination + std::min<size_t>(size_t(count), head_size - head_.size()));
+    if (stream_->keeps_head && backend_ - stream_->start_pos == int64_t(head_.size()) && head_.size() < head_size) {
+        head_.insert(head_.end(), destination, destination + std::min(size_t(count), head_size - head_.size()));
     }
     backend_ += count;
     return count;

@@ -9,19 +9,22 @@
 
 class stream_source {
   public:
-    explicit stream_source(stream_t& stream) : stream_(stream), position_(stream.start_pos), backend_(position_) {}
+    // `position` is where the backend stands.
+    stream_source(stream_t& stream, int64_t position) : stream_(&stream), position_(position), backend_(position) {}
 
     int64_t position() const { return position_; }
     // Bytes read, 0 at the end, on failure (stream.error says why) and when aborted.
     int read(uint8_t* destination, int size);
     bool seek(int64_t position);
+    void jumped();                                         // the backend went to another time by itself
+    void move_to(stream_t& stream) { stream_ = &stream; }  // the backend belongs to that stream now
 
   private:
     bool aborted() const;
     bool move_backend(int64_t position);
     int read_backend(uint8_t* destination, int size);
 
-    stream_t& stream_;
+    stream_t* stream_;
     int64_t position_;  // of the next byte for the reader
     int64_t backend_;   // of the next byte from the backend
     std::vector<uint8_t> head_;

@@ -5,6 +5,8 @@
 #include <cinttypes>
 
 #include "engine/control/mp_msg.h"
+#include "engine/stream/backends.h"
+#include "engine/stream/cache.h"
 #include "engine/stream/source.h"
 
 namespace {
@@ -162,9 +164,19 @@ void stream_reset(stream_t* stream) {
 }
 
 int stream_control(stream_t* stream, int command, void* argument) {
-    return stream->control ? stream->control(*stream, command, argument) : -1;
+    const int result = stream->control ? stream->control(*stream, command, argument) : -1;
+    if (result == 1 && stream_control_jumps(command)) {
+        stream->source->jumped();
+        clear_buffer(*stream);
+        stream->eof = false;
+    }
+    return result;
 }
 
+stream_t::stream_t() = default;
+stream_t::~stream_t() = default;
+
 void free_stream(stream_t* stream) {
+    if (stream && stream->cache) stream->cache->leave();
     delete stream;
 }

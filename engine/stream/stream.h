@@ -1,6 +1,7 @@
 // A stream of bytes from a file, a network protocol or memory, read through one small buffer and, for slow sources,
 // through a read-ahead cache with a thread of its own. Everything here runs on the thread that opened the stream.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -54,11 +55,15 @@ struct stream_info_t {
     const char* info;
     const char* name;
     const char* const* protocols;  // ended by null; "" stands for plain file names
+    bool remote;                   // may make us wait: opened and read on a thread of its own
     // Opens stream.url. True on success; sets the operations below, and `file_format` (a demuxer type) when known.
     bool (*open)(stream_t& stream, int& file_format);
 };
 
 struct stream_t {
+    stream_t();
+    ~stream_t();
+
     const stream_info_t* info = nullptr;
     // Operations of the backend. fill_buffer: bytes read, 0 at the end, negative on failure. Absent ones are null.
     int (*fill_buffer)(stream_t& stream, uint8_t* buffer, int size) = nullptr;
@@ -77,10 +82,11 @@ struct stream_t {
     // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), with what
     // prepare_avformat_input() of ffmpeg_io.h gives it. `file_format` is then DEMUXER_TYPE_LAVF.
     std::string avformat_url;
-    std::string error;  // why opening or reading failed, in plain words
-    private_data priv;  // the backend's
-    std::shared_ptr<stream_source> source;
-    std::shared_ptr<stream_cache> cache;  // goes first: its thread uses all of the above
+    std::string error;                      // why opening or reading failed, in plain words
+    private_data priv;                      // the backend's
+    std::atomic<bool> interrupted = false;  // ends what the backend is waiting for, like the abort flag
+    std::unique_ptr<stream_source> source;
+    std::shared_ptr<stream_cache> cache;
 
     unsigned buf_pos = 0, buf_len = 0;
     uint8_t buffer[STREAM_BUFFER_SIZE];
@@ -89,7 +95,9 @@ struct stream_t {
 // The message of a failure goes to `error` when given. `file_format` gets a demuxer type, 0 when the protocol has none.
 stream_t* open_stream(const std::string& url, int* file_format = nullptr, std::string* error = nullptr);
 void free_stream(stream_t* stream);
-// Starts the read-ahead cache and waits until `min` bytes are there. False when it failed or was aborted.
+// Starts the read-ahead cache and waits until `min` bytes are there; all sizes in bytes. Jumps ahead by up to
+// `seek_limit` wait for the data instead of asking the source anew. False when it failed or was aborted, true also for
+// streams that need no cache.
 bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t seek_limit);
 double stream_cache_fill_percent(const stream_t* stream);  // -1 without a cache
 

@@ -74,6 +74,22 @@ TEST(Stream, RandomReadsOfFilesAndMemoryGiveTheirBytes) {
     }
 }
 
+TEST(Stream, RandomReadsThroughTheCacheGiveTheSame) {
+    const auto data = random_bytes(2'000'000);
+    const temporary_file file(data);
+    for (const int kilobytes : {0, 256, 700, 4096}) {
+        const stream_ptr stream(open_stream(file.path()));
+        ASSERT_TRUE(stream_seek(stream.get(), 12'345));
+        ASSERT_TRUE(stream_enable_cache(stream.get(), kilobytes * 1024, kilobytes * 512, kilobytes * 100));
+        ASSERT_EQ(stream_tell(stream.get()), 12'345);
+        ASSERT_TRUE(stream_seek(stream.get(), 0));
+        compare_random_reads(*stream, data, unsigned(kilobytes), 4000);
+        ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 0, 0));  // smaller or larger, the place stays
+        ASSERT_TRUE(stream_seek(stream.get(), 0));
+        compare_random_reads(*stream, data, unsigned(kilobytes) + 1, 1000);
+    }
+}
+
 TEST(Stream, NumbersAndTheEnd) {
     const uint8_t data[] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
     const stream_ptr stream(new_memory_stream(data, sizeof data));

@@ -1,0 +1,370 @@
+#include "engine/stream/cache.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+#include "engine/control/mp_msg.h"
+#include "engine/control/player_bridge.h"
+#include "engine/stream/backends.h"
+#include "engine/stream/source.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int64_t min_size = 256 << 10;
+constexpr int64_t max_size = int64_t(1) << 30;
+
+// A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
+// moment to leave, because the libraries clean up after themselves then.
+class running_threads {
+  public:
+    static running_threads& instance() {
+        static auto* const threads = new running_threads;
+        return *threads;
+    }
+    void add(int count) {
+        std::lock_guard lock(mutex_);
+        count_ += count;
+        none_.notify_all();
+    }
+
+  private:
+    running_threads() {
+        std::atexit([] {
+            auto& all = instance();
+            std::unique_lock lock(all.mutex_);
+            all.none_.wait_for(lock, 300ms, [&] { return all.count_ == 0; });
+        });
+    }
+    std::mutex mutex_;
+    std::condition_variable none_;
+    int count_ = 0;
+};
+
+size_t argument_size(int command) {
+    switch (command) {
+        case STREAM_CTRL_RESET:
+            return 0;
+        case STREAM_CTRL_GET_TIME_LENGTH:
+        case STREAM_CTRL_GET_CURRENT_TIME:
+        case STREAM_CTRL_SEEK_TO_TIME:
+            return sizeof(double);
+        case STREAM_CTRL_GET_LANG:
+            return sizeof(stream_lang_req);
+        default:
+            return sizeof(int);
+    }
+}
+
+}  // namespace
+
+stream_cache::stream_cache(stream_ptr backend, int64_t size)
+    : backend_(std::move(backend)), ring_(size_t(std::clamp(size, min_size, max_size))), abort_listener_([this] {
+          std::lock_guard lock(mutex_);
+          for_reader_.notify_all();
+      }) {
+    if (backend_->source) begin_ = end_ = position_ = backend_->source->position();
+    end_pos_ = backend_->end_pos;
+}
+
+std::shared_ptr<stream_cache> stream_cache::start(stream_ptr backend, int64_t size, bool open) {
+    auto cache = std::make_shared<stream_cache>(std::move(backend), size);
+    running_threads::instance().add(1);
+    std::thread([cache, open]() mutable {
+        cache->run(open);
+        cache.reset();
+        running_threads::instance().add(-1);
+    }).detach();
+    return cache;
+}
+
+void stream_cache::leave() {
+    std::unique_lock lock(mutex_);
+    leaving_ = true;
+    backend_->interrupted = true;
+    for_thread_.notify_all();
+    for_reader_.wait_for(lock, 30ms, [&] { return finished_; });  // mostly it ends at once: tidy, and memory is back
+}
+
+// The thread.
+
+void stream_cache::run(bool open) {
+    const bool good = !open || backend_->info->open(*backend_, file_format_);
+    std::unique_lock lock(mutex_);
+    if (open) {
+        start_stream(*backend_);
+        state_ = good ? opened : failed;
+        error_ = backend_->error;
+        begin_ = end_ = position_ = backend_->start_pos;
+        end_pos_ = backend_->end_pos;
+        for_reader_.notify_all();
+    }
+    while (!leaving_) {
+        if (request_) {
+            serve(lock);
+        } else if (!good || !backend_->fill_buffer || ended_ || room() < chunk()) {
+            for_thread_.wait(lock);
+        } else {
+            read_ahead(lock);
+        }
+    }
+    lock.unlock();
+    backend_.reset();
+    lock.lock();
+    finished_ = true;
+    for_reader_.notify_all();
+}
+
+int64_t stream_cache::room() const {
+    const auto size = int64_t(ring_.size());
+    return size - (end_ - std::clamp(position_ - size / 4, begin_, end_));
+}
+
+int64_t stream_cache::chunk() const {
+    return std::min<int64_t>(int64_t(ring_.size()) / 8, 256 << 10);
+}
+
+void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
+    const auto size = int64_t(ring_.size());
+    const int64_t offset = end_ % size;
+    const int64_t count = std::min(chunk(), size - offset);
+    begin_ = std::max(begin_, end_ + count - size);  // what the new bytes replace; the reader is well past it
+    lock.unlock();
+    const int got = backend_->source->read(ring_.data() + offset, int(count));
+    lock.lock();
+    if (got <= 0 && request_) return;  // interrupted
+    end_ += got;
+    ended_ = got <= 0;
+    end_told_ = false;
+    error_ = ended_ ? backend_->error : "";
+    end_pos_ = backend_->end_pos;
+    for_reader_.notify_all();
+}
+
+void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
+    const auto question = request_;
+    question->begun = true;
+    backend_->interrupted = false;
+    if (question->kind == request::resize) {
+        change_size(question->value);
+    } else {
+        auto& source = *backend_->source;
+        lock.unlock();
+        if (question->kind == request::seek) {
+            question->result = source.seek(question->value);
+        } else {
+            question->result = stream_control(backend_.get(), question->command, question->argument);
+        }
+        lock.lock();
+        if (question->kind == request::seek ? question->result
+                                            : question->result == 1 && stream_control_jumps(question->command)) {
+            begin_ = end_ = position_ = source.position();
+            ended_ = false;
+        }
+        end_pos_ = backend_->end_pos;
+    }
+    question->done = true;
+    if (request_ == question) request_.reset();
+    for_reader_.notify_all();
+}
+
+void stream_cache::change_size(int64_t size) {
+    std::vector<uint8_t> ring(static_cast<size_t>(size));
+    const auto old_size = int64_t(ring_.size());
+    const int64_t keep_from = std::max(begin_, end_ - size);
+    if (position_ < keep_from) return;  // more is read ahead than the smaller one could hold
+    for (int64_t at = keep_from; at < end_;) {
+        const int64_t count = std::min({end_ - at, old_size - at % old_size, size - at % size});
+        memcpy(ring.data() + at % size, ring_.data() + at % old_size, size_t(count));
+        at += count;
+    }
+    begin_ = keep_from;
+    ring_ = std::move(ring);
+}
+
+// The reader.
+
+template <class Done>
+bool stream_cache::wait(std::unique_lock<std::mutex>& lock, Done done) {
+    for_reader_.wait(lock, [&] { return done() || !ContinueCacheLoop(); });
+    return done();
+}
+
+int stream_cache::ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question) {
+    request_ = question;
+    for_thread_.notify_one();
+    // Mostly the thread is done with its read in a moment. When the source has stalled, that read is given up.
+    for_reader_.wait_for(lock, 200ms, [&] { return question->begun || !ContinueCacheLoop(); });
+    if (!question->begun) backend_->interrupted = true;
+    return wait(lock, [&] { return question->done; }) ? question->result : 0;
+}
+
+bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
+    std::unique_lock lock(mutex_);
+    if (!wait(lock, [&] { return state_ != opening; })) {
+        reader.error = "Stopped.";
+        return false;
+    }
+    reader.type = backend_->type;
+    reader.flags = backend_->flags;
+    reader.sector_size = backend_->sector_size;
+    reader.start_pos = backend_->start_pos;
+    reader.end_pos = end_pos_;
+    reader.avformat_url = backend_->avformat_url;
+    reader.error = error_;
+    file_format = file_format_;
+    return state_ == opened;
+}
+
+int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
+    std::unique_lock lock(mutex_);
+    if (ended_ && end_told_) {  // who asks again means it: files grow, and servers come back
+        ended_ = false;
+        for_thread_.notify_one();
+    }
+    if (!wait(lock, [&] { return !request_ && (end_ > position_ || ended_); })) return 0;
+    if (end_ <= position_) {
+        end_told_ = true;
+        reader.error = error_;
+        return 0;
+    }
+    const int64_t offset = position_ % int64_t(ring_.size());
+    const int64_t count = std::min({int64_t(size), end_ - position_, int64_t(ring_.size()) - offset});
+    lock.unlock();  // the thread never writes between position_ and end_
+    memcpy(destination, ring_.data() + offset, size_t(count));
+    lock.lock();
+    position_ += count;
+    if (room() >= chunk()) for_thread_.notify_one();
+    return int(count);
+}
+
+bool stream_cache::seek(stream_t& reader, int64_t position) {
+    std::unique_lock lock(mutex_);
+    const bool soon = !ended_ && position <= end_ + seek_limit_ && (!end_pos_ || position <= end_pos_);
+    if (position >= begin_ && (position <= end_ || soon)) {
+        position_ = position;
+        for_thread_.notify_one();
+        return true;
+    }
+    auto question = std::make_shared<request>();
+    question->kind = request::seek;
+    question->value = position;
+    const int result = ask(lock, question);
+    reader.end_pos = end_pos_;
+    return result;
+}
+
+int stream_cache::control(int command, void* argument) {
+    auto question = std::make_shared<request>();
+    question->kind = request::control;
+    question->command = command;
+    if (argument) memcpy(question->argument, argument, argument_size(command));
+    std::unique_lock lock(mutex_);
+    const int result = ask(lock, question);
+    if (argument && result > 0) memcpy(argument, question->argument, argument_size(command));
+    return result;
+}
+
+void stream_cache::resize(int64_t size, int64_t seek_limit) {
+    auto question = std::make_shared<request>();
+    question->kind = request::resize;
+    question->value = std::clamp(size, min_size, max_size);
+    std::unique_lock lock(mutex_);
+    seek_limit_ = seek_limit;
+    if (question->value != int64_t(ring_.size())) ask(lock, question);
+}
+
+double stream_cache::fill_percent() {
+    std::lock_guard lock(mutex_);
+    return 100.0 * double(std::max<int64_t>(end_ - position_, 0)) / double(ring_.size());
+}
+
+bool stream_cache::prefill(int64_t min) {
+    std::unique_lock lock(mutex_);
+    const auto size = int64_t(ring_.size());
+    min = std::min(min, size - size / 4 - chunk());  // the rest holds what was read already
+    const int64_t step = std::max<int64_t>(size / 200, 1);
+    bool there = false;
+    for (int64_t next = step; !there; next = end_ - position_ + step) {
+        const bool going_on = wait(lock, [&] {
+            there = ended_ || end_ - position_ >= min;
+            return there || end_ - position_ >= next;
+        });
+        const int64_t filled = end_ - position_;
+        if (!going_on || (ended_ && filled <= 0 && !error_.empty())) return false;
+        lock.unlock();
+        const double percent = 100.0 * double(filled) / double(size);
+        mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache fill: %5.2f%% (%lld bytes)   ", percent, (long long)(filled));
+        updateCacheStatus(percent);
+        lock.lock();
+    }
+    mp_msg(MSGT_CACHE, MSGL_STATUS, "\n");
+    return true;
+}
+
+// A stream whose backend belongs to a cache.
+
+namespace {
+
+int cached_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
+    return stream.cache->read(stream, buffer, size);
+}
+
+bool cached_seek(stream_t& stream, int64_t position) {
+    return stream.cache->seek(stream, position);
+}
+
+int cached_control(stream_t& stream, int command, void* argument) {
+    return stream.cache->control(command, argument);
+}
+
+void read_through_cache(stream_t& stream) {
+    stream.fill_buffer = cached_fill_buffer;
+    stream.seek = cached_seek;
+    stream.control = cached_control;
+    stream.keeps_head = false;
+}
+
+}  // namespace
+
+bool open_on_thread(stream_t& stream, int& file_format) {
+    stream_ptr backend(new stream_t);
+    backend->info = stream.info;
+    backend->url = stream.url;
+    stream.cache = stream_cache::start(std::move(backend), 0, true);
+    if (!stream.cache->wait_until_open(stream, file_format)) return false;
+    if (stream.avformat_url.empty()) read_through_cache(stream);
+    return true;
+}
+
+bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t seek_limit) {
+    if (!stream->fill_buffer || stream->type == STREAMTYPE_MEMORY || stream->type == STREAMTYPE_DS) return true;
+    if (!stream->cache) {
+        stream_ptr backend(new stream_t);
+        backend->info = stream->info;
+        backend->fill_buffer = stream->fill_buffer;
+        backend->seek = stream->seek;
+        backend->control = stream->control;
+        backend->type = stream->type;
+        backend->flags = stream->flags;
+        backend->keeps_head = stream->keeps_head;
+        backend->start_pos = stream->start_pos;
+        backend->end_pos = stream->end_pos;
+        backend->url = stream->url;
+        backend->priv = std::move(stream->priv);
+        backend->source = std::move(stream->source);
+        backend->source->move_to(*backend);
+        stream->cache = stream_cache::start(std::move(backend), size, false);
+        read_through_cache(*stream);
+        stream->source = std::make_unique<stream_source>(*stream, stream->pos);
+    }
+    stream->cache->resize(size, seek_limit);
+    return stream->cache->prefill(min);
+}
+
+double stream_cache_fill_percent(const stream_t* stream) {
+    return stream->cache ? stream->cache->fill_percent() : -1;
+}

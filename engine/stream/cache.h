@@ -1,0 +1,67 @@
+// Reads ahead on a thread of its own, into a ring that also keeps some of what was read for short jumps back.
+//
+// The thread owns the backend's stream, its reader never touches it. So a reader that is told to stop goes at once,
+// whatever the backend is waiting for; the thread ends when the backend lets it.
+#pragma once
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "engine/control/engine.h"
+#include "engine/stream/stream.h"
+
+class stream_cache {
+  public:
+    // With `open`, the backend's open operation runs first, on the new thread.
+    static std::shared_ptr<stream_cache> start(stream_ptr backend, int64_t size, bool open);
+    explicit stream_cache(stream_ptr backend, int64_t size);
+
+    // For the reader's thread.
+    bool wait_until_open(stream_t& reader, int& file_format);  // describes the backend in `reader`
+    bool prefill(int64_t min);                                 // false when it failed or was aborted
+    int read(stream_t& reader, uint8_t* destination, int size);
+    bool seek(stream_t& reader, int64_t position);
+    int control(int command, void* argument);
+    void resize(int64_t size, int64_t seek_limit);
+    double fill_percent();
+    void leave();
+
+  private:
+    // What the reader asks of the thread. Both hold it, as either may go first.
+    struct request {
+        enum request_kind { seek, resize, control } kind;
+        int64_t value = 0;  // position or size
+        int command = 0;
+        alignas(8) char argument[sizeof(stream_lang_req)] = {};
+        bool begun = false, done = false;
+        int result = 0;
+    };
+
+    void run(bool open);
+    void serve(std::unique_lock<std::mutex>& lock);
+    void read_ahead(std::unique_lock<std::mutex>& lock);
+    int64_t room() const;   // bytes that may be read ahead now
+    int64_t chunk() const;  // worth reading at once
+    void change_size(int64_t size);
+    int ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question);
+    template <class Done>
+    bool wait(std::unique_lock<std::mutex>& lock, Done done);  // false when aborted
+
+    std::mutex mutex_;
+    std::condition_variable for_reader_, for_thread_;
+    stream_ptr backend_;
+
+    std::vector<uint8_t> ring_;  // byte n of the stream is at n modulo its size
+    int64_t begin_ = 0, end_ = 0, position_ = 0;
+    int64_t seek_limit_ = 0;
+    bool ended_ = false, end_told_ = false;  // nothing came after end_; the reader knows
+    std::string error_;
+    int64_t end_pos_ = 0;
+    std::shared_ptr<request> request_;
+    enum { opening, opened, failed } state_ = opening;
+    int file_format_ = 0;
+    bool leaving_ = false, finished_ = false;
+
+    abort_listener abort_listener_;
+};
