@@ -3,6 +3,7 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/stream/stream.h"
+#include "engine/subtitles/closed_captions.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/img_format.h"
 
@@ -26,3 +27,5 @@ not_there_yet bool stream_enable_cache(stream_t*, int64_t, int64_t, int64_t) {
 not_there_yet std::vector<ass_event_t> visible_subtitles() {
     return {};
 }
+not_there_yet void subcc_process_data(const uint8_t*, int) {}
+not_there_yet void ty_processuserdata(const uint8_t*, int) {}
