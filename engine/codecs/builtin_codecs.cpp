@@ -7,7 +7,7 @@ videocodec ffmpeg1
   info "MPEG-1"
   status working
   format 0x10000001
-  fourcc mpg1,PIM1,VCR2,MPEG,m1v1,"m1v ",BW10
+  fourcc "mpg1,PIM1,VCR2,MPEG,m1v1,m1v ,BW10"
   driver ffmpeg
   dll mpeg1video
   out YV12,I420,IYUV
@@ -16,7 +16,7 @@ videocodec ffmpeg2
   info "MPEG-2"
   status working
   format 0x10000002
-  fourcc mpg2,MPG2,"DVR ",MPEG,mx5p,MMES,mmes,M701,hdv1,hdv2,hdv3,hdv4,hdv5,hdv6,hdv7,hdv8,hdv9,hdva,mp2v,mpgv,m2v1,PIM2,LMP2,slif
+  fourcc "mpg2,MPG2,DVR ,MPEG,mx5p,MMES,mmes,M701,hdv1,hdv2,hdv3,hdv4,hdv5,hdv6,hdv7,hdv8,hdv9,hdva,mp2v,mpgv,m2v1,PIM2,LMP2,slif"
   driver ffmpeg
   dll mpeg2video
   out YV12,I420,IYUV,422P,444P
@@ -93,7 +93,7 @@ videocodec ffav1
 audiocodec ffaac
   info "AAC"
   status working
-  fourcc mp4a,MP4A,"VLB ","AAC ",AACP,raac,racp
+  fourcc "mp4a,MP4A,VLB ,AAC ,AACP,raac,racp"
   format 0xFF
   format 0x1600
   format 0x706D
@@ -134,7 +134,7 @@ audiocodec pcm
   format 0x1
   format 0x3
   format 0xFFFE
-  fourcc "raw ",twos,sowt,fl32,23lf,NONE,in24,42ni,in32,23ni,lpcm,FL32
+  fourcc "raw ,twos,sowt,fl32,23lf,NONE,in24,42ni,in32,23ni,lpcm,FL32"
   driver pcm
 
 audiocodec mp3
@@ -145,7 +145,7 @@ audiocodec mp3
   format 0x5500736D
   format 0x5000736D
   format 0x55005354
-  fourcc .mp3,"MP3 ",LAME
+  fourcc ".mp3,MP3 ,LAME"
   driver mp3lib
 
 audiocodec ffmp3float
@@ -154,7 +154,7 @@ audiocodec ffmp3float
   format 0x55
   format 0x5500736D
   format 0x55005354
-  fourcc .mp3,"MP3 ",LAME
+  fourcc ".mp3,MP3 ,LAME"
   driver ffmpeg
   dll mp3float
 
@@ -188,7 +188,7 @@ audiocodec ffdca
   status working
   format 0x2001
   format 0x86
-  fourcc "dts ","DTS ",dtsb,dtsc,dtse,dtsh,dtsl
+  fourcc "dts ,DTS ,dtsb,dtsc,dtse,dtsh,dtsl"
   driver ffmpeg
   dll dca
 
