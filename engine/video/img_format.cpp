@@ -2,9 +2,11 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <string>
+#include <iterator>
 
 #include "engine/audio/af_format.h"
 #include "engine/codecs/ffmpeg.h"
@@ -437,4 +439,14 @@ uint32_t imgfmt_by_name(const char* name) {
         if (end != name + 2 && !*end && code <= UINT32_MAX) return uint32_t(code);
     }
     return 0;
+}
+
+const char* const* imgfmt_names() {
+    static const auto names = [] {
+        std::array<const char*, std::size(format_names) + 1> list{};
+        std::transform(std::begin(format_names), std::end(format_names), list.begin(),
+                       [](const format_name& row) { return row.name; });
+        return list;
+    }();
+    return names.data();
 }

@@ -12,6 +12,7 @@ enum mp_imgflag : unsigned {
     MP_IMGFLAG_ACCEPT_ALIGNED_STRIDE = 0x4,
     MP_IMGFLAG_PREFER_ALIGNED_STRIDE = 0x8,
     MP_IMGFLAG_ACCEPT_STRIDE = 0x10,
+    MP_IMGFLAG_OVERWRITE = 0x80,  // whoever asks will fill the whole picture: what it holds needn't be kept
     MP_IMGFLAG_PLANAR = 0x100,
     MP_IMGFLAG_YUV = 0x200,
     MP_IMGFLAG_SWAPPED = 0x400,

@@ -45,6 +45,7 @@ enum vf_config_flags { VOFLAG_FULLSCREEN = 1, VOFLAG_MODESWITCHING = 2, VOFLAG_S
 // Arguments: name/value pairs, or the one pair {"_oldargs_", text}.
 using vf_args_t = std::vector<std::pair<std::string, std::string>>;
 
+struct vo_functions_t;
 struct vf_instance_t;
 struct vf_info_t {
     const char *info, *name, *author, *comment;
@@ -53,13 +54,14 @@ struct vf_info_t {
 };
 extern const vf_info_t* const vf_filter_list[];  // ended by null
 
+// One filter of a chain, made by vf_open_filter() with operations that hand everything on to the next filter.
 struct vf_instance_t {
     const vf_info_t* info = nullptr;
     int (*config)(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t outfmt);
     int (*control)(vf_instance_t& vf, int request, void* data);
-    int (*query_format)(vf_instance_t& vf, uint32_t fmt);
+    int (*query_format)(vf_instance_t& vf, uint32_t fmt);  // vfcap bits; 0 when refused
     void (*get_image)(vf_instance_t& vf, mp_image_t& mpi) = nullptr;
-    int (*put_image)(vf_instance_t& vf, mp_image_t& mpi, double pts);
+    int (*put_image)(vf_instance_t& vf, mp_image_t& mpi, double pts);  // 1 when a picture reached the output
     void (*start_slice)(vf_instance_t& vf, mp_image_t& mpi) = nullptr;
     void (*draw_slice)(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y) = nullptr;
     void (*uninit)(vf_instance_t& vf) = nullptr;
@@ -86,6 +88,9 @@ struct vf_setting_t {
 };
 extern std::vector<vf_setting_t> vf_settings;  // the user's filters
 
+// A chain is built from its end: the output, then each filter in front of what is there. The head owns nothing; free
+// all with vf_uninit_filter_chain(). Filters that fail to open give null, after a message.
+vf_instance_t* vf_open_output(const vo_functions_t& vo);
 vf_instance_t* vf_open_plugin(const vf_info_t* const* list, vf_instance_t* next, const char* name,
                               const vf_args_t& args);
 vf_instance_t* vf_open_filter(vf_instance_t* next, const char* name, const vf_args_t& args = {});
@@ -99,11 +104,14 @@ int vf_default_query_format(vf_instance_t& vf, uint32_t fmt);
 int vf_next_control(vf_instance_t& vf, int request, void* data);
 int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts);
 void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y);
+// A picture from the pools of `vf`, or of the first filter from there on that touches pictures. `type` is a pool, with
+// the number of a numbered picture in its high half; -1 for `w` or `h` means the size of `vf`. Null when there is none.
 mp_image_t* vf_get_image(vf_instance_t* vf, uint32_t outfmt, int type, unsigned flags, int w, int h);
 void vf_queue_frame(vf_instance_t& vf, int (*next)(vf_instance_t& vf));
 int vf_output_queued_frame(vf_instance_t& head);
 void vf_extra_flip(vf_instance_t& vf);
 uint32_t vf_match_csp(vf_instance_t** head, const uint32_t* list, uint32_t preferred);
+void vf_copy_rows(uint8_t* to, const uint8_t* from, int bytes, int rows, int to_stride, int from_stride);
 void vf_mpi_clear(mp_image_t& mpi, int x0, int y0, int w, int h);
 void vf_clone_mpi_attributes(mp_image_t& dst, const mp_image_t& src);
 void vf_uninit_filter(vf_instance_t* vf);

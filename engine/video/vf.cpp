@@ -1,0 +1,217 @@
+#include "engine/video/vf.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "engine/control/mp_msg.h"
+#include "engine/video/filters/filters.h"
+
+std::vector<vf_setting_t> vf_settings;
+
+namespace {
+
+constexpr std::string_view text_argument = "_oldargs_";
+
+vf_instance_t* filter_before(vf_instance_t* head, const vf_instance_t* vf) {
+    while (head && head->next != vf) head = head->next;
+    return head;
+}
+
+uint32_t first_accepted(vf_instance_t& vf, const uint32_t* list) {
+    uint32_t best = 0;
+    for (; *list; list++) {
+        const int answer = vf.query_format(vf, *list);
+        mp_msg(MSGT_VFILTER, MSGL_V, "[%s] query(%s) -> %d\n", vf.info->name, vo_format_name(*list), answer & 3);
+        if (answer & VFCAP_CSP_SUPPORTED_BY_HW) return *list;
+        if (answer & VFCAP_CSP_SUPPORTED && !best) best = *list;
+    }
+    return best;
+}
+
+}  // namespace
+
+vf_instance_t* vf_open_plugin(const vf_info_t* const* list, vf_instance_t* next, const char* name,
+                              const vf_args_t& args) {
+    while (*list && strcmp((*list)->name, name)) list++;
+    if (!*list) {
+        mp_msg(MSGT_VFILTER, MSGL_ERR, "Couldn't find video filter '%s'.\n", name);
+        return nullptr;
+    }
+    auto vf = std::make_unique<vf_instance_t>();
+    vf->info = *list;
+    vf->next = next;
+    vf->config = vf_next_config;
+    vf->control = vf_next_control;
+    vf->query_format = vf_default_query_format;
+    vf->put_image = vf_next_put_image;
+
+    const char* text = nullptr;
+    if (vf->info->opts) {
+        vf->priv.adopt(m_struct_alloc(*vf->info->opts));
+        for (const auto& [field, value] : args)
+            if (field != text_argument) m_struct_set(*vf->info->opts, &vf->priv.get<char>(), field, value);
+    } else if (!args.empty() && args[0].first == text_argument) {
+        text = args[0].second.c_str();
+    }
+    if (vf->info->vf_open(*vf, text) > 0) return vf.release();
+    mp_msg(MSGT_VFILTER, MSGL_ERR, "Couldn't open video filter '%s'.\n", name);
+    return nullptr;
+}
+
+vf_instance_t* vf_open_filter(vf_instance_t* next, const char* name, const vf_args_t& args) {
+    std::string line = name;
+    if (!args.empty() && args[0].first == text_argument)
+        line += "=" + args[0].second;
+    else
+        for (const auto& [field, value] : args) line += " " + field + "=" + value;
+    mp_msg(MSGT_VFILTER, MSGL_INFO, "Opening video filter: [%s]\n", line.c_str());
+    return vf_open_plugin(vf_filter_list, next, name, args);
+}
+
+vf_instance_t* append_filters(vf_instance_t* last) {
+    for (auto setting = vf_settings.rbegin(); setting != vf_settings.rend(); ++setting)
+        if (vf_instance_t* vf = vf_open_filter(last, setting->name.c_str(), setting->args)) last = vf;
+    return last;
+}
+
+vf_instance_t* vf_add_before_vo(vf_instance_t** head, const char* name, const vf_args_t& args) {
+    vf_instance_t* const last = filter_before(*head, nullptr);
+    vf_instance_t* const previous = filter_before(*head, last);
+    vf_instance_t* const vf = vf_open_filter(last, name, args);
+    if (vf) (previous ? previous->next : *head) = vf;
+    return vf;
+}
+
+int vf_next_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t fmt) {
+    int answer = vf.next->query_format(*vf.next, fmt);
+    if (!answer) {
+        if (vf.next->info == &vf_info_scale) return 0;
+        vf_instance_t* const scale = vf_open_filter(vf.next, "scale");
+        if (!scale) return 0;
+        vf.next = scale;
+        answer = scale->query_format(*scale, fmt);
+        if (!answer) {
+            mp_msg(MSGT_VFILTER, MSGL_ERR, "Cannot find matching colorspace, even by inserting 'scale' :(\n");
+            return 0;
+        }
+    }
+    mp_msg(MSGT_VFILTER, MSGL_V, "REQ: flags=0x%X  req=0x%X  \n", unsigned(answer), vf.reqs);
+    if (vf.reqs & ~unsigned(answer) & VFCAP_ACCEPT_STRIDE) {
+        vf_instance_t* const expand = vf_open_filter(vf.next, "expand");
+        if (!expand) return 0;
+        vf.next = expand;
+    }
+    vf.next->w = width;
+    vf.next->h = height;
+    return vf_config_wrapper(*vf.next, width, height, d_width, d_height, flags, fmt);
+}
+
+int vf_config_wrapper(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags,
+                      uint32_t fmt) {
+    if (vf.caps & VFCAP_CONSTANT && vf.fmt.configured) {
+        if (width == vf.fmt.orig_w && height == vf.fmt.orig_h && fmt == vf.fmt.orig_fmt) return 1;
+        mp_msg(MSGT_VFILTER, MSGL_ERR,
+               "\nNew video file has different resolution or colorspace than the previous one.\n");
+        return 0;
+    }
+    vf.fmt = {true, width, height, fmt};
+    const int result = vf.config(vf, width, height, d_width, d_height, flags, fmt);
+    if (!result) vf.fmt.configured = false;
+    return result;
+}
+
+int vf_next_query_format(vf_instance_t& vf, uint32_t fmt) {
+    const int answer = vf.next->query_format(*vf.next, fmt);
+    return answer ? answer | int(vf.caps) : 0;
+}
+
+int vf_default_query_format(vf_instance_t& vf, uint32_t fmt) {
+    return fmt == IMGFMT_MPEGPES ? 0 : vf_next_query_format(vf, fmt);
+}
+
+int vf_next_control(vf_instance_t& vf, int request, void* data) {
+    return vf.next->control(*vf.next, request, data);
+}
+
+int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
+    if (--mpi.usage_count < 0) {
+        mp_msg(MSGT_VFILTER, MSGL_V, "Bad mp_image usage count %i in vf_%s (type %i)\n", mpi.usage_count,
+               vf.info->name, mpi.type);
+        mpi.usage_count = 0;
+    }
+    return vf.next->put_image(*vf.next, mpi, pts);
+}
+
+void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y) {
+    if (vf.next->draw_slice) {
+        vf.next->draw_slice(*vf.next, src, stride, w, h, x, y);
+        return;
+    }
+    if (!vf.dmpi) {
+        mp_msg(MSGT_VFILTER, MSGL_ERR, "draw_slice: dmpi not stored by vf_%s\n", vf.info->name);
+        return;
+    }
+    const mp_image_t& to = *vf.dmpi;
+    if (!(to.flags & MP_IMGFLAG_PLANAR)) {
+        vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x * to.bpp / 8, src[0], w * to.bpp / 8, h,
+                     to.stride[0], stride[0]);
+        return;
+    }
+    vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x, src[0], w, h, to.stride[0], stride[0]);
+    for (int i = 1; i < 3 && to.planes[i] && src[i]; i++)
+        vf_copy_rows(to.planes[i] + int64_t(y >> to.chroma_y_shift) * to.stride[i] + (x >> to.chroma_x_shift), src[i],
+                     w >> to.chroma_x_shift, h >> to.chroma_y_shift, to.stride[i], stride[i]);
+}
+
+void vf_copy_rows(uint8_t* to, const uint8_t* from, int bytes, int rows, int to_stride, int from_stride) {
+    for (; rows > 0; rows--, to += to_stride, from += from_stride) memcpy(to, from, size_t(bytes));
+}
+
+void vf_queue_frame(vf_instance_t& vf, int (*next)(vf_instance_t& vf)) {
+    vf.continue_buffered_image = next;
+}
+
+int vf_output_queued_frame(vf_instance_t& head) {
+    while (true) {
+        vf_instance_t* last = nullptr;
+        for (vf_instance_t* vf = &head; vf; vf = vf->next)
+            if (vf->continue_buffered_image) last = vf;
+        if (!last) return 0;
+        const int result = std::exchange(last->continue_buffered_image, nullptr)(*last);
+        if (result > 0) {
+            head.control(head, VFCTRL_DRAW_OSD, nullptr);
+            head.control(head, VFCTRL_DRAW_EOSD, nullptr);
+        }
+        if (result) return result;
+    }
+}
+
+void vf_extra_flip(vf_instance_t& vf) {
+    vf_next_control(vf, VFCTRL_DRAW_OSD, nullptr);
+    vf_next_control(vf, VFCTRL_DRAW_EOSD, nullptr);
+    vf_next_control(vf, VFCTRL_FLIP_PAGE, nullptr);
+}
+
+uint32_t vf_match_csp(vf_instance_t** head, const uint32_t* list, uint32_t preferred) {
+    if (const uint32_t best = first_accepted(**head, list)) return best;
+    if ((*head)->info == &vf_info_scale) return 0;
+    vf_instance_t* const scale = vf_open_filter(*head, "scale");
+    if (!scale) return 0;
+    const uint32_t best =
+        preferred && scale->query_format(*scale, preferred) ? preferred : first_accepted(*scale, list);
+    if (best)
+        *head = scale;
+    else
+        vf_uninit_filter(scale);
+    return best;
+}
+
+void vf_uninit_filter(vf_instance_t* vf) {
+    if (vf->uninit) vf->uninit(*vf);
+    delete vf;
+}
+
+void vf_uninit_filter_chain(vf_instance_t* head) {
+    while (head) vf_uninit_filter(std::exchange(head, head->next));
+}
