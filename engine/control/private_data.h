@@ -17,6 +17,11 @@ class private_data {
         return *static_cast<T*>(record_.get());
     }
     void adopt(std::shared_ptr<void> record) { record_ = std::move(record); }
+    // Only points at a record that somebody else owns.
+    template <class T>
+    void lend(T& record) {
+        record_ = std::shared_ptr<void>(std::shared_ptr<void>(), &record);
+    }
     void reset() { record_.reset(); }
     explicit operator bool() const { return record_ != nullptr; }
 

@@ -6,8 +6,8 @@
 
 // Gets one block: its place and size in the picture, its two planes and their stride. Where `srca` is 0 the picture
 // stays as it is, else that many 256ths of it remain and `src` is added.
-using osd_draw_alpha = std::function<void(int x0, int y0, int w, int h, const uint8_t* src, const uint8_t* srca,
-                                          int stride)>;
+using osd_draw_alpha =
+    std::function<void(int x0, int y0, int w, int h, const uint8_t* src, const uint8_t* srca, int stride)>;
 using osd_clear = std::function<void(int x0, int y0, int w, int h)>;
 
 extern int vo_osd_changed_flag;  // while one of these functions runs: the block differs from when it was last drawn

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "engine/control/globals.h"
 #include "engine/control/private_data.h"
 #include "engine/video/img_format.h"
 
@@ -64,6 +65,7 @@ struct mp_image_t {
     // gets a new one before it is written again.
     std::shared_ptr<const void> memory;
     int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_*
+    double pts = MP_NOPTS_VALUE;           // presentation time in seconds, when whoever made it knows
 };
 
 mp_image_t* new_mp_image(int w, int h);

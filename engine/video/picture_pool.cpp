@@ -32,8 +32,8 @@ std::unique_ptr<mp_image_t>* choose_slot(vf_instance_t& vf, int type, unsigned f
                 slot = std::find_if(std::begin(pools.numbered_pics), end,
                                     [](const auto& picture) { return !picture || picture->usage_count == 0; });
             if (number >= 0 && slot < end) return slot;
-            mp_msg(MSGT_DECVIDEO, MSGL_FATAL,
-                   "Ran out of numbered images, expect crash. Filter before %s is broken.\n", vf.info->name);
+            mp_msg(MSGT_DECVIDEO, MSGL_FATAL, "Ran out of numbered images, expect crash. Filter before %s is broken.\n",
+                   vf.info->name);
             return nullptr;
         }
         default:
@@ -105,10 +105,11 @@ void describe(const vf_instance_t& owner, const mp_image_t& mpi) {
                                             : "RGB",
            mpi.flags & MP_IMGFLAG_PLANAR ? "planar" : "packed",
            static_cast<long long>(mpi.bpp) * mpi.width * mpi.height / 8);
-    mp_msg(MSGT_DECVIDEO, MSGL_DBG2, "(imgfmt: %x, planes: %p,%p,%p strides: %d,%d,%d, chroma: %dx%d, shift: h:%d,v:%d)\n",
-           mpi.imgfmt, static_cast<void*>(mpi.planes[0]), static_cast<void*>(mpi.planes[1]),
-           static_cast<void*>(mpi.planes[2]), mpi.stride[0], mpi.stride[1], mpi.stride[2], mpi.chroma_width,
-           mpi.chroma_height, mpi.chroma_x_shift, mpi.chroma_y_shift);
+    mp_msg(MSGT_DECVIDEO, MSGL_DBG2,
+           "(imgfmt: %x, planes: %p,%p,%p strides: %d,%d,%d, chroma: %dx%d, shift: h:%d,v:%d)\n", mpi.imgfmt,
+           static_cast<void*>(mpi.planes[0]), static_cast<void*>(mpi.planes[1]), static_cast<void*>(mpi.planes[2]),
+           mpi.stride[0], mpi.stride[1], mpi.stride[2], mpi.chroma_width, mpi.chroma_height, mpi.chroma_x_shift,
+           mpi.chroma_y_shift);
 }
 
 }  // namespace

@@ -136,8 +136,8 @@ int vf_next_control(vf_instance_t& vf, int request, void* data) {
 
 int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (--mpi.usage_count < 0) {
-        mp_msg(MSGT_VFILTER, MSGL_V, "Bad mp_image usage count %i in vf_%s (type %i)\n", mpi.usage_count,
-               vf.info->name, mpi.type);
+        mp_msg(MSGT_VFILTER, MSGL_V, "Bad mp_image usage count %i in vf_%s (type %i)\n", mpi.usage_count, vf.info->name,
+               mpi.type);
         mpi.usage_count = 0;
     }
     return vf.next->put_image(*vf.next, mpi, pts);
@@ -154,8 +154,8 @@ void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, in
     }
     const mp_image_t& to = *vf.dmpi;
     if (!(to.flags & MP_IMGFLAG_PLANAR)) {
-        vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x * to.bpp / 8, src[0], w * to.bpp / 8, h,
-                     to.stride[0], stride[0]);
+        vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x * to.bpp / 8, src[0], w * to.bpp / 8, h, to.stride[0],
+                     stride[0]);
         return;
     }
     vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x, src[0], w, h, to.stride[0], stride[0]);

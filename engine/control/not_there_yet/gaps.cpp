@@ -1,26 +1,30 @@
 // Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
 #include "engine/audio/af_format.h"
 #include "engine/codecs/dec_audio.h"
-#include "engine/codecs/dec_video.h"
 #include "engine/stream/stream.h"
 #include "engine/subtitles/closed_captions.h"
+#include "engine/subtitles/eosd.h"
+#include "engine/subtitles/osd.h"
 #include "engine/subtitles/subtitles.h"
-#include "engine/video/img_format.h"
 
 #define not_there_yet __attribute__((weak))
 
 not_there_yet int af_str2fmt_short(std::string_view) {
     return -1;
 }
-not_there_yet uint32_t imgfmt_by_name(const char*) {
+
+// On-screen display: nothing is ever visible.
+not_there_yet int vo_osd_changed_flag = 0;
+not_there_yet void vo_draw_text(int, int, const osd_draw_alpha&) {}
+not_there_yet void vo_remove_text(int, int, const osd_clear&) {}
+not_there_yet void vo_update_osd(int, int) {}
+not_there_yet int vo_osd_check_range_update(int, int, int, int) {
     return 0;
 }
-not_there_yet const char* const* imgfmt_names() {
-    static const char* const none[] = {nullptr};
-    return none;
+not_there_yet bool vo_picture_subtitles_selected() {
+    return false;
 }
 not_there_yet void resync_audio_stream(sh_audio_t*) {}
-not_there_yet void resync_video_stream(sh_video_t*) {}
 not_there_yet bool stream_enable_cache(stream_t*, int64_t, int64_t, int64_t) {
     return true;
 }
@@ -29,3 +33,15 @@ not_there_yet std::vector<ass_event_t> visible_subtitles() {
 }
 not_there_yet void subcc_process_data(const uint8_t*, int) {}
 not_there_yet void ty_processuserdata(const uint8_t*, int) {}
+not_there_yet vo_draw_alpha_t vo_draw_alpha_yv12, vo_draw_alpha_yuy2, vo_draw_alpha_rgb12, vo_draw_alpha_rgb15,
+    vo_draw_alpha_rgb16, vo_draw_alpha_rgb24, vo_draw_alpha_rgb32;
+void vo_draw_alpha_yv12(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+void vo_draw_alpha_yuy2(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+void vo_draw_alpha_rgb12(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+void vo_draw_alpha_rgb15(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+void vo_draw_alpha_rgb16(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+void vo_draw_alpha_rgb24(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+void vo_draw_alpha_rgb32(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
+not_there_yet void eosd_configure(const eosd_settings_t&) {}
+not_there_yet void eosd_render_frame(double, eosd_image_list_t*) {}
+not_there_yet void eosd_uninit() {}

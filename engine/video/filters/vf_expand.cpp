@@ -1,0 +1,310 @@
+// Puts the picture into a larger one with black borders, and draws the on-screen display into that when asked.
+#include <algorithm>
+#include <cstddef>
+#include <utility>
+
+#include "engine/codecs/dec_video.h"
+#include "engine/control/mp_msg.h"
+#include "engine/subtitles/osd.h"
+#include "engine/video/filters/filters.h"
+
+namespace {
+
+struct expand_priv {
+    int w = -1, h = -1, x = -1, y = -1;  // as asked for
+    int osd = 0;
+    double aspect = 0;
+    int round = 1;
+
+    int out_w = -1, out_h = -1, out_x = -1, out_y = -1;
+    const uint8_t* drawn_plane = nullptr;  // what the display was last drawn into
+    bool passthrough = false;
+    bool first_slice = false;
+};
+
+int enlarged(int asked, int size) {
+    if (asked == -1) return size;
+    return asked < -1 ? size - asked : std::max(asked, size);
+}
+
+int rounded_up(int value, int unit) {
+    return unit > 1 ? unit + unit * ((value - 1) / unit) : value;
+}
+
+int offset(int asked, int size, int out_size, int unit, const char* axis) {
+    int at = asked < 0 || asked + size > out_size ? (out_size - size) / 2 : asked;
+    if (at % unit) {
+        at -= at % unit;
+        mp_msg(MSGT_VFILTER, MSGL_ERR, "Specified %s offset not supported for YUV, reduced to %i.\n", axis, at);
+    }
+    return at;
+}
+
+int expand_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags,
+                  uint32_t outfmt) {
+    auto& p = vf.priv.get<expand_priv>();
+    p.passthrough = outfmt == IMGFMT_MPEGPES;
+    if (p.passthrough) return vf_next_config(vf, width, height, d_width, d_height, flags, outfmt);
+    mp_image_t shape;
+    mp_image_setfmt(&shape, outfmt);
+    if (shape.bpp == 0 || outfmt == IMGFMT_IF09) return 0;
+
+    p.out_w = enlarged(p.w, width);
+    p.out_h = enlarged(p.h, height);
+    if (p.aspect > 0 && d_width > 0 && d_height > 0) {
+        const double adjusted = p.aspect / (double(d_width) / d_height * height / width);
+        if (p.out_h < p.out_w / adjusted)
+            p.out_h = int(p.out_w / adjusted + 0.5);
+        else
+            p.out_w = int(p.out_h * adjusted + 0.5);
+    }
+    p.out_w = rounded_up(p.out_w, p.round);
+    p.out_h = rounded_up(p.out_h, p.round);
+    const bool yuv = shape.flags & MP_IMGFLAG_YUV && shape.chroma_x_shift < 8;
+    p.out_x = offset(p.x, width, p.out_w, yuv ? 1 << shape.chroma_x_shift : 1, "x");
+    p.out_y = offset(p.y, height, p.out_h, yuv ? 1 << shape.chroma_y_shift : 1, "y");
+    p.drawn_plane = nullptr;
+    if (!opt_screen_size_x && !opt_screen_size_y && !(screen_size_xy >= 0.001)) {
+        d_width = int(int64_t(d_width) * p.out_w / width);
+        d_height = int(int64_t(d_height) * p.out_h / height);
+    }
+    return vf_next_config(vf, p.out_w, p.out_h, d_width, d_height, flags, outfmt);
+}
+
+// Where the picture begins inside the plane of a larger one.
+int64_t inner_start(const mp_image_t& mpi, int plane, int x, int y) {
+    if (!(mpi.flags & MP_IMGFLAG_PLANAR)) return int64_t(y) * mpi.stride[plane] + x * mpi.bpp / 8;
+    const bool chroma = plane == 1 || plane == 2;
+    int bits = mpi.bpp / 3;
+    if (mpi.flags & MP_IMGFLAG_YUV) mp_get_chroma_shift(mpi.imgfmt, nullptr, nullptr, &bits);
+    return int64_t(chroma ? y >> mpi.chroma_y_shift : y) * mpi.stride[plane] +
+           (chroma ? x >> mpi.chroma_x_shift : x) * ((bits + 7) / 8);
+}
+
+int plane_count(const mp_image_t& mpi) {
+    return mpi.flags & MP_IMGFLAG_PLANAR ? mpi.num_planes : 1;
+}
+
+// The first row below a picture that ends there: chroma rows belong to two luma rows, and the picture keeps its last.
+int row_below(int end) {
+    return (end + 1) & ~1;
+}
+
+void clear_borders(const expand_priv& p, mp_image_t& mpi, int w, int h) {
+    vf_mpi_clear(mpi, 0, 0, p.out_w, p.out_y);
+    vf_mpi_clear(mpi, 0, p.out_y, p.out_x, h);
+    vf_mpi_clear(mpi, p.out_x + w, p.out_y, p.out_w - p.out_x - w, h);
+    const int below = row_below(p.out_y + h);
+    if (below < p.out_h) vf_mpi_clear(mpi, 0, below, p.out_w, p.out_h - below);
+}
+
+vo_draw_alpha_t* blender(const mp_image_t& mpi, int& first_byte) {
+    first_byte = 0;
+    switch (mpi.imgfmt) {
+        case IMGFMT_YV12:
+        case IMGFMT_I420:
+        case IMGFMT_IYUV:
+        case IMGFMT_Y800:
+        case IMGFMT_Y8:
+        case IMGFMT_YVU9:
+        case IMGFMT_IF09:
+            return vo_draw_alpha_yv12;
+        case IMGFMT_UYVY:
+            first_byte = 1;
+            [[fallthrough]];
+        case IMGFMT_YUY2:
+            return vo_draw_alpha_yuy2;
+        default:
+            break;
+    }
+    if (!IMGFMT_IS_RGB(mpi.imgfmt) && !IMGFMT_IS_BGR(mpi.imgfmt)) return nullptr;
+    switch (IMGFMT_RGB_DEPTH(mpi.imgfmt)) {
+        case 12:
+            return vo_draw_alpha_rgb12;
+        case 15:
+            return vo_draw_alpha_rgb15;
+        case 16:
+            return vo_draw_alpha_rgb16;
+        case 24:
+            return vo_draw_alpha_rgb24;
+        case 32:
+            return vo_draw_alpha_rgb32;
+        default:
+            return nullptr;
+    }
+}
+
+void draw_display(expand_priv& p, mp_image_t& mpi, int w, int h) {
+    const int x = p.out_x, y = p.out_y;
+    const bool again = mpi.planes[0] == p.drawn_plane;
+    if (w != p.out_w || h != p.out_h || x || y) {
+        // Old text is still in the borders; the picture has covered its part.
+        const auto clear = [&](int x0, int y0, int bw, int bh) {
+            if (!vo_osd_changed_flag) return;
+            const int x1 = x0 + bw, y1 = y0 + bh;
+            const auto rectangle = [&](int left, int top, int right, int bottom) {
+                if (right > left && bottom > top) vf_mpi_clear(mpi, left, top, right - left, bottom - top);
+            };
+            rectangle(x0, y0, x1, std::min(y1, y));
+            rectangle(x0, std::max(y0, row_below(y + h)), x1, y1);
+            rectangle(x0, std::max(y0, y), std::min(x1, x), std::min(y1, y + h));
+            rectangle(std::max(x0, x + w), std::max(y0, y), x1, std::min(y1, y + h));
+        };
+        if (again)
+            vo_remove_text(p.out_w, p.out_h, clear);
+        else
+            clear_borders(p, mpi, w, h);
+    }
+    int first_byte;
+    vo_draw_alpha_t* const blend = blender(mpi, first_byte);
+    vo_draw_text(p.out_w, p.out_h,
+                 [&](int x0, int y0, int bw, int bh, const uint8_t* src, const uint8_t* srca, int stride) {
+                     if (!vo_osd_changed_flag && again) {
+                         // The borders show it already.
+                         const int left = std::max(x - x0, 0), top = std::max(y - y0, 0);
+                         bw = std::min(x0 + bw, x + w) - (x0 + left);
+                         bh = std::min(y0 + bh, y + h) - (y0 + top);
+                         x0 += left, y0 += top;
+                         src += int64_t(top) * stride + left, srca += int64_t(top) * stride + left;
+                     }
+                     if (blend && bw > 0 && bh > 0)
+                         blend(bw, bh, src, srca, stride, mpi.planes[0] + inner_start(mpi, 0, x0, y0) + first_byte,
+                               mpi.stride[0]);
+                 });
+    p.drawn_plane = mpi.planes[0];
+}
+
+mp_image_t* larger_picture(vf_instance_t& vf, const mp_image_t& mpi) {
+    const auto& p = vf.priv.get<expand_priv>();
+    return vf_get_image(vf.next, mpi.imgfmt, mpi.type, mpi.flags, std::max(p.out_w, mpi.width + p.out_x),
+                        std::max(p.out_h, mpi.height + p.out_y));
+}
+
+void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
+    const auto& p = vf.priv.get<expand_priv>();
+    if (p.passthrough) return;
+    if (p.osd && mpi.flags & MP_IMGFLAG_PRESERVE) {
+        // The display would end up in a picture that the decoder still needs.
+        vo_update_osd(p.out_w, p.out_h);
+        if (vo_osd_check_range_update(p.out_x, p.out_y, p.out_x + vf.w, p.out_y + vf.h)) return;
+    }
+    if (p.out_w != mpi.width && !(mpi.flags & (MP_IMGFLAG_ACCEPT_STRIDE | 0x20))) return;
+    mp_image_t* const dmpi = larger_picture(vf, mpi);
+    if (!dmpi) return;
+    if (dmpi->flags & MP_IMGFLAG_DRAW_CALLBACK && !(dmpi->flags & MP_IMGFLAG_DIRECT)) {
+        mp_msg(MSGT_VFILTER, MSGL_INFO, "Full DR not possible, trying SLICES instead!\n");
+        return;
+    }
+    for (int i = 0; i < plane_count(*dmpi); i++) {
+        mpi.planes[i] = dmpi->planes[i] + inner_start(*dmpi, i, p.out_x, p.out_y);
+        mpi.stride[i] = dmpi->stride[i];
+    }
+    mpi.width = dmpi->width;
+    mpi.flags |= MP_IMGFLAG_DIRECT;
+    mpi.flags &= ~unsigned(MP_IMGFLAG_DRAW_CALLBACK);
+    mpi.priv.lend(*dmpi);
+}
+
+void expand_start_slice(vf_instance_t& vf, mp_image_t& mpi) {
+    auto& p = vf.priv.get<expand_priv>();
+    if (!vf.next->draw_slice) {
+        mpi.flags &= ~unsigned(MP_IMGFLAG_DRAW_CALLBACK);
+        return;
+    }
+    vf.dmpi = larger_picture(vf, mpi);
+    if (vf.dmpi && !(vf.dmpi->flags & MP_IMGFLAG_DRAW_CALLBACK))
+        mp_msg(MSGT_VFILTER, MSGL_WARN, "WARNING! Next filter doesn't support SLICES, get ready for sig11...\n");
+    if (vf.dmpi)
+        mpi.priv.lend(*vf.dmpi);
+    else
+        mpi.priv.reset();
+    p.first_slice = true;
+}
+
+void expand_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y) {
+    auto& p = vf.priv.get<expand_priv>();
+    if (!vf.dmpi) return;
+    const auto draw_bars = [&] {
+        const auto bar = [&](int from, int to) {
+            if (from >= to) return;
+            uint8_t* planes[4];
+            for (int i = 0; i < 4; i++)
+                planes[i] = vf.dmpi->planes[i] ? vf.dmpi->planes[i] + inner_start(*vf.dmpi, i, 0, from) : nullptr;
+            vf_next_draw_slice(vf, planes, vf.dmpi->stride, vf.dmpi->w, to - from, 0, from);
+        };
+        if (y == 0) bar(0, p.out_y);
+        if (y + h == vf.h) bar(p.out_y + vf.h, p.out_h);
+    };
+    const bool bars_first = std::exchange(p.first_slice, false) || (y == 0 && h == vf.h);
+    if (bars_first) draw_bars();
+    vf_next_draw_slice(vf, src, stride, w, h, x + p.out_x, y + p.out_y);
+    if (!bars_first) draw_bars();
+}
+
+int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
+    auto& p = vf.priv.get<expand_priv>();
+    if (p.passthrough) {
+        mp_image_t* const dmpi = vf_get_image(vf.next, IMGFMT_MPEGPES, MP_IMGTYPE_EXPORT, 0, mpi.w, mpi.h);
+        if (!dmpi) return 0;
+        dmpi->planes[0] = mpi.planes[0];
+        return vf_next_put_image(vf, *dmpi, pts);
+    }
+
+    mp_image_t* dmpi;
+    if (mpi.flags & (MP_IMGFLAG_DIRECT | MP_IMGFLAG_DRAW_CALLBACK)) {
+        if (!mpi.priv) {
+            mp_msg(MSGT_VFILTER, MSGL_WARN, "Why do we get NULL??\n");
+            return 0;
+        }
+        dmpi = &mpi.priv.get<mp_image_t>();
+        mpi.priv.reset();
+        vf.dmpi = nullptr;
+    } else {
+        dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP, MP_IMGFLAG_ACCEPT_STRIDE, p.out_w, p.out_h);
+        if (!dmpi) return 0;
+        for (int i = 0; i < plane_count(mpi); i++) {
+            const bool chroma = i == 1 || i == 2;
+            const int64_t bytes = inner_start(mpi, i, mpi.w + (chroma ? (1 << mpi.chroma_x_shift) - 1 : 0), 0);
+            vf_copy_rows(dmpi->planes[i] + inner_start(*dmpi, i, p.out_x, p.out_y), mpi.planes[i], int(bytes),
+                         chroma ? -(-mpi.h >> mpi.chroma_y_shift) : mpi.h, dmpi->stride[i], mpi.stride[i]);
+        }
+    }
+    vf_clone_mpi_attributes(*dmpi, mpi);
+    if (!(mpi.flags & MP_IMGFLAG_PLANAR)) dmpi->planes[1] = mpi.planes[1];
+    if (p.osd) draw_display(p, *dmpi, mpi.w, mpi.h);
+    return vf_next_put_image(vf, *dmpi, pts);
+}
+
+int expand_control(vf_instance_t& vf, int request, void* data) {
+    if (request == VFCTRL_DRAW_OSD && vf.priv.get<expand_priv>().osd) return CONTROL_TRUE;
+    return vf_next_control(vf, request, data);
+}
+
+int expand_open(vf_instance_t& vf, const char*) {
+    vf.config = expand_config;
+    vf.control = expand_control;
+    vf.query_format = vf_next_query_format;
+    vf.get_image = expand_get_image;
+    vf.put_image = expand_put_image;
+    vf.start_slice = expand_start_slice;
+    vf.draw_slice = expand_draw_slice;
+    const auto& p = vf.priv.get<expand_priv>();
+    mp_msg(MSGT_VFILTER, MSGL_INFO, "Expand: %d x %d, %d ; %d, osd: %d, aspect: %f, round: %d\n", p.w, p.h, p.x, p.y,
+           p.osd, p.aspect, p.round);
+    return 1;
+}
+
+const m_option_t expand_fields[] = {
+    {"w", nullptr, &m_type_int, 0, 0, 0, nullptr, offsetof(expand_priv, w)},
+    {"h", nullptr, &m_type_int, 0, 0, 0, nullptr, offsetof(expand_priv, h)},
+    {"x", nullptr, &m_type_int, M_OPT_MIN, -1, 0, nullptr, offsetof(expand_priv, x)},
+    {"y", nullptr, &m_type_int, M_OPT_MIN, -1, 0, nullptr, offsetof(expand_priv, y)},
+    {"osd", nullptr, &m_type_flag, 0, 0, 1, nullptr, offsetof(expand_priv, osd)},
+    {"aspect", nullptr, &m_type_double, M_OPT_MIN, 0, 0, nullptr, offsetof(expand_priv, aspect)},
+    {"round", nullptr, &m_type_int, M_OPT_MIN, 1, 0, nullptr, offsetof(expand_priv, round)},
+    {nullptr, nullptr, nullptr}};
+const m_struct_t expand_options = {"expand", m_struct_defaults<expand_priv>, expand_fields};
+
+}  // namespace
+
+const vf_info_t vf_info_expand = {"expanding & osd", "expand", "", "", expand_open, &expand_options};

@@ -1,0 +1,84 @@
+// Mirrors pictures left to right while `mirrorSetting` is on, from one picture to the next.
+#include <algorithm>
+#include <cstring>
+
+#include "engine/control/globals.h"
+#include "engine/video/filters/filters.h"
+
+namespace {
+
+template <int Bytes>
+void mirror_row(uint8_t* to, const uint8_t* from, int pixels) {
+    for (from += int64_t(pixels - 1) * Bytes; pixels > 0; pixels--, to += Bytes, from -= Bytes) memcpy(to, from, Bytes);
+}
+
+// Pairs of pixels that share their chroma: the luma bytes change places.
+template <int FirstLuma>
+void mirror_pairs(uint8_t* to, const uint8_t* from, int pixels) {
+    const int pairs = (pixels + 1) / 2;
+    for (from += int64_t(pairs - 1) * 4; pixels > 0; pixels -= 2, to += 4, from -= 4) {
+        memcpy(to, from, 4);
+        std::swap(to[FirstLuma], to[FirstLuma + 2]);
+    }
+}
+
+using row_function = void (*)(uint8_t*, const uint8_t*, int);
+
+row_function packed_rows(const mp_image_t& mpi) {
+    if (mpi.imgfmt == IMGFMT_YUY2 || mpi.imgfmt == IMGFMT_YVYU) return mirror_pairs<0>;
+    if (mpi.imgfmt == IMGFMT_UYVY) return mirror_pairs<1>;
+    switch (mpi.bpp / 8) {
+        case 1:
+            return mirror_row<1>;
+        case 2:
+            return mirror_row<2>;
+        case 3:
+            return mirror_row<3>;
+        case 4:
+            return mirror_row<4>;
+        case 6:
+            return mirror_row<6>;
+        case 8:
+            return mirror_row<8>;
+        default:
+            return nullptr;
+    }
+}
+
+row_function plane_rows(const mp_image_t& mpi, int plane) {
+    int bits = mpi.bpp / 3;
+    if (mpi.flags & MP_IMGFLAG_YUV) mp_get_chroma_shift(mpi.imgfmt, nullptr, nullptr, &bits);
+    const bool pairs = mpi.num_planes == 2 && plane == 1;  // U and V in turn
+    return bits > 8 || pairs ? mirror_row<2> : mirror_row<1>;
+}
+
+int mirror_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
+    const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
+    const row_function packed = planar ? nullptr : packed_rows(mpi);
+    if (mirrorSetting <= 0 || (!planar && !packed)) return vf_next_put_image(vf, mpi, pts);
+
+    mp_image_t* const dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP,
+                                          MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_OVERWRITE, mpi.w, mpi.h);
+    if (!dmpi) return 0;
+    vf_clone_mpi_attributes(*dmpi, mpi);
+    for (int i = 0; i < (planar ? mpi.num_planes : 1); i++) {
+        const bool chroma = i == 1 || i == 2;
+        const row_function mirror = planar ? plane_rows(mpi, i) : packed;
+        const int x_shift = mpi.num_planes == 2 ? 1 : mpi.chroma_x_shift;
+        const int w = planar && chroma ? -(-mpi.w >> x_shift) : mpi.w;
+        const int h = planar && chroma ? -(-mpi.h >> mpi.chroma_y_shift) : mpi.h;
+        for (int y = 0; y < h; y++)
+            mirror(dmpi->planes[i] + int64_t(y) * dmpi->stride[i], mpi.planes[i] + int64_t(y) * mpi.stride[i], w);
+    }
+    if (!planar && mpi.planes[1]) dmpi->planes[1] = mpi.planes[1];
+    return vf_next_put_image(vf, *dmpi, pts);
+}
+
+int mirror_open(vf_instance_t& vf, const char*) {
+    vf.put_image = mirror_put_image;
+    return 1;
+}
+
+}  // namespace
+
+const vf_info_t vf_info_mirror = {"horizontal mirror", "mirror", "", "", mirror_open, nullptr};

@@ -1,0 +1,142 @@
+// The device output: draws nothing itself, but hands each picture to the playback screen at the moment it is due.
+#include <algorithm>
+#include <utility>
+
+#include "engine/codecs/ffmpeg.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player_bridge.h"
+#include "engine/subtitles/osd.h"
+#include "engine/video/output/drivers.h"
+#include "engine/video/vf.h"
+
+std::atomic<float> CorePlayerImageWidth = -1, CorePlayerImageHeight = -1, CorePlayerWindowWidth = -1,
+                   CorePlayerWindowHeight = -1, CorePlayerImageAspect = -1;
+
+namespace {
+
+std::shared_ptr<shown_picture> next_picture;  // drawn, not yet due
+
+int preinit(const char* arg) {
+    if (!arg) return 0;
+    mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "[VO_NULL] Unknown subdevice: %s.\n", arg);
+    return 1;
+}
+
+int config(uint32_t width, uint32_t height, uint32_t d_width, uint32_t d_height, uint32_t, const char*, uint32_t) {
+    mp_msg(MSGT_VIDEOOUT, MSGL_V, "width = %u, height = %u, d_width = %u, d_height = %u, screen = %dx%d\n", width,
+           height, d_width, d_height, GetWidthOrHeight(1), GetWidthOrHeight(0));
+    CorePlayerImageWidth = float(width);
+    CorePlayerImageHeight = float(height);
+    CorePlayerWindowWidth = float(d_width);
+    CorePlayerWindowHeight = float(d_height);
+    float aspect = -1;
+    if (d_width > 0 && d_height > 0)
+        aspect = float(d_width) / float(d_height);
+    else if (width > 0 && height > 0)
+        aspect = float(width) / float(height);
+    CorePlayerImageAspect = aspect;
+    next_picture.reset();
+    return 0;
+}
+
+shown_picture::matrix_kind matrix(const mp_image_t& mpi) {
+    switch (mpi.color_space) {
+        case AVCOL_SPC_BT709:
+            return shown_picture::bt709;
+        case AVCOL_SPC_BT2020_NCL:
+        case AVCOL_SPC_BT2020_CL:
+            return shown_picture::bt2020;
+        case AVCOL_SPC_UNSPECIFIED:  // what its size suggests
+            return mpi.w >= 1280 || mpi.h > 576 ? shown_picture::bt709 : shown_picture::bt601;
+        default:
+            return shown_picture::bt601;
+    }
+}
+
+int plane_rows(const shown_picture& picture, int plane) {
+    return plane ? (picture.height + 1) / 2 : picture.height;
+}
+
+// Gives one plane a copy of its own; the others stay shared.
+bool copy_plane(shown_picture& picture, int plane) {
+    const int bytes = plane ? (picture.width + 1) / 2 : picture.width, rows = plane_rows(picture, plane);
+    auto* const copy = static_cast<uint8_t*>(av_malloc(size_t(bytes) * size_t(rows) + 64));
+    if (!copy) return false;
+    vf_copy_rows(copy, picture.planes[plane], bytes, rows, bytes, picture.strides[plane]);
+    picture.planes[plane] = copy;
+    picture.strides[plane] = bytes;
+    picture.memory = std::shared_ptr<const void>(
+        copy, [rest = std::move(picture.memory)](const void* memory) { av_free(const_cast<void*>(memory)); });
+    return true;
+}
+
+void draw_image(const mp_image_t& mpi) {
+    auto picture = std::make_shared<shown_picture>();
+    for (int i = 0; i < 3; i++) {
+        picture->planes[i] = mpi.planes[i];
+        picture->strides[i] = mpi.stride[i];
+    }
+    picture->width = mpi.w;
+    picture->height = mpi.h;
+    picture->aspect = CorePlayerImageAspect;
+    picture->full_range = mpi.color_range == AVCOL_RANGE_JPEG;
+    picture->matrix = matrix(mpi);
+    picture->pts = mpi.pts;
+    picture->memory = mpi.memory;
+    // Planes that nobody keeps for us will be gone when the screen looks.
+    for (int i = 0; i < 3 && !mpi.memory; i++)
+        if (!copy_plane(*picture, i)) return;
+    next_picture = std::move(picture);
+}
+
+int control(uint32_t request, void* data) {
+    switch (request) {
+        case VOCTRL_QUERY_FORMAT: {
+            const uint32_t fmt = *static_cast<const uint32_t*>(data);
+            const bool planar_420 = fmt == IMGFMT_YV12 || fmt == IMGFMT_I420 || fmt == IMGFMT_IYUV;
+            return planar_420 ? VFCAP_CSP_SUPPORTED | VFCAP_OSD : 0;
+        }
+        case VOCTRL_DRAW_IMAGE:
+            draw_image(*static_cast<const mp_image_t*>(data));
+            return VO_TRUE;
+        default:
+            return VO_NOTIMPL;
+    }
+}
+
+void draw_osd() {
+    if (!next_picture || !vo_picture_subtitles_selected()) return;
+    const int w = next_picture->width, h = next_picture->height;
+    vo_update_osd(w, h);
+    if (!vo_osd_check_range_update(0, 0, w, h) || !copy_plane(*next_picture, 0)) return;
+    auto* const luma = const_cast<uint8_t*>(next_picture->planes[0]);
+    const int stride = next_picture->strides[0];
+    vo_draw_text(w, h, [&](int x0, int y0, int bw, int bh, const uint8_t* src, const uint8_t* srca, int srcstride) {
+        const int right = std::min(x0 + bw, w), bottom = std::min(y0 + bh, h);
+        if (x0 >= 0 && y0 >= 0 && right > x0 && bottom > y0)
+            vo_draw_alpha_yv12(right - x0, bottom - y0, src, srca, srcstride, luma + int64_t(y0) * stride + x0, stride);
+    });
+}
+
+void flip_page() {
+    if (next_picture) updateScreen(std::exchange(next_picture, nullptr));
+}
+
+int draw_frame(uint8_t**) {
+    return 0;
+}
+int draw_slice(uint8_t**, int*, int, int, int, int) {
+    return 0;
+}
+void check_events() {}
+
+void uninit() {
+    next_picture.reset();
+}
+
+constexpr vo_info_t info = {"Null video output", "null", "", ""};
+
+}  // namespace
+
+const vo_functions_t video_out_null = {&info,      preinit,  config,    control,      draw_frame,
+                                       draw_slice, draw_osd, flip_page, check_events, uninit};
