@@ -23,10 +23,12 @@ inline constexpr int CONTROL_OK = 1, CONTROL_TRUE = 1, CONTROL_FALSE = 0, CONTRO
 
 struct vd_functions_t {
     const mp_codec_info_t* info;
-    int (*init)(sh_video_t& sh);
+    int (*init)(sh_video_t& sh);  // 1 on success
     void (*uninit)(sh_video_t& sh);
     int (*control)(sh_video_t& sh, int command, void* argument);
-    mp_image_t* (*decode)(sh_video_t& sh, uint8_t* data, int len, int flags);  // 1: don't show; 2: skip harder
+    // Flags: 1 don't show; 2 skip harder. Without data it gives what the decoder still holds. Null: no picture now; of
+    // the type MP_IMGTYPE_INCOMPLETE: only a part of one. A driver that knows the picture's packet sets its `pts`.
+    mp_image_t* (*decode)(sh_video_t& sh, uint8_t* data, int len, int flags);
 };
 extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null
 
@@ -49,7 +51,9 @@ int set_video_colors(sh_video_t* sh, const char* item, int value);
 int get_video_colors(sh_video_t* sh, const char* item, int* value);
 int set_rectangle(sh_video_t* sh, int param, int value);
 
-// For drivers.
+// For drivers. Config_vo settles the image format with the filter chain, shapes the display and configures the chain;
+// call it whenever the size or the format changes, 0 for a size that stays. 0 when the picture can't be shown.
 int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format);
+int mpcodecs_control(sh_video_t& sh, int command, void* data);  // the open driver's answer, CONTROL_UNKNOWN without one
 mp_image_t* mpcodecs_get_image(sh_video_t* sh, int type, int flags, int w, int h);
 void mpcodecs_draw_slice(sh_video_t* sh, uint8_t** src, int* stride, int w, int h, int x, int y);

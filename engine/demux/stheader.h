@@ -122,6 +122,10 @@ struct sh_video_t : sh_common_t {
     int i_bps = 0;
     int disp_w = 0, disp_h = 0;
     unsigned outfmtidx = 0;
+    uint32_t outfmt = 0;                 // image format that the decoder puts out
+    double packet_pts = MP_NOPTS_VALUE;  // of the packet that is being decoded
+    double last_picture_pts = MP_NOPTS_VALUE;
+    bool times_are_in_decoding_order = false;
     vf_instance_t* vfilter = nullptr;  // head of the chain
     int vf_initialized = 0;
     AVIStreamHeader video{};

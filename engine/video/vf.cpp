@@ -79,7 +79,9 @@ vf_instance_t* vf_add_before_vo(vf_instance_t** head, const char* name, const vf
     vf_instance_t* const last = filter_before(*head, nullptr);
     vf_instance_t* const previous = filter_before(*head, last);
     vf_instance_t* const vf = vf_open_filter(last, name, args);
-    if (vf) (previous ? previous->next : *head) = vf;
+    if (!vf) return nullptr;
+    vf->automatic = true;
+    (previous ? previous->next : *head) = vf;
     return vf;
 }
 

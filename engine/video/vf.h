@@ -68,6 +68,7 @@ struct vf_instance_t {
     int (*continue_buffered_image)(vf_instance_t& vf) = nullptr;
     unsigned caps = VFCAP_ACCEPT_STRIDE, reqs = 0;
     int w = 0, h = 0;
+    bool automatic = false;  // put in by the engine, not by the user
     struct {
         std::unique_ptr<mp_image_t> static_pics[2], temp_pic, export_pic, numbered_pics[50];
         int static_index = 0;

@@ -1,0 +1,242 @@
+// Brings decoder and output together: an image format that both can live with, the filters this takes, and the size at
+// which the film is shown.
+#include <cstring>
+#include <utility>
+
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/dec_video.h"
+#include "engine/control/mp_msg.h"
+#include "engine/video/filters/filters.h"
+
+int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0, opt_screen_size_x = 0, opt_screen_size_y = 0;
+int vd_use_slices = -1, vo_flags = 0;
+float screen_size_xy = 0, movie_aspect = -1;
+int vo_gamma_gamma = 1000, vo_gamma_brightness = 1000, vo_gamma_contrast = 1000, vo_gamma_saturation = 1000,
+    vo_gamma_hue = 1000;
+
+namespace {
+
+struct output_format {
+    uint32_t fmt;
+    uint8_t flags = 0;  // codecs_outflags
+    unsigned index;     // in the codec's row; one past its end for a format that the row doesn't list
+};
+
+class negotiation {
+  public:
+    negotiation(sh_video_t& sh, vf_instance_t* head, uint32_t preferred) : sh_(sh), head_(head) {
+        const codecs_t& row = *sh.codec;
+        for (unsigned i = 0; i < CODECS_MAX_OUTFMT; i++) {
+            if (row.outfmt[i] == CODECS_EMPTY) continue;
+            formats_.push_back({row.outfmt[i], row.outflags[i], i});
+            if (row.outfmt[i] == preferred) preferred = 0;
+        }
+        // FFmpeg's decoders learn new formats faster than their rows do.
+        if (preferred && row.drv == "ffmpeg") formats_.push_back({preferred, 0, CODECS_MAX_OUTFMT});
+    }
+
+    // Opens filters in front of the chain until a format fits. False when none does; the chain is then as before.
+    bool run() {
+        bool tried_palette = false;
+        vf_instance_t* added_scale = nullptr;
+        while (!round(!tried_palette)) {
+            if (head_->info != &vf_info_scale && !tried_palette) {
+                mp_msg(MSGT_DECVIDEO, MSGL_INFO, "Could not find matching colorspace - retrying with -vf scale...\n");
+                if (vf_instance_t* scale = open_in_front("scale")) {
+                    added_scale = scale;
+                    continue;
+                }
+            }
+            if (palette_possible_ && !tried_palette) {
+                mp_msg(MSGT_DECVIDEO, MSGL_V, "vd: Trying -vf palette...\n");
+                tried_palette = true;
+                if (open_in_front("palette")) continue;
+            }
+            if (added_scale && head_ == added_scale) {
+                head_ = added_scale->next;
+                vf_uninit_filter(std::exchange(added_scale, nullptr));
+            }
+            if (!encode_for_output()) return false;
+        }
+        return true;
+    }
+
+    vf_instance_t* head() const { return head_; }
+    const output_format& chosen() const { return chosen_; }
+
+  private:
+    vf_instance_t* open_in_front(const char* name) {
+        vf_instance_t* const vf = vf_open_filter(head_, name);
+        if (!vf) return nullptr;
+        vf->automatic = true;
+        return head_ = vf;
+    }
+
+    bool decoder_gives(const output_format& format) {
+        sh_.outfmtidx = taken_ ? chosen_.index : unsigned(-1);
+        uint32_t fmt = format.fmt;
+        return mpcodecs_control(sh_, VDCTRL_QUERY_FORMAT, &fmt) != CONTROL_FALSE;
+    }
+
+    bool round(bool ask_for_palette) {
+        if (mp_msg_test(MSGT_DECVIDEO, MSGL_V)) {
+            mp_msg(MSGT_DECVIDEO, MSGL_V, "Trying filter chain:");
+            for (vf_instance_t* vf = head_; vf; vf = vf->next) mp_msg(MSGT_DECVIDEO, MSGL_V, " %s", vf->info->name);
+            mp_msg(MSGT_DECVIDEO, MSGL_V, "\n");
+        }
+        taken_ = false;
+        for (const output_format& format : formats_) {
+            const int answer = head_->query_format(*head_, format.fmt);
+            mp_msg(MSGT_CPLAYER, MSGL_DBG2, "vo_debug: query(%s) returned 0x%X (i=%u) \n", vo_format_name(format.fmt),
+                   unsigned(answer), format.index);
+            if (answer & VFCAP_CSP_SUPPORTED_BY_HW || (answer & VFCAP_CSP_SUPPORTED && !taken_)) {
+                if (!decoder_gives(format)) {
+                    mp_msg(MSGT_CPLAYER, MSGL_DBG2, "vo_debug: codec query_format(%s) returned FALSE\n",
+                           vo_format_name(format.fmt));
+                    continue;
+                }
+                taken_ = true;
+                chosen_ = format;
+                vo_flags = answer;
+                if (answer & VFCAP_CSP_SUPPORTED_BY_HW) break;
+            } else if (!(answer & (VFCAP_CSP_SUPPORTED | VFCAP_CSP_SUPPORTED_BY_HW)) && ask_for_palette &&
+                       !palette_possible_ && (format.fmt == IMGFMT_BGR8 || format.fmt == IMGFMT_RGB8)) {
+                palette_possible_ = decoder_gives(format);
+            }
+        }
+        return taken_;
+    }
+
+    // Last resort: an output that takes only coded MPEG pictures gets them coded.
+    bool encode_for_output() {
+        vf_instance_t *before = nullptr, *output = head_;
+        while (output->next) before = std::exchange(output, output->next);
+        const bool encoding = before && !strcmp(before->info->name, "lavc");
+        if (!encoding && output->query_format(*output, IMGFMT_MPEGPES))
+            if (vf_add_before_vo(&head_, "lavc")) return true;
+        if (encoding && before->automatic) {
+            if (head_ == before)
+                head_ = output;
+            else
+                for (vf_instance_t* vf = head_; vf; vf = vf->next)
+                    if (vf->next == before) vf->next = output;
+            vf_uninit_filter(before);
+        }
+        return false;
+    }
+
+    sh_video_t& sh_;
+    vf_instance_t* head_;
+    std::vector<output_format> formats_;
+    output_format chosen_{};
+    bool taken_ = false, palette_possible_ = false;
+};
+
+bool has_automatic_flip(const vf_instance_t* head) {
+    for (; head; head = head->next)
+        if (head->info == &vf_info_flip && head->automatic) return true;
+    return false;
+}
+
+int even(int size) {
+    return size + size % 2;
+}
+
+void display_size(const sh_video_t& sh, int& width, int& height) {
+    width = sh.disp_w;
+    height = sh.disp_h;
+    if (opt_screen_size_x || opt_screen_size_y) {
+        const auto wanted = [](int option, int size) {
+            if (vidmode) return option;
+            if (!option) option = 1;
+            return option <= 8 ? option * size : option;
+        };
+        width = wanted(opt_screen_size_x, sh.disp_w);
+        height = wanted(opt_screen_size_y, sh.disp_h);
+        return;
+    }
+    if (screen_size_xy >= 0.001f) {
+        if (screen_size_xy <= 8) {
+            width = int(float(width) * screen_size_xy);
+            height = int(float(height) * screen_size_xy);
+        } else {
+            width = int(screen_size_xy);
+            height = int(screen_size_xy * float(sh.disp_h) / float(sh.disp_w));
+        }
+    }
+    if (sh.aspect <= 0.01f) {
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "Movie-Aspect is undefined - no prescaling applied.\n");
+        return;
+    }
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "Movie-Aspect is %.2f:1 - prescaling to correct movie aspect.\n",
+           double(sh.aspect));
+    mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_ASPECT=%1.4f\n", double(sh.aspect));
+    const int wider = even(int(float(height) * sh.aspect));
+    if (wider < width || screen_size_xy > 8)
+        height = even(int(float(width) / sh.aspect));
+    else
+        width = wider;
+}
+
+}  // namespace
+
+int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) {
+    if (w) sh->disp_w = w;
+    if (h) sh->disp_h = h;
+    if (sh->disp_w <= 0 || sh->disp_h <= 0) return 0;
+    mp_msg(MSGT_DECVIDEO, MSGL_V, "VDec: vo config request - %d x %d (preferred colorspace: %s)\n", sh->disp_w,
+           sh->disp_h, vo_format_name(preferred_format));
+
+    if (divx_quality && get_video_quality_max(sh) <= 0)
+        if (vf_instance_t* pp = vf_open_filter(sh->vfilter, "pp")) sh->vfilter = pp;
+
+    negotiation formats(*sh, sh->vfilter, preferred_format);
+    const bool agreed = formats.run();
+    sh->vfilter = formats.head();
+    if (!agreed) {
+        mp_msg(MSGT_CPLAYER, MSGL_WARN,
+               "The selected video_out device is incompatible with this codec.\n"
+               "Try appending the scale filter to your filter list,\ne.g. -vf spp,scale instead of -vf spp.\n");
+        sh->vf_initialized = -1;
+        return 0;
+    }
+    const output_format& chosen = formats.chosen();
+    mp_msg(MSGT_CPLAYER, MSGL_V, "VDec: using %s as output csp (no %u)\n", vo_format_name(chosen.fmt), chosen.index);
+    sh->outfmtidx = chosen.index;
+    sh->outfmt = chosen.fmt;
+
+    bool flipped = flip > 0;
+    if (flip < 0) flipped = (chosen.flags & (CODECS_FLAG_FLIP | CODECS_FLAG_NOFLIP)) == CODECS_FLAG_FLIP;
+    if (flipSetting > 0) flipped = !flipped;
+    if (vo_flags & VFCAP_FLIPPED) flipped = !flipped;
+    if (flipped && !(vo_flags & VFCAP_FLIP) && !has_automatic_flip(sh->vfilter)) vf_add_before_vo(&sh->vfilter, "flip");
+
+    if (movie_aspect > -1)
+        sh->aspect = movie_aspect;
+    else if (sh->stream_aspect != 0)
+        sh->aspect = sh->stream_aspect;
+    int d_width, d_height;
+    display_size(*sh, d_width, d_height);
+    const unsigned flags = (fullscreen ? VOFLAG_FULLSCREEN : 0) | (vidmode ? VOFLAG_MODESWITCHING : 0) |
+                           (softzoom ? VOFLAG_SWSCALE : 0) | (flipped ? VOFLAG_FLIPPING : 0);
+    mp_msg(MSGT_CPLAYER, MSGL_V, "VO Config (%dx%d->%dx%d,flags=%u,'%s',0x%X)\n", sh->disp_w, sh->disp_h, d_width,
+           d_height, flags, "Tovarin", chosen.fmt);
+
+    vf_instance_t& vf = *sh->vfilter;
+    vf.w = sh->disp_w;
+    vf.h = sh->disp_h;
+    if (!vf_config_wrapper(vf, sh->disp_w, sh->disp_h, d_width, d_height, flags, chosen.fmt)) {
+        mp_msg(MSGT_CPLAYER, MSGL_WARN, "FATAL: Cannot initialize video driver.\n");
+        sh->vf_initialized = -1;
+        return 0;
+    }
+    sh->vf_initialized = 1;
+    const std::pair<const char*, int> colours[] = {{"gamma", vo_gamma_gamma},
+                                                   {"brightness", vo_gamma_brightness},
+                                                   {"contrast", vo_gamma_contrast},
+                                                   {"saturation", vo_gamma_saturation},
+                                                   {"hue", vo_gamma_hue}};
+    for (const auto& [item, value] : colours)
+        if (value != 1000) set_video_colors(sh, item, value);
+    return 1;
+}

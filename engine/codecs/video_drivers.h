@@ -1,0 +1,5 @@
+// The rows of mpcodecs_vd_drivers.
+#pragma once
+#include "engine/codecs/dec_video.h"
+
+extern const vd_functions_t mpcodecs_vd_ffmpeg;
