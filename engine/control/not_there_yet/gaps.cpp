@@ -1,6 +1,7 @@
 // Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
 #include "engine/audio/af_format.h"
 #include "engine/codecs/dec_audio.h"
+#include "engine/control/player_bridge.h"
 #include "engine/stream/stream.h"
 #include "engine/subtitles/closed_captions.h"
 #include "engine/subtitles/eosd.h"
@@ -45,3 +46,10 @@ void vo_draw_alpha_rgb32(int, int, const uint8_t*, const uint8_t*, int, uint8_t*
 not_there_yet void eosd_configure(const eosd_settings_t&) {}
 not_there_yet void eosd_render_frame(double, eosd_image_list_t*) {}
 not_there_yet void eosd_uninit() {}
+
+// The bridge of `tovarin`.
+not_there_yet void updateScreen(std::shared_ptr<const shown_picture>) {}
+not_there_yet void updateCacheStatus(double) {}
+not_there_yet int GetWidthOrHeight(int which) {
+    return which ? 1024 : 768;
+}
