@@ -32,7 +32,7 @@ class Alert : public QObject {
     TextField* addField(const QString& placeholder, bool secure = false);
     QString fieldText(int index) const;
 
-    void show(QWidget* in = nullptr);  // the window of `in`, or the main one; several queue up
+    void show(QWidget* in = nullptr);  // the window of `in`, or the main one; the newest covers the others
     void dismiss();                    // no answer
     bool isVisible() const;
     void press(int index);  // as if tapped
@@ -64,6 +64,8 @@ class ActionSheet : public QObject {
 
   private:
     class Panel;
+    void finish(int index);
+
     QPointer<Panel> m_panel;
     QStringList m_buttons;
     int m_cancelIndex;

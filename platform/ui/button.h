@@ -20,6 +20,7 @@ class Button : public View {
     void setTitle(const QString& title);
     const Icon& icon() const { return m_icon; }
     void setIcon(const Icon& icon);
+    void setStyle(ButtonStyle style);
     void setIconSize(int size);  // 24 by default
     void setFont(const QFont& font);
     void setColor(const ThemeColor& color);

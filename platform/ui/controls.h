@@ -2,6 +2,8 @@
 #pragma once
 
 #include <QBasicTimer>
+#include <QElapsedTimer>
+#include <QHash>
 #include <QImage>
 #include <QStringList>
 
@@ -45,6 +47,7 @@ class SegmentedControl : public View {
     int count() const { return m_titles.size(); }
     void setTitles(const QStringList& titles);
     void setTitle(int index, const QString& title);
+    // For those who can't see it, where the title alone doesn't tell.
     void setAccessibleTitle(int index, const QString& name, const QString& hint = {});
     int selected() const { return m_selected; }
     void setSelected(int index);  // -1 for none; doesn't emit tapped()
@@ -68,6 +71,7 @@ class SegmentedControl : public View {
     int indexAt(QPointF position) const;
 
     QStringList m_titles;
+    QHash<int, std::pair<QString, QString>> m_accessibleTitles;
     int m_selected = 0;
     int m_pressed = -1;
     double m_place = 0;  // of the selection on its way
@@ -113,6 +117,7 @@ class ActivityIndicator : public View {
     ThemeColor m_color = ColorRole::Secondary;
     bool m_running = false;
     QBasicTimer m_timer;
+    QElapsedTimer m_clock;
 };
 
 enum class ImageFit { Fit, Fill, Stretch, Centre };

@@ -55,6 +55,7 @@ class SwipeRecognizer : public GestureRecognizer {
   private:
     Direction m_direction;
     bool m_tracking = false;
+    qint64 m_began = 0;
 };
 
 // One finger that drags along the allowed axes.
@@ -66,6 +67,8 @@ class PanRecognizer : public GestureRecognizer {
     void setAxes(Qt::Orientations axes) { m_axes = axes; }
     // Asked with the movement so far before the pan begins; false leaves the finger to others.
     std::function<bool(QPointF start, QPointF offset)> mayBegin;
+    // Asked when the finger comes down; true takes it at once (a list that is to be stopped).
+    std::function<bool()> beginsAtOnce;
 
   signals:
     void panBegan(QPointF start);     // in the view
@@ -98,6 +101,7 @@ class PinchRecognizer : public GestureRecognizer {
     Q_OBJECT
   public:
     explicit PinchRecognizer(View* view);
+    void pinchBy(double factor, QPointF centre);  // a whole pinch at once
 
   signals:
     void pinchBegan(QPointF centre);             // in the view

@@ -22,6 +22,8 @@ class NavigationBar : public View {
   private:
     friend class NavigationController;
     void show(ViewController* controller, const QString& backTitle, bool hasBack);
+    bool shows(const ViewController* controller) const { return m_controller == controller; }
+    void clear();
 
     Button* m_back;
     Label* m_title;
@@ -35,6 +37,7 @@ class NavigationController : public ViewController {
     Q_OBJECT
   public:
     explicit NavigationController(ViewController* root = nullptr, QObject* parent = nullptr);
+    ~NavigationController() override;
 
     void push(ViewController* controller, bool animated = true);
     void pop(bool animated = true);  // nothing on the last screen
@@ -45,8 +48,8 @@ class NavigationController : public ViewController {
     ViewController* root() const;
     const QList<ViewController*>& stack() const { return m_stack; }
 
-    NavigationBar* bar() const;
-    void setBarHidden(bool hidden, bool animated = true);
+    NavigationBar* bar();
+    void setBarHidden(bool hidden);  // for all screens; ViewController::setHidesNavigationBar() is for one
     // A way back from the first screen, for a stack that lies on something else (one pane at a time on a phone).
     void setRootBack(const QString& title, std::function<void()> back);
 
@@ -55,12 +58,16 @@ class NavigationController : public ViewController {
 
   protected:
     View* loadView() override;
+    void viewDidLoad() override;
     void viewDidLayout() override;
     bool keyPressed(QKeyEvent* event) override;
 
   private:
     void change(const QList<ViewController*>& stack, bool animated);
     void updateBar();
+    void updatePreferredSize();
+    bool isBarShown() const;
+    bool canGoBack() const;
     void back();
 
     QList<ViewController*> m_stack;

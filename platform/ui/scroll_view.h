@@ -32,7 +32,7 @@ class ScrollView : public View {
     void setTopInset(int inset);
     int topInset() const { return m_topInset; }
     bool isDragging() const { return m_dragging; }
-    bool isMoving() const;
+    bool isMoving() const { return m_motion.isActive(); }
 
   signals:
     void scrolled(QPointF offset);  // below 0 while pulled past the start
@@ -47,21 +47,24 @@ class ScrollView : public View {
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void timerEvent(QTimerEvent* event) override;
-    void touchesBegan(const TouchEvent& event) override;
 
   private:
     class Indicator;
     struct Axis {
         double velocity = 0;
         double target = 0;
-        bool homing = false;
+        bool homing = false;  // on its way to the target; otherwise thrown, and slowing down
     };
 
+    double end(Qt::Orientation axis) const;  // the largest offset
+    double start(Qt::Orientation axis) const { return axis == Qt::Vertical ? -m_topInset : 0; }
+    QPointF kept(QPointF offset) const;  // within the ends
     void moveTo(QPointF offset);
+    void home(QPointF target);
+    void release(QPointF velocity);
+    bool advance(Axis& axis, double& offset, double seconds, double start, double end);
     void startMotion();
     void stopMotion();
-    double limit(Qt::Orientation axis) const;
-    void updateIndicator(bool visible);
 
     QPointer<QWidget> m_content;
     PanRecognizer* m_pan;

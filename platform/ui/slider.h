@@ -62,5 +62,7 @@ class ScrubSlider : public Slider {
     double rateAt(double distance) const override;
 
   private:
+    void setRate(double rate);
+
     double m_rate = 1;
 };

@@ -49,6 +49,9 @@ class TableCell : public View {
 
     virtual void prepareForReuse() {}
 
+  signals:
+    void switched(bool on);  // its switch, by the user; the table tells its source too
+
   protected:
     virtual void layoutContent(const QRect& content);  // places text and detail; override for own views
     virtual void highlightChanged() {}
@@ -58,9 +61,20 @@ class TableCell : public View {
   private:
     friend class TableView;
 
+    // What the table decides about the row's look.
+    struct Place {
+        bool grouped = false;  // on a card, of which this may be the first or last row
+        bool first = false, last = false;
+        int leading = 0, trailing = 0;  // room for the edit controls
+        bool focused = false;           // by the keyboard
+        bool moving = false;            // under the finger
+        bool operator==(const Place&) const = default;
+    };
+    void setPlace(const Place& place);
     void setPressed(bool pressed);
     void setSelected(bool selected);
     void updateHighlight();
+    int accessoryWidth() const;
 
     CellStyle m_style;
     Icon m_icon;
@@ -79,5 +93,6 @@ class TableCell : public View {
     bool m_selected = false;
     bool m_dimmed = false;
     bool m_separator = true;
-    int m_leadingInset = 0, m_trailingInset = 0;  // room for the table's edit controls
+    Place m_place;
+    QByteArray m_kind;
 };

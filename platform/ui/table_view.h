@@ -100,6 +100,8 @@ class TableView : public ScrollView {
     void offsetChanged() override;
     void layoutChildren() override;
     void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void touchesBegan(const TouchEvent& event) override;
     void touchesMoved(const TouchEvent& event) override;
     void touchesEnded(const TouchEvent& event) override;

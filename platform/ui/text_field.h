@@ -50,7 +50,8 @@ class TextField : public View {
     bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
-    void follow();  // the theme's colours
+    void updateColors();
+    void updateClearButton();
 
     QLineEdit* m_input;
     Icon m_leadingIcon;
@@ -61,18 +62,18 @@ class TextField : public View {
     std::function<bool(const QString&)> m_filter;
 };
 
+// A field for what to look for. "Cancel" appears beside it while it is in use.
 class SearchBar : public View {
     Q_OBJECT
   public:
     explicit SearchBar(QWidget* parent = nullptr);
 
-    QString text() const;
+    QString text() const { return m_field->text(); }
     void setText(const QString& text);
     void setPlaceholder(const QString& placeholder);
-    bool showsCancel() const { return m_showsCancel; }
-    void setShowsCancel(bool shows);  // by itself while editing and while there is text, unless set
-    void endEditing();
+    void endEditing() { m_field->endEditing(); }
     TextField* field() const { return m_field; }
+    Button* cancelButton() const { return m_cancel; }
 
     QSize sizeHint() const override;
 
@@ -80,14 +81,16 @@ class SearchBar : public View {
     void began();
     void edited(const QString& text);
     void searched(const QString& text);  // the search key
-    void cancelled();                    // the text is still there, so that the owner decides
+    void cancelled();                    // the field is empty again by then
     void ended();
 
   protected:
     void layoutChildren() override;
+    void touchesEnded(const TouchEvent& event) override;
 
   private:
+    void updateCancel();
+
     TextField* m_field;
     Button* m_cancel;
-    bool m_showsCancel = false;
 };

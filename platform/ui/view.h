@@ -28,6 +28,7 @@ class View : public QWidget {
 
     void setBackground(const ThemeColor& color);
     void setCornerRadius(int radius);
+    int cornerRadius() const { return m_cornerRadius; }
     void setBorder(const ThemeColor& color, double width = 1);
 
     // Colours for this view and everything in it, instead of the theme's.
@@ -42,6 +43,8 @@ class View : public QWidget {
     // A touch passes through this view to what lies behind it. Children still get theirs.
     void setTouchThrough(bool through) { m_touchThrough = through; }
     bool isTouchThrough() const { return m_touchThrough; }
+
+    void setNeedsLayout();  // places the children anew, soon and once
 
     ViewController* controller() const;  // the one that this is the view of, or null
 
@@ -59,7 +62,6 @@ class View : public QWidget {
 
     // Places the children. Runs after each change of size and after setNeedsLayout().
     virtual void layoutChildren() {}
-    void setNeedsLayout();
 
     bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
@@ -72,6 +74,9 @@ class View : public QWidget {
     enum class Phase { Began, Moved, Ended, Cancelled };
     void deliver(Phase phase, const TouchEvent& event);
     void passOn(Phase phase, const TouchEvent& event);
+    void passToParent(Phase phase, const TouchEvent& event);
+    bool pinchFromDesktop(QEvent* event);
+    void layOut();
 
     int m_tag = 0;
     ThemeColor m_background = QColor();
@@ -82,7 +87,6 @@ class View : public QWidget {
     double m_opacity = 1;
     bool m_absorbsTouches = false;
     bool m_touchThrough = false;
-    bool m_layoutPosted = false;
     QList<GestureRecognizer*> m_recognizers;
     ViewController* m_controller = nullptr;
 };

@@ -9,6 +9,7 @@
 #include "platform/ui/view.h"
 
 class NavigationController;
+class PresentationLayer;
 
 // FormSheet: a card in the middle of a wide window. In a narrow one all of them cover it.
 enum class Presentation { FullScreen, FormSheet };
@@ -51,9 +52,9 @@ class ViewController : public QObject {
     // Shows a controller above everything in this window, sliding up. Several can lie one above another.
     void present(ViewController* controller, Presentation style = Presentation::FullScreen,
                  std::function<void()> done = {});
-    // Closes the presentation that this controller is in, however deep; without one, the one it presented.
+    // Closes what this screen has presented; if that is nothing, the presentation that it is in, however deep.
     void dismiss(std::function<void()> done = {});
-    ViewController* presented() const { return m_presented; }
+    ViewController* presented() const;
     bool isInPresentation() const;
 
     // The size that a popover or form sheet gives it; empty for the usual one.
@@ -102,10 +103,11 @@ class ViewController : public QObject {
     friend class Popover;
 
     enum class Appearance { Hidden, Appearing, Visible, Disappearing };
-    void beginAppearance(bool appear);
-    void endAppearance();
     void changeAppearance(bool appear, int duration);
+    void settleAppearance();  // what is under way is over now
     void rotate(Orientation orientation, bool done);
+    bool offerKey(QKeyEvent* event);  // to the innermost screen first
+    QList<ViewController*> findPresenting();
 
     QPointer<View> m_view;
     QString m_title;
@@ -113,6 +115,7 @@ class ViewController : public QObject {
     QPointer<QWidget> m_titleView;
     QPointer<Button> m_editButton;
     QPointer<ViewController> m_presented;
+    QPointer<PresentationLayer> m_layer;  // that carries it
     ViewController* m_parentController = nullptr;
     QList<ViewController*> m_children;
     QList<ViewController*> m_shownChildren;
@@ -122,4 +125,5 @@ class ViewController : public QObject {
     bool m_hidesNavigationBar = false;
     bool m_hidesBottomBar = false;
     bool m_editing = false;
+    bool m_adopted = false;
 };

@@ -1,0 +1,89 @@
+#include "platform/ui/app_window.h"
+
+#include <QKeyEvent>
+
+#include "platform/ui/presentation_layer.h"
+
+namespace {
+
+QPointer<AppWindow> first;
+
+}  // namespace
+
+AppWindow::AppWindow(QWidget* parent) : View(parent) {
+    if (!first) first = this;
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setBackground(ColorRole::Background);
+    setMinimumSize(320, 320);
+    setFocusPolicy(Qt::ClickFocus);
+}
+
+AppWindow::~AppWindow() {
+    setRoot(nullptr);
+}
+
+AppWindow* AppWindow::main() {
+    return first;
+}
+
+QSize AppWindow::mainSize() {
+    return first ? first->size() : QSize(1024, 768);
+}
+
+Orientation AppWindow::mainOrientation() {
+    const QSize size = mainSize();
+    return size.width() > size.height() ? Orientation::Landscape : Orientation::Portrait;
+}
+
+void AppWindow::setRoot(ViewController* controller) {
+    if (m_root == controller) return;
+    if (m_root) {
+        m_root->changeAppearance(false, 0);
+        if (m_root->isViewLoaded()) {
+            m_root->view()->hide();
+            m_root->view()->setParent(nullptr);
+        }
+        if (m_root->parent() == this) m_root->deleteLater();
+    }
+    m_root = controller;
+    if (!controller) return;
+    if (!controller->parent()) controller->setParent(this);
+    controller->view()->setParent(this);
+    controller->view()->setGeometry(rect());
+    controller->view()->lower();
+    controller->view()->show();
+    if (isVisible()) PresentationLayer::updateAppearances(this, 0);
+}
+
+void AppWindow::layoutChildren() {
+    const Orientation orientation = width() > height() ? Orientation::Landscape : Orientation::Portrait;
+    const bool turned = orientation != m_orientation;
+    m_orientation = orientation;
+    auto tellAll = [&](bool done) {
+        if (m_root) m_root->rotate(orientation, done);
+        for (OverlayLayer* layer : OverlayLayer::layersIn(this)) {
+            auto* presentation = qobject_cast<PresentationLayer*>(layer);
+            if (presentation && presentation->content()) presentation->content()->rotate(orientation, done);
+        }
+    };
+    if (turned) tellAll(false);
+    if (m_root) m_root->view()->setGeometry(rect());
+    for (OverlayLayer* layer : OverlayLayer::layersIn(this)) layer->setGeometry(rect());
+    if (!turned) return;
+    tellAll(true);
+    emit rotated(orientation);
+}
+
+void AppWindow::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) PresentationLayer::updateAppearances(this, 0);
+}
+
+void AppWindow::hideEvent(QHideEvent* event) {
+    // Minimized isn't gone.
+    if (!event->spontaneous() && m_root) m_root->changeAppearance(false, 0);
+}
+
+void AppWindow::keyPressEvent(QKeyEvent* event) {
+    if (m_root && m_root->offerKey(event)) return;
+    event->ignore();
+}

@@ -1,0 +1,375 @@
+#include "platform/ui/controls.h"
+
+#include <QKeyEvent>
+#include <QPainter>
+
+#include "platform/ui/animation.h"
+
+namespace {
+
+constexpr int switchWidth = 48, switchHeight = 28;
+constexpr int segmentHeight = 36;
+
+void paintFocus(QPainter& painter, const QWidget* widget, const QRectF& shape, double radius) {
+    if (!widget->hasFocus() || !widget->window()->isActiveWindow()) return;
+    painter.setBrush(Qt::NoBrush);
+    painter.setPen(QPen(ThemeColor(ColorRole::Accent).in(widget), 2));
+    painter.drawRoundedRect(shape.adjusted(-2, -2, 2, 2), radius + 2, radius + 2);
+}
+
+QColor mix(const QColor& a, const QColor& b, double part) {
+    auto between = [part](int from, int to) { return int(std::lround(from + (to - from) * part)); };
+    return {between(a.red(), b.red()), between(a.green(), b.green()), between(a.blue(), b.blue()),
+            between(a.alpha(), b.alpha())};
+}
+
+}  // namespace
+
+SwitchControl::SwitchControl(QWidget* parent) : View(parent) {
+    setFocusPolicy(Qt::TabFocus);
+}
+
+QSize SwitchControl::sizeHint() const {
+    return {switchWidth + 8, measure::touch};
+}
+
+void SwitchControl::slideTo(bool on) {
+    m_on = on;
+    const double from = m_place, to = on ? 1 : 0;
+    animation::run(this, "knob", animation::fade, [=, this](double part) {
+        m_place = from + (to - from) * part;
+        update();
+    });
+}
+
+void SwitchControl::setOn(bool on) {
+    if (m_on != on) slideTo(on);
+}
+
+void SwitchControl::toggle() {
+    if (!isEnabled()) return;
+    slideTo(!m_on);
+    emit toggled(m_on);
+}
+
+void SwitchControl::touchesBegan(const TouchEvent&) {}
+
+void SwitchControl::touchesMoved(const TouchEvent&) {}
+
+void SwitchControl::touchesEnded(const TouchEvent& event) {
+    const Touch& finger = event.touches.first();
+    const double way = finger.position.x() - finger.start.x();
+    // A tap, or a stroke towards the other end.
+    if (finger.tapCount > 0 || (std::abs(way) > 10 && (way > 0) != m_on)) toggle();
+}
+
+void SwitchControl::touchesCancelled(const TouchEvent&) {}
+
+void SwitchControl::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+        toggle();
+    } else {
+        event->ignore();
+    }
+}
+
+void SwitchControl::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    if (!isEnabled()) painter.setOpacity(0.4);
+    const QRectF track((width() - switchWidth) / 2.0, (height() - switchHeight) / 2.0, switchWidth, switchHeight);
+    // The knob and the empty track differ enough from the row in every theme.
+    const QColor off = mix(ThemeColor(ColorRole::Line).in(this), ThemeColor(ColorRole::Secondary).in(this), 0.35);
+    painter.setBrush(mix(off, ThemeColor(ColorRole::Accent).in(this), m_place));
+    painter.drawRoundedRect(track, switchHeight / 2.0, switchHeight / 2.0);
+    const double side = switchHeight - 6;
+    painter.setBrush(Qt::white);
+    painter.drawEllipse(QRectF(track.x() + 3 + (switchWidth - switchHeight) * m_place, track.y() + 3, side, side));
+    paintFocus(painter, this, track, switchHeight / 2.0);
+}
+
+SegmentedControl::SegmentedControl(const QStringList& titles, QWidget* parent) : View(parent), m_titles(titles) {
+    setFocusPolicy(Qt::TabFocus);
+    setFont(themeFont(13, QFont::Medium));
+}
+
+QSize SegmentedControl::sizeHint() const {
+    return {std::max<int>(1, count()) * 80, segmentHeight};
+}
+
+void SegmentedControl::setTitles(const QStringList& titles) {
+    if (m_titles == titles) return;
+    m_titles = titles;
+    update();
+}
+
+void SegmentedControl::setTitle(int index, const QString& title) {
+    if (m_titles.value(index) == title || index >= count()) return;
+    m_titles[index] = title;
+    update();
+}
+
+void SegmentedControl::setAccessibleTitle(int index, const QString& name, const QString& hint) {
+    m_accessibleTitles[index] = {name, hint};
+}
+
+void SegmentedControl::setSelected(int index) {
+    if (m_selected == index) return;
+    const double from = m_selected < 0 ? index : m_place;
+    m_selected = index;
+    setAccessibleDescription(m_titles.value(index));
+    animation::run(this, "selection", animation::fade, [=, this](double part) {
+        m_place = from + (index - from) * part;
+        update();
+    });
+}
+
+void SegmentedControl::tap(int index) {
+    if (!isEnabled() || index < 0 || index >= count()) return;
+    setSelected(index);
+    emit tapped(index);
+}
+
+QRect SegmentedControl::segmentRect(int index) const {
+    if (count() == 0) return {};
+    const int left = width() * index / count();
+    return {left, 0, width() * (index + 1) / count() - left, height()};
+}
+
+int SegmentedControl::indexAt(QPointF position) const {
+    for (int index = 0; index < count(); ++index) {
+        // Low as it is, a finger may miss it a little.
+        if (segmentRect(index).adjusted(0, -8, 0, 8).contains(position.toPoint())) return index;
+    }
+    return -1;
+}
+
+void SegmentedControl::touchesBegan(const TouchEvent& event) {
+    m_pressed = indexAt(event.touches.first().in(this));
+    update();
+}
+
+void SegmentedControl::touchesMoved(const TouchEvent& event) {
+    m_pressed = indexAt(event.touches.first().in(this));
+    update();
+}
+
+void SegmentedControl::touchesEnded(const TouchEvent&) {
+    const int index = std::exchange(m_pressed, -1);
+    update();
+    tap(index);
+}
+
+void SegmentedControl::touchesCancelled(const TouchEvent&) {
+    m_pressed = -1;
+    update();
+}
+
+void SegmentedControl::keyPressEvent(QKeyEvent* event) {
+    switch (event->key()) {
+        case Qt::Key_Left:
+            tap(m_selected - 1);
+            break;
+        case Qt::Key_Right:
+            tap(m_selected + 1);
+            break;
+        case Qt::Key_Space:
+        case Qt::Key_Return:
+            tap(m_selected);
+            break;
+        default:
+            event->ignore();
+    }
+}
+
+void SegmentedControl::paintEvent(QPaintEvent*) {
+    if (count() == 0) return;
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    if (!isEnabled()) painter.setOpacity(0.5);
+    const QColor raised = ThemeColor(ColorRole::Raised).in(this), text = ThemeColor(ColorRole::Text).in(this);
+    const QRectF shape = rect();
+    painter.setBrush(raised);
+    painter.drawRoundedRect(shape, measure::radius, measure::radius);
+    const double segment = double(width()) / count();
+    if (m_selected >= 0) {
+        painter.setBrush(mix(raised, text, 0.12));
+        const QRectF chosen(segment * m_place, 0, segment, height());
+        painter.drawRoundedRect(chosen.adjusted(3, 3, -3, -3), measure::radius - 3, measure::radius - 3);
+    }
+    painter.setFont(font());
+    const QFontMetrics metrics(font());
+    for (int index = 0; index < count(); ++index) {
+        const bool strong = index == m_selected || index == m_pressed;
+        painter.setPen(strong ? text : ThemeColor(ColorRole::Secondary).in(this));
+        const QRect place = segmentRect(index);
+        painter.drawText(place, Qt::AlignCenter,
+                         metrics.elidedText(m_titles[index], Qt::ElideRight, place.width() - 8));
+    }
+    paintFocus(painter, this, shape.adjusted(3, 3, -3, -3), measure::radius - 3);
+}
+
+ProgressBar::ProgressBar(QWidget* parent) : View(parent) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+}
+
+QSize ProgressBar::sizeHint() const {
+    return {120, 3};
+}
+
+void ProgressBar::setValue(double value) {
+    value = std::isfinite(value) ? std::clamp(value, 0.0, 1.0) : 0;
+    if (m_value == value) return;
+    m_value = value;
+    setAccessibleDescription(QStringLiteral("%1 %").arg(int(value * 100)));
+    update();
+}
+
+void ProgressBar::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    const double thickness = std::min(height(), 4);
+    QRectF bar(0, (height() - thickness) / 2, width(), thickness);
+    painter.setBrush(ThemeColor(ColorRole::Line).in(this));
+    painter.drawRoundedRect(bar, thickness / 2, thickness / 2);
+    if (m_value <= 0) return;
+    bar.setWidth(std::max(thickness, bar.width() * m_value));
+    painter.setBrush(ThemeColor(ColorRole::Accent).in(this));
+    painter.drawRoundedRect(bar, thickness / 2, thickness / 2);
+}
+
+ActivityIndicator::ActivityIndicator(Size size, QWidget* parent) : View(parent), m_size(size) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    hide();
+}
+
+QSize ActivityIndicator::sizeHint() const {
+    return {int(m_size), int(m_size)};
+}
+
+void ActivityIndicator::start() {
+    m_running = true;
+    show();
+}
+
+void ActivityIndicator::stop() {
+    m_running = false;
+    hide();
+}
+
+void ActivityIndicator::setColor(const ThemeColor& color) {
+    m_color = color;
+    update();
+}
+
+void ActivityIndicator::showEvent(QShowEvent*) {
+    m_timer.start(16, this);
+    m_clock.start();
+}
+
+void ActivityIndicator::hideEvent(QHideEvent*) {
+    m_timer.stop();
+}
+
+void ActivityIndicator::timerEvent(QTimerEvent*) {
+    update();
+}
+
+void ActivityIndicator::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const double side = std::min({width(), height(), int(m_size)}), thickness = std::max(2.0, side / 10);
+    const QRectF circle((width() - side + thickness) / 2, (height() - side + thickness) / 2, side - thickness,
+                        side - thickness);
+    const QColor color = m_color.in(this);
+    QColor rest = color;
+    rest.setAlphaF(color.alphaF() * 0.2F);
+    painter.setPen(QPen(rest, thickness));
+    painter.drawEllipse(circle);
+    painter.setPen(QPen(color, thickness, Qt::SolidLine, Qt::RoundCap));
+    const double turn = m_clock.isValid() ? m_clock.elapsed() % 900 / 900.0 : 0;
+    painter.drawArc(circle, int((90 - 360 * turn) * 16), 100 * 16);
+}
+
+ImageView::ImageView(QWidget* parent) : View(parent) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+}
+
+void ImageView::setImage(const QImage& image) {
+    m_image = image;
+    m_icon = {};
+    m_scaled = {};
+    updateGeometry();
+    update();
+}
+
+void ImageView::setIcon(const Icon& icon, const ThemeColor& color) {
+    m_icon = icon;
+    m_color = color;
+    m_image = {};
+    m_scaled = {};
+    update();
+}
+
+void ImageView::setFit(ImageFit fit) {
+    m_fit = fit;
+    m_scaled = {};
+    update();
+}
+
+QSize ImageView::sizeHint() const {
+    return m_image.isNull() ? QSize(measure::icon, measure::icon) : m_image.deviceIndependentSize().toSize();
+}
+
+void ImageView::paintEvent(QPaintEvent* event) {
+    View::paintEvent(event);
+    QPainter painter(this);
+    if (!m_icon.isNull()) m_icon.paint(painter, rect(), m_color.in(this));
+    if (m_image.isNull() || width() <= 0 || height() <= 0) return;
+
+    const double ratio = devicePixelRatioF();
+    const QSizeF own = m_image.deviceIndependentSize();
+    QSizeF size = own;
+    switch (m_fit) {
+        case ImageFit::Fit:
+            size.scale(this->size(), Qt::KeepAspectRatio);
+            break;
+        case ImageFit::Fill:
+            size.scale(this->size(), Qt::KeepAspectRatioByExpanding);
+            break;
+        case ImageFit::Stretch:
+            size = this->size();
+            break;
+        case ImageFit::Centre:
+            break;
+    }
+    const QSize pixels = (size * ratio).toSize();
+    if (m_scaled.size() != pixels) {
+        m_scaled = QPixmap::fromImage(m_image.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    }
+    QRectF place(QPointF(), size);
+    place.moveCenter(QRectF(rect()).center());
+    if (cornerRadius() > 0) {
+        painter.setRenderHint(QPainter::Antialiasing);
+        const QRectF shape = place & QRectF(rect());
+        QBrush brush(m_scaled);
+        brush.setTransform(QTransform::fromTranslate(place.x(), place.y()).scale(1 / ratio, 1 / ratio));
+        painter.setBrush(brush);
+        painter.setPen(Qt::NoPen);
+        painter.drawRoundedRect(shape, cornerRadius(), cornerRadius());
+    } else {
+        painter.drawPixmap(place, m_scaled, m_scaled.rect());
+    }
+}
+
+Separator::Separator(QWidget* parent) : View(parent) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    setBackground(ColorRole::Line);
+}
+
+QSize Separator::sizeHint() const {
+    return {1, 1};
+}

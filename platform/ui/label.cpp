@@ -1,0 +1,221 @@
+#include "platform/ui/label.h"
+
+#include <QPainter>
+#include <QTextLayout>
+
+namespace {
+
+struct Line {
+    QString text;
+    double width;
+};
+
+// At most `maximum` lines (0: as many as it takes); the last one says by "..." that something is missing.
+QList<Line> breakLines(const QString& text, const QFont& font, int width, int maximum, Qt::TextElideMode elide) {
+    QList<Line> lines;
+    const QFontMetricsF metrics(font);
+    for (const QString& paragraph : text.split('\n')) {
+        if (paragraph.isEmpty()) lines.append({QString(), 0});
+        QTextLayout layout(paragraph, font);
+        QTextOption option;
+        option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+        layout.setTextOption(option);
+        layout.beginLayout();
+        for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+            line.setLineWidth(width);
+            QString part = paragraph.mid(line.textStart(), line.textLength());
+            if (maximum > 0 && lines.size() == maximum - 1 && line.textStart() + line.textLength() < paragraph.size()) {
+                part = metrics.elidedText(paragraph.mid(line.textStart()), elide, width);
+            }
+            while (part.endsWith(' ')) part.chop(1);
+            lines.append({part, metrics.horizontalAdvance(part)});
+            if (maximum > 0 && lines.size() == maximum) break;
+        }
+        layout.endLayout();
+        if (maximum > 0 && lines.size() >= maximum) break;
+    }
+    return lines;
+}
+
+double figureWidth(const QFontMetricsF& metrics) {
+    double widest = 0;
+    for (char figure = '0'; figure <= '9'; ++figure) {
+        widest = std::max(widest, metrics.horizontalAdvance(QLatin1Char(figure)));
+    }
+    return widest;
+}
+
+double tabularWidth(const QString& text, const QFontMetricsF& metrics) {
+    const double figure = figureWidth(metrics);
+    double width = 0;
+    for (QChar c : text) width += c.isDigit() ? figure : metrics.horizontalAdvance(c);
+    return width;
+}
+
+void drawTabular(QPainter& painter, QPointF baseline, const QString& text) {
+    const QFontMetricsF metrics(painter.font());
+    const double figure = figureWidth(metrics);
+    for (QChar c : text) {
+        const double own = metrics.horizontalAdvance(c);
+        const double room = c.isDigit() ? figure : own;
+        painter.drawText(baseline + QPointF((room - own) / 2, 0), c);
+        baseline.rx() += room;
+    }
+}
+
+}  // namespace
+
+Label::Label(QWidget* parent) : View(parent) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    View::setFont(themeFont(TextStyle::Row));
+}
+
+Label::Label(const QString& text, TextStyle style, QWidget* parent) : Label(parent) {
+    setTextStyle(style);
+    setText(text);
+}
+
+void Label::setText(const QString& text) {
+    if (m_text == text) return;
+    m_text = text;
+    setAccessibleName(text);
+    updateGeometry();
+    update();
+}
+
+void Label::setTextStyle(TextStyle style) {
+    setFont(themeFont(style));
+    if (style != TextStyle::Title && style != TextStyle::Row) setColor(ColorRole::Secondary);
+}
+
+void Label::setFont(const QFont& font) {
+    if (this->font() == font) return;
+    View::setFont(font);
+    updateGeometry();
+    update();
+}
+
+void Label::setColor(const ThemeColor& color) {
+    if (m_color == color) return;
+    m_color = color;
+    update();
+}
+
+void Label::setHighlightedColor(const ThemeColor& color) {
+    m_highlightedColor = color;
+    update();
+}
+
+void Label::setHighlighted(bool highlighted) {
+    if (m_highlighted == highlighted) return;
+    m_highlighted = highlighted;
+    update();
+}
+
+void Label::setAlignment(Qt::Alignment alignment) {
+    if (!(alignment & Qt::AlignVertical_Mask)) alignment |= Qt::AlignVCenter;
+    m_alignment = alignment;
+    update();
+}
+
+void Label::setLines(int lines) {
+    if (m_lines == lines) return;
+    m_lines = lines;
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
+    policy.setHeightForWidth(lines != 1);
+    setSizePolicy(policy);
+    updateGeometry();
+    update();
+}
+
+void Label::setElide(Qt::TextElideMode mode) {
+    m_elide = mode;
+    update();
+}
+
+void Label::setTabular(bool tabular) {
+    m_tabular = tabular;
+    updateGeometry();
+    update();
+}
+
+void Label::setShadow(bool shadow) {
+    m_shadow = shadow;
+    update();
+}
+
+QSize Label::sizeHint() const {
+    const QFontMetricsF metrics(font());
+    double width = 0;
+    int lines = 0;
+    for (const QString& line : m_text.split('\n')) {
+        width = std::max(width, m_tabular ? tabularWidth(line, metrics) : metrics.horizontalAdvance(line));
+        ++lines;
+    }
+    if (m_lines > 0) lines = std::min(lines, m_lines);
+    return {int(std::ceil(width)), int(std::ceil(metrics.height() * lines))};
+}
+
+QSize Label::minimumSizeHint() const {
+    return {0, QFontMetrics(font()).height()};
+}
+
+int Label::heightForWidth(int width) const {
+    const int lines = breakLines(m_text, font(), width, m_lines, m_elide).size();
+    return int(std::ceil(QFontMetricsF(font()).height() * lines));
+}
+
+int Label::textWidth(const QString& text, const QFont& font) {
+    return int(std::ceil(QFontMetricsF(font).horizontalAdvance(text)));
+}
+
+int Label::textHeight(const QString& text, const QFont& font, int width, int maximum) {
+    const double line = QFontMetricsF(font).height();
+    const int lines = breakLines(text, font, width, 0, Qt::ElideNone).size();
+    return std::min(maximum, int(std::ceil(lines * line)));
+}
+
+void Label::paintEvent(QPaintEvent* event) {
+    View::paintEvent(event);
+    if (m_text.isEmpty()) return;
+    QPainter painter(this);
+    painter.setFont(font());
+    const QFontMetricsF metrics(font());
+    QList<Line> lines;
+    if (m_lines == 1) {
+        const double width = m_tabular ? tabularWidth(m_text, metrics) : metrics.horizontalAdvance(m_text);
+        // Half a point too little is no reason to cut a word.
+        if (width <= this->width() + 1) {
+            lines.append({m_text, width});
+        } else {
+            const QString text = metrics.elidedText(m_text, m_elide, this->width());
+            lines.append({text, metrics.horizontalAdvance(text)});
+        }
+    } else {
+        lines = breakLines(m_text, font(), width(), m_lines, m_elide);
+    }
+    const double height = lines.size() * metrics.height();
+    double y = 0;
+    if (m_alignment & Qt::AlignVCenter) y = (this->height() - height) / 2;
+    if (m_alignment & Qt::AlignBottom) y = this->height() - height;
+    QColor color = (m_highlighted ? m_highlightedColor : m_color).in(this);
+    if (!isEnabled()) color.setAlphaF(color.alphaF() * 0.4F);
+    for (const Line& line : lines) {
+        double x = 0;
+        if (m_alignment & Qt::AlignHCenter) x = (width() - line.width) / 2;
+        if (m_alignment & Qt::AlignRight) x = width() - line.width;
+        const QPointF baseline(x, std::round(y + metrics.ascent()));
+        auto draw = [&](QPointF place) {
+            m_tabular ? drawTabular(painter, place, line.text) : painter.drawText(place, line.text);
+        };
+        if (m_shadow) {
+            painter.setPen(QColor(0, 0, 0, 90));
+            for (QPointF offset : {QPointF(0, 1.5), QPointF(-1, 0.5), QPointF(1, 0.5), QPointF(0, -0.5)}) {
+                draw(baseline + offset);
+            }
+        }
+        painter.setPen(color);
+        draw(baseline);
+        y += metrics.height();
+    }
+}

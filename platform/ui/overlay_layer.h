@@ -1,0 +1,51 @@
+// What sheets, popovers, alerts and notices have in common: they cover their window, dim it if they are modal, keep
+// the keyboard to themselves and give it back.
+#pragma once
+
+#include <QPointer>
+
+#include "platform/ui/animation.h"
+#include "platform/ui/view.h"
+
+class OverlayLayer : public View {
+    Q_OBJECT
+  public:
+    // A new layer lies above all others of its level and below those of higher ones.
+    enum class Level { Screen, Activity, Alert, Notice };
+
+    // The window of `in`, or the application's main one; null if there is no window at all.
+    static QWidget* windowFor(const QWidget* in);
+    static QList<OverlayLayer*> layersIn(const QWidget* window);  // lowest first
+
+    OverlayLayer(QWidget* window, Level level);
+
+    Level level() const { return m_level; }
+    bool isClosing() const { return m_closing; }
+    void setDimming(double dimming) { m_dimming = dimming; }  // 0 to 1
+
+    void open(int duration = animation::fade);
+    // Gives keyboard and touches back at once; the picture goes in `duration`, then the layer deletes itself.
+    void close(int duration = animation::fade);
+
+  protected:
+    virtual void appear(double part) {}  // 0 to 1 while it opens, back to 0 while it closes
+    virtual void gone() {}               // before it deletes itself
+    virtual void escape() {}
+    virtual void touchedOutside() {}  // a tap beside everything in it
+    bool focusNextPrevChild(bool next) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void touchesBegan(const TouchEvent& event) override {}
+    void touchesMoved(const TouchEvent& event) override {}
+    void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override {}
+    void paintEvent(QPaintEvent* event) override;
+
+  private:
+    void setPart(double part);
+
+    Level m_level;
+    double m_dimming = 0.5;
+    double m_part = 0;
+    bool m_closing = false;
+    QPointer<QWidget> m_focusBefore;
+};

@@ -1,0 +1,130 @@
+#include "platform/ui/theme.h"
+
+#include <QApplication>
+#include <QFontDatabase>
+#include <QPalette>
+#include <QWidget>
+
+#include "platform/ui/view.h"
+
+namespace {
+
+// The same in all themes: white text on it stays readable.
+const QColor dangerColor{0xd6, 0x3a, 0x40};
+
+// For what isn't ours, such as the menu of a text field.
+void tellQt(const Palette& colors) {
+    QPalette palette;
+    palette.setColor(QPalette::Window, colors.raised);
+    palette.setColor(QPalette::Base, colors.raised);
+    palette.setColor(QPalette::Button, colors.raised);
+    palette.setColor(QPalette::WindowText, colors.text);
+    palette.setColor(QPalette::Text, colors.text);
+    palette.setColor(QPalette::ButtonText, colors.text);
+    palette.setColor(QPalette::PlaceholderText, colors.secondary);
+    palette.setColor(QPalette::Highlight, colors.accent);
+    palette.setColor(QPalette::HighlightedText, colors.pane);
+    palette.setColor(QPalette::Disabled, QPalette::Text, colors.secondary);
+    palette.setColor(QPalette::Disabled, QPalette::WindowText, colors.secondary);
+    palette.setColor(QPalette::Disabled, QPalette::ButtonText, colors.secondary);
+    QApplication::setPalette(palette);
+}
+
+QStringList fontFamilies() {
+    static const QStringList families = [] {
+        const QString system = QFontDatabase::systemFont(QFontDatabase::GeneralFont).family();
+        return QFontDatabase::hasFamily("Inter") ? QStringList{"Inter", system} : QStringList{system};
+    }();
+    return families;
+}
+
+}  // namespace
+
+Palette Palette::overFilm() const {
+    const QColor white(Qt::white);
+    auto veil = [&](double alpha) { return QColor(255, 255, 255, int(alpha * 255)); };
+    return {.background = Qt::black,
+            .pane = QColor(0x10, 0x12, 0x1a, 158),
+            .raised = veil(0.12),
+            .line = veil(0.2),
+            .text = white,
+            .secondary = veil(0.72),
+            .accent = accent,
+            .selection = selection};
+}
+
+QColor ThemeColor::in(const QWidget* widget) const {
+    if (m_role == ColorRole::None) return m_color;
+    if (m_role == ColorRole::Danger) return dangerColor;
+    const Palette& palette = Theme::paletteOf(widget);
+    switch (m_role) {
+        case ColorRole::Background:
+            return palette.background;
+        case ColorRole::Pane:
+            return palette.pane;
+        case ColorRole::Raised:
+            return palette.raised;
+        case ColorRole::Line:
+            return palette.line;
+        case ColorRole::Secondary:
+            return palette.secondary;
+        case ColorRole::Accent:
+            return palette.accent;
+        case ColorRole::Selection:
+            return palette.selection;
+        default:
+            return palette.text;
+    }
+}
+
+Theme::Theme() {
+    tellQt(m_palette);
+}
+
+Theme& Theme::current() {
+    static Theme* theme = new Theme;  // outlives every widget
+    return *theme;
+}
+
+void Theme::setPalette(const Palette& palette) {
+    if (m_palette == palette) return;
+    m_palette = palette;
+    tellQt(palette);
+    emit changed();
+    for (QWidget* widget : QApplication::allWidgets()) widget->update();
+}
+
+const Palette& Theme::paletteOf(const QWidget* widget) {
+    for (; widget; widget = widget->parentWidget()) {
+        auto* view = qobject_cast<const View*>(widget);
+        if (view && view->colors()) return *view->colors();
+    }
+    return current().palette();
+}
+
+QFont themeFont(int size, QFont::Weight weight) {
+    QFont font;
+    font.setFamilies(fontFamilies());
+    font.setPixelSize(size);
+    font.setWeight(weight);
+    font.setHintingPreference(QFont::PreferNoHinting);
+    return font;
+}
+
+QFont themeFont(TextStyle style) {
+    switch (style) {
+        case TextStyle::Title:
+            return themeFont(17, QFont::Bold);
+        case TextStyle::Row:
+            return themeFont(16, QFont::Medium);
+        case TextStyle::Detail:
+            return themeFont(13);
+        case TextStyle::Caption:
+            return themeFont(11, QFont::Medium);
+        case TextStyle::Section:
+            break;
+    }
+    QFont font = themeFont(13, QFont::DemiBold);
+    font.setLetterSpacing(QFont::AbsoluteSpacing, 0.4);
+    return font;
+}

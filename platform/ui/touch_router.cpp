@@ -1,0 +1,252 @@
+#include "platform/ui/touch_router.h"
+
+#include <QMouseEvent>
+#include <QTouchEvent>
+
+#include "platform/ui/gestures.h"
+
+namespace {
+
+constexpr int mouse = 0;      // fingers count from 1
+constexpr double slop = 10;   // a finger that stays this close hasn't moved
+constexpr int nextTap = 350;  // milliseconds
+constexpr double tapDistance = 40;
+
+double distance(QPointF a, QPointF b) {
+    return std::hypot(a.x() - b.x(), a.y() - b.y());
+}
+
+// Where children can be seen through a view, what lies behind it is found too.
+QWidget* deepestAt(QWidget* widget, QPoint position) {
+    const QObjectList children = widget->children();
+    for (auto it = children.rbegin(); it != children.rend(); ++it) {
+        auto* child = qobject_cast<QWidget*>(*it);
+        if (!child || child->isHidden() || child->isWindow() || !child->geometry().contains(position)) continue;
+        if (child->testAttribute(Qt::WA_TransparentForMouseEvents)) continue;
+        if (QWidget* found = deepestAt(child, position - child->pos())) return found;
+    }
+    auto* view = qobject_cast<View*>(widget);
+    return view && view->isTouchThrough() ? nullptr : widget;
+}
+
+}  // namespace
+
+QPointF Touch::in(const QWidget* widget) const {
+    return widget->mapFromGlobal(position);
+}
+
+TouchRouter& TouchRouter::instance() {
+    static TouchRouter router;
+    return router;
+}
+
+View* TouchRouter::viewAt(QWidget* window, QPointF position) {
+    QWidget* widget = deepestAt(window, window->mapFromGlobal(position).toPoint());
+    while (widget && !qobject_cast<View*>(widget)) widget = widget->parentWidget();
+    return static_cast<View*>(widget);
+}
+
+TouchRouter::Finger* TouchRouter::finger(int id) {
+    for (Finger& finger : m_fingers) {
+        if (finger.touch.id == id) return &finger;
+    }
+    return nullptr;
+}
+
+QList<Touch> TouchRouter::allIn(const QWidget* window) const {
+    QList<Touch> all;
+    for (const Finger& finger : m_fingers) {
+        if (finger.window == window) all.append(finger.touch);
+    }
+    return all;
+}
+
+bool TouchRouter::handle(View* receiver, QEvent* event) {
+    switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick: {
+            auto* press = static_cast<QMouseEvent*>(event);
+            if (press->button() != Qt::LeftButton) return false;
+            if (press->source() == Qt::MouseEventNotSynthesized || m_fingers.isEmpty()) {
+                began(receiver->window(), mouse, press->globalPosition());
+            }
+            break;
+        }
+        case QEvent::MouseMove: {
+            auto* move = static_cast<QMouseEvent*>(event);
+            if (!(move->buttons() & Qt::LeftButton)) return false;
+            moved({{mouse, move->globalPosition()}});
+            break;
+        }
+        case QEvent::MouseButtonRelease: {
+            auto* release = static_cast<QMouseEvent*>(event);
+            if (release->button() != Qt::LeftButton) return false;
+            ended(mouse, release->globalPosition(), Phase::Ended);
+            break;
+        }
+        case QEvent::TouchBegin:
+        case QEvent::TouchUpdate:
+        case QEvent::TouchEnd: {
+            QList<std::pair<int, QPointF>> moves;
+            const QPointer<QWidget> window = receiver->window();
+            for (const QEventPoint& point : static_cast<QTouchEvent*>(event)->points()) {
+                if (point.state() == QEventPoint::Updated) moves.append({point.id() + 1, point.globalPosition()});
+            }
+            if (!moves.isEmpty()) moved(moves);
+            for (const QEventPoint& point : static_cast<QTouchEvent*>(event)->points()) {
+                if (point.state() == QEventPoint::Pressed && window) {
+                    began(window, point.id() + 1, point.globalPosition());
+                }
+                if (point.state() == QEventPoint::Released) {
+                    ended(point.id() + 1, point.globalPosition(), Phase::Ended);
+                }
+            }
+            break;
+        }
+        case QEvent::TouchCancel: {
+            QList<int> ids;
+            for (const Finger& finger : m_fingers) {
+                if (finger.touch.id != mouse) ids.append(finger.touch.id);
+            }
+            for (int id : ids) {
+                if (Finger* left = finger(id)) ended(id, left->touch.position, Phase::Cancelled);
+            }
+            break;
+        }
+        default:
+            return false;
+    }
+    event->accept();
+    return true;
+}
+
+void TouchRouter::began(QWidget* window, int id, QPointF position) {
+    if (Finger* lost = finger(id)) ended(id, lost->touch.position, Phase::Cancelled);
+
+    Finger finger;
+    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = m_clock.elapsed()};
+    if (m_lastTap.tapCount > 0 && finger.touch.time - m_lastTap.time < nextTap &&
+        distance(m_lastTap.position, position) < tapDistance) {
+        finger.touch.tapCount = m_lastTap.tapCount + 1;
+    }
+    finger.window = window;
+    finger.view = viewAt(window, position);
+    for (QWidget* widget = finger.view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
+        if (auto* view = qobject_cast<View*>(widget)) {
+            for (GestureRecognizer* recognizer : view->m_recognizers) {
+                if (recognizer->isEnabled()) finger.recognizers.append(recognizer);
+            }
+        }
+    }
+    m_fingers.append(finger);
+    tellRecognizers(Phase::Began, {id});
+    tellViews(Phase::Began, {id});
+}
+
+void TouchRouter::moved(const QList<std::pair<int, QPointF>>& points) {
+    QList<int> ids;
+    for (const auto& [id, position] : points) {
+        Finger* moving = finger(id);
+        if (!moving || moving->touch.position == position) continue;
+        moving->touch.position = position;
+        moving->touch.time = m_clock.elapsed();
+        if (distance(moving->touch.start, position) > slop) moving->touch.tapCount = 0;
+        ids.append(id);
+    }
+    if (ids.isEmpty()) return;
+    tellRecognizers(Phase::Moved, ids);
+    tellViews(Phase::Moved, ids);
+}
+
+void TouchRouter::ended(int id, QPointF position, Phase phase) {
+    Finger* leaving = finger(id);
+    if (!leaving) return;
+    leaving->touch.position = position;
+    leaving->touch.time = m_clock.elapsed();
+    if (distance(leaving->touch.start, position) > slop) leaving->touch.tapCount = 0;
+    m_lastTap = leaving->touch;
+    if (phase == Phase::Cancelled) m_lastTap.tapCount = 0;
+    tellRecognizers(phase, {id});
+    tellViews(phase, {id});
+    m_fingers.removeIf([&](const Finger& finger) { return finger.touch.id == id; });
+}
+
+// Whoever is told may delete views and recognizers, or take fingers over: look everything up anew each time.
+void TouchRouter::tellRecognizers(Phase phase, const QList<int>& ids) {
+    QList<GestureRecognizer*> concerned;
+    for (int id : ids) {
+        for (GestureRecognizer* recognizer : finger(id)->recognizers) {
+            if (!concerned.contains(recognizer)) concerned.append(recognizer);
+        }
+    }
+    for (GestureRecognizer* recognizer : concerned) {
+        TouchEvent event;
+        for (const Finger& finger : m_fingers) {
+            if (!finger.recognizers.contains(recognizer)) continue;
+            event.all.append(finger.touch);
+            if (ids.contains(finger.touch.id)) event.touches.append(finger.touch);
+        }
+        if (event.touches.isEmpty()) continue;  // it is gone, or another one was quicker
+        switch (phase) {
+            case Phase::Began:
+                recognizer->began(event);
+                break;
+            case Phase::Moved:
+                recognizer->moved(event);
+                break;
+            case Phase::Ended:
+                recognizer->ended(event);
+                break;
+            case Phase::Cancelled:
+                recognizer->cancelled();
+                break;
+        }
+    }
+}
+
+void TouchRouter::tellViews(Phase phase, const QList<int>& ids) {
+    QList<QPointer<View>> views;
+    for (int id : ids) {
+        Finger* changed = finger(id);
+        if (changed && changed->view && !views.contains(changed->view)) views.append(changed->view);
+    }
+    for (const QPointer<View>& view : views) {
+        TouchEvent event;
+        for (const Finger& finger : m_fingers) {
+            if (finger.view == view && ids.contains(finger.touch.id)) event.touches.append(finger.touch);
+        }
+        if (event.touches.isEmpty() || !view) continue;
+        event.all = allIn(view->window());
+        view->deliver(phase, event);
+    }
+}
+
+bool TouchRouter::claim(GestureRecognizer* recognizer) {
+    QList<int> ids;
+    for (const Finger& finger : m_fingers) {
+        if (!finger.recognizers.contains(recognizer)) continue;
+        if (finger.owner == recognizer) continue;
+        if (finger.owner || (finger.view && finger.view->holdsTouches())) return false;
+        ids.append(finger.touch.id);
+    }
+    for (int id : ids) {
+        finger(id)->owner = recognizer;
+        for (GestureRecognizer* other : QList(finger(id)->recognizers)) {
+            if (other == recognizer || !finger(id) || !finger(id)->recognizers.contains(other)) continue;
+            finger(id)->recognizers.removeOne(other);
+            other->cancelled();
+        }
+    }
+    tellViews(Phase::Cancelled, ids);
+    for (int id : ids) {
+        if (Finger* taken = finger(id)) taken->view = nullptr;
+    }
+    return true;
+}
+
+void TouchRouter::forget(GestureRecognizer* recognizer) {
+    for (Finger& finger : m_fingers) {
+        finger.recognizers.removeAll(recognizer);
+        if (finger.owner == recognizer) finger.owner = nullptr;
+    }
+}

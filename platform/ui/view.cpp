@@ -1,0 +1,234 @@
+#include "platform/ui/view.h"
+
+#include <QCoreApplication>
+#include <QGraphicsOpacityEffect>
+#include <QNativeGestureEvent>
+#include <QPainter>
+#include <QPainterPath>
+#include <QWheelEvent>
+
+#include "platform/ui/gestures.h"
+#include "platform/ui/touch_router.h"
+#include "platform/ui/view_controller.h"
+
+View::View(QWidget* parent) : QWidget(parent) {
+    setAttribute(Qt::WA_AcceptTouchEvents);
+}
+
+View::~View() {
+    // They unregister themselves here, while there still is a view to unregister from.
+    qDeleteAll(QList(m_recognizers));
+}
+
+QWidget* View::viewWithTag(int tag) {
+    if (m_tag == tag) return this;
+    for (View* view : findChildren<View*>()) {
+        if (view->m_tag == tag) return view;
+    }
+    return nullptr;
+}
+
+void View::setBackground(const ThemeColor& color) {
+    if (m_background == color) return;
+    m_background = color;
+    update();
+}
+
+void View::setCornerRadius(int radius) {
+    m_cornerRadius = radius;
+    update();
+}
+
+void View::setBorder(const ThemeColor& color, double width) {
+    m_border = color;
+    m_borderWidth = width;
+    update();
+}
+
+void View::setColors(const std::optional<Palette>& colors) {
+    if (m_colors == colors) return;
+    m_colors = colors;
+    for (QWidget* child : findChildren<QWidget*>()) {
+        QEvent change(QEvent::PaletteChange);
+        QCoreApplication::sendEvent(child, &change);
+        child->update();
+    }
+    update();
+}
+
+void View::setOpacity(double opacity) {
+    opacity = std::clamp(opacity, 0.0, 1.0);
+    if (m_opacity == opacity) return;
+    m_opacity = opacity;
+    if (opacity == 1) {
+        setGraphicsEffect(nullptr);  // it costs a picture for each repaint
+        return;
+    }
+    auto* effect = qobject_cast<QGraphicsOpacityEffect*>(graphicsEffect());
+    if (!effect) {
+        effect = new QGraphicsOpacityEffect(this);
+        setGraphicsEffect(effect);
+    }
+    effect->setOpacity(opacity);
+}
+
+ViewController* View::controller() const {
+    return m_controller;
+}
+
+void View::setNeedsLayout() {
+    QCoreApplication::postEvent(this, new QEvent(QEvent::LayoutRequest));
+}
+
+void View::deliver(Phase phase, const TouchEvent& event) {
+    if (!isEnabled()) return;  // what is greyed out still covers what is behind it
+    switch (phase) {
+        case Phase::Began:
+            touchesBegan(event);
+            break;
+        case Phase::Moved:
+            touchesMoved(event);
+            break;
+        case Phase::Ended:
+            touchesEnded(event);
+            break;
+        case Phase::Cancelled:
+            touchesCancelled(event);
+            break;
+    }
+}
+
+void View::passOn(Phase phase, const TouchEvent& event) {
+    if (m_absorbsTouches) return;
+    if (m_controller) {
+        switch (phase) {
+            case Phase::Began:
+                m_controller->touchesBegan(event);
+                break;
+            case Phase::Moved:
+                m_controller->touchesMoved(event);
+                break;
+            case Phase::Ended:
+                m_controller->touchesEnded(event);
+                break;
+            case Phase::Cancelled:
+                m_controller->touchesCancelled(event);
+                break;
+        }
+        return;
+    }
+    passToParent(phase, event);
+}
+
+void View::passToParent(Phase phase, const TouchEvent& event) {
+    for (QWidget* widget = this; !widget->isWindow() && (widget = widget->parentWidget());) {
+        if (auto* view = qobject_cast<View*>(widget)) return view->deliver(phase, event);
+    }
+}
+
+void View::touchesBegan(const TouchEvent& event) {
+    passOn(Phase::Began, event);
+}
+
+void View::touchesMoved(const TouchEvent& event) {
+    passOn(Phase::Moved, event);
+}
+
+void View::touchesEnded(const TouchEvent& event) {
+    passOn(Phase::Ended, event);
+}
+
+void View::touchesCancelled(const TouchEvent& event) {
+    passOn(Phase::Cancelled, event);
+}
+
+// A touchpad's pinch, and the wheel with Ctrl, go to the nearest view that can be pinched.
+bool View::pinchFromDesktop(QEvent* event) {
+    double factor = 1;
+    QPointF position;
+    if (event->type() == QEvent::NativeGesture) {
+        auto* gesture = static_cast<QNativeGestureEvent*>(event);
+        if (gesture->gestureType() != Qt::ZoomNativeGesture) return false;
+        factor = 1 + gesture->value();
+        position = gesture->globalPosition();
+    } else {
+        auto* wheel = static_cast<QWheelEvent*>(event);
+        if (!(wheel->modifiers() & Qt::ControlModifier)) return false;
+        factor = std::pow(1.1, wheel->angleDelta().y() / 120.0);
+        position = wheel->globalPosition();
+    }
+    for (GestureRecognizer* recognizer : m_recognizers) {
+        auto* pinch = qobject_cast<PinchRecognizer*>(recognizer);
+        if (!pinch || !pinch->isEnabled()) continue;
+        pinch->pinchBy(factor, mapFromGlobal(position));
+        return true;
+    }
+    return false;
+}
+
+bool View::event(QEvent* event) {
+    if (TouchRouter::instance().handle(this, event)) return true;
+    switch (event->type()) {
+        case QEvent::Resize:
+            QWidget::event(event);
+            layOut();
+            emit resized();
+            return true;
+        case QEvent::LayoutRequest:
+            QWidget::event(event);
+            layOut();
+            return true;
+        case QEvent::KeyPress:
+            QWidget::event(event);
+            if (!event->isAccepted() && m_controller && m_controller->keyPressed(static_cast<QKeyEvent*>(event))) {
+                event->accept();
+            }
+            return true;
+        case QEvent::NativeGesture:
+        case QEvent::Wheel:
+            if (pinchFromDesktop(event)) {
+                event->accept();
+                return true;
+            }
+            break;
+        default:
+            break;
+    }
+    return QWidget::event(event);
+}
+
+void View::layOut() {
+    layoutChildren();
+    if (m_controller) m_controller->viewDidLayout();
+}
+
+void View::paintEvent(QPaintEvent*) {
+    const QColor background = m_background.in(this);
+    const QColor border = m_borderWidth > 0 ? m_border.in(this) : QColor();
+    if ((!background.isValid() || !background.alpha()) && !border.isValid()) return;
+    QPainter painter(this);
+    if (m_cornerRadius == 0 && !border.isValid()) {
+        painter.fillRect(rect(), background);
+        return;
+    }
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(border.isValid() ? QPen(border, m_borderWidth) : Qt::NoPen);
+    painter.setBrush(background.isValid() ? QBrush(background) : Qt::NoBrush);
+    const double inset = border.isValid() ? m_borderWidth / 2 : 0;
+    const QRectF shape = QRectF(rect()).adjusted(inset, inset, -inset, -inset);
+    const double radius = std::min({double(m_cornerRadius), shape.width() / 2, shape.height() / 2});
+    painter.drawRoundedRect(shape, radius, radius);
+}
+
+FilmPanel::FilmPanel(QWidget* parent) : View(parent) {
+    setAbsorbsTouches(true);
+    setColors(Theme::current().palette().overFilm());
+    setBackground(ColorRole::Pane);
+    setCornerRadius(measure::radiusLarge);
+    connect(&Theme::current(), &Theme::changed, this, [this] { setColors(Theme::current().palette().overFilm()); });
+}
+
+Orientation orientationOf(const QWidget* widget) {
+    const QSize size = widget->window()->size();
+    return size.width() > size.height() ? Orientation::Landscape : Orientation::Portrait;
+}

@@ -1,0 +1,91 @@
+// A finger for tests: it goes through the window system's events, as a real one does.
+#pragma once
+
+#include <QApplication>
+#include <QPointingDevice>
+#include <QTest>
+#include <functional>
+
+#include "platform/ui/button.h"
+#include "platform/ui/table_view.h"
+
+namespace touch {
+
+// Lets pending events, layouts and short animations happen.
+inline void settle(int milliseconds = 0) {
+    QTest::qWait(milliseconds);
+    QCoreApplication::sendPostedEvents();
+    QCoreApplication::processEvents();
+}
+
+inline bool waitFor(const std::function<bool()>& condition, int milliseconds = 3000) {
+    return QTest::qWaitFor(condition, milliseconds);
+}
+
+inline QPoint inWindow(QWidget* widget, QPoint position) {
+    return widget->mapTo(widget->window(), position);
+}
+
+inline void tap(QWidget* widget, QPoint position) {
+    QTest::mouseClick(widget->window()->windowHandle(), Qt::LeftButton, {}, inWindow(widget, position));
+    settle();
+}
+
+inline void tap(QWidget* widget) {
+    tap(widget, widget->rect().center());
+}
+
+// On the row's text, scrolling there first if need be.
+inline void tap(TableView* table, RowIndex row) {
+    table->scrollToRow(row, false);
+    settle();
+    const QRect place = table->rowRect(row);
+    tap(table, {place.left() + place.width() / 3, place.center().y()});
+}
+
+// One finger from `from` to `to`, both in the widget. A short time throws a list.
+inline void drag(QWidget* widget, QPoint from, QPoint to, int milliseconds = 100, bool release = true) {
+    QWindow* window = widget->window()->windowHandle();
+    constexpr int steps = 8;
+    QTest::mousePress(window, Qt::LeftButton, {}, inWindow(widget, from));
+    for (int step = 1; step <= steps; ++step) {
+        QTest::qWait(milliseconds / steps);
+        QTest::mouseMove(window, inWindow(widget, from + (to - from) * step / steps));
+    }
+    if (release) QTest::mouseRelease(window, Qt::LeftButton, {}, inWindow(widget, to));
+    settle();
+}
+
+// Two fingers beside each other, `from` points apart at first and `to` in the end.
+inline void pinch(QWidget* widget, QPoint centre, int from, int to) {
+    static QPointingDevice* screen = QTest::createTouchDevice();
+    QWindow* window = widget->window()->windowHandle();
+    auto at = [&](int apart) { return inWindow(widget, centre + QPoint(apart / 2, 0)); };
+    QTest::touchEvent(window, screen).press(0, at(-from)).press(1, at(from));
+    constexpr int steps = 8;
+    for (int step = 1; step <= steps; ++step) {
+        const int apart = from + (to - from) * step / steps;
+        QTest::touchEvent(window, screen).move(0, at(-apart)).move(1, at(apart));
+    }
+    QTest::touchEvent(window, screen).release(0, at(-to)).release(1, at(to));
+    settle();
+}
+
+// The visible button with this title or accessible name; null if there is none.
+inline Button* button(QWidget* in, const QString& name) {
+    for (Button* button : in->findChildren<Button*>()) {
+        if (button->isVisible() && (button->title() == name || button->accessibleName() == name)) return button;
+    }
+    return nullptr;
+}
+
+// As a picture, at twice the resolution if wished. The folder must exist.
+inline bool screenshot(QWidget* widget, const QString& path, double ratio = 1) {
+    settle();
+    QImage image(widget->size() * ratio, QImage::Format_RGB32);
+    image.setDevicePixelRatio(ratio);
+    widget->render(&image);
+    return image.save(path);
+}
+
+}  // namespace touch
