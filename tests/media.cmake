@@ -1,15 +1,19 @@
-# The sample files that tests play, made by the ffmpeg program. Tests find them in VESMIRA_MEDIA.
+# The sample files that tests play, made by the ffmpeg program when a test program is built. Tests find them in
+# VESMIRA_MEDIA.
 find_program(FFMPEG ffmpeg REQUIRED)
 set(media_folder ${CMAKE_BINARY_DIR}/media)
-file(MAKE_DIRECTORY ${media_folder})
+file(MAKE_DIRECTORY ${media_folder}/containers ${media_folder}/texts)
 set(media_files)
 
-# sample(NAME OPTION...): the file NAME, from everything that stands between "ffmpeg" and the output's name.
+# sample(NAME OPTION...): the file NAME, from everything that stands between "ffmpeg" and the output's name. Samples
+# among the options are made first.
 function(sample name)
+    set(needed ${ARGN})
+    list(FILTER needed INCLUDE REGEX "^${media_folder}/")
     add_custom_command(
         OUTPUT ${media_folder}/${name}
         COMMAND ${FFMPEG} -nostdin -v error -y -bitexact ${ARGN} ${media_folder}/${name}
-        DEPENDS ${CMAKE_CURRENT_LIST_FILE} VERBATIM)
+        DEPENDS ${needed} VERBATIM)
     set(media_files ${media_files} ${media_folder}/${name} PARENT_SCOPE)
 endfunction()
 
@@ -38,5 +42,81 @@ sample(mjpeg.avi ${small} -pix_fmt yuvj420p -c:v mjpeg -q:v 3)
 sample(theora.ogv ${small} -pix_fmt yuv420p -c:v libtheora -q:v 7)
 sample(bgr24.avi ${small} -pix_fmt bgr24 -c:v rawvideo)
 sample(palette.avi ${small} -vf format=pal8 -c:v png)
+
+# A film with everything: two sound tracks, two kinds of subtitles, chapters, tags and a font.
+file(CONFIGURE OUTPUT ${media_folder}/texts/english.srt CONTENT
+     "1\n00:00:00,500 --> 00:00:01,200\nGood morning.\n\n2\n00:00:01,500 --> 00:00:02,500\n<i>It is late.</i>\n")
+file(CONFIGURE OUTPUT ${media_folder}/texts/chapters.txt CONTENT
+     ";FFMETADATA1\ntitle=A short film\nartist=Somebody\n"
+     "[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=1000\ntitle=First\n"
+     "[CHAPTER]\nTIMEBASE=1/1000\nSTART=1000\nEND=3000\ntitle=Second\n")
+set(sounds -f lavfi -i "sine=f=440:r=48000:d=3" -f lavfi -i "sine=f=880:r=48000:d=3")
+sample(film.mkv
+    -f lavfi -i "testsrc2=s=320x180:r=25:d=3" ${sounds} -i ${media_folder}/texts/english.srt
+    -i ${media_folder}/texts/chapters.txt -map 0 -map 1 -map 2 -map 3 -map 3 -map_metadata 4
+    -c:v libx264 -preset ultrafast -bf 2 -g 25 -c:a aac -b:a 64k -c:s:0 srt -c:s:1 ass
+    -metadata:s:a:0 language=eng -metadata:s:a:1 language=ger -metadata:s:a:1 title=Deutsch
+    -metadata:s:s:0 language=eng -metadata:s:s:1 language=fre -disposition:a:1 default -disposition:a:0 0
+    -attach ${media_folder}/texts/english.srt -metadata:s:t mimetype=application/x-truetype-font
+    -metadata:s:t filename=letters.ttf)
+
+# One file for every container that ffmpeg writes, in the folder "containers".
+set(film -i ${media_folder}/film.mkv)
+set(copied ${film} -map 0:v -map 0:a -c copy)
+set(one_of_each ${film} -map 0:v -map 0:a:0)
+
+sample(containers/film.mp4 ${copied} -map 0:s:0 -c:s mov_text)
+sample(containers/film.mov ${copied})
+sample(containers/film.mkv ${copied} -map 0:s -c:s copy)
+sample(containers/film.m4v ${copied} -f ipod)
+sample(containers/film.3gp ${copied})
+sample(containers/film.f4v ${one_of_each} -c copy)
+sample(containers/film.flv ${one_of_each} -c copy)
+sample(containers/film.ts ${copied})
+sample(containers/film.m2ts ${copied} -mpegts_m2ts_mode 1)
+sample(containers/film.nut ${copied})
+sample(containers/film.wtv ${one_of_each} -c:v mpeg2video -c:a mp2)
+sample(containers/film.webm ${film} -map 0:v -map 0:a -c:v libvpx -deadline realtime -cpu-used 8 -c:a libopus)
+sample(containers/film.ogv ${film} -map 0:v -map 0:a -c:v libtheora -c:a libvorbis)
+sample(containers/film.avi ${film} -map 0:v -map 0:a -c:v mpeg4 -bf 2 -c:a libmp3lame)
+sample(containers/film.asf ${one_of_each} -c:v wmv2 -c:a wmav2)
+sample(containers/film.mpg ${one_of_each} -c:v mpeg1video -c:a mp2)
+sample(containers/film.vob ${one_of_each} -c:v mpeg2video -c:a ac3)
+sample(containers/film.mxf ${one_of_each} -c:v mpeg2video -c:a pcm_s16le)
+sample(containers/film.gxf ${one_of_each} -c:v mpeg2video -s 720x576 -c:a pcm_s16le)
+sample(containers/film.dv ${one_of_each} -c:v dvvideo -s 720x576 -pix_fmt yuv420p -c:a pcm_s16le -ac 2)
+sample(containers/film.rm ${one_of_each} -c:v rv10 -s 352x288 -c:a ac3)
+sample(containers/film.swf ${one_of_each} -c:v flv -c:a libmp3lame -ar 44100)
+sample(containers/film.y4m ${film} -map 0:v -t 0.4)
+sample(containers/film.cpk ${film} -map 0:v -c:v cinepak -t 0.4 -f film_cpk)
+sample(containers/film.ivf ${film} -map 0:v -c:v libvpx -deadline realtime -cpu-used 8)
+sample(containers/film.h264 ${film} -map 0:v -c copy)
+sample(containers/film.m2v ${film} -map 0:v -c:v mpeg2video -bf 2)
+sample(containers/film.m4e ${film} -map 0:v -c:v mpeg4 -f m4v)
+sample(containers/film.mjpg ${film} -map 0:v -c:v mjpeg -t 1)
+
+set(song ${film} -map 0:a:0)
+sample(containers/song.m4a ${song} -c copy)
+sample(containers/song.aac ${song} -c copy)
+sample(containers/song.latm ${song} -c copy)
+sample(containers/song.mka ${song} -c copy)
+sample(containers/song.mp3 ${song})
+sample(containers/song.mp2 ${song})
+sample(containers/song.ogg ${song} -c:a libvorbis)
+sample(containers/song.opus ${song})
+sample(containers/song.spx ${song} -c:a libspeex -ar 16000)
+sample(containers/song.flac ${song})
+sample(containers/song.tta ${song})
+sample(containers/song.wv ${song})
+sample(containers/song.ac3 ${song})
+sample(containers/song.eac3 ${song})
+sample(containers/song.dts ${song} -c:a dca -strict -2)
+sample(containers/song.wma ${song} -c:a wmav2)
+sample(containers/song.wav ${song})
+sample(containers/song.w64 ${song})
+sample(containers/song.aiff ${song})
+sample(containers/song.au ${song})
+sample(containers/song.caf ${song})
+sample(containers/song.voc ${song} -c:a pcm_u8)
 
 add_custom_target(media DEPENDS ${media_files})

@@ -557,24 +557,31 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
 
 // Reading.
 
-// Hands FFmpeg's buffer over. Bytes behind the payload must be zero, which frames cut out of a larger block miss.
+// Are there zeros behind the payload, as decoders expect? Frames cut out of a larger block lack them.
+bool is_padded(const AVPacket& packet) {
+    static constexpr uint8_t zeros[MP_INPUT_BUFFER_PADDING_SIZE] = {};
+    const uint8_t* end = packet.data + packet.size;
+    return packet.buf && packet.buf->data + packet.buf->size - end >= MP_INPUT_BUFFER_PADDING_SIZE &&
+           !memcmp(end, zeros, sizeof zeros);
+}
+
+// Takes FFmpeg's buffer over; only a badly padded one is copied. Null when there is no memory.
 demux_packet_ptr adopt(AVPacket* packet) {
-    if (!packet->buf && av_packet_make_refcounted(packet) < 0) return nullptr;
     if (!packet->size) return new_demux_packet(0);
-    AVPacket* kept = av_packet_alloc();
+    std::shared_ptr<AVPacket> kept(av_packet_alloc(), [](AVPacket* owned) { av_packet_free(&owned); });
     if (!kept) return nullptr;
-    av_packet_move_ref(kept, packet);
+    if (is_padded(*packet)) {
+        av_packet_move_ref(kept.get(), packet);
+    } else {
+        if (av_new_packet(kept.get(), packet->size) < 0) return nullptr;
+        memcpy(kept->data, packet->data, packet->size);
+        av_packet_copy_props(kept.get(), packet);
+    }
     auto result = std::make_unique<demux_packet_t>();
-    result->memory = std::shared_ptr<void>(kept, [](void* p) {
-        auto* owned = static_cast<AVPacket*>(p);
-        av_packet_free(&owned);
-    });
-    result->av = kept;
     result->buffer = kept->data;
     result->len = kept->size;
-    static constexpr uint8_t zeros[MP_INPUT_BUFFER_PADDING_SIZE] = {};
-    const uint8_t *end = kept->data + kept->size, *room = kept->buf->data + kept->buf->size;
-    if (room - end >= MP_INPUT_BUFFER_PADDING_SIZE && !memcmp(end, zeros, sizeof zeros)) return result;
+    result->av = kept.get();
+    result->memory = std::move(kept);
     return result;
 }
 

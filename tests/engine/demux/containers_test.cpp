@@ -1,0 +1,90 @@
+// Every container that ffmpeg can write, read by us and by ffprobe: the same tracks with the same packets.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "tests/engine/demux/probe.h"
+
+namespace {
+
+std::vector<std::string> containers() {
+    std::vector<std::string> result;
+    for (const auto& entry : std::filesystem::directory_iterator(VESMIRA_MEDIA "/containers"))
+        result.push_back(entry.path());
+    std::sort(result.begin(), result.end());
+    return result;
+}
+
+void expect_same(const std::vector<probed_packet>& got, const std::vector<probed_packet>& wanted) {
+    ASSERT_EQ(got.size(), wanted.size());
+    for (size_t i = 0; i < got.size(); i++) {
+        ASSERT_NEAR(got[i].pts, wanted[i].pts, 2e-6) << "packet " << i;
+        ASSERT_EQ(got[i].size, wanted[i].size) << "packet " << i;
+        ASSERT_EQ(got[i].key, wanted[i].key) << "packet " << i;
+    }
+}
+
+// Both queues in turn, as a player does it.
+int drain(demuxer_t* demuxer) {
+    int packets = 0;
+    uint8_t* start;
+    bool more = true;
+    while (more) {
+        more = false;
+        for (demux_stream_t* ds : {demuxer->video, demuxer->audio})
+            if (ds_get_packet(ds, &start) >= 0) {
+                more = true;
+                packets++;
+            }
+    }
+    return packets;
+}
+
+}  // namespace
+
+TEST(Containers, AgreeWithFfprobe) {
+    for (const std::string& path : containers()) {
+        SCOPED_TRACE(path);
+        int audio = 0, video = 0, sub = 0;
+        for (const probed_track& track : ffprobe(path)) {
+            bool is_audio = track.kind == "audio", is_video = track.kind == "video";
+            SCOPED_TRACE(track.kind + " " + std::to_string(is_audio ? audio : is_video ? video : sub));
+            opened_file file(path, is_audio ? audio++ : -1, is_video ? video++ : -1,
+                             !is_audio && !is_video ? sub++ : -2);
+            ASSERT_TRUE(file);
+            demux_stream_t* ds = is_audio ? file->audio : is_video ? file->video : file->sub;
+            ASSERT_TRUE(ds->sh);
+            EXPECT_EQ(ds->sh->lang, track.language == "und" ? "" : track.language);
+            if (ds == file->sub) read_all(file->video);  // subtitles come along
+            expect_same(read_all(ds), track.packets);
+        }
+        EXPECT_GT(audio + video, 0);
+    }
+}
+
+TEST(Containers, DamagedFilesEnd) {
+    std::mt19937 random(1);
+    for (const std::string& path : containers()) {
+        SCOPED_TRACE(path);
+        std::ifstream input(path, std::ios::binary);
+        std::vector<char> whole(std::istreambuf_iterator<char>(input), {});
+        whole.resize(std::min<size_t>(whole.size(), 400'000));
+        for (int damage = 0; damage < 4; damage++) {
+            std::vector<char> bytes = whole;
+            if (damage == 0)
+                bytes.resize(bytes.size() * 6 / 10);
+            else  // headers stand at the start, indexes at the end
+                for (int flips = 0; flips < 40; flips++) {
+                    size_t place = random() % (damage == 1 ? 1000 : bytes.size());
+                    bytes[damage == 3 ? bytes.size() - 1 - place / 20 : place] ^= char(1 << random() % 8);
+                }
+            stream_t* stream = new_memory_stream(reinterpret_cast<uint8_t*>(bytes.data()), int(bytes.size()));
+            stream->url = path;
+            opened_file file(stream);
+            EXPECT_LT(file ? drain(file) : 0, 100'000);
+        }
+    }
+}

@@ -1,0 +1,36 @@
+// A container as our reader gives it, and as the ffprobe program sees it.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/demux/demuxer.h"
+
+struct probed_packet {
+    double pts;
+    int size;
+    bool key;
+};
+struct probed_track {
+    std::string kind, language;  // "video", "audio", "subtitle"
+    std::vector<probed_packet> packets;
+};
+
+// Tracks that can be played, in the order of the file. Covers and data are left out.
+std::vector<probed_track> ffprobe(const std::string& path);
+
+// An opened file that closes itself.
+class opened_file {
+  public:
+    explicit opened_file(const std::string& path, int audio = -1, int video = -1, int sub = -1);
+    explicit opened_file(stream_t* stream, int audio = -1, int video = -1, int sub = -1);
+    ~opened_file();
+    opened_file(const opened_file&) = delete;
+    demuxer_t* operator->() const { return demuxer_; }
+    operator demuxer_t*() const { return demuxer_; }
+
+  private:
+    stream_ptr stream_;
+    demuxer_t* demuxer_ = nullptr;  // null when it couldn't be opened
+};
+
+std::vector<probed_packet> read_all(demux_stream_t* ds);
