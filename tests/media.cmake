@@ -44,12 +44,29 @@ sample(bgr24.avi ${small} -pix_fmt bgr24 -c:v rawvideo)
 sample(palette.avi ${small} -vf format=pal8 -c:v png)
 
 # A film with everything: two sound tracks, two kinds of subtitles, chapters, tags and a font.
-file(CONFIGURE OUTPUT ${media_folder}/texts/english.srt CONTENT
-     "1\n00:00:00,500 --> 00:00:01,200\nGood morning.\n\n2\n00:00:01,500 --> 00:00:02,500\n<i>It is late.</i>\n")
-file(CONFIGURE OUTPUT ${media_folder}/texts/chapters.txt CONTENT
-     ";FFMETADATA1\ntitle=A short film\nartist=Somebody\n"
-     "[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=1000\ntitle=First\n"
-     "[CHAPTER]\nTIMEBASE=1/1000\nSTART=1000\nEND=3000\ntitle=Second\n")
+file(CONFIGURE OUTPUT ${media_folder}/texts/english.srt CONTENT [[
+1
+00:00:00,500 --> 00:00:01,200
+Good morning.
+
+2
+00:00:01,500 --> 00:00:02,500
+<i>It is late.</i>
+]])
+file(CONFIGURE OUTPUT ${media_folder}/texts/chapters.txt CONTENT [[;FFMETADATA1
+title=A short film
+artist=Somebody
+[CHAPTER]
+TIMEBASE=1/1000
+START=0
+END=1000
+title=First
+[CHAPTER]
+TIMEBASE=1/1000
+START=1000
+END=3000
+title=Second
+]])
 set(sounds -f lavfi -i "sine=f=440:r=48000:d=3" -f lavfi -i "sine=f=880:r=48000:d=3")
 sample(film.mkv
     -f lavfi -i "testsrc2=s=320x180:r=25:d=3" ${sounds} -i ${media_folder}/texts/english.srt
