@@ -1,5 +1,6 @@
 // Audio decoding by FFmpeg.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "engine/audio/af_format.h"
@@ -158,42 +159,46 @@ bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {
     return true;
 }
 
+int64_t to_microseconds(double time) {
+    return time == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : std::llround(time * microseconds.den);
+}
+
 enum class sent { packet, damaged, end };
 
 // Gives the decoder the next packet, or the end of the stream.
 sent send_packet(sh_audio_t& sh, ffmpeg_audio& s) {
-    uint8_t* start = nullptr;
+    AVPacket& packet = *s.packet;
     double pts = MP_NOPTS_VALUE;
-    int length = ds_get_packet_pts(sh.ds, &start, &pts);
-    if (length < 0) {  // what the parser has kept for the next frame is the last one
-        start = nullptr;
-        length = 0;
-        ds_parse(sh.ds, &start, &length, MP_NOPTS_VALUE, 0);
-        if (length <= 0) {
-            if (s.draining) return sent::end;
-            s.draining = true;
-            avcodec_send_packet(s.context.get(), nullptr);
-            return sent::packet;
-        }
-    } else {
-        const int packet_length = length;
-        const int consumed = ds_parse(sh.ds, &start, &length, pts, 0);
-        sh.ds->buffer_pos -= packet_length - consumed;
-        if (length <= 0) return sent::packet;
+    uint8_t* start = nullptr;
+    int length = std::max(ds_get_packet_pts(sh.ds, &start, &pts), 0);
+    const bool end = !start && sh.ds->eof;
+    const int taken = length;
+    // At the end the parser gives what it has kept for the last frame.
+    const int consumed = ds_parse(sh.ds, &start, &length, pts, 0);
+    if (consumed || length) sh.ds->buffer_pos -= taken - consumed;
+    if (length <= 0) {
+        if (!end) return sent::packet;
+        if (s.draining) return sent::end;
+        s.draining = true;
+        avcodec_send_packet(s.context.get(), nullptr);
+        return sent::packet;
     }
     if (s.draining) {  // more has come after all
         s.draining = false;
         avcodec_flush_buffers(s.context.get());
     }
-    AVPacket& packet = *s.packet;
-    packet.data = start;
-    packet.size = length;
-    packet.pts = packet.dts =
-        pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : int64_t(pts * microseconds.den + (pts < 0 ? -0.5 : 0.5));
+    // FFmpeg's own packets also tell which samples only exist for the codec's sake.
+    const AVPacket* original = sh.ds->current ? sh.ds->current->av : nullptr;
+    if (original && start == original->data && length == original->size) {
+        av_packet_ref(&packet, original);
+    } else {
+        packet.data = start;
+        packet.size = length;
+    }
     packet.flags = AV_PKT_FLAG_KEY;
+    packet.pts = packet.dts = sh.parser ? sh.parser->pts : to_microseconds(pts);
     const int result = avcodec_send_packet(s.context.get(), &packet);
-    packet.data = nullptr;
-    packet.size = 0;
+    av_packet_unref(&packet);
     return result < 0 ? sent::damaged : sent::packet;
 }
 

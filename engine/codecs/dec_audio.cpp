@@ -9,9 +9,13 @@
 #include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
-extern const ad_functions_t mpcodecs_ad_ffmpeg, mpcodecs_ad_pcm;
+extern const ad_functions_t mpcodecs_ad_alaw, mpcodecs_ad_dk3adpcm, mpcodecs_ad_dvdpcm, mpcodecs_ad_ffmpeg,
+    mpcodecs_ad_imaadpcm, mpcodecs_ad_msadpcm, mpcodecs_ad_pcm;
 
-const ad_functions_t* const mpcodecs_ad_drivers[] = {&mpcodecs_ad_ffmpeg, &mpcodecs_ad_pcm, nullptr};
+const ad_functions_t* const mpcodecs_ad_drivers[] = {
+    &mpcodecs_ad_ffmpeg,   &mpcodecs_ad_pcm,     &mpcodecs_ad_dvdpcm,   &mpcodecs_ad_alaw,
+    &mpcodecs_ad_imaadpcm, &mpcodecs_ad_msadpcm, &mpcodecs_ad_dk3adpcm, nullptr,
+};
 
 std::vector<std::string> audio_codec_list, audio_fm_list;
 int audio_output_channels = 2, fakemono = 0;

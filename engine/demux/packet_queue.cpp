@@ -1,5 +1,6 @@
 // Packets and the queues between a container reader and its consumers.
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
@@ -288,8 +289,8 @@ double ds_get_next_pts(demux_stream_t* ds) {
 int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos) {
     sh_common_t* sh = ds->sh;
     if (!sh || !sh->needs_parsing || !open_parser(*sh)) return *len;
-    // Whole seconds; a time that isn't known is the same value on both sides.
-    auto time = static_cast<int64_t>(pts);
+    // In microseconds: the parser tells with each frame the time of the packet in which it began.
+    const int64_t time = pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : std::llround(pts * 1e6);
     return av_parser_parse2(sh->parser, sh->avctx, buffer, len, *buffer, *len, time, time, pos);
 }
 

@@ -1,0 +1,95 @@
+// IMA ADPCM in the blocks of WAVE files, QuickTime films and old games (DK4).
+#include "engine/codecs/adpcm.h"
+
+namespace {
+
+constexpr int qt_block = 34, qt_samples = 64;  // of one channel
+
+enum class layout { wave, quicktime, dk4 };
+
+layout layout_of(const sh_audio_t& sh) {
+    if (sh.format == 0x11 || sh.format == 0x1100736D) return layout::wave;
+    return sh.format == 0x61 ? layout::dk4 : layout::quicktime;
+}
+
+int preinit(sh_audio_t& sh) {
+    if (!sh.wf) return 0;
+    const int block = sh.wf->nBlockAlign, channels = sh.wf->nChannels;
+    if (layout_of(sh) == layout::quicktime) {
+        return adpcm_preinit(sh, qt_block * channels, qt_samples, qt_samples * 2 * 2);
+    }
+    return adpcm_preinit(sh, block, (block - 4 * channels) * 2, block * 4);
+}
+
+int init(sh_audio_t& sh) {
+    const int samples = int(sh.ds->ss_div);
+    adpcm_init(sh, layout_of(sh) == layout::quicktime ? samples : samples / std::min<int>(sh.wf->nChannels, 2));
+    return 1;
+}
+
+void uninit(sh_audio_t&) {}
+
+// Left and right alternate in groups of four bytes. The header's samples only start the prediction.
+int decode_wave(const uint8_t* in, int length, int16_t* out, int channels) {
+    const int header = 4 * channels;
+    ima_channel state[2] = {{read_s16le(in), in[2]}, {read_s16le(in + header - 4), in[header - 2]}};
+    const int group = 4 * channels, groups = (length - header) / group;
+    for (int g = 0; g < groups; g++) {
+        const uint8_t* bytes = in + header + g * group;
+        for (int c = 0; c < channels; c++) {
+            int16_t* to = out + g * 8 * channels + c;
+            for (int i = 0; i < 8; i++) to[i * channels] = state[c].next(bytes[4 * c + i / 2] >> (i & 1 ? 4 : 0) & 0xF);
+        }
+    }
+    return groups * 8 * channels;
+}
+
+int decode_quicktime(const uint8_t* in, int16_t* out, int channels) {
+    for (int c = 0; c < channels; c++, in += qt_block) {
+        ima_channel state(int16_t((in[0] << 8 | in[1]) & 0xFF80), in[1] & 0x7F);
+        for (int i = 0; i < qt_samples; i++) {
+            out[i * channels + c] = state.next(in[2 + i / 2] >> (i & 1 ? 4 : 0) & 0xF);
+        }
+    }
+    return qt_samples * channels;
+}
+
+// The header's samples are played too.
+int decode_dk4(const uint8_t* in, int length, int16_t* out, int channels) {
+    const int header = 4 * channels;
+    ima_channel state[2] = {{read_s16le(in), in[2]}, {read_s16le(in + header - 4), in[header - 2]}};
+    const int samples = (length - header) * 2 - channels;
+    for (int i = 0; i < samples; i++) {
+        const int c = i % channels, code = i - channels;
+        out[i] =
+            i < channels ? int16_t(state[c].sample) : state[c].next(in[header + code / 2] >> (code & 1 ? 0 : 4) & 0xF);
+    }
+    return samples;
+}
+
+int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
+    if (!adpcm_read_block(sh, maxlen)) return -1;
+    const uint8_t* in = sh.a_in_buffer.data();
+    auto* out = reinterpret_cast<int16_t*>(buffer);
+    const int length = int(sh.ds->ss_mul);
+    switch (layout_of(sh)) {
+        case layout::wave:
+            return 2 * decode_wave(in, length, out, sh.channels);
+        case layout::dk4:
+            return 2 * decode_dk4(in, length, out, sh.channels);
+        default:
+            return 2 * decode_quicktime(in, out, sh.channels);
+    }
+}
+
+const mp_codec_info_t info = {
+    .name = "IMA ADPCM audio decoder", .short_name = "imaadpcm", .maintainer = "", .author = "", .comment = ""};
+
+}  // namespace
+
+extern const ad_functions_t mpcodecs_ad_imaadpcm = {.info = &info,
+                                                    .preinit = preinit,
+                                                    .init = init,
+                                                    .uninit = uninit,
+                                                    .control = adpcm_control,
+                                                    .decode_audio = decode_audio};

@@ -1,0 +1,144 @@
+// Sound from the file to what the device gets, compared with what ffmpeg decodes.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <complex>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <numbers>
+
+#include "engine/audio/af.h"
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/demux/demuxer.h"
+
+namespace {
+
+using samples = std::vector<int16_t>;
+
+const std::string folder = std::filesystem::temp_directory_path() / ("audio_decoding_" + std::to_string(getpid())) / "";
+
+class AudioDecoding : public testing::Test {
+  protected:
+    static void SetUpTestSuite() { parse_codec_cfg(nullptr); }
+    void SetUp() override { std::filesystem::create_directories(folder); }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+};
+
+void ffmpeg(const std::string& arguments) {
+    const std::string command = "ffmpeg -v error -y -bitexact " + arguments;
+    ASSERT_EQ(std::system(command.c_str()), 0) << command;
+}
+
+samples reference(const std::string& file) {
+    ffmpeg("-i " + file + " -f s16le " + file + ".raw");
+    samples result(std::filesystem::file_size(file + ".raw") / 2);
+    std::ifstream(file + ".raw", std::ios::binary).read(reinterpret_cast<char*>(result.data()), result.size() * 2);
+    return result;
+}
+
+struct sound {
+    samples heard;
+    int rate = 0, channels = 0, changes = 0;
+};
+
+// What the engine makes of a file for a device that takes 16 bits.
+sound decode(const std::string& file) {
+    sound result;
+    stream_ptr stream(open_stream(file));
+    demuxer_t* demuxer = stream ? demux_open(stream.get(), 0, -1, -1, -1, file) : nullptr;
+    auto* sh = demuxer ? static_cast<sh_audio_t*>(demuxer->audio->sh) : nullptr;
+    if (!sh || !init_best_audio_codec(sh, {}, {})) {
+        ADD_FAILURE() << "can't open " << file;
+        return result;
+    }
+    int format = AF_FORMAT_NOT_SET;
+    EXPECT_TRUE(init_audio_filters(sh, sh->samplerate, &result.rate, &result.channels, &format));
+    for (int answer = -2; answer != -1;) {
+        if (answer == -2) {
+            result.changes++;
+            format = AF_FORMAT_S16_LE;
+            EXPECT_TRUE(init_audio_filters(sh, sh->samplerate, &result.rate, &result.channels, &format));
+        }
+        answer = mp_decode_audio(sh, 20000);
+        const auto* out = reinterpret_cast<const int16_t*>(sh->a_out_buffer.data());
+        result.heard.insert(result.heard.end(), out, out + sh->a_out_buffer_len / 2);
+        sh->a_out_buffer_len = 0;
+    }
+    result.changes--;
+    uninit_audio(sh);
+    free_demuxer(demuxer);
+    return result;
+}
+
+// How strong a tone is, as a part of full scale.
+double tone(const samples& heard, int channels, int channel, int rate, double frequency) {
+    std::complex<double> sum;
+    const size_t frames = heard.size() / channels, first = frames / 4, count = size_t(rate);  // whole periods
+    for (size_t i = 0; i < count; i++) {
+        sum +=
+            std::polar(double(heard[(first + i) * channels + channel]), -2 * std::numbers::pi * frequency * i / rate);
+    }
+    return 2 * std::abs(sum) / count / 32768;
+}
+
+TEST_F(AudioDecoding, StereoEqualsWhatFfmpegDecodes) {
+    for (const char* codec :
+         {"aac -f mp4", "aac -f adts", "ac3 -f ac3", "eac3 -f matroska", "flac -f flac",
+          "flac -sample_fmt s32 -f matroska", "libvorbis -f ogg", "alac -f mov", "pcm_s16le -f wav", "pcm_s24le -f wav",
+          "pcm_f32le -f wav", "pcm_u8 -f wav", "pcm_s16be -f mov", "pcm_s24be -f mov"}) {
+        SCOPED_TRACE(codec);
+        const std::string file = folder + "stereo";
+        ffmpeg("-f lavfi -i 'aevalsrc=0.5*sin(2500*t+9*sin(7*t))|0.4*sin(900*t*t):s=48000:d=1' -c:a " +
+               std::string(codec) + " " + file);
+        const sound got = decode(file);
+        EXPECT_EQ(got.rate, 48000);
+        EXPECT_EQ(got.channels, 2);
+        EXPECT_TRUE(got.heard == reference(file));
+    }
+}
+
+TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
+    struct speaker {
+        double frequency, left, right;
+    };
+    const std::vector<speaker> five{{400, 0.4, 0},  {500, 0, 0.4}, {600, 0.3, 0.3},
+                                    {90, 0.1, 0.1}, {700, 0.2, 0}, {800, 0, 0.2}};
+    const std::vector<speaker> seven{{400, 0.4, 0},  {500, 0, 0.4},  {600, 0.25, 0.25}, {90, 0.1, 0.1},
+                                     {700, 0.15, 0}, {800, 0, 0.15}, {900, 0.1, 0},     {1000, 0, 0.1}};
+    const auto listen = [](const std::string& codec, const std::vector<speaker>& speakers) {
+        SCOPED_TRACE(codec);
+        std::string tones;
+        for (const speaker& speaker : speakers) {
+            tones += (tones.empty() ? "" : "|") + ("0.5*sin(2*PI*t*" + std::to_string(speaker.frequency) + ")");
+        }
+        const std::string file = folder + "surround", layout = speakers.size() == 6 ? "5.1" : "7.1";
+        ffmpeg("-f lavfi -i 'aevalsrc=" + tones + ":c=" + layout + ":s=48000:d=3' -c:a " + codec + " " + file);
+        const sound got = decode(file);
+        ASSERT_EQ(got.channels, 2);
+        for (const speaker& speaker : speakers) {
+            SCOPED_TRACE(speaker.frequency);
+            EXPECT_NEAR(tone(got.heard, 2, 0, got.rate, speaker.frequency), speaker.left / 2, 0.015);
+            EXPECT_NEAR(tone(got.heard, 2, 1, got.rate, speaker.frequency), speaker.right / 2, 0.015);
+        }
+    };
+    for (const char* codec : {"aac -b:a 500k -f mp4", "ac3 -b:a 640k -f ac3", "eac3 -b:a 900k -f matroska",
+                              "flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav", "pcm_s24le -f wav"}) {
+        listen(codec, five);
+    }
+    for (const char* codec : {"flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav"}) listen(codec, seven);
+}
+
+TEST_F(AudioDecoding, FollowsAStreamThatChangesItsRate) {
+    ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=44100 -ac 2 -c:a aac -f adts " + folder + "a");
+    ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=22050 -ac 1 -c:a aac -f adts " + folder + "b");
+    ASSERT_EQ(std::system(("cat " + folder + "a " + folder + "b > " + folder + "ab").c_str()), 0);
+    const sound got = decode(folder + "ab");
+    EXPECT_EQ(got.changes, 1);
+    EXPECT_EQ(got.rate, 44100);
+    EXPECT_NEAR(double(got.heard.size()) / 2 / 44100, 2.1, 0.05);
+}
+
+}  // namespace
