@@ -12,7 +12,11 @@
 #include <numbers>
 #include <thread>
 
+#include "platform/audio/sound_volume.h"
+
 namespace {
+
+std::atomic<float> volume = 1;
 
 constexpr int64_t kSecond = 1'000'000'000;
 constexpr int64_t kNever = INT64_MIN / 4;
@@ -29,6 +33,14 @@ bool initSdl() {
 }
 
 }  // namespace
+
+float soundVolume() {
+    return volume;
+}
+
+void setSoundVolume(float wanted) {
+    volume = std::clamp(wanted, 0.f, 1.f);
+}
 
 class SoundQueue::SdlDevice : public Device {
   public:
@@ -96,7 +108,8 @@ SoundQueue::SoundQueue(int rate, int channels, int capacity)
       samples_(size_t(ring_) * channels),
       epoch_(kNever),
       last_(channels),
-      step_(channels) {
+      step_(channels),
+      gain_(volume * volume) {
     auto device = std::make_unique<SdlDevice>(*this);
     if (device->opened()) {
         device_ = std::move(device);
@@ -176,6 +189,21 @@ void SoundQueue::play(int16_t* out, int frames) {
     if (count && count < frames) join(out + count * channels_, frames - count, true);
     playing_ = count == frames;
     silent_ = !playing_ && !smoothing_;
+    soften(out, frames);
+}
+
+// From the last volume to the present one without a step.
+void SoundQueue::soften(int16_t* out, int frames) {
+    const float wanted = volume * volume, start = gain_;
+    if (wanted == 1 && start == 1) return;
+    for (int i = 0; i < frames; i++) {
+        const float gain = start + (wanted - start) * float(i + 1) / float(frames);
+        for (int c = 0; c < channels_; c++) {
+            int16_t& sample = out[i * channels_ + c];
+            sample = int16_t(std::lround(float(sample) * gain));
+        }
+    }
+    gain_ = wanted;
 }
 
 // When the first of the next frames will be heard. A request can't come before the device has room, but it may come

@@ -43,6 +43,7 @@ class SoundQueue {
     void play(int16_t* out, int frames);
     int64_t clock(int frames);
     void join(int16_t* out, int frames, bool seam);
+    void soften(int16_t* out, int frames);
 
     const int rate_, channels_, capacity_;
     const int64_t ring_;  // more than the capacity, so that a reset makes room before the device has noticed it
@@ -62,6 +63,7 @@ class SoundQueue {
     std::vector<int16_t> last_;        // that frame
     std::vector<float> step_;          // what is being smoothed, by channel
     int smoothing_ = 0;                // frames that this still takes
+    float gain_;                       // of its last frame
     int64_t given_ = 0, started_ = 0;  // frames given to the device, and when it began with the first
     int64_t latency_ = 0;              // from a request to its first frame being heard
 

@@ -9,6 +9,8 @@
 #include <fstream>
 #include <thread>
 
+#include "platform/audio/sound_volume.h"
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -130,4 +132,22 @@ TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
         EXPECT_EQ(queue.write(written.data(), kRate), kRate);
     }
     setenv("SDL_AUDIODRIVER", "dummy", 1);
+}
+
+TEST(SoundQueue, FollowsTheVolumeWithoutClicks) {
+    Recording recording;
+    const auto written = wave(kRate / 2);
+    {
+        SoundQueue queue(kRate, 1, kRate);
+        queue.write(written.data(), int(written.size()));
+        std::this_thread::sleep_for(200ms);
+        setSoundVolume(0);
+        wait(queue);
+        setSoundVolume(1);
+    }
+    const auto played = recording.samples();
+    EXPECT_GT(*std::max_element(played.begin(), played.end()), 19000);
+    EXPECT_LE(largestStep(played), largestStep(written) + 100);
+    const auto last = std::find_if(played.rbegin(), played.rend(), [](int16_t sample) { return sample != 0; });
+    EXPECT_LT(played.rend() - last, kRate * 2 / 5);
 }

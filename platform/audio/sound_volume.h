@@ -1,0 +1,6 @@
+// How loud the application is on this device: 0 silent, 1 as recorded, in even steps for the ear. It counts at once and
+// for everything that sounds. Any thread.
+#pragma once
+
+float soundVolume();
+void setSoundVolume(float volume);
