@@ -5,64 +5,61 @@
 #include <QStringList>
 
 #include "app/player/engine_bridge.h"
+#include "app/player/info_view_controller.h"
 #include "app/player/item_configuration.h"
 #include "app/player/play_order.h"
 #include "app/player/player_tracks.h"
+#include "app/player/slide_seek.h"
+#include "app/player/subtitle_place.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/view_controller.h"
 
 class ActivityIndicator;
 class Alert;
+class ImageView;
 class Label;
+class MediaPlayerService;
 class PlayerControls;
 class PlayerView;
+class Popover;
+class StepPanel;
 class SubtitleLabel;
+
+// Where a subtitle beside the film is fetched from.
+enum RemoteStream { localItem = 0, smbShare = 1001, ftpServer = 1002, otherAddress = 1003 };
 
 // What to play. Paths, file URLs and addresses are all fine.
 struct PlayRequest {
-    QStringList playlist;      // the items to step through
-    int index = 0;             // the one to start with
-    int remoteStreamType = 0;  // where a subtitle beside the film is fetched from: see RemoteStream
-    QStringList subtitles;     // files beside the film on its server
-    bool isSmbFromPlaylist = false;
-    bool isFromVesmiraServer = false;  // another device's Wi-Fi transfer
+    QStringList playlist;  // the items to step through
+    int index = 0;         // the one to start with
+    RemoteStream remoteStreamType = localItem;
+    QStringList subtitles;             // files beside the film on its server
+    bool isSmbFromPlaylist = false;    // the address brings its own user and password
+    bool isFromVesmiraServer = false;  // from another device's Wi-Fi transfer
 };
 
-enum RemoteStream { smbShare = 1001, ftpServer = 1002, otherAddress = 1003 };
-
-// One at a time lives, held by the application delegate, and it is the only one who drives the engine. It may leave the
-// screen and play on; closing it ends it. Main thread only.
+// One at a time lives, held by the application delegate, and it alone drives the engine. It may leave the screen and
+// play on in the background; closing it ends it. Main thread only.
 class PlayViewController : public ViewController, private EngineListener {
     Q_OBJECT
   public:
     // Plays this, on the screen that is there or on a new one. This is all that a list needs to call.
     static PlayViewController* play(const PlayRequest& request);
-    // Brings back the screen that plays in the background.
+    // Brings back the screen that plays in the background, and opens its new item if it has one.
     void comeBack();
 
     PlayViewController();
     ~PlayViewController() override;
 
-    // For who wants to set up an item by steps; it opens when the screen appears with newPlay.
-    void setUrl(const QString& url);
-    void setNewPlay(bool newPlay) { newPlay_ = newPlay; }
-    void setHasPlaylist(bool hasPlaylist) { hasPlaylist_ = hasPlaylist; }  // without one it closes after the item
-    void setPlaylistArray(const QStringList& playlist);
-    void setPlaylistIndex(int index) { playlistIndex_ = index; }
-    void setRemoteStreamType(int type) { remoteStreamType_ = type; }
-    void setSubtitleListArray(const QStringList& subtitles) { subtitleListArray_ = subtitles; }
-    void setIsSmbFromPlaylist(bool from) { isSmbFromPlaylist_ = from; }
-    void setIsFromVesmiraServer(bool from) { isFromVesmiraServer_ = from; }
-
     const QString& url() const { return url_; }
-    bool isLocal() const { return local_; }
     const QStringList& playlistArray() const { return playlistArray_; }
     int playlistIndex() const { return playlistIndex_; }
-    int remoteStreamType() const { return remoteStreamType_; }
+    RemoteStream remoteStreamType() const { return remoteStreamType_; }
     bool isPaused() const { return paused_; }
     bool isLoaded() const { return movieLoadedDone_; }
+    float speed() const { return playbackSpeed_; }
 
-    // The controls, for buttons, keys, gestures and the desktop.
+    // For buttons, keys, gestures and the desktop alike.
     void pauseStream();
     void playNext();
     void playPrev();
@@ -70,14 +67,18 @@ class PlayViewController : public ViewController, private EngineListener {
     void playForward();
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
+    void setSpeed(double speed);
+    void setVolume(double volume);              // 0 to 1, for all that Vesmira plays from now on
+    void hideControls(bool automatic = false);  // shows them when they are hidden, unless automatic
+    void showPlaylist();                        // leaves the screen, plays on
     void closeScreen();
-    void showPlaylist();  // leaves the screen, plays on
 
     PlayerControls* controls() const { return controls_; }
     PlayerView* playerView() const { return playerView_; }
+    SubtitleLabel* subtitleLabel() const { return subtitleImageView_; }
 
   signals:
-    void playbackChanged();  // another item, paused, went on
+    void playbackChanged();  // another item, paused, going on...
 
   protected:
     View* loadView() override;
@@ -85,22 +86,64 @@ class PlayViewController : public ViewController, private EngineListener {
     void viewWillAppear() override;
     void viewDidDisappear() override;
     void viewDidLayout() override;
+    void touchesBegan(const TouchEvent& event) override;
+    void touchesMoved(const TouchEvent& event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override;
+    bool keyPressed(QKeyEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
+    // The user closes the screen, or deletes its file, or the item has come to its end.
     enum class Ending { itemEnded, closed, deleted };
 
     void initMembers();
     void connectControls();
 
+    // Items
+    void take(const PlayRequest& request);
+    void setUrl(const QString& url);
     void startSpinner();
     void openStream();
-    void playDone(Ending ending);
+    void load(const QString& address);
     void openItem(int index);
-    void close();
+    void stepTo(std::optional<int> index);
+    void openingEnds();
     void updateMoviePosition();
-    void clearForNextItem();
-    void enableControlButton();
+    void checkSkipEnding();
+    void playDone(Ending ending);
+    void close();
+    void showMusicInfo();
+    QString fileKey() const;  // of its settings; empty for what isn't a file
+
+    // The application comes and goes
+    void applicationWillResignActive();
+    void applicationDidBecomeActive();
+
+    // Controls
     void disableControlButton();
+    void enableControlButton();
+    void refreshTrackButtonsImage();
+    void hideSeekLabel();
+    void function_switch(InfoCategory category, QWidget* sender);
+    void showChooser(ViewController* chooser, QWidget* sender);
+    void showPopover(ViewController* content, QWidget* sender);
+    void showPanel(NudgePanel panel, bool shown);
+    void placePanels();
+    void nudge(NudgePanel panel, double step);
+    QString panelText(NudgePanel panel) const;
+    InfoState infoState() const;
+    void setCurrentBalance(int balance);
+    void askToDelete();
+    void lockScreen();
+
+    // Gestures and subtitles
+    void handleTap(const Touch& touch);
+    void dragged(const Touch& touch);
+    QRect pauseArea() const;
+    void showPauseArea();
+    void resizeSubtitleView();
+    double subtitleScale() const;
 
     // EngineListener
     unsigned loadSerial() const override { return configuration_.load.serial; }
@@ -124,12 +167,11 @@ class PlayViewController : public ViewController, private EngineListener {
     // The item and its list
     QString url_;
     bool local_ = false;
-    bool newPlay_ = false;
-    bool hasPlaylist_ = true;
+    bool newPlay_ = false;  // open the item when the screen appears
     QStringList playlistArray_;
     int playlistIndex_ = 0;
     PlayOrder order_;
-    int remoteStreamType_ = 0;
+    RemoteStream remoteStreamType_ = localItem;
     QStringList subtitleListArray_;
     bool isSmbFromPlaylist_ = false;
     bool isFromVesmiraServer_ = false;
@@ -138,15 +180,43 @@ class PlayViewController : public ViewController, private EngineListener {
     ItemConfiguration configuration_;
     PlayerTracks tracks_;
     bool openError_ = false;
+    int failuresInARow_ = 0;
     bool movieLoadedDone_ = false;
     bool isClosing_ = false;
     bool couldCheckSkipEnding_ = false;
     bool paused_ = false;
+    int currentBalance_ = 0;
+    float myAudioDelay_ = 0;
+    float playbackSpeed_ = 1;
+
+    // What the user has set
+    bool allowPauseTouchGesture_ = true;
+    bool allowSeekGesture_ = true, useAdvancedSeekGesture_ = true;
+    int seekSeconds_ = 10;
+
+    // Gestures
+    QPointF initalPos_;
+    double preDistance_ = 0;  // between two fingers
+    bool isInSubtitleArea_ = true;
+    SlideSeek slideSeek_;
+
+    bool hiddenControl_ = false;
+    bool isSubtitleHidden_ = false;
+    SubtitlePlace subtitlePlace_;
 
     PlayerView* playerView_ = nullptr;
-    PlayerControls* controls_ = nullptr;
+    ImageView* musicImage_ = nullptr;
+    SubtitleLabel* subtitleImageView_ = nullptr;
     ActivityIndicator* spinner_ = nullptr;
     Label* statusLabel_ = nullptr;
-    QPointer<Alert> repairAlert_;
+    Label* seekTimeLabel_ = nullptr;
+    View* gesturePauseView_ = nullptr;
+    PlayerControls* controls_ = nullptr;
+    StepPanel* panels_[3] = {};
+    MediaPlayerService* service_ = nullptr;
+    QPointer<Popover> popController_;
+    QPointer<QWidget> popButton_;
+    QPointer<InfoViewController> infoPanel_;
+    QPointer<Alert> question_;
     DelayedCalls delayed_;
 };

@@ -41,7 +41,6 @@ PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), sim
     ccSubtitleButton = addButton("subtitles", "Subtitle");
     tvoutButton = addButton("external-screen", "TV Out");
     deleteButton = addButton("delete", "Delete");
-    shareButton = addButton("share", "Share");
     playPauseButton->setIconSize(36);
 
     seekView = new PlaySeekView(this);
@@ -69,7 +68,7 @@ Button* PlayerControls::addButton(const char* icon, const char* name) {
 QList<Button*> PlayerControls::buttons() const {
     return {closeButton,      moreInfoButton,   playPauseButton, backButton,       forwardButton, prevButton,
             nextButton,       playlistButton,   airplayButton,   repeatModeButton, ratioButton,   videoTrackButton,
-            audioTrackButton, ccSubtitleButton, tvoutButton,     deleteButton,     shareButton};
+            audioTrackButton, ccSubtitleButton, tvoutButton,     deleteButton};
 }
 
 void PlayerControls::setHidesFloatView(bool hides) {
@@ -182,14 +181,14 @@ void PlayerControls::layoutClassic() {
     place(Panel::bottom, bottom);
     movieTitleLabel->setGeometry(bottom.left() + margin, bottom.top() + 8, bottom.width() - 2 * margin, 20);
     seekView->setGeometry(bottom.left() + 8, bottom.top() + 28, bottom.width() - 16, measure::touch);
-    const int rowTop = bottom.top() + 72, functionsWidth = qMin(8 * 60, bottom.width() - 200);
+    const int rowTop = bottom.top() + 72, functionsWidth = qMin(7 * 60, bottom.width() - 200);
     volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
     volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 64),
                             measure::touch);
     placed_ += {movieTitleLabel, seekView, volumeIcon_, volumeView};
     placeRow(QRect(bottom.right() + 1 - 8 - functionsWidth, rowTop, functionsWidth, 48),
              {repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton,
-              tvoutButton, shareButton});
+              tvoutButton});
 
     const int groupWidth = 3 * 64, groupTop = bottom.top() - 12 - 64;
     const QRect left(margin, groupTop, groupWidth, 64), right(width() - margin - groupWidth, groupTop, groupWidth, 64);
@@ -211,7 +210,7 @@ void PlayerControls::layoutSmall() {
     const QList<QWidget*> transport{prevButton, backButton, playPauseButton, forwardButton, nextButton};
     const QList<QWidget*> functions{ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton,
                                     repeatModeButton};
-    const QList<QWidget*> more{playlistButton, airplayButton, tvoutButton, shareButton, deleteButton};
+    const QList<QWidget*> more{playlistButton, airplayButton, tvoutButton, deleteButton};
     const int rowHeight = 52;
     const bool oneRow = width() >= 15 * 44;
     const int rows = oneRow ? 1 : hidesFloatView_ ? 2 : 3;

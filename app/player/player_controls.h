@@ -29,7 +29,6 @@ class PlayerControls : public View {
     Button* ccSubtitleButton;
     Button* tvoutButton;
     Button* deleteButton;
-    Button* shareButton;
     PlaySeekView* seekView;
     Slider* volumeView;
     Label* movieTitleLabel;

@@ -1,0 +1,111 @@
+// The desktop's media keys, headset buttons and player widgets, through its standard interface (MPRIS) on the session
+// bus.
+#pragma once
+
+#include <QDBusAbstractAdaptor>
+#include <QDBusObjectPath>
+#include <QStringList>
+#include <QVariantMap>
+
+#include "app/player/music_meta_info.h"
+
+class PlayViewController;
+
+// There while a playback screen lives. Without a session bus it does nothing.
+class MediaPlayerService : public QObject {
+    Q_OBJECT
+  public:
+    explicit MediaPlayerService(PlayViewController* screen);
+    ~MediaPlayerService() override;
+
+    PlayViewController& screen() const { return *screen_; }
+    void setInfo(const KVMusicMetaInfo& info);
+    QVariantMap metadata() const;
+
+    void announce();  // something that widgets show has changed
+    void announceSeek(double seconds);
+
+  private:
+    PlayViewController* screen_;
+    KVMusicMetaInfo info_;
+    QString artworkUrl_;
+    bool registered_ = false;
+};
+
+class MediaPlayerRoot : public QDBusAbstractAdaptor {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.mpris.MediaPlayer2")
+    Q_PROPERTY(bool CanQuit READ yes)
+    Q_PROPERTY(bool CanRaise READ yes)
+    Q_PROPERTY(bool HasTrackList READ no)
+    Q_PROPERTY(QString Identity READ identity)
+    Q_PROPERTY(QString DesktopEntry READ desktopEntry)
+    Q_PROPERTY(QStringList SupportedUriSchemes READ schemes)
+    Q_PROPERTY(QStringList SupportedMimeTypes READ types)
+  public:
+    explicit MediaPlayerRoot(MediaPlayerService* service) : QDBusAbstractAdaptor(service), service_(service) {}
+
+    bool yes() const { return true; }
+    bool no() const { return false; }
+    QString identity() const { return "Vesmira"; }
+    QString desktopEntry() const { return "vesmira"; }
+    QStringList schemes() const { return {"file", "http", "https", "ftp", "smb", "rtsp", "mms"}; }
+    QStringList types() const { return {"video/*", "audio/*"}; }
+
+  public slots:
+    void Raise();
+    void Quit();
+
+  private:
+    MediaPlayerService* service_;
+};
+
+class MediaPlayerControls : public QDBusAbstractAdaptor {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.mpris.MediaPlayer2.Player")
+    Q_PROPERTY(QString PlaybackStatus READ playbackStatus)
+    Q_PROPERTY(double Rate READ rate WRITE setRate)
+    Q_PROPERTY(QVariantMap Metadata READ metadata)
+    Q_PROPERTY(double Volume READ volume WRITE setVolume)
+    Q_PROPERTY(qlonglong Position READ position)
+    Q_PROPERTY(double MinimumRate READ minimumRate)
+    Q_PROPERTY(double MaximumRate READ maximumRate)
+    Q_PROPERTY(bool CanGoNext READ canStep)
+    Q_PROPERTY(bool CanGoPrevious READ canStep)
+    Q_PROPERTY(bool CanPlay READ yes)
+    Q_PROPERTY(bool CanPause READ yes)
+    Q_PROPERTY(bool CanSeek READ canSeek)
+    Q_PROPERTY(bool CanControl READ yes)
+  public:
+    explicit MediaPlayerControls(MediaPlayerService* service) : QDBusAbstractAdaptor(service), service_(service) {}
+
+    QString playbackStatus() const;
+    double rate() const;
+    void setRate(double rate);
+    QVariantMap metadata() const { return service_->metadata(); }
+    double volume() const;
+    void setVolume(double volume);
+    qlonglong position() const;
+    double minimumRate() const { return 0.1; }
+    double maximumRate() const { return 2; }
+    bool canStep() const;
+    bool canSeek() const;
+    bool yes() const { return true; }
+
+  public slots:
+    void Next();
+    void Previous();
+    void Pause();
+    void PlayPause();
+    void Stop();
+    void Play();
+    void Seek(qlonglong microseconds);
+    void SetPosition(const QDBusObjectPath& track, qlonglong microseconds);
+    void OpenUri(const QString& uri);
+
+  signals:
+    void Seeked(qlonglong microseconds);
+
+  private:
+    MediaPlayerService* service_;
+};

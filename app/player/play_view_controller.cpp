@@ -1,0 +1,483 @@
+// The life of the screen and of its items. What the user does with them is in play_view_controls.cpp and
+// play_view_gestures.cpp.
+#include "app/player/play_view_controller.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QThreadPool>
+#include <QUrl>
+
+#include "app/player/aspect_radio_view_controller.h"
+#include "app/player/engine_commands.h"
+#include "app/player/loop_mode_view_controller.h"
+#include "app/player/media_player_service.h"
+#include "app/player/player_controls.h"
+#include "app/player/player_view.h"
+#include "app/player/resume_records.h"
+#include "app/player/subtitle_label.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/kv_player_helper.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "engine/control/engine.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/paths.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/app_window.h"
+#include "platform/ui/controls.h"
+#include "platform/ui/popover.h"
+
+namespace {
+
+constexpr int spinnerDelay = 300;  // most films open before anybody could read a sign of it
+constexpr int controlsStay = 5000;
+constexpr char balanceKey[] = "Key_PlayingFile_Balance";
+
+VesmiraAppDelegate& delegate() {
+    return *VesmiraAppDelegate::sharedAppDelegate();
+}
+
+void post(const char* notification, const QVariantMap& userInfo = {}) {
+    NotificationCenter::defaultCenter().post(notification, userInfo);
+}
+
+QString nameOf(const QString& url) {
+    if (Paths::isLocal(url)) return Paths::fromUrl(url).section('/', -1);
+    return QUrl::fromPercentEncoding(url.section('/', -1).toUtf8());
+}
+
+EngineBridge::Login loginOf(const QUrl& url) {
+    const QString port = url.port() == -1 ? QString() : ':' + QString::number(url.port());
+    return {url.scheme(), url.host() + port, url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)};
+}
+
+}  // namespace
+
+PlayViewController* PlayViewController::play(const PlayRequest& request) {
+    if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
+    PlayViewController* screen = delegate().globalPlayViewController();
+    if (!screen) {
+        screen = new PlayViewController;
+        delegate().setGlobalPlayViewController(screen);
+    }
+    screen->take(request);
+    screen->comeBack();
+    return screen;
+}
+
+void PlayViewController::take(const PlayRequest& request) {
+    setUrl(request.playlist[request.index]);
+    playlistArray_ = request.playlist;
+    playlistIndex_ = request.index;
+    order_.setCount(int(playlistArray_.size()));
+    remoteStreamType_ = request.remoteStreamType;
+    subtitleListArray_ = request.subtitles;
+    isSmbFromPlaylist_ = request.isSmbFromPlaylist;
+    isFromVesmiraServer_ = request.isFromVesmiraServer;
+    newPlay_ = true;
+    paused_ = false;
+}
+
+void PlayViewController::comeBack() {
+    if (isVisible())
+        viewWillAppear();
+    else
+        AppWindow::main()->root()->present(this);
+}
+
+// It outlives its presentation, since it may play in the background: it has a parent, and deletes itself when it
+// closes.
+PlayViewController::PlayViewController() : ViewController(VesmiraAppDelegate::sharedAppDelegate()) {}
+
+PlayViewController::~PlayViewController() {
+    if (EngineBridge::listener() == this) {
+        CorePlayerStop();
+        EngineBridge::setListener(nullptr);
+    }
+    MainThread::release(this);
+}
+
+View* PlayViewController::loadView() {
+    auto* view = new View;
+    view->setBackground(Qt::black);
+    return view;
+}
+
+void PlayViewController::initMembers() {
+    allowPauseTouchGesture_ = SettingsStore::isOn("PauseOfGesture");
+    const QString gesture = SettingsStore::text("SeekGestureSelect");
+    allowSeekGesture_ = gesture != "Disabled";
+    useAdvancedSeekGesture_ = allowSeekGesture_ && gesture != "Simple Seek";
+    const QString interval = SettingsStore::text("SeekInterval");
+    seekSeconds_ = interval == "5 SEC" ? 5 : interval == "30 SEC" ? 30 : interval == "1 MIN" ? 60 : 10;
+}
+
+void PlayViewController::viewDidLoad() {
+    initMembers();
+    playerView_ = new PlayerView(view());
+    playerView_->setAspectRadio(AspectRadioViewController::stored());
+    playerView_->setFullScreen(delegate().full_screen);
+    musicImage_ = new ImageView(view());
+    musicImage_->hide();
+    subtitleImageView_ = new SubtitleLabel(view());
+    spinner_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
+    spinner_->setColor(Qt::white);
+    const auto addLabel = [this](TextStyle style) {
+        auto* label = new Label(QString(), style, view());
+        label->setAlignment(Qt::AlignCenter);
+        label->setColor(Qt::white);
+        label->setShadow(true);
+        return label;
+    };
+    statusLabel_ = addLabel(TextStyle::Row);
+    seekTimeLabel_ = addLabel(TextStyle::Title);
+    seekTimeLabel_->setTabular(true);
+    controls_ = new PlayerControls(SettingsStore::isOn("SimpleUI"), view());
+    connectControls();
+    disableControlButton();
+
+    EngineBridge::setListener(this);
+    service_ = new MediaPlayerService(this);
+    connect(&delegate(), &VesmiraAppDelegate::enteredBackground, this,
+            &PlayViewController::applicationWillResignActive);
+    connect(&delegate(), &VesmiraAppDelegate::enteredForeground, this, &PlayViewController::applicationDidBecomeActive);
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &PlayViewController::updateMoviePosition);
+    view()->setAttribute(Qt::WA_Hover);
+    view()->installEventFilter(this);
+}
+
+void PlayViewController::viewWillAppear() {
+    delegate().isPlayingOnTop = true;
+    playerView_->startUpdateSreen();
+    if (hiddenControl_) hideControls();
+    if (std::exchange(newPlay_, false)) startSpinner();
+}
+
+void PlayViewController::viewDidDisappear() {
+    delegate().isPlayingOnTop = false;
+}
+
+void PlayViewController::viewDidLayout() {
+    const QRect area = view()->rect();
+    delegate().is_landscape = orientation() == Orientation::Landscape;
+    for (QWidget* full :
+         {static_cast<QWidget*>(playerView_), static_cast<QWidget*>(musicImage_), static_cast<QWidget*>(controls_)})
+        full->setGeometry(area);
+    spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
+    statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), 32);
+    seekTimeLabel_->setGeometry(0, area.height() / 4, area.width(), 32);
+    placePanels();
+    resizeSubtitleView();
+    if (popController_ && popController_->isVisible() && popButton_) popController_->present(popButton_);
+    EngineBridge::setScreenSize(area.size() * view()->devicePixelRatioF());
+}
+
+// Opening
+
+void PlayViewController::setUrl(const QString& url) {
+    updateMoviePosition();  // the item before may still be playing
+    movieLoadedDone_ = false;
+    url_ = url;
+    KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
+    helper.setUrl(url_);
+    local_ = helper.isLocalFile();
+    setTitle(nameOf(url_));
+    const float balance = Paths::isLocal(url_) ? helper.getPlayingSettingsValueForKey(balanceKey).toFloat() : 0;
+    currentBalance_ = std::clamp(int(balance), -1, 1);
+}
+
+void PlayViewController::startSpinner() {
+    openError_ = false;
+    movieLoadedDone_ = false;
+    isClosing_ = false;
+    myAudioDelay_ = 0;
+    playbackSpeed_ = 1;
+    tracks_ = {};
+    if (popController_) popController_->dismiss();
+
+    playerView_->clearScreen();
+    musicImage_->hide();
+    subtitleImageView_->setText({});
+    statusLabel_->setText({});
+    controls_->seekView->reset();
+    controls_->movieTitleLabel->setText(title());
+    controls_->rightBarTopLabel->setText(QString("%1 / %2").arg(playlistIndex_ + 1).arg(playlistArray_.size()));
+    controls_->setPaused(paused_);
+    disableControlButton();
+    delayed_.after(spinnerDelay, "spinner", [this] { spinner_->start(); });
+    openStream();
+    emit playbackChanged();
+}
+
+void PlayViewController::openStream() {
+    configuration_ = LoadConfiguration({url_, local_, isFromVesmiraServer_});
+    configuration_.load.serial = next_load_serial();
+    subtitlePlace_.load(fileKey());
+    subtitleImageView_->setTextColors(configuration_.subtitleColor, configuration_.subtitleBorderColor);
+    if (local_) return load(Paths::fromUrl(url_));
+
+    // The keyring may ask its user first.
+    QThreadPool::globalInstance()->start([this, url = url_, serial = loadSerial()] {
+        const QString address = withStoredPassword(url);
+        MainThread::post(this, [this, address, serial] {
+            if (serial == loadSerial()) load(address);
+        });
+    });
+}
+
+void PlayViewController::load(const QString& address) {
+    EngineBridge::setLogin(local_ ? EngineBridge::Login() : loginOf(QUrl(address)));
+    const bool isList = address.endsWith("asx", Qt::CaseInsensitive) || address.endsWith("m3u", Qt::CaseInsensitive);
+    const QString sent = isList || local_ ? address : engineAddress(address, configuration_);
+    std::optional<mp_cmd_t> command = mp_input_make_cmd(isList ? "loadlist" : "loadfile", {sent.toStdString()});
+    command->load = std::make_shared<const load_record_t>(configuration_.load);
+    if (!mp_input_queue_cmd(std::move(*command)))
+        delayed_.after(0, "dropped", [this] { moviePlayErrorNotify(localized("The player is busy. Try again.")); });
+}
+
+QString PlayViewController::fileKey() const {
+    return QString::fromStdString(configuration_.load.my_file_name_as_key);
+}
+
+void PlayViewController::openingEnds() {
+    delayed_.cancel("spinner");
+    spinner_->stop();
+    statusLabel_->setText({});
+}
+
+void PlayViewController::movieLoadedDoneNotify() {
+    sendToEngine("sub_delay", {-configuration_.mySubDelay}, PAUSING_KEEP);
+    movieLoadedDone_ = true;
+    couldCheckSkipEnding_ = true;
+    failuresInARow_ = 0;
+    openingEnds();
+    sendToEngine(configuration_.maxmizeVolume ? "af_add" : "af_del", {"volnorm"});
+    controls_->seekView->setSeekViewMaxValue(CorePlayerFileLength);
+    controls_->seekView->updateSeekViewValue(configuration_.load.seek_to_sec);
+    enableControlButton();
+    if (!hiddenControl_) delayed_.after(controlsStay, "autohide", [this] { hideControls(true); });
+    showMusicInfo();
+
+    QThreadPool::globalInstance()->start([title = title(), url = url_] { addToRecentPlayedList(title, url); });
+    if (playlistArray_.size() > 1) {
+        delegate().currentPlaylistDetailIndex = playlistIndex_;
+        post("CurrentPlayChanged");
+    }
+    if (!delegate().isPlayingOnTop) post("PlayInBackgroundKey", {{"CurrentPlayTypeKey", int(CorePlayerAudioOnly)}});
+    if (paused_) sendToEngine("pause");
+    if (currentBalance_ != 0) sendToEngine("balance", {currentBalance_ - CorePlayerBalance}, PAUSING_KEEP);
+    emit playbackChanged();
+}
+
+// Sound alone gets a picture: the album's, if the file has one.
+void PlayViewController::showMusicInfo() {
+    musicImage_->setVisible(CorePlayerAudioOnly);
+    musicImage_->setIcon("music");
+    service_->setInfo({});
+    if (!Paths::isLocal(url_) || !KavendorUtility::isMusicType(url_)) return;
+    QThreadPool::globalInstance()->start([this, path = Paths::fromUrl(url_), serial = loadSerial()] {
+        const KVMusicMetaInfo info = KVMusicMetaInfo::fromPath(path);
+        MainThread::post(this, [this, info, serial] {
+            if (serial != loadSerial()) return;
+            if (!info.artwork.isNull()) musicImage_->setImage(info.artwork);
+            service_->setInfo(info);
+        });
+    });
+}
+
+// Ending
+
+void PlayViewController::moviePlayDoneNotify() {
+    movieLoadedDone_ = false;
+    if (Paths::isLocal(url_)) ResumeRecords::remove(url_);
+    playDone(Ending::itemEnded);
+}
+
+void PlayViewController::moviePlayErrorNotify(const QString& reason) {
+    openError_ = true;
+    movieLoadedDone_ = false;
+    openingEnds();
+    const auto goOn = [this, text = title() + "\n\n" + reason] {
+        playDone(Ending::itemEnded);
+        if (isClosing_) (new Alert(localized("Can't play this file"), text, {localized("OK")}))->show();
+    };
+    // A list in which nothing can be played goes round slowly enough to be read, and to be closed.
+    if (playlistArray_.size() > 1 && ++failuresInARow_ >= playlistArray_.size()) {
+        statusLabel_->setText(localized("Can't play this file"));
+        delayed_.after(1500, "failed", goOn);
+    } else {
+        goOn();
+    }
+}
+
+void PlayViewController::checkSkipEnding() {
+    if (!couldCheckSkipEnding_ || !SettingsStore::isOn("VideoSkipEnding")) return;
+    const double length = CorePlayerFileLength, ending = SettingsStore::number("VideoSkipEndingTime");
+    if (length <= ending || length - CorePlayerPlayingTime > ending) return;
+    couldCheckSkipEnding_ = false;
+    moviePlayDoneNotify();
+}
+
+void PlayViewController::updateMoviePosition() {
+    if (!movieLoadedDone_ || !Paths::isLocal(url_) || KavendorUtility::isSubtitleType(url_)) return;
+    const PlaySeekView& seekView = *controls_->seekView;
+    if (seekView.maximum() <= 0) return;
+    ResumeRecords::save(url_, {qint64(seekView.value()), qint64(seekView.maximum()), -configuration_.mySubDelay,
+                               configuration_.mySubDelay});
+}
+
+void PlayViewController::playDone(Ending ending) {
+    subtitlePlace_.save(fileKey());
+    if (ending == Ending::itemEnded && (playlistArray_.size() > 1 || !openError_)) {
+        const RepeatMode mode = LoopModeViewController::getRepeatMode();
+        if (const std::optional<int> next = order_.afterEnd(mode, playlistIndex_)) return openItem(*next);
+    }
+    if (ending == Ending::closed) updateMoviePosition();
+    if (ending == Ending::deleted) {
+        movieLoadedDone_ = false;
+        ResumeRecords::remove(url_);
+        QFile::remove(Paths::fromUrl(url_));
+    }
+    close();
+}
+
+void PlayViewController::openItem(int index) {
+    playlistIndex_ = index;
+    setUrl(playlistArray_[index]);
+    startSpinner();
+}
+
+void PlayViewController::stepTo(std::optional<int> index) {
+    if (!index) return;
+    // An item that is still opening, or a server that doesn't answer, must not hold up the next one.
+    if (!movieLoadedDone_ || !local_) CorePlayerStop();
+    delayed_.cancel("failed");
+    subtitlePlace_.save(fileKey());
+    openItem(*index);
+}
+
+void PlayViewController::playNext() {
+    stepTo(order_.next(LoopModeViewController::getRepeatMode(), playlistIndex_));
+}
+
+void PlayViewController::playPrev() {
+    stepTo(order_.previous(LoopModeViewController::getRepeatMode(), playlistIndex_));
+}
+
+void PlayViewController::closeScreen() {
+    playDone(Ending::closed);
+}
+
+void PlayViewController::close() {
+    if (std::exchange(isClosing_, true)) return;
+    CorePlayerStop();
+    EngineBridge::setListener(nullptr);
+    EngineBridge::setLogin({});
+    delayed_.cancelAll();
+    playerView_->stopUpdateSreen();
+    if (popController_) popController_->dismiss();
+    if (question_) question_->dismiss();
+    delete std::exchange(service_, nullptr);
+    post("PlayViewControllerClose");
+
+    VesmiraAppDelegate& app = delegate();
+    disconnect(&app, nullptr, this, nullptr);
+    app.setGlobalPlayViewController(nullptr);
+    app.currentPlaylistIndex = app.currentPlaylistDetailIndex = -1;
+    app.isPlayingOnTop = app.locked = app.is_landscape = false;
+    if (isInPresentation())
+        dismiss([this] { deleteLater(); });
+    else
+        deleteLater();
+    post("PlayClosed");
+}
+
+void PlayViewController::showPlaylist() {
+    playerView_->stopUpdateSreen();
+    post("PlayInBackgroundKey", {{"CurrentPlayTypeKey", int(CorePlayerAudioOnly)}});
+    dismiss();
+}
+
+void PlayViewController::applicationWillResignActive() {
+    if (!CorePlayerAudioOnly && !paused_) {
+        if (configuration_.pauseInBackground && movieLoadedDone_) pauseStream();
+        playerView_->stopUpdateSreen();
+    }
+    if (paused_) updateMoviePosition();
+    if (hiddenControl_) hideControls();
+}
+
+void PlayViewController::applicationDidBecomeActive() {
+    controls_->removeScrubbingTip();
+    if (delegate().isPlayingOnTop) playerView_->startUpdateSreen();
+}
+
+// What the engine tells
+
+void PlayViewController::subLoadedSuccessfulNotify() {
+    controls_->ccSubtitleButton->setActive(true);
+}
+
+void PlayViewController::addVideoTrack(int id, const QString& name) {
+    tracks_.addVideoTrack(id, name);
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::addAudioTrack(int id, const QString& name) {
+    tracks_.addAudioTrack(id, name);
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::addSubTrack(int id, const QString& name) {
+    tracks_.addSubTrack(id, name);
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::addTextSubTrack(int id, const QString& path) {
+    tracks_.addTextSubTrack(id, path);
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::getSelectedVideo(int id) {
+    tracks_.selectedVideoID = id;
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::getSelectedAudio(int id) {
+    tracks_.selectedAudioID = id;
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::getSelectedSub(int id) {
+    tracks_.selectedSubID = id;
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::showPicture(std::shared_ptr<const shown_picture> picture) {
+    playerView_->showPicture(std::move(picture));
+}
+
+void PlayViewController::showCacheStatus(double percent) {
+    if (percent > 0 && !movieLoadedDone_)
+        statusLabel_->setText(QString::asprintf(local_ ? "%.0f %%" : "%.2f %%", percent));
+}
+
+void PlayViewController::positionMoved() {
+    // Some files only tell their length after a while.
+    if (controls_->seekView->maximum() != CorePlayerFileLength)
+        controls_->seekView->setSeekViewMaxValue(CorePlayerFileLength);
+    controls_->seekView->updateSeekViewValue(CorePlayerPlayingTime);
+    checkSkipEnding();
+}
+
+void PlayViewController::show_alert_repair() {
+    if (!delegate().isPlayingOnTop) return EngineBridge::answerRepairQuestion(true);
+    question_ =
+        new Alert(localized("Incomplete AVI file"),
+                  localized("Seeking will not work correctly. Do you want to fix it? This might take a few seconds."),
+                  {localized("Cancel"), localized("OK")});
+    connect(question_, &Alert::answered, this, [](int button) { EngineBridge::answerRepairQuestion(button == 1); });
+    question_->show(view());
+}

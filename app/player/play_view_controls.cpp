@@ -1,0 +1,313 @@
+// The playback screen's buttons, panels and keys.
+#include <QKeyEvent>
+
+#include "app/player/aspect_radio_view_controller.h"
+#include "app/player/engine_commands.h"
+#include "app/player/loop_mode_view_controller.h"
+#include "app/player/media_player_service.h"
+#include "app/player/play_view_controller.h"
+#include "app/player/player_controls.h"
+#include "app/player/player_view.h"
+#include "app/player/step_panel.h"
+#include "app/player/subtitle_label.h"
+#include "app/player/ui_state.h"
+#include "app/shell/kv_player_helper.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "engine/control/engine.h"
+#include "platform/audio/sound_volume.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/popover.h"
+
+namespace {
+
+constexpr double slowest = 0.1, fastest = 2;
+constexpr QSize panelSize(300, 50);
+
+}  // namespace
+
+void PlayViewController::connectControls() {
+    const auto on = [this](Button* button, auto action) { connect(button, &Button::tapped, this, action); };
+    PlayerControls& c = *controls_;
+    on(c.closeButton, &PlayViewController::closeScreen);
+    on(c.playPauseButton, &PlayViewController::pauseStream);
+    on(c.backButton, &PlayViewController::playBack);
+    on(c.forwardButton, &PlayViewController::playForward);
+    on(c.prevButton, &PlayViewController::playPrev);
+    on(c.nextButton, &PlayViewController::playNext);
+    on(c.playlistButton, &PlayViewController::showPlaylist);
+    on(c.deleteButton, &PlayViewController::askToDelete);
+    on(c.airplayButton, &PlayViewController::lockScreen);
+    on(c.moreInfoButton, [this] { controls_->setHidesFloatView(!controls_->hidesFloatView()); });
+    on(c.ccSubtitleButton, [this] { function_switch(InfoCategory::subtitles, controls_->ccSubtitleButton); });
+    on(c.audioTrackButton, [this] { function_switch(InfoCategory::audio, controls_->audioTrackButton); });
+    on(c.tvoutButton, [this] { function_switch(InfoCategory::tvOut, controls_->tvoutButton); });
+    on(c.videoTrackButton, [this] {
+        if (tracks_.hasVideoChoice())
+            function_switch(InfoCategory::video, controls_->videoTrackButton);
+        else
+            showPanel(NudgePanel::speed,
+                      !panels_[int(NudgePanel::speed)] || panels_[int(NudgePanel::speed)]->isHidden());
+    });
+    on(c.ratioButton, [this] {
+        auto* chooser = new AspectRadioViewController;
+        connect(chooser, &AspectRadioViewController::changeAspectRatio, playerView_, &PlayerView::setAspectRadio);
+        showPopover(chooser, controls_->ratioButton);
+    });
+    on(c.repeatModeButton, [this] { showPopover(new LoopModeViewController, controls_->repeatModeButton); });
+
+    setSoundVolume(uiState().value("SoundVolumeKey", 1.0).toFloat());
+    c.volumeView->setValue(soundVolume());
+    connect(c.volumeView, &Slider::moved, this, [](double volume) { setSoundVolume(float(volume)); });
+    connect(c.volumeView, &Slider::released, this, [this] { setVolume(soundVolume()); });
+    connect(c.seekView, &PlaySeekView::seekRequested, this, &PlayViewController::absoluteSeek);
+    connect(c.seekView, &PlaySeekView::scrubbingBegan, &c, &PlayerControls::addSlideInfo);
+    connect(c.seekView, &PlaySeekView::scrubbingRateChanged, &c, &PlayerControls::updateSlideInfo);
+    connect(c.seekView, &PlaySeekView::scrubbingEnded, &c, &PlayerControls::removeScrubbingTip);
+}
+
+void PlayViewController::disableControlButton() {
+    for (Button* button : controls_->buttons()) button->setEnabled(false);
+    // Whoever waits for a film can always give up, or take another one.
+    for (Button* button : {controls_->closeButton, controls_->moreInfoButton}) button->setEnabled(true);
+    controls_->prevButton->setEnabled(playlistArray_.size() > 1);
+    controls_->nextButton->setEnabled(playlistArray_.size() > 1);
+}
+
+void PlayViewController::enableControlButton() {
+    for (Button* button : controls_->buttons()) button->setEnabled(true);
+    controls_->ratioButton->setEnabled(!CorePlayerAudioOnly);
+    controls_->deleteButton->setEnabled(Paths::isLocal(url_));
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::refreshTrackButtonsImage() {
+    const bool choice = tracks_.hasVideoChoice();
+    controls_->videoTrackButton->setIcon(choice ? "video" : "speed");
+    controls_->videoTrackButton->setAccessibleName(localized(choice ? "Video Track" : "Speed"));
+    controls_->ccSubtitleButton->setEnabled(movieLoadedDone_ && tracks_.hasSubtitles());
+    controls_->ccSubtitleButton->setActive(tracks_.selectedSubID >= 0 && !isSubtitleHidden_);
+    if (infoPanel_) infoPanel_->tracksChanged();
+}
+
+// Showing and hiding
+
+void PlayViewController::hideControls(bool automatic) {
+    if (automatic && hiddenControl_) return;
+    hiddenControl_ = !hiddenControl_;
+    delayed_.cancel("autohide");
+    if (hiddenControl_) {
+        controls_->setHidesFloatView(true);
+        animation::fadeOut(controls_);
+        if (allowPauseTouchGesture_ && !automatic) showPauseArea();
+    } else {
+        animation::fadeIn(controls_);
+    }
+    view()->setCursor(hiddenControl_ ? Qt::BlankCursor : Qt::ArrowCursor);
+    resizeSubtitleView();
+}
+
+void PlayViewController::lockScreen() {
+    bool& locked = VesmiraAppDelegate::sharedAppDelegate()->locked;
+    locked = !locked;
+    controls_->airplayButton->setActive(locked);
+}
+
+// Pausing and seeking
+
+void PlayViewController::pauseStream() {
+    paused_ = !paused_;
+    controls_->setPaused(paused_);
+    if (!paused_) playerView_->startUpdateSreen();
+    if (movieLoadedDone_) sendToEngine("pause");  // else it applies when the item starts
+    emit playbackChanged();
+}
+
+void PlayViewController::relativeSeek(double seconds) {
+    if (!movieLoadedDone_) return;
+    sendToEngine("seek", {float(seconds), 0}, PAUSING_KEEP);
+    controls_->seekView->updateSeekViewValue(controls_->seekView->value() + seconds);
+    subtitleImageView_->setText({});
+    service_->announceSeek(controls_->seekView->value());
+}
+
+void PlayViewController::absoluteSeek(double seconds) {
+    if (!movieLoadedDone_) return;
+    sendToEngine("seek", {float(seconds), 2}, PAUSING_KEEP);
+    subtitleImageView_->setText({});
+    service_->announceSeek(seconds);
+}
+
+void PlayViewController::playBack() {
+    relativeSeek(-seekSeconds_);
+}
+
+void PlayViewController::playForward() {
+    relativeSeek(seekSeconds_);
+}
+
+// Popovers
+
+void PlayViewController::showPopover(ViewController* content, QWidget* sender) {
+    if (popController_) popController_->dismiss();
+    popButton_ = sender;
+    popController_ = new Popover(new NavigationController(content), this);
+    popController_->setContentSize(content->preferredSize());
+    connect(popController_, &Popover::closed, popController_, &QObject::deleteLater);
+    popController_->present(sender);
+}
+
+InfoState PlayViewController::infoState() const {
+    const bool library = KVPlayerHelper::getPlayingHelper().isiPodFile();
+    const QString encoding = configuration_.subtitleEncoding;
+    return {currentBalance_, library, VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos,
+            encoding.isEmpty() || encoding == "0" ? localized("Auto Detect") : localized(encoding)};
+}
+
+void PlayViewController::function_switch(InfoCategory category, QWidget* sender) {
+    infoPanel_ = new InfoViewController(tracks_, infoState(), category);
+    for (int i = 0; i < 3; ++i) infoPanel_->setPanelShown(NudgePanel(i), panels_[i] && !panels_[i]->isHidden());
+    connect(infoPanel_, &InfoViewController::balanceChosen, this, &PlayViewController::setCurrentBalance);
+    connect(infoPanel_, &InfoViewController::panelSwitched, this, &PlayViewController::showPanel);
+    connect(infoPanel_, &InfoViewController::subtitlesLocked, this,
+            [](bool locked) { VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos = locked; });
+    connect(infoPanel_, &InfoViewController::subtitleChosen, this, [this](int id) {
+        isSubtitleHidden_ = id < 0;
+        subtitleImageView_->setText({});
+        subtitleImageView_->setVisible(!isSubtitleHidden_);
+        refreshTrackButtonsImage();
+    });
+    showPopover(infoPanel_, sender);
+}
+
+void PlayViewController::setCurrentBalance(int balance) {
+    if (balance == currentBalance_) return;
+    currentBalance_ = balance;
+    KVPlayerHelper::getPlayingHelper().setPlayingSettingsValue(double(balance), "Key_PlayingFile_Balance");
+    sendToEngine("balance", {balance - CorePlayerBalance}, PAUSING_KEEP);
+}
+
+void PlayViewController::askToDelete() {
+    question_ = new Alert({}, localized("Delete this file?"), {localized("Cancel"), localized("OK")}, 3000);
+    question_->setDangerButton(1);
+    connect(question_, &Alert::answered, this, [this](int button) {
+        if (button == 1) playDone(Ending::deleted);
+    });
+    question_->show(view());
+}
+
+// Delays and speed
+
+QString PlayViewController::panelText(NudgePanel panel) const {
+    const double value = panel == NudgePanel::subtitleDelay ? configuration_.mySubDelay : -myAudioDelay_;
+    if (panel == NudgePanel::speed) return QString::asprintf("%.2f", playbackSpeed_);
+    return QString::asprintf("%.1f s", std::abs(value) < 0.05 ? 0 : value);
+}
+
+void PlayViewController::showPanel(NudgePanel panel, bool shown) {
+    StepPanel*& view = panels_[int(panel)];
+    if (!view && shown) {
+        const bool speed = panel == NudgePanel::speed;
+        const char* names[] = {"Subtitle Delay", "Audio Delay", "Speed"};
+        view = new StepPanel(localized(names[int(panel)]), 0.1, speed ? 0.01 : 1, this->view());
+        connect(view, &StepPanel::stepped, this, [this, panel](double step) { nudge(panel, step); });
+        connect(view, &StepPanel::closed, this, [this, panel] { showPanel(panel, false); });
+    }
+    if (!view) return;
+    view->setValueText(panelText(panel));
+    view->setVisible(shown);
+    placePanels();
+}
+
+// One below the other under the top bar.
+void PlayViewController::placePanels() {
+    int top = controls_->freeArea().top() + 32;
+    for (StepPanel* panel : panels_) {
+        if (!panel || panel->isHidden()) continue;
+        panel->setGeometry(QRect(QPoint((view()->width() - panelSize.width()) / 2, top), panelSize));
+        panel->raise();
+        top += panelSize.height() + 8;
+    }
+}
+
+void PlayViewController::nudge(NudgePanel panel, double step) {
+    // What the user sees and the engine's delays have opposite signs.
+    const float opposite = float(-step);
+    if (panel == NudgePanel::speed) return setSpeed(playbackSpeed_ + step);
+    if (panel == NudgePanel::subtitleDelay) {
+        configuration_.mySubDelay += float(step);
+        sendToEngine("sub_delay", {opposite}, PAUSING_KEEP);
+    } else {
+        myAudioDelay_ += opposite;
+        sendToEngine("audio_delay", {opposite}, PAUSING_KEEP);
+    }
+    panels_[int(panel)]->setValueText(panelText(panel));
+}
+
+void PlayViewController::setSpeed(double speed) {
+    playbackSpeed_ = float(std::clamp(speed, slowest, fastest));
+    CorePlayerSetSpeed(playbackSpeed_);
+    if (StepPanel* panel = panels_[int(NudgePanel::speed)]) panel->setValueText(panelText(NudgePanel::speed));
+    emit playbackChanged();
+}
+
+void PlayViewController::setVolume(double volume) {
+    setSoundVolume(float(volume));
+    controls_->volumeView->setValue(soundVolume());
+    uiState().setValue("SoundVolumeKey", double(soundVolume()));
+    emit playbackChanged();
+}
+
+// Keys
+
+bool PlayViewController::keyPressed(QKeyEvent* event) {
+    switch (event->key()) {
+        case Qt::Key_Space:
+        case Qt::Key_K:
+        case Qt::Key_MediaPlay:
+        case Qt::Key_MediaPause:
+        case Qt::Key_MediaTogglePlayPause:
+            pauseStream();
+            return true;
+        case Qt::Key_Left:
+            playBack();
+            return true;
+        case Qt::Key_Right:
+            playForward();
+            return true;
+        case Qt::Key_Up:
+            setVolume(soundVolume() + 0.05);
+            return true;
+        case Qt::Key_Down:
+            setVolume(soundVolume() - 0.05);
+            return true;
+        case Qt::Key_PageDown:
+        case Qt::Key_N:
+        case Qt::Key_MediaNext:
+            playNext();
+            return true;
+        case Qt::Key_PageUp:
+        case Qt::Key_P:
+        case Qt::Key_MediaPrevious:
+            playPrev();
+            return true;
+        case Qt::Key_MediaStop:
+            closeScreen();
+            return true;
+        case Qt::Key_F:
+        case Qt::Key_F11:
+            view()->window()->setWindowState(view()->window()->windowState() ^ Qt::WindowFullScreen);
+            return true;
+        case Qt::Key_Escape:
+            if (view()->window()->isFullScreen())
+                view()->window()->showNormal();
+            else
+                closeScreen();
+            return true;
+        default:
+            return false;
+    }
+}

@@ -1,0 +1,170 @@
+// Fingers and mouse on the film, and the subtitles that they move.
+#include <QHoverEvent>
+#include <cmath>
+
+#include "app/player/play_view_controller.h"
+#include "app/player/player_controls.h"
+#include "app/player/player_view.h"
+#include "app/player/subtitle_label.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/popover.h"
+
+namespace {
+
+constexpr int secondTap = 300;  // milliseconds that a tap waits for another one
+constexpr int mouseRests = 3000;
+constexpr int nearSubtitle = 10;
+
+double distance(const QList<Touch>& fingers) {
+    return std::hypot(fingers[0].position.x() - fingers[1].position.x(),
+                      fingers[0].position.y() - fingers[1].position.y());
+}
+
+}  // namespace
+
+void PlayViewController::touchesBegan(const TouchEvent& event) {
+    for (const Touch& touch : event.touches) {
+        if (touch.tapCount != 2) continue;
+        for (const char* call : {"toggle", "autohide", "seekLabel"}) delayed_.cancel(call);
+    }
+    if (event.all.size() == 2) {
+        preDistance_ = distance(event.all);
+    } else if (event.all.size() == 1) {
+        initalPos_ = event.all[0].in(view());
+        slideSeek_.begin(controls_->seekView->value());
+        seekTimeLabel_->setText({});
+    }
+}
+
+void PlayViewController::touchesMoved(const TouchEvent& event) {
+    if (event.all.size() == 2) {
+        if (VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos) return;
+        const double apart = distance(event.all);
+        if (preDistance_ > 0) {
+            subtitlePlace_.setFontSize(subtitlePlace_.fontSize() + (apart - preDistance_) / 10);
+            resizeSubtitleView();
+        }
+        preDistance_ = apart;
+    } else if (event.all.size() == 1) {
+        dragged(event.all[0]);
+    }
+}
+
+// A finger on the subtitle moves it, and goes on moving it until it leaves its surroundings: then it seeks.
+void PlayViewController::dragged(const Touch& touch) {
+    const QPointF position = touch.in(view()), delta = position - initalPos_;
+    const QRectF subtitle = subtitleImageView_->text().isEmpty() ? QRectF() : QRectF(subtitleImageView_->geometry());
+    if (VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos || isSubtitleHidden_ || subtitle.isEmpty() ||
+        position.y() + nearSubtitle < subtitle.top() || position.y() - nearSubtitle > subtitle.bottom())
+        isInSubtitleArea_ = false;
+
+    const PlaySeekView& seekView = *controls_->seekView;
+    if (isInSubtitleArea_) {
+        const double top = (position.y() - subtitle.height() / 2) / view()->height();
+        subtitlePlace_.setTop(orientation(), std::max(0.5, top * SubtitlePlace::screenHeight(orientation())));
+        resizeSubtitleView();
+        seekTimeLabel_->setText(touch.tapCount ? QString() : localized("Finger in Subtitle Area"));
+    } else if (useAdvancedSeekGesture_ && movieLoadedDone_) {
+        seekTimeLabel_->setText(slideSeek_.preview(delta, seekView.value(), seekView.maximum()));
+    }
+}
+
+void PlayViewController::touchesEnded(const TouchEvent& event) {
+    const Touch& touch = event.touches[0];
+    preDistance_ = 0;
+    if (event.all.size() > 1) return;
+    const QPointF delta = touch.in(view()) - initalPos_;
+    if (touch.tapCount == 0 && !isInSubtitleArea_ && movieLoadedDone_) {
+        if (useAdvancedSeekGesture_) {
+            if (const auto target = slideSeek_.target(delta, controls_->seekView->maximum()))
+                controls_->seekView->seekStream(*target);
+        } else if (allowSeekGesture_ && fingerCanSeek(delta)) {
+            delta.x() < 0 ? playBack() : playForward();
+        }
+    }
+    if (touch.tapCount > 0) handleTap(touch);
+    isInSubtitleArea_ = true;
+    delayed_.after(300, "seekLabel", [this] { seekTimeLabel_->setText({}); });
+}
+
+void PlayViewController::touchesCancelled(const TouchEvent&) {
+    preDistance_ = 0;
+    isInSubtitleArea_ = true;
+    seekTimeLabel_->setText({});
+}
+
+void PlayViewController::handleTap(const Touch& touch) {
+    if (touch.tapCount == 2) {
+        bool& fills = VesmiraAppDelegate::sharedAppDelegate()->full_screen;
+        fills = !fills;
+        playerView_->setFullScreen(fills);
+    } else if (touch.tapCount == 1) {
+        const bool pauses = hiddenControl_ && allowPauseTouchGesture_ && movieLoadedDone_;
+        if (pauses && pauseArea().contains(touch.in(view()).toPoint(), true))
+            pauseStream();
+        else
+            delayed_.after(secondTap, "toggle", [this] { hideControls(); });
+    }
+}
+
+QRect PlayViewController::pauseArea() const {
+    const QRect area = playerView_->rect();
+    return {(area.width() - 200) / 2, area.height() - 200, 200, 200};
+}
+
+// Shows for a moment where a tap pauses while there is no button.
+void PlayViewController::showPauseArea() {
+    if (!gesturePauseView_) {
+        gesturePauseView_ = new FilmPanel(view());
+        auto* label = new Label(localized("Pause Area"), TextStyle::Title, gesturePauseView_);
+        label->setAlignment(Qt::AlignCenter);
+        label->setGeometry(0, 50, 200, 100);
+    }
+    gesturePauseView_->setGeometry(pauseArea());
+    gesturePauseView_->show();
+    delayed_.after(300, "pauseArea", [this] { animation::fadeOut(gesturePauseView_); });
+}
+
+// A mouse that moves brings the controls; one that rests takes them away.
+bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
+    if (object == view() && event->type() == QEvent::HoverMove) {
+        const auto* hover = static_cast<QHoverEvent*>(event);
+        if (hover->position() != hover->oldPosF()) {
+            if (hiddenControl_) hideControls();
+            delayed_.after(mouseRests, "autohide", [this] {
+                if (movieLoadedDone_ && !paused_ && !(popController_ && popController_->isVisible()))
+                    hideControls(true);
+            });
+        }
+    }
+    return ViewController::eventFilter(object, event);
+}
+
+// Subtitles
+
+double PlayViewController::subtitleScale() const {
+    const QSize size = playerView_->size();
+    return std::sqrt(std::min(size.width(), size.height()) / 768.0);
+}
+
+void PlayViewController::resizeSubtitleView() {
+    const int width = view()->width(), height = view()->height();
+    subtitleImageView_->setFontSize(subtitlePlace_.fontSize() * subtitleScale());
+    const int needed = subtitleImageView_->heightForWidth(width);
+    int top = int(subtitlePlace_.top(orientation()) * height / SubtitlePlace::screenHeight(orientation()));
+    const int room = hiddenControl_ ? height : controls_->freeArea().bottom();
+    if (top + needed > room) top = room - needed - (hiddenControl_ ? int(subtitleImageView_->fontSize()) + 10 : 8);
+    subtitleImageView_->setGeometry(0, std::max(0, top), width, needed);
+}
+
+void PlayViewController::renderSubtitle(const std::vector<ass_event_t>& events) {
+    QStringList texts;
+    for (const ass_event_t& event : events) {
+        const QString text = plainSubtitleText(event.Text);
+        if (!text.isEmpty() && !texts.contains(text)) texts << text;
+    }
+    subtitleImageView_->setText(texts.join('\n'));
+    resizeSubtitleView();
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/ui/button.h"
+#include "platform/ui/label.h"
+
+// A small panel over the film that nudges one value: four steps around it, and a way to close. The outer buttons take
+// `outer`, the inner ones `inner`, to the left downwards.
+class StepPanel : public FilmPanel {
+    Q_OBJECT
+  public:
+    StepPanel(const QString& name, double outer, double inner, QWidget* parent);
+
+    void setValueText(const QString& text);
+    Button* step(int index) const { return steps_[index]; }
+
+    QSize sizeHint() const override { return {300, 50}; }
+
+  signals:
+    void stepped(double step);
+    void closed();
+
+  protected:
+    void layoutChildren() override;
+
+  private:
+    Button* steps_[4];
+    Button* close_;
+    Label* name_;
+    Label* value_;
+};

@@ -1,0 +1,60 @@
+#include "app/player/subtitle_place.h"
+
+#include <algorithm>
+
+#include "app/player/file_settings_record.h"
+#include "app/player/ui_state.h"
+
+namespace {
+
+struct Kept {
+    const char* key;
+    double usual;
+    FileSettingsRecord::Field field;
+};
+constexpr Kept kept[] = {{"SubPortraitYPosKey", 800, FileSettingsRecord::subPortraitYPos},
+                         {"SubLandscapeYPosKey", 600, FileSettingsRecord::subLandscapeYPos}};
+
+QString number(double value) {
+    return QString::number(value, 'f', 6);
+}
+
+}  // namespace
+
+void SubtitlePlace::load(const QString& fileKey) {
+    const auto record = fileKey.isEmpty() ? std::nullopt : FileSettingsRecord::load(fileKey);
+    for (int i = 0; i < 2; ++i) {
+        const double general = uiState().value(kept[i].key).toDouble();
+        places_[i].general = general >= 0.5 ? general : kept[i].usual;
+        places_[i].ofFile = record ? (*record)[kept[i].field].toDouble() : 0;
+    }
+    const double size = uiState().value("SubFontSizeKey").toDouble();
+    if (size >= 0.5) setFontSize(size);
+}
+
+void SubtitlePlace::save(const QString& fileKey) {
+    QVariantMap general;
+    for (int i = 0; i < 2; ++i)
+        if (places_[i].chosen > 0) general[kept[i].key] = number(places_[i].chosen);
+    if (general.isEmpty()) return;
+    general["SubFontSizeKey"] = number(fontSize_);
+    uiState().setValues(general);
+    if (fileKey.isEmpty()) return;
+    FileSettingsRecord::change(fileKey, [this](FileSettingsRecord& record) {
+        for (int i = 0; i < 2; ++i)
+            if (places_[i].chosen > 0) record[kept[i].field] = number(places_[i].chosen);
+    });
+}
+
+double SubtitlePlace::top(Orientation orientation) const {
+    const Place& place = at(orientation);
+    return place.chosen >= 0.5 ? place.chosen : place.ofFile >= 0.5 ? place.ofFile : place.general;
+}
+
+void SubtitlePlace::setTop(Orientation orientation, double top) {
+    places_[orientation == Orientation::Landscape].chosen = top;
+}
+
+void SubtitlePlace::setFontSize(double size) {
+    fontSize_ = std::clamp(size, 10.0, 96.0);
+}
