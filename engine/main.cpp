@@ -1,1 +1,210 @@
-int main() { return 0; }
+// `tovarin`: plays files without the application.
+//
+//   tovarin [--fast] [--report] [--seek S] [ENGINE OPTIONS] FILE...
+//
+// --fast    no waiting for clocks, and the sound goes nowhere
+// --report  one JSON object for each file on standard output, and nothing else there
+// --seek S  from second S on
+//
+// The exit code is 0 only when every file played to its end.
+extern "C" {
+#include <libavutil/md5.h>
+#include <libavutil/mem.h>
+}
+
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "engine/codecs/lavc.h"
+#include "engine/control/engine.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+#include "engine/control/player_bridge.h"
+#include "engine/control/text.h"
+
+namespace {
+
+class md5 {
+  public:
+    md5() : state_(av_md5_alloc()) { av_md5_init(state_); }
+    ~md5() { av_free(state_); }
+    md5(const md5&) = delete;
+    void add(const void* data, size_t length) { av_md5_update(state_, static_cast<const uint8_t*>(data), length); }
+    std::string finish() {
+        uint8_t digest[16];
+        av_md5_final(state_, digest);
+        av_md5_init(state_);
+        std::string text;
+        char digits[3];
+        for (const uint8_t byte : digest) {
+            std::snprintf(digits, sizeof digits, "%02x", byte);
+            text += digits;
+        }
+        return text;
+    }
+
+  private:
+    AVMD5* state_;
+};
+
+bool reporting;
+
+// What has been seen and heard of the present file.
+struct play_record {
+    md5 picture_hash, sound_hash;
+    int64_t pictures = 0, sound_bytes = 0;
+    double first_picture_ms = -1;
+} record;
+
+double milliseconds_since(std::chrono::steady_clock::time_point start) {
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+void hash_picture(const shown_picture& picture) {
+    for (int plane = 0; plane < 3; plane++) {
+        const int width = plane ? (picture.width + 1) / 2 : picture.width;
+        const int height = plane ? (picture.height + 1) / 2 : picture.height;
+        for (int y = 0; y < height; y++)
+            record.picture_hash.add(picture.planes[plane] + int64_t(y) * picture.strides[plane], size_t(width));
+    }
+}
+
+std::string json(const std::string& text) {
+    std::string result = "\"";
+    for (const char c : to_utf8(text)) {
+        char escape[8] = {c, 0};
+        if (c == '"' || c == '\\') std::snprintf(escape, sizeof escape, "\\%c", c);
+        if (static_cast<unsigned char>(c) < 32) std::snprintf(escape, sizeof escape, "\\u%04x", c);
+        result += escape;
+    }
+    return result + '"';
+}
+
+std::string codec_name(uint32_t format, bool audio) {
+    const AVCodecID id = mp_tag2codec_id(format, audio);
+    return id == AV_CODEC_ID_NONE ? "unknown" : avcodec_get_name(id);
+}
+
+std::string json_track(const char* kind, int id, const std::string& codec, const sh_common_t& sh) {
+    return std::string("{\"kind\": \"") + kind + "\", \"id\": " + std::to_string(id) + ", \"codec\": " + json(codec) +
+           ", \"language\": " + json(sh.lang) + ", \"name\": " + json(sh.name) + "}";
+}
+
+std::string json_tracks(const demuxer_t* demuxer) {
+    std::vector<std::string> tracks;
+    if (demuxer) {
+        for (const sh_video_t* sh : demuxer->v_streams)
+            if (sh) tracks.push_back(json_track("video", sh->vid, codec_name(sh->format, false), *sh));
+        for (const sh_audio_t* sh : demuxer->a_streams)
+            if (sh) tracks.push_back(json_track("audio", sh->aid, codec_name(sh->format, true), *sh));
+        for (const sh_sub_t* sh : demuxer->s_streams)
+            if (sh) tracks.push_back(json_track("subtitles", sh->sid, sh_sub_type2str(sh->type), *sh));
+    }
+    std::string text;
+    for (const std::string& track : tracks) text += (text.empty() ? "" : ", ") + track;
+    return "[" + text + "]";
+}
+
+void report(const mp_context_t& player) {
+    if (!player.demuxer && player.eof == file_end::finished) return;  // a playlist: its files follow
+    const bool played = player.eof == file_end::finished;
+    const std::string error = player.eof == file_end::stopped ? "It was stopped." : player.error;
+    const int frame = ao_data.channels * 2;
+    std::printf(
+        "{\"file\": %s, \"result\": \"%s\", \"error\": %s, \"demuxer\": %s, \"seconds\": %.3f, \"tracks\": %s, "
+        "\"pictures\": %lld, \"picture_hash\": \"%s\", \"samples\": %lld, \"sound_hash\": \"%s\", "
+        "\"first_picture_ms\": %.1f}\n",
+        json(player.filename).c_str(), played ? "played" : "failed", json(played ? "" : error).c_str(),
+        json(player.demuxer ? player.demuxer->desc->name : "").c_str(), CorePlayerFileLength.load(),
+        json_tracks(player.demuxer).c_str(), static_cast<long long>(record.pictures),
+        record.picture_hash.finish().c_str(), static_cast<long long>(frame ? record.sound_bytes / frame : 0),
+        record.sound_hash.finish().c_str(), record.first_picture_ms);
+    std::fflush(stdout);
+    record.pictures = record.sound_bytes = 0;
+    record.first_picture_ms = -1;
+}
+
+std::string clock_time(double seconds) {
+    char text[32];
+    const int whole = int(seconds);
+    std::snprintf(text, sizeof text, "%d:%02d:%02d", whole / 3600, whole / 60 % 60, whole % 60);
+    return text;
+}
+
+}  // namespace
+
+// The screen of `tovarin` is the terminal.
+
+void updateScreen(std::shared_ptr<const shown_picture> picture) {
+    if (!reporting) return;
+    if (!record.pictures++) record.first_picture_ms = milliseconds_since(file_started);
+    hash_picture(*picture);
+}
+void updateSeekSlider() {
+    const double length = CorePlayerFileLength;
+    mp_msg(MSGT_AVSYNC, MSGL_STATUS, "\r%s%s%s ", clock_time(CorePlayerPlayingTime).c_str(), length > 0 ? " / " : "",
+           length > 0 ? clock_time(length).c_str() : "");
+}
+void updateCacheStatus(double percent) {
+    mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache: %5.1f %% ", percent);
+}
+void postPlayerNotice(player_notice, unsigned, const std::string&) {}
+void addVideoTrack(int, const char*) {}
+void addAudioTrack(int, const char*) {}
+void addSubTrack(int, const char*) {}
+void addTextSubTrack(int, const char*) {}
+void getSelectedVideo(int) {}
+void getSelectedAudio(int) {}
+void getSelectedSub(int) {}
+void updateSubtitle() {}
+void removeSubtitle() {}
+int GetWidthOrHeight(int which) {
+    return which ? 1024 : 768;
+}
+int GetDevcieLandscapeWidth() {
+    return 1024;
+}
+bool alert_repair() {
+    return true;
+}
+std::string storedFileSettings(const std::string&) {
+    return "";
+}
+void storeFileSettings(const std::string&, const std::string&) {}
+bool serverCredentials(const std::string&, const std::string&, std::string&, std::string&) {
+    return false;
+}
+
+int main(int argc, char** argv) {
+    std::vector<std::string> arguments(argv + 1, argv + argc);
+    size_t used = 0;
+    for (; used < arguments.size(); used++) {
+        if (arguments[used] == "--fast") {
+            fast_mode = true;
+        } else if (arguments[used] == "--report") {
+            reporting = mp_msg_to_stderr = true;
+            file_listener = report;
+            sound_listener = [](const void* samples, int length) {
+                record.sound_hash.add(samples, size_t(length));
+                record.sound_bytes += length;
+            };
+        } else if (arguments[used] == "--seek" && used + 1 < arguments.size()) {
+            char* end = nullptr;
+            const char* text = arguments[++used].c_str();
+            seek_to_sec = std::strtod(text, &end);
+            if (end == text || *end || !std::isfinite(seek_to_sec) || seek_to_sec < 0) {
+                std::fprintf(stderr, "--seek needs a number of seconds.\n");
+                return 2;
+            }
+        } else {
+            break;
+        }
+    }
+    arguments.erase(arguments.begin(), arguments.begin() + long(used));
+    if (arguments.empty()) arguments.push_back("-help");
+    return tovarin_main(arguments);
+}

@@ -1,5 +1,6 @@
 #include "engine/control/commands.h"
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <chrono>
@@ -7,6 +8,7 @@
 #include <deque>
 #include <mutex>
 
+#include "engine/control/engine.h"
 #include "engine/control/mp_msg.h"
 #include "engine/control/text.h"
 
@@ -92,9 +94,16 @@ bool read_argument(const std::string& word, mp_cmd_arg_t& argument) {
     return result.ec == std::errc() && result.ptr == end;
 }
 
+// Commands after which the present file has no future, so that nothing should wait for it any longer.
+bool ends_file(const mp_cmd_t& cmd) {
+    const bool loads = cmd.id == MP_CMD_LOADFILE || cmd.id == MP_CMD_LOADLIST;
+    return cmd.id == MP_CMD_STOP || cmd.id == MP_CMD_QUIT || (loads && !std::get<int>(cmd.args[1]));
+}
+
 std::mutex ring_mutex;
 std::condition_variable ring_changed;
 std::deque<mp_cmd_t> ring;
+bool woken;
 std::atomic<unsigned> last_serial;
 
 }  // namespace
@@ -147,6 +156,7 @@ bool mp_input_queue_cmd(mp_cmd_t cmd) {
             mp_msg(MSGT_INPUT, MSGL_ERR, "Too many commands are waiting: %s is dropped.\n", cmd.name.c_str());
             return false;
         }
+        if (ends_file(cmd)) abort_engine_waits();  // before the engine can take it and allow waits again
         ring.push_back(std::move(cmd));
     }
     ring_changed.notify_all();
@@ -155,20 +165,29 @@ bool mp_input_queue_cmd(mp_cmd_t cmd) {
 
 std::optional<mp_cmd_t> mp_input_get_cmd(int microseconds) {
     std::unique_lock lock(ring_mutex);
-    const auto filled = [] { return !ring.empty(); };
+    const auto wanted = [] { return !ring.empty() || woken; };
     if (microseconds < 0)
-        ring_changed.wait(lock, filled);
+        ring_changed.wait(lock, wanted);
     else if (microseconds > 0)
-        ring_changed.wait_for(lock, std::chrono::microseconds(microseconds), filled);
+        ring_changed.wait_for(lock, std::chrono::microseconds(microseconds), wanted);
+    woken = false;
     if (ring.empty()) return std::nullopt;
     mp_cmd_t cmd = std::move(ring.front());
     ring.pop_front();
     return cmd;
 }
 
-bool mp_input_waiting() {
+void wake_engine() {
+    {
+        std::lock_guard lock(ring_mutex);
+        woken = true;
+    }
+    ring_changed.notify_all();
+}
+
+bool mp_input_ends_file() {
     std::lock_guard lock(ring_mutex);
-    return !ring.empty();
+    return std::any_of(ring.begin(), ring.end(), ends_file);
 }
 
 unsigned next_load_serial() {

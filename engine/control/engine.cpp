@@ -8,6 +8,5 @@ std::atomic<unsigned> CorePlayerLoadSerial;
 std::atomic<float> CorePlayerBalance;
 
 void CorePlayerStop() {
-    abort_engine_waits();
-    mp_input_queue_cmd(*mp_input_make_cmd("stop", {}));
+    if (!mp_input_queue_cmd(*mp_input_make_cmd("stop", {}))) abort_engine_waits();
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,11 @@ extern int vo_dx, vo_dy, vo_dwidth, vo_dheight, vo_screenwidth, vo_screenheight;
 extern float vo_fps;
 extern int vo_pts;  // 90 kHz
 extern std::vector<std::string> video_driver_list;
+
+// The device output gives its finished pictures to this function, not to updateScreen() itself: the play loop puts its
+// own here, which shows each picture at its time.
+struct shown_picture;
+extern void (*show_picture)(std::shared_ptr<const shown_picture> picture);
 
 // Published before each picture; -1 before each file.
 extern std::atomic<float> CorePlayerImageWidth, CorePlayerImageHeight, CorePlayerWindowWidth, CorePlayerWindowHeight,

@@ -1,0 +1,95 @@
+// The engine's body: from one file to the next, and waiting for commands in between.
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/dec_video.h"
+#include "engine/codecs/vd_ffmpeg.h"
+#include "engine/control/engine.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/options.h"
+#include "engine/control/player.h"
+#include "engine/subtitles/subtitles.h"
+
+namespace {
+
+// What a load record sets, copied into the engine's globals when its file's turn has come.
+void apply(const load_record_t& load) {
+    my_file_name_as_key = load.my_file_name_as_key;
+    stream_cache_size = load.stream_cache_size;
+    stream_cache_min_percent = load.stream_cache_min_percent;
+    stream_cache_seek_min_percent = load.stream_cache_seek_min_percent;
+    demuxer_name = load.demuxer_name;
+    seek_to_sec = load.seek_to_sec;
+    vobsub_name = load.vobsub_name;
+    my_custom_idxfile = load.my_custom_idxfile;
+    mirrorSetting = load.mirrorSetting;
+    flipSetting = load.flipSetting;
+    sub_delay = load.sub_delay;
+    playback_speed = load.playback_speed;
+    only_play_audio = load.only_play_audio;
+    has_threadcount_saved = load.has_threadcount_saved;
+    lavc_param_threads = load.lavc_threads;
+    lavc_param_fast = load.lavc_param_fast;
+    lavc_param_skip_loop_filter_str = load.lavc_param_skip_loop_filter_str;
+    lavc_param_skip_frame_str = load.lavc_param_skip_frame_str;
+    sub_cp = load.sub_cp;
+    CorePlayerLoadSerial = load.serial;
+}
+
+// Waits end for good when a command that ends this file is already there.
+void allow_waits_for_this_file() {
+    allow_engine_waits();
+    if (mp_input_ends_file()) abort_engine_waits();
+}
+
+void play_entry(mp_context_t& player) {
+    player.entry = player.playtree.next();
+    if (player.entry.load) apply(*player.entry.load);
+    allow_waits_for_this_file();
+    for (const std::string& place : player.entry.places) {
+        play_file(player, place);
+        if (player.eof != file_end::failed) break;
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(place).c_str(), player.error.c_str());
+    }
+    if (!player.playtree.empty()) return;
+    if (player.eof == file_end::finished) postPlayerNotice(player_notice::MoviePlayedDone, CorePlayerLoadSerial, "");
+    if (player.eof == file_end::failed)
+        postPlayerNotice(player_notice::MoviePlayError, CorePlayerLoadSerial, player.error);
+}
+
+bool common_init() {
+    const auto load_table = [](const std::string& path) { return !path.empty() && parse_codec_cfg(path.c_str()); };
+    if (!load_table(codecs_file) && !load_table(get_path("codecs.conf")) &&
+        !load_table("/usr/local/etc/tovarin/codecs.conf")) {
+        if (!parse_codec_cfg(nullptr)) return false;
+        mp_msg(MSGT_CPLAYER, MSGL_V, "Using built-in default codecs.conf.\n");
+    }
+    subtitles_init();
+    return true;
+}
+
+}  // namespace
+
+int tovarin_main(const std::vector<std::string>& arguments) {
+    mp_context_t player;
+    mp_msg_init();
+    std::vector<std::string> files;
+    const command_line_result parsed = parse_command_line(arguments, files);
+    if (parsed != command_line_result::play) return parsed == command_line_result::nothing_to_do ? 0 : 1;
+    player.flip_option = flip;
+    for (const std::string& file : files) player.playtree.play_tree_add_file(file);
+    if (!common_init()) return 1;
+
+    int failures = 0;
+    while (player.eof != file_end::quit) {
+        // A file starts only when all commands before it have had their say.
+        if (const auto cmd = mp_input_get_cmd(player.playtree.empty() && idle_mode ? -1 : 0)) {
+            run_command(player, *cmd);
+        } else if (!player.playtree.empty()) {
+            play_entry(player);
+            failures += player.eof == file_end::failed || player.eof == file_end::stopped;
+        } else if (!idle_mode) {
+            break;
+        }
+    }
+    subtitles_uninit();
+    return failures ? 1 : 0;
+}

@@ -1,0 +1,185 @@
+// From the video stream to the screen: building the chain, and decoding ahead of the clock.
+#include <algorithm>
+#include <cmath>
+
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/dec_video.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+#include "engine/subtitles/subtitles.h"
+#include "engine/video/vf.h"
+
+vf_instance_t* vf_open_output(const vo_functions_t& vo);
+
+void (*show_picture)(std::shared_ptr<const shown_picture> picture) = updateScreen;
+
+namespace {
+
+constexpr double too_late = 0.1;            // seconds behind the clock after which pictures aren't worth showing
+constexpr uint32_t longest_seek = 600'000;  // microseconds spent on pictures before the wanted one
+constexpr int most_dropped_in_row = 8;      // so that something moves however slow the machine is
+
+std::shared_ptr<const shown_picture> finished_picture;  // what the video output has made of the last decoded one
+
+void keep_picture(std::shared_ptr<const shown_picture> picture) {
+    finished_picture = std::move(picture);
+}
+
+// Time stamp of the next picture to come out of the chain, from that of its packet or of the filters. Containers
+// without good ones count frames, and are only led back to what little the file says.
+double place_picture(mp_context_t& player, double pts, double duration) {
+    const double last = player.picture_pts;
+    if (last == MP_NOPTS_VALUE) return pts == MP_NOPTS_VALUE ? 0 : pts;
+    if (pts == MP_NOPTS_VALUE) return last + duration;
+    if (player.packet_times_are_good) return pts;
+    const double error = pts - (last + duration);
+    if (std::abs(error) > 0.5) return pts;
+    return last + duration + std::clamp(error, -0.1 * duration, 0.1 * duration);
+}
+
+// Sends what came out of the filter chain to the screen.
+void hand_on(mp_context_t& player, double pts) {
+    sh_video_t& sh = *player.sh_video;
+    double filtered = MP_NOPTS_VALUE;
+    if (sh.vfilter->control(*sh.vfilter, VFCTRL_GET_PTS, &filtered) == CONTROL_TRUE && filtered != MP_NOPTS_VALUE)
+        pts = filtered;
+    sh.vfilter->control(*sh.vfilter, VFCTRL_FLIP_PAGE, nullptr);
+    if (player.picture_pts == MP_NOPTS_VALUE) picture_arrived(player, pts);
+    player.picture_pts = pts;
+    player.dropped_in_row = 0;
+    player.screen.add(std::exchange(finished_picture, nullptr), pts);
+}
+
+// Takes the next packet or frame from the reader. Its length, or -1 at the end.
+int read_packet(mp_context_t& player, uint8_t** data, double* pts) {
+    sh_video_t& sh = *player.sh_video;
+    if (player.packet_times_are_good) return ds_get_packet_pts(sh.ds, data, pts);
+
+    // Some readers count on the time that they have left in the header, but the decoder puts the picture's there.
+    sh.pts = player.reader_pts;
+    float duration = 0;
+    const int length = video_read_frame(&sh, &duration, data, force_fps != 0);
+    const bool new_time = sh.pts != player.reader_pts || player.packet_pts == MP_NOPTS_VALUE;
+    player.reader_pts = sh.pts;
+    if (duration > 0) player.picture_duration = duration;
+    player.packet_pts = new_time ? sh.pts : player.packet_pts + player.picture_duration;
+    *pts = player.packet_pts;
+    return length;
+}
+
+// Is the decoder so far behind that this picture had better not be shown?
+bool must_hurry(const mp_context_t& player) {
+    if (fast_mode || !frame_dropping || player.picture_pts == MP_NOPTS_VALUE || player.paused) return false;
+    return player.dropped_in_row < most_dropped_in_row &&
+           player.screen.position() > player.picture_pts + player.picture_duration + too_late;
+}
+
+// After a seek, pictures up to the wanted one are only decoded; but nobody waits long for exactness.
+bool is_before_target(mp_context_t& player, double pts) {
+    double& target = player.skip_pictures_to;
+    if (target == MP_NOPTS_VALUE) return false;
+    const bool early = pts != MP_NOPTS_VALUE && pts + player.picture_duration / 2 < target;
+    const bool patient = fast_mode || GetTimer() - player.seek_started < longest_seek;
+    if (!early || !patient) target = MP_NOPTS_VALUE;
+    return early && patient;
+}
+
+void adjust_quality(mp_context_t& player, double margin) {
+    if (auto_quality < 1) return;
+    int& quality = player.quality;
+    if (margin > 0) {
+        quality = std::min(quality + 1, auto_quality);
+    } else if (quality >= 2 && margin < 0) {
+        quality--;
+    } else if (quality == 1 && margin < -0.05) {
+        quality = 0;
+    }
+    set_video_quality(player.sh_video, quality);
+}
+
+}  // namespace
+
+bool reinit_video_chain(mp_context_t& player) {
+    if (!player.sh_video) return false;
+    sh_video_t& sh = *player.sh_video;
+    current_module = "init_video_out";
+    show_picture = keep_picture;
+    if (!(player.initialized & INITIALIZED_VO)) {
+        vo_config_count = 0;
+        player.video_out = init_best_video_out(video_driver_list);
+        if (!player.video_out) {
+            mp_msg(MSGT_CPLAYER, MSGL_FATAL, "Error opening/initializing the selected video_out (-vo) device.\n");
+            return false;
+        }
+        player.initialized |= INITIALIZED_VO;
+    }
+
+    current_module = "init_video_filters";
+    flip = flipSetting > 0 ? 1 : player.flip_option;  // the last file's choice doesn't stay
+    const bool named_ass = std::any_of(vf_settings.begin(), vf_settings.end(),
+                                       [](const vf_setting_t& setting) { return setting.name == "ass"; });
+    sh.vfilter = vf_open_output(*player.video_out);
+    if (sh.vfilter && ass_enabled && !named_ass) {
+        if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "ass", {{"auto", "1"}}))
+            sh.vfilter = filter;
+        else
+            mp_msg(MSGT_CPLAYER, MSGL_ERR, "ASS: cannot add video filter\n");
+    }
+    if (sh.vfilter) sh.vfilter = append_filters(sh.vfilter);
+    if (sh.vfilter && (mirrorSetting > 0 || flipSetting > 0))
+        if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "mirror")) sh.vfilter = filter;
+    if (!sh.vfilter) return false;
+
+    current_module = "init_video_codec";
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
+    init_best_video_codec(&sh, video_codec_list, video_fm_list);
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
+    if (!sh.initialized) {
+        vf_uninit_filter_chain(sh.vfilter);
+        sh.vfilter = nullptr;
+        return false;
+    }
+    player.initialized |= INITIALIZED_VCODEC;
+    if (sh.codec) mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_CODEC=%s\n", sh.codec->name.c_str());
+    if (auto_quality > 0) {
+        auto_quality = std::min(auto_quality, get_video_quality_max(&sh));
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "AutoQ: setting quality to %d.\n", auto_quality);
+        player.quality = auto_quality;
+        set_video_quality(&sh, auto_quality);
+    }
+    return true;
+}
+
+bool play_picture(mp_context_t& player) {
+    sh_video_t& sh = *player.sh_video;
+    current_module = "filter_video";
+    if (player.picture_pts != MP_NOPTS_VALUE && vf_output_queued_frame(*sh.vfilter) > 0) {
+        hand_on(player, player.picture_pts + player.picture_duration);
+        return true;
+    }
+
+    current_module = "decode_video";
+    uint8_t* data = nullptr;
+    double pts = MP_NOPTS_VALUE;
+    const int length = read_packet(player, &data, &pts);
+    const bool hurry = length >= 0 && must_hurry(player);
+    mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry, pts, nullptr)
+                                      : decode_video(&sh, nullptr, 0, 0, MP_NOPTS_VALUE, nullptr);
+    if (!picture) {
+        if (hurry) {
+            player.dropped_in_row++;
+            player.picture_pts += player.picture_duration;
+        }
+        if (length < 0) player.video_ended = true;
+        return length >= 0;
+    }
+    pts = place_picture(player, sh.pts, player.picture_duration);
+    if (is_before_target(player, pts)) return true;
+
+    current_module = "update_subtitles";
+    update_subtitles(&sh, pts, player.demuxer->sub, false);
+    adjust_quality(player, pts - player.screen.position());
+    current_module = "filter_video";
+    if (filter_video(&sh, picture, pts) > 0) hand_on(player, pts);
+    return true;
+}

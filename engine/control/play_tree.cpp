@@ -1,0 +1,36 @@
+#include "engine/control/play_tree.h"
+
+namespace {
+
+constexpr int deepest_playlist = 8;
+constexpr size_t most_entries = 100'000;
+
+std::string with_blanks(std::string name) {
+    constexpr std::string_view escape = "Quendar%20";
+    for (size_t at = 0; (at = name.find(escape, at)) != name.npos; at++) name.replace(at, escape.size(), " ");
+    return name;
+}
+
+}  // namespace
+
+void play_tree_t::play_tree_add_file(const std::string& name, bool is_playlist,
+                                     std::shared_ptr<const load_record_t> load) {
+    entries_.push_back({{with_blanks(name)}, std::move(load), 0, is_playlist});
+}
+
+bool play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
+    if (entries.empty() || playlist.depth >= deepest_playlist || entries_.size() + entries.size() > most_entries)
+        return false;
+    for (play_tree_entry& entry : entries) {
+        entry.depth = playlist.depth + 1;
+        entry.load = playlist.load;
+    }
+    entries_.insert(entries_.begin(), std::make_move_iterator(entries.begin()), std::make_move_iterator(entries.end()));
+    return true;
+}
+
+play_tree_entry play_tree_t::next() {
+    play_tree_entry entry = std::move(entries_.front());
+    entries_.pop_front();
+    return entry;
+}

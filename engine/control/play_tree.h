@@ -1,0 +1,39 @@
+// What is to be played: files, and playlists that turn into files when their turn comes.
+#pragma once
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct load_record_t;
+struct stream_t;
+
+// One item. Its places are alternatives for the same thing: the next one is tried when one doesn't open.
+struct play_tree_entry {
+    std::vector<std::string> places;
+    std::shared_ptr<const load_record_t> load;  // null for files of the command line
+    int depth = 0;                              // playlists that led here
+    bool is_playlist = false;                   // read it as a playlist, whatever it looks like
+};
+
+class play_tree_t {
+  public:
+    void clear() { entries_.clear(); }
+    bool empty() const { return entries_.empty(); }
+    // Every "Quendar%20" in a name becomes a blank.
+    void play_tree_add_file(const std::string& name, bool is_playlist = false,
+                            std::shared_ptr<const load_record_t> load = nullptr);
+    // The entries of a playlist take its place, in front. False when it has none, or playlists are nested too deeply.
+    bool play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist);
+    play_tree_entry next();  // takes the first entry; there must be one
+
+  private:
+    std::deque<play_tree_entry> entries_;
+};
+
+// Reads a playlist in any form: ASX, PLS, M3U, SMIL, [Reference] lists, or one address a line. Relative names are
+// looked for beside the playlist. Empty when it is none of them.
+std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address);
+std::vector<play_tree_entry> parse_playlist(stream_t* stream);
+// Is this a playlist, by its name or its first bytes? M3U lists of pieces of one film (HLS) are no playlists here.
+bool looks_like_playlist(const std::string& name, const std::string& first_bytes);

@@ -1,0 +1,359 @@
+#include "engine/control/player.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/dec_video.h"
+#include "engine/control/engine.h"
+#include "engine/control/file_settings.h"
+#include "engine/control/mp_msg.h"
+#include "engine/subtitles/subtitles.h"
+#include "engine/video/vf.h"
+
+std::function<void(const mp_context_t& player)> file_listener;
+std::chrono::steady_clock::time_point file_started;
+
+namespace {
+
+// Opening.
+
+void fail(mp_context_t& player, const std::string& reason) {
+    player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
+    player.error = reason;
+}
+
+bool open_source(mp_context_t& player) {
+    current_module = "open_stream";
+    int file_format = 0;
+    std::string error;
+    player.stream = open_stream(player.filename, &file_format, &error);
+    if (!player.stream) {
+        fail(player, error.empty() ? "The file can't be opened." : error);
+        return false;
+    }
+    player.initialized |= INITIALIZED_STREAM;
+    player.stream->type == STREAMTYPE_PLAYLIST ? file_format = DEMUXER_TYPE_PLAYLIST : 0;
+    player.file_format = file_format;
+    return true;
+}
+
+// A playlist takes the place of its entry. True when this was one.
+bool read_playlist(mp_context_t& player) {
+    stream_t* stream = player.stream;
+    bool is_playlist = player.entry.is_playlist || player.file_format == DEMUXER_TYPE_PLAYLIST;
+    if (!is_playlist && !player.file_format && stream->avformat_url.empty()) {
+        char start[1024];
+        const int length = stream_read(stream, start, sizeof start);
+        is_playlist = looks_like_playlist(player.filename, std::string(start, size_t(std::max(length, 0))));
+        stream_reset(stream);
+        stream_seek(stream, stream->start_pos);
+    }
+    if (!is_playlist) return false;
+    current_module = "handle_playlist";
+    if (player.playtree.play_tree_add_list(parse_playlist(stream), player.entry))
+        player.eof = file_end::finished;
+    else
+        fail(player, "This playlist has no entries.");
+    return true;
+}
+
+bool start_cache(mp_context_t& player) {
+    if (!player.stream->avformat_url.empty()) return true;
+    const int automatic = player.stream->keeps_head ? 2048 : 0;
+    const int64_t size = int64_t(stream_cache_size < 0 ? automatic : stream_cache_size) * 1024;
+    if (size <= 0) return true;
+    current_module = "enable_cache";
+    const auto part = [&](float percent) { return int64_t(double(size) * percent / 100); };
+    if (stream_enable_cache(player.stream, size, part(stream_cache_min_percent), part(stream_cache_seek_min_percent)))
+        return true;
+    fail(player, player.stream->error.empty() ? "The connection was lost." : player.stream->error);
+    return false;
+}
+
+bool has_streams(const demuxer_t* demuxer) {
+    return demuxer && (demuxer->video->sh || demuxer->audio->sh);
+}
+
+bool open_container(mp_context_t& player) {
+    for (int attempt = 0; attempt < 2; attempt++) {
+        current_module = "demux_open";
+        const std::string chosen = demuxer_name;
+        if (attempt) {
+            demuxer_name = demuxer_name == "lavf" ? "" : "lavf";
+            stream_reset(player.stream);
+            stream_seek(player.stream, player.stream->start_pos);
+        }
+        player.demuxer = demux_open(player.stream, player.file_format, audio_id, video_id, dvdsub_id, player.filename);
+        demuxer_name = chosen;
+        if (!ContinueCacheLoop()) break;
+        if (player.demuxer && player.demuxer->type == DEMUXER_TYPE_PLAYLIST) {
+            player.initialized |= INITIALIZED_DEMUXER;
+            std::vector<play_tree_entry> entries;
+            uint8_t* name = nullptr;
+            for (int length; (length = ds_get_packet(player.demuxer->video, &name)) > 0;)
+                entries.push_back({.places = {std::string(reinterpret_cast<char*>(name), size_t(length)).c_str()}});
+            if (player.playtree.play_tree_add_list(std::move(entries), player.entry))
+                player.eof = file_end::finished;
+            else
+                fail(player, "This film refers to no other file.");
+            return false;
+        }
+        if (has_streams(player.demuxer)) {
+            player.initialized |= INITIALIZED_DEMUXER;
+            return true;
+        }
+        if (player.demuxer) free_demuxer(player.demuxer);
+        player.demuxer = nullptr;
+    }
+    if (player.demuxer) free_demuxer(player.demuxer);
+    player.demuxer = nullptr;
+    fail(player,
+         player.stream->error.empty() ? "The format isn't known, or the file is damaged." : player.stream->error);
+    return false;
+}
+
+void choose_tracks(mp_context_t& player) {
+    demuxer_t* demuxer = player.demuxer;
+    if (audio_id == -1) {
+        int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
+        if (id == -1) id = demuxer_default_audio_track(demuxer);
+        const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
+        if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
+    }
+    player.sh_video = only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);
+    player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
+}
+
+bool prepare_video(mp_context_t& player) {
+    if (!player.sh_video) return false;
+    sh_video_t& sh = *player.sh_video;
+    current_module = "video_read_properties";
+    if (!video_read_properties(&sh)) {
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Video: Cannot read properties.\n");
+        return false;
+    }
+    mp_msg(MSGT_CPLAYER, MSGL_V, "[V] filefmt:%d  fourcc:0x%X  size:%dx%d  fps:%5.3f  ftime:=%6.4f\n",
+           player.demuxer->file_format, sh.format, sh.disp_w, sh.disp_h, sh.fps, sh.frametime);
+    if (force_fps > 0) {
+        sh.fps = float(force_fps);
+        sh.frametime = float(1 / force_fps);
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "FPS forced to be %5.3f  (ftime: %5.3f).\n", sh.fps, sh.frametime);
+    }
+    // The decoding front end sorts the times of pictures whatever their quality, see place_picture().
+    player.packet_times_are_good = correct_pts;
+    correct_pts = 1;
+    player.picture_duration = sh.fps > 0 ? 1 / sh.fps : 0.04;
+    vo_fps = sh.fps;
+    return reinit_video_chain(player);
+}
+
+// The first time stamp counts as position 0, because readers measure their seeks from there.
+double first_pts(const mp_context_t& player) {
+    double first = MP_NOPTS_VALUE;
+    for (const demux_stream_t* ds : {player.demuxer->video, player.demuxer->audio}) {
+        if (!ds->sh || ds->queue.empty()) continue;
+        const double pts = ds->queue.front()->pts;
+        if (pts != MP_NOPTS_VALUE && (first == MP_NOPTS_VALUE || pts < first)) first = pts;
+    }
+    return first == MP_NOPTS_VALUE ? 0 : first;
+}
+
+bool open_file(mp_context_t& player) {
+    if (!open_source(player) || read_playlist(player) || !start_cache(player) || !open_container(player)) return false;
+    if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
+    choose_tracks(player);
+    if (!prepare_video(player)) {
+        uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
+        player.sh_video = nullptr;
+    }
+    if (!reinit_audio_chain(player)) {
+        uninit_player(player, INITIALIZED_ACODEC | INITIALIZED_AO);
+        player.sh_audio = nullptr;
+    }
+    if (!player.sh_video && !player.sh_audio) {
+        fail(player, "Neither the picture nor the sound of this file can be decoded.");
+        return false;
+    }
+    return true;
+}
+
+// Playing.
+
+bool sound_is_out(const mp_context_t& player) {
+    return !player.sh_audio || (player.sound_ended && player.audio_out->get_delay() <= 0);
+}
+
+bool pictures_are_out(const mp_context_t& player) {
+    if (!player.sh_video) return true;
+    if (!player.video_ended || !player.screen.empty()) return false;
+    return fast_mode || player.picture_pts == MP_NOPTS_VALUE || !sound_is_out(player) ||
+           player.screen.position() >= player.picture_pts + player.picture_duration;
+}
+
+// Whoever sets the pace: the sound while there is some, else the clock goes by itself from the first picture on.
+void keep_time(mp_context_t& player) {
+    if (fast_mode || player.paused) return;
+    if (player.heard.started() && !sound_is_out(player)) {
+        const double heard = player.heard.heard(player.audio_out->get_delay());
+        const double offset =
+            audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) - player.sh_audio->stream_delay;
+        player.screen.follow(heard - offset, player.heard.speed());
+    } else if (!player.heard.started() && player.sh_audio && !player.sound_ended) {
+        return;  // not yet
+    }
+    player.screen.run(true);
+}
+
+void report_position(mp_context_t& player) {
+    const double position = playing_position(player);
+    CorePlayerPlayingTime = position;
+    if (position == 0 || std::abs(position - player.reported_second) <= 0.5) return;
+    player.reported_second = int(position);
+    updateSeekSlider();
+}
+
+// How long the engine may sleep when it has nothing to do, in microseconds; -1 until something happens.
+int patience(const mp_context_t& player) {
+    if (player.paused) return -1;
+    if (player.sh_audio && !sound_is_out(player))
+        return int(std::clamp(player.audio_out->get_delay() * 0.4, 0.01, 0.2) * 1e6);
+    if (player.sh_video && player.video_ended) return 10'000;
+    return 200'000;
+}
+
+void play_loop(mp_context_t& player) {
+    while (player.eof == file_end::none) {
+        bool busy = false;
+        if (player.sh_video && !player.video_ended && player.screen.has_room()) busy = play_picture(player);
+        const bool waits_for_picture = player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
+        if (!player.paused && !waits_for_picture) {
+            const bool sounds = play_sound(player);
+            if (fast_mode) busy |= sounds;
+        }
+        keep_time(player);
+        if (!player.sh_video && player.sh_audio)
+            update_subtitles(nullptr, player.screen.position(), player.demuxer->sub, false);
+        report_position(player);
+        if (!ContinueCacheLoop())
+            player.eof = file_end::stopped;
+        else if (pictures_are_out(player) && sound_is_out(player))
+            player.eof = file_end::finished;
+        if (player.eof != file_end::none) return;
+        if (const auto cmd = mp_input_get_cmd(busy ? 0 : patience(player))) run_command(player, *cmd);
+    }
+}
+
+}  // namespace
+
+double playing_position(const mp_context_t& player) {
+    double pts = player.sh_video ? player.screen.shown() : player.screen.position();
+    if (pts == MP_NOPTS_VALUE) pts = player.start_pts;
+    return std::max(pts - player.start_pts, 0.0);
+}
+
+void picture_arrived(mp_context_t& player, double pts) {
+    player.screen.restart(pts);
+    player.place_sound_at = pts;
+}
+
+void set_pause(mp_context_t& player, bool paused) {
+    if (player.paused == paused) return;
+    player.paused = paused;
+    if (player.audio_out) paused ? player.audio_out->pause() : player.audio_out->resume();
+    if (paused) player.screen.run(false);
+    mp_msg(MSGT_IDENTIFY, MSGL_INFO, paused ? "ID_PAUSED\n" : "ID_UNPAUSED\n");
+}
+
+void seek_player(mp_context_t& player, double amount, int kind) {
+    const double length = demuxer_get_time_length(player.demuxer);
+    double target = amount;
+    if (kind == SEEK_BY_SECONDS) target += playing_position(player);
+    if (kind == SEEK_TO_PERCENT) target *= length / 100;
+    if (length > 0) target = std::min(target, length - 0.5);
+    target = std::max(target, 0.0);
+
+    current_module = "seek";
+    if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE)) return;
+    const double pts = target + player.start_pts;
+    player.video_ended = false;
+    player.picture_pts = player.packet_pts = MP_NOPTS_VALUE;
+    player.reader_pts = pts;
+    player.skip_pictures_to = pts;
+    player.seek_started = GetTimer();
+    player.screen.restart(pts);
+    player.exact_sound = true;
+    restart_sound(player, pts);
+    update_subtitles(player.sh_video, pts, player.demuxer->sub, true);
+    player.reported_second = -1;
+}
+
+void uninit_player(mp_context_t& player, unsigned parts) {
+    parts &= player.initialized;
+    player.initialized &= ~parts;
+    if (parts & INITIALIZED_VCODEC) {
+        current_module = "uninit_vcodec";
+        player.screen.stop();
+        uninit_video(player.sh_video);
+        player.sh_video->vfilter = nullptr;
+    }
+    if (parts & INITIALIZED_VO) {
+        current_module = "uninit_vo";
+        player.video_out->uninit();
+        player.video_out = nullptr;
+    }
+    if (parts & INITIALIZED_AO) {
+        current_module = "uninit_ao";
+        if (player.mixer.muted) mixer_mute(&player.mixer);
+        player.audio_out->uninit(player.eof != file_end::finished);
+        player.audio_out = nullptr;
+        player.mixer = {};
+    }
+    if (parts & INITIALIZED_ACODEC) {
+        current_module = "uninit_acodec";
+        uninit_audio(player.sh_audio);
+    }
+    if (parts & INITIALIZED_DEMUXER) {
+        current_module = "free_demuxer";
+        free_demuxer(player.demuxer);
+        player.demuxer = nullptr;
+        player.sh_video = nullptr;
+        player.sh_audio = nullptr;
+    }
+    if (parts & INITIALIZED_STREAM) {
+        current_module = "free_stream";
+        free_stream(player.stream);
+        player.stream = nullptr;
+    }
+}
+
+void play_file(mp_context_t& player, const std::string& place) {
+    file_started = std::chrono::steady_clock::now();
+    player.filename = place;
+    player.eof = file_end::none;
+    player.error.clear();
+    player.paused = false;
+    player.video_ended = player.sound_ended = false;
+    player.picture_pts = player.packet_pts = player.skip_pictures_to = MP_NOPTS_VALUE;
+    player.reader_pts = 0;
+    player.reported_second = -1;
+    player.exact_sound = false;
+    CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
+    CorePlayerImageAspect = -1;
+    CorePlayerPlayingTime = CorePlayerFileLength = 0;
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "\nPlaying %s.\n", masked_url(place).c_str());
+
+    if (open_file(player)) {
+        player.start_pts = first_pts(player);
+        CorePlayerAudioOnly = !player.sh_video;
+        CorePlayerSeekable = player.demuxer->seekable;
+        CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
+        player.screen.start(fast_mode);
+        restart_sound(player, MP_NOPTS_VALUE);
+        if (seek_to_sec > 0) seek_player(player, seek_to_sec, SEEK_TO_SECONDS);
+        postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial, "");
+        play_loop(player);
+    }
+    if (file_listener) file_listener(player);
+    uninit_player(player, INITIALIZED_ALL);
+}

@@ -1,0 +1,107 @@
+// The playing of one file, from its stream to its end. Engine thread only.
+#pragma once
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/audio/audio_out.h"
+#include "engine/audio/mixer.h"
+#include "engine/control/commands.h"
+#include "engine/control/play_tree.h"
+#include "engine/control/presenter.h"
+#include "engine/control/sound_clock.h"
+#include "engine/demux/demuxer.h"
+#include "engine/video/video_out.h"
+
+// What has been brought up, and is taken down by uninit_player().
+enum initialized_part : unsigned {
+    INITIALIZED_VO = 1,
+    INITIALIZED_AO = 2,
+    INITIALIZED_VCODEC = 4,
+    INITIALIZED_ACODEC = 8,
+    INITIALIZED_DEMUXER = 16,
+    INITIALIZED_STREAM = 32,
+    INITIALIZED_SUBTITLES = 64,
+    INITIALIZED_ALL = ~0u
+};
+
+enum class file_end { none, finished, stopped, failed, quit };
+
+struct mp_context_t {
+    play_tree_t playtree;
+    int flip_option = -1;
+
+    // One file.
+    play_tree_entry entry;
+    std::string filename;
+    unsigned initialized = 0;
+    file_end eof = file_end::none;
+    std::string error;  // why it failed, in plain words
+    stream_t* stream = nullptr;
+    int file_format = 0;
+    demuxer_t* demuxer = nullptr;
+    const vo_functions_t* video_out = nullptr;
+    const ao_functions_t* audio_out = nullptr;
+    mixer_t mixer;
+    presenter screen;
+    bool paused = false;
+    double start_pts = 0;  // time stamp that counts as position 0
+
+    sh_video_t* sh_video = nullptr;
+    bool video_ended = false;
+    bool packet_times_are_good = false;  // the reader gives each packet its time; otherwise frames are counted
+    double reader_pts = 0, packet_pts = MP_NOPTS_VALUE;
+    double picture_pts = MP_NOPTS_VALUE;  // of the last picture handed on; none after a start or seek
+    double picture_duration = 0.04;
+    double skip_pictures_to = MP_NOPTS_VALUE;
+    uint32_t seek_started = 0;
+    int dropped_in_row = 0;
+    int quality = 0;  // of the post-processing, when it is adjusted automatically
+
+    sh_audio_t* sh_audio = nullptr;
+    bool sound_ended = false;
+    bool sound_placed = false;               // its first sample after a start, seek or switch is where it belongs
+    double place_sound_at = MP_NOPTS_VALUE;  // time stamp where it has to begin
+    bool exact_sound = false;                // drop what lies before that; otherwise only a gap is filled
+    int silence = 0;                         // bytes to play before the next sample
+    sound_clock heard;
+
+    int selected_subtitles = -1;
+    int reported_second = -1;
+};
+
+// Takes down the named parts, as far as they are up.
+void uninit_player(mp_context_t& player, unsigned parts);
+
+// The chains, from decoder to output. False when there is nothing to see or hear of that stream.
+bool reinit_video_chain(mp_context_t& player);
+bool reinit_audio_chain(mp_context_t& player);
+// Rebuilds the filters behind the decoder, after a change of speed, format or filters.
+bool rebuild_audio_filters(mp_context_t& player);
+
+// Decodes up to one more picture and hands it to the screen. False at the end of the video.
+bool play_picture(mp_context_t& player);
+// Gives the sound device what it takes now. False at the end of the sound.
+bool play_sound(mp_context_t& player);
+void restart_sound(mp_context_t& player, double from_pts);  // after a start or seek
+void picture_arrived(mp_context_t& player, double pts);     // the first one after a start or seek
+
+enum seek_kind { SEEK_BY_SECONDS = 0, SEEK_TO_PERCENT = 1, SEEK_TO_SECONDS = 2 };
+void seek_player(mp_context_t& player, double amount, int kind);
+double playing_position(const mp_context_t& player);
+void set_pause(mp_context_t& player, bool paused);
+
+// Plays one place of an entry. The player's `eof` and `error` say how it ended.
+void play_file(mp_context_t& player, const std::string& place);
+
+void run_command(mp_context_t& player, const mp_cmd_t& cmd);
+void switch_audio(mp_context_t& player, int id);
+void switch_video(mp_context_t& player, int id);
+void select_subtitles(mp_context_t& player, int id);
+bool load_subtitles_from(mp_context_t& player, const std::string& path);
+
+// What a play of a file came to, for `tovarin`'s reports. Called when it ends, while everything is still up.
+extern std::function<void(const mp_context_t& player)> file_listener;
+extern std::chrono::steady_clock::time_point file_started;
+extern std::function<void(const void* samples, int length)> sound_listener;

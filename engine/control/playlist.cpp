@@ -1,0 +1,260 @@
+// Playlists. They come from everywhere, so each reader takes what it understands and passes over the rest.
+#include <algorithm>
+#include <charconv>
+#include <map>
+
+#include "engine/control/globals.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/play_tree.h"
+#include "engine/control/text.h"
+#include "engine/stream/stream.h"
+
+namespace {
+
+constexpr size_t largest_playlist = 4 << 20;
+
+bool has_scheme(std::string_view place) {
+    const size_t end = place.find("://");
+    return end != place.npos && end > 0 && std::all_of(place.begin(), place.begin() + long(end), [](unsigned char c) {
+               return std::isalnum(c) || c == '+' || c == '-' || c == '.';
+           });
+}
+
+// A place named by a playlist, seen from where the playlist lies.
+std::string resolved(std::string place, const std::string& playlist) {
+    if (place.starts_with("file://localhost/")) place.erase(0, 16);
+    if (place.starts_with("file:///")) place.erase(0, 7);
+    if (has_scheme(place) || place.empty()) return place;
+    if (!has_scheme(playlist)) {
+        if (place.find('/') == place.npos) std::replace(place.begin(), place.end(), '\\', '/');
+        return playlist.find('/') == playlist.npos ? place : mp_path_join(playlist, place);
+    }
+    const size_t host = playlist.find("://") + 3;
+    const std::string address = playlist.substr(0, playlist.find_first_of("?#", host));
+    const size_t path = std::min(address.find('/', host), address.size());
+    if (place.starts_with("//")) return address.substr(0, host - 2) + place;
+    if (place.starts_with('/')) return address.substr(0, path) + place;
+    return path == address.size() ? address + "/" + place : address.substr(0, address.rfind('/') + 1) + place;
+}
+
+std::vector<std::string> lines_of(const std::string& text) {
+    std::vector<std::string> lines;
+    for (size_t start = 0; start < text.size();) {
+        const size_t end = std::min(text.find_first_of("\r\n", start), text.size());
+        if (const std::string_view line = trimmed(std::string_view(text).substr(start, end - start)); !line.empty())
+            lines.emplace_back(line);
+        start = end + 1;
+    }
+    return lines;
+}
+
+// ASX and SMIL.
+
+struct element {
+    std::string name;  // lower case; with a leading "/" where it ends
+    std::map<std::string, std::string> attributes;
+    bool closed = false;  // "<name/>"
+};
+
+std::string without_entities(std::string_view text) {
+    static const std::pair<const char*, const char*> entities[] = {
+        {"&amp;", "&"}, {"&lt;", "<"}, {"&gt;", ">"}, {"&quot;", "\""}, {"&apos;", "'"}};
+    std::string result;
+    for (size_t i = 0; i < text.size();) {
+        const auto* entity = std::find_if(std::begin(entities), std::end(entities), [&](const auto& row) {
+            return starts_ignoring_case(text.substr(i), row.first);
+        });
+        if (entity == std::end(entities)) {
+            result += text[i++];
+        } else {
+            result += entity->second;
+            i += std::string_view(entity->first).size();
+        }
+    }
+    return result;
+}
+
+std::string lower_case(std::string_view text) {
+    std::string result(text);
+    for (char& c : result) c = char(std::tolower(uint8_t(c)));
+    return result;
+}
+
+// Not an XML reader: these lists are rarely well-formed, with bare "&" and tags in mixed case.
+std::vector<element> elements_of(std::string_view text) {
+    std::vector<element> elements;
+    while (true) {
+        const size_t open = text.find('<');
+        if (open == text.npos) return elements;
+        text.remove_prefix(open + 1);
+        if (text.starts_with("!--")) {
+            text.remove_prefix(std::min(text.find("-->"), text.size()));
+            continue;
+        }
+        const auto skip_blanks = [&] { text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size())); };
+        element& found = elements.emplace_back();
+        const size_t name_end = std::min(text.find_first_of(" \t\r\n>/", 1), text.size());
+        found.name = lower_case(text.substr(0, name_end));
+        text.remove_prefix(name_end);
+        for (skip_blanks(); !text.empty() && text.front() != '>'; skip_blanks()) {
+            found.closed = text.front() == '/';
+            if (found.closed) {
+                text.remove_prefix(1);
+                continue;
+            }
+            const size_t end = std::min(text.find_first_of("= \t\r\n>", 1), text.size());
+            const std::string name = lower_case(text.substr(0, end));
+            text.remove_prefix(end);
+            skip_blanks();
+            if (!text.starts_with('=')) continue;
+            text.remove_prefix(1);
+            skip_blanks();
+            const bool quoted = text.starts_with('"') || text.starts_with('\'');
+            const size_t stop = quoted ? text.find(text.front(), 1) : text.find_first_of(" \t\r\n>");
+            if (quoted && stop == text.npos) return elements;
+            found.attributes[name] = without_entities(trimmed(text.substr(quoted, stop - quoted)));
+            text.remove_prefix(std::min(quoted ? stop + 1 : stop, text.size()));
+        }
+    }
+}
+
+// <entry> holds <ref>s to the same thing; <entryref> names a further playlist; <repeat> says how often.
+std::vector<play_tree_entry> parse_asx(const std::string& text, const std::string& address) {
+    std::vector<play_tree_entry> entries;
+    size_t repeat_start = 0;
+    int repeats = 0;
+    bool in_entry = false;
+    for (const element& found : elements_of(text)) {
+        const auto href = found.attributes.find("href");
+        const std::string place = href == found.attributes.end() ? "" : resolved(href->second, address);
+        if (found.name == "entry") {
+            in_entry = !found.closed;
+            if (in_entry) entries.emplace_back();
+            if (!place.empty() && in_entry) entries.back().places.push_back(place);
+        } else if (found.name == "/entry") {
+            in_entry = false;
+        } else if (found.name == "ref" && !place.empty()) {
+            if (!in_entry) entries.emplace_back();
+            entries.back().places.push_back(place);
+        } else if (found.name == "entryref" && !place.empty()) {
+            in_entry = false;
+            entries.push_back({.places = {place}, .is_playlist = true});
+        } else if (found.name == "repeat") {
+            repeat_start = entries.size();
+            repeats = 1;
+            if (const auto count = found.attributes.find("count"); count != found.attributes.end())
+                std::from_chars(count->second.data(), count->second.data() + count->second.size(), repeats);
+        } else if (found.name == "/repeat") {
+            const std::vector<play_tree_entry> repeated(entries.begin() + long(repeat_start), entries.end());
+            for (int i = 0; i < std::min(repeats, 100) && entries.size() < 10'000; i++)
+                entries.insert(entries.end(), repeated.begin(), repeated.end());
+            repeats = 0;
+        }
+    }
+    return entries;
+}
+
+// <switch> holds alternatives.
+std::vector<play_tree_entry> parse_smil(const std::string& text, const std::string& address) {
+    std::vector<play_tree_entry> entries;
+    bool in_switch = false, fresh = true;
+    for (const element& found : elements_of(text)) {
+        if (found.name == "switch" || found.name == "/switch") {
+            in_switch = found.name == "switch";
+            fresh = true;
+        }
+        if (found.name != "video" && found.name != "audio" && found.name != "media" && found.name != "ref") continue;
+        const auto source = found.attributes.find("src");
+        if (source == found.attributes.end() || source->second.empty()) continue;
+        if (!in_switch || fresh) entries.emplace_back();
+        fresh = false;
+        entries.back().places.push_back(resolved(source->second, address));
+    }
+    return entries;
+}
+
+// "File1=..." of PLS lists and "Ref1=..." of reference lists, ordered by their numbers.
+std::vector<play_tree_entry> parse_numbered(const std::string& text, const std::string& address, std::string_view key) {
+    std::map<int, std::string> places;
+    for (const std::string& line : lines_of(text)) {
+        if (!starts_ignoring_case(line, key)) continue;
+        int number = 0;
+        const char* end = line.data() + line.size();
+        const auto [behind, error] = std::from_chars(line.data() + key.size(), end, number);
+        const std::string_view rest = trimmed({behind, size_t(end - behind)});
+        if (error != std::errc() || !rest.starts_with('=')) continue;
+        places[number] = trimmed(rest.substr(1));
+    }
+    std::vector<play_tree_entry> entries;
+    for (const auto& [number, place] : places)
+        if (!place.empty()) entries.push_back({.places = {resolved(place, address)}});
+    return entries;
+}
+
+// M3U, and plain lists of addresses.
+std::vector<play_tree_entry> parse_lines(const std::string& text, const std::string& address) {
+    std::vector<play_tree_entry> entries;
+    for (const std::string& line : lines_of(text))
+        if (!line.starts_with('#')) entries.push_back({.places = {resolved(line, address)}});
+    return entries;
+}
+
+bool is_text(std::string_view text) {
+    return std::none_of(text.begin(), text.end(), [](unsigned char c) { return c < 32 && !strchr("\t\r\n\f", c); });
+}
+
+std::string extension_of(const std::string& name) {
+    std::string path = name;
+    if (has_scheme(name)) path = name.substr(0, name.find_first_of("?#"));
+    const size_t dot = path.rfind('.');
+    return dot == path.npos || path.find('/', dot) != path.npos ? "" : lower_case(path.substr(dot + 1));
+}
+
+}  // namespace
+
+bool looks_like_playlist(const std::string& name, const std::string& first_bytes) {
+    if (!is_text(first_bytes.substr(0, first_bytes.find('\0'))) || first_bytes.find('\0') != first_bytes.npos)
+        return false;
+    if (first_bytes.find("#EXT-X-") != first_bytes.npos) return false;
+    std::string_view start = trimmed(first_bytes);
+    if (start.starts_with("\xEF\xBB\xBF")) start.remove_prefix(3);
+    for (const char* sign : {"<asx", "[playlist]", "[reference]", "#extm3u", "<smil"})
+        if (starts_ignoring_case(start, sign)) return true;
+    const std::string extension = extension_of(name);
+    for (const char* known : {"asx", "wax", "wvx", "pls", "m3u", "m3u8", "smil", "ram"})
+        if (extension == known) return true;
+    return false;
+}
+
+std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address) {
+    const bool wide = bytes.starts_with("\xFF\xFE"), marked = bytes.starts_with("\xEF\xBB\xBF");
+    const std::string text = wide ? convert_text(bytes.substr(2), "UTF-16LE", "UTF-8") : bytes.substr(marked ? 3 : 0);
+    if (!is_text(text)) return {};
+    const std::string_view start = trimmed(text);
+    const std::string head = lower_case(start.substr(0, 1024));
+    std::vector<play_tree_entry> entries;
+    if (head.starts_with("[playlist]"))
+        entries = parse_numbered(text, address, "File");
+    else if (head.starts_with("[reference]"))
+        entries = parse_numbered(text, address, "Ref");
+    else if (head.find("<asx") != head.npos)
+        entries = parse_asx(text, address);
+    else if (head.find("<smil") != head.npos)
+        entries = parse_smil(text, address);
+    else if (!head.starts_with('<'))
+        entries = parse_lines(text, address);
+    std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
+    mp_msg(MSGT_PLAYTREE, MSGL_V, "Playlist %s: %zu entries.\n", masked_url(address).c_str(), entries.size());
+    return entries;
+}
+
+std::vector<play_tree_entry> parse_playlist(stream_t* stream) {
+    std::string text;
+    char block[4096];
+    while (text.size() < largest_playlist) {
+        const int read = stream_read(stream, block, sizeof block);
+        if (read <= 0) break;
+        text.append(block, size_t(read));
+    }
+    return parse_playlist(text, stream->url);
+}

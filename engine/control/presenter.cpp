@@ -1,0 +1,143 @@
+#include "engine/control/presenter.h"
+
+#include <cmath>
+
+#include "engine/control/commands.h"
+#include "engine/control/globals.h"
+
+namespace {
+
+constexpr size_t pictures_ahead = 3;
+constexpr double far_away = 0.15;  // seconds: a jump is better than a long drift
+
+}  // namespace
+
+void presenter::start(bool at_once) {
+    stop();
+    at_once_ = at_once;
+    shown_ = MP_NOPTS_VALUE;
+    late_ = 0;
+    restart(0);
+    if (!at_once) thread_ = std::jthread([this](std::stop_token stop) { show_pictures(stop); });
+}
+
+void presenter::stop() {
+    thread_ = {};
+    waiting_.clear();
+}
+
+void presenter::restart(double position) {
+    std::unique_lock lock(mutex_);
+    waiting_.clear();
+    changes_++;
+    running_ = false;
+    first_ = true;
+    base_ = position;
+    base_time_ = clock::now();
+    changed_.wait(lock, [this] { return !showing_; });
+}
+
+void presenter::run(bool running) {
+    {
+        std::lock_guard lock(mutex_);
+        const clock::time_point now = clock::now();
+        base_ = position_at(now);
+        base_time_ = now;
+        running_ = running;
+        changes_++;
+    }
+    changed_.notify_all();
+}
+
+void presenter::set_clock(double position, double speed) {
+    {
+        std::lock_guard lock(mutex_);
+        base_ = position;
+        base_time_ = clock::now();
+        speed_ = speed;
+        changes_++;
+    }
+    changed_.notify_all();
+}
+
+void presenter::follow(double position, double speed) {
+    const double error = position - this->position();
+    set_clock(std::abs(error) > far_away ? position : position - 0.9 * error, speed);
+}
+
+double presenter::position_at(clock::time_point time) const {
+    return running_ ? base_ + speed_ * std::chrono::duration<double>(time - base_time_).count() : base_;
+}
+
+presenter::clock::time_point presenter::due(double position) const {
+    const double seconds = (position - base_) / speed_;
+    if (seconds > 1e6) return base_time_ + std::chrono::hours(300);
+    return base_time_ + std::chrono::duration_cast<clock::duration>(std::chrono::duration<double>(seconds));
+}
+
+double presenter::position() const {
+    std::lock_guard lock(mutex_);
+    return position_at(clock::now());
+}
+
+bool presenter::has_room() const {
+    std::lock_guard lock(mutex_);
+    return waiting_.size() < pictures_ahead;
+}
+
+bool presenter::empty() const {
+    std::lock_guard lock(mutex_);
+    return waiting_.empty() && !showing_;
+}
+
+double presenter::shown() const {
+    std::lock_guard lock(mutex_);
+    return shown_;
+}
+
+int presenter::late() const {
+    std::lock_guard lock(mutex_);
+    return late_;
+}
+
+void presenter::add(std::shared_ptr<const shown_picture> picture, double position) {
+    if (at_once_) {
+        shown_ = position;
+        if (picture) updateScreen(std::move(picture));
+        return;
+    }
+    {
+        std::lock_guard lock(mutex_);
+        waiting_.push_back({std::move(picture), position});
+        changes_++;
+    }
+    changed_.notify_all();
+}
+
+void presenter::show_pictures(std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    while (changed_.wait(lock, stop, [this] { return !waiting_.empty() && (running_ || first_); })) {
+        if (!first_) {
+            const clock::time_point time = due(waiting_.front().position), now = clock::now();
+            if (time > now) {
+                changed_.wait_until(lock, stop, time, [&, seen = changes_] { return changes_ != seen; });
+                continue;
+            }
+            while (waiting_.size() > 1 && due(waiting_[1].position) <= now) {
+                waiting_.pop_front();
+                late_++;
+            }
+        }
+        waiting_picture next = std::move(waiting_.front());
+        waiting_.pop_front();
+        first_ = false;
+        shown_ = next.position;
+        showing_ = true;
+        lock.unlock();
+        if (next.picture) updateScreen(std::move(next.picture));
+        wake_engine();
+        lock.lock();
+        showing_ = false;
+        changed_.notify_all();
+    }
+}

@@ -1,0 +1,57 @@
+// Shows decoded pictures when their time has come, on a thread of its own: neither the sound nor a picture that takes
+// long to decode makes the next one late. It keeps the clock of what plays, which follows the sound.
+//
+// The engine thread fills it; the screen gets the pictures through updateScreen().
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "engine/control/player_bridge.h"
+
+class presenter {
+  public:
+    // A lone presenter shows what it gets at once, without a clock and without a thread.
+    void start(bool at_once);
+    void stop();  // when it returns, no picture of the file will be shown any more
+    ~presenter() { stop(); }
+
+    // Forgets the waiting pictures (after a seek). The clock stands at `position`, and the next picture is shown as
+    // soon as it comes.
+    void restart(double position);
+    void run(bool running);                         // the clock goes or stands; it stands after a restart
+    void set_clock(double position, double speed);  // jumps there
+    void follow(double position, double speed);     // what is heard now: drifts there, jumps when it is far away
+    double position() const;
+
+    bool has_room() const;
+    bool empty() const;                                                       // and nothing is being shown
+    void add(std::shared_ptr<const shown_picture> picture, double position);  // null: a picture that went elsewhere
+    double shown() const;  // position of the picture on the screen, MP_NOPTS_VALUE before the first
+    int late() const;      // pictures that were never shown because the next one was due
+
+  private:
+    using clock = std::chrono::steady_clock;
+    struct waiting_picture {
+        std::shared_ptr<const shown_picture> picture;
+        double position;
+    };
+
+    void show_pictures(std::stop_token stop);
+    double position_at(clock::time_point time) const;
+    clock::time_point due(double position) const;
+
+    mutable std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::deque<waiting_picture> waiting_;
+    bool at_once_ = false, running_ = false, first_ = true, showing_ = false;
+    double base_ = 0, speed_ = 1;  // position at base_time_
+    clock::time_point base_time_;
+    double shown_;
+    int late_ = 0;
+    unsigned changes_ = 0;  // whatever may alter what is due next
+    std::jthread thread_;
+};

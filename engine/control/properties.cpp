@@ -1,0 +1,177 @@
+#include "engine/control/properties.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "engine/codecs/dec_video.h"
+#include "engine/control/engine.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+#include "engine/control/text.h"
+#include "engine/subtitles/subtitles.h"
+#include "engine/video/vf.h"
+
+namespace {
+
+using value = std::optional<std::string>;
+
+std::string number(double value) {
+    char text[64];
+    const auto [end, error] = std::to_chars(text, text + sizeof text, value);
+    return {text, end};
+}
+
+std::optional<double> read_number(const std::string& text) {
+    double number = 0;
+    const char *start = text.data() + text.starts_with('+'), *end = text.data() + text.size();
+    const auto [behind, error] = std::from_chars(start, end, number);
+    if (error != std::errc() || behind != end || !std::isfinite(number)) return std::nullopt;
+    return number;
+}
+
+value title(mp_context_t& player, const char* key) {
+    const std::string* text = player.demuxer ? demux_info_get(player.demuxer, key) : nullptr;
+    return text ? value(to_utf8(*text)) : std::nullopt;
+}
+
+value colour(mp_context_t& player, const char* item) {
+    int level = 0;
+    if (!player.sh_video || get_video_colors(player.sh_video, item, &level) <= 0) return std::nullopt;
+    return number(level);
+}
+
+template <int Request>
+int chain_value(mp_context_t& player, int value) {
+    if (!player.sh_video || !player.sh_video->vfilter) return -1;
+    vf_instance_t& chain = *player.sh_video->vfilter;
+    return chain.control(chain, Request, &value) == CONTROL_TRUE ? value : -1;
+}
+
+// Numeric properties that can be set have bounds; the others have none.
+struct property_row {
+    const char* name;
+    value (*get)(mp_context_t& player);
+    void (*set)(mp_context_t& player, double value) = nullptr;
+    double min = 0, max = 0;
+};
+
+#define COLOUR_PROPERTY(item)                                                                                          \
+    {                                                                                                                  \
+        item, [](mp_context_t& player) { return colour(player, item); },                                               \
+            [](mp_context_t& player, double level) { set_video_colors(player.sh_video, item, int(level)); }, -100, 100 \
+    }
+
+const property_row properties[] = {
+    {"filename", [](mp_context_t& player) { return value(mp_basename(player.filename)); }},
+    {"path", [](mp_context_t& player) { return value(masked_url(player.filename)); }},
+    {"demuxer", [](mp_context_t& player) { return player.demuxer ? value(player.demuxer->desc->name) : std::nullopt; }},
+    {"length", [](mp_context_t&) { return value(number(CorePlayerFileLength)); }},
+    {"time_pos", [](mp_context_t& player) { return value(number(playing_position(player))); },
+     [](mp_context_t& player, double position) { seek_player(player, position, SEEK_TO_SECONDS); }, 0, 1e9},
+    {"percent_pos",
+     [](mp_context_t& player) {
+         return CorePlayerFileLength > 0 ? value(number(100 * playing_position(player) / CorePlayerFileLength))
+                                         : std::nullopt;
+     },
+     [](mp_context_t& player, double percent) { seek_player(player, percent, SEEK_TO_PERCENT); }, 0, 100},
+    {"pause", [](mp_context_t& player) { return value(player.paused ? "yes" : "no"); }},
+    {"speed", [](mp_context_t&) { return value(number(playback_speed)); },
+     [](mp_context_t& player, double speed) {
+         playback_speed = float(speed);
+         if (player.sh_audio) rebuild_audio_filters(player);
+         if (!player.heard.started()) player.screen.set_clock(player.screen.position(), playback_speed);
+     },
+     0.01, 100},
+    {"audio_delay", [](mp_context_t&) { return value(number(audio_delay)); },
+     [](mp_context_t&, double delay) { audio_delay = float(delay); }, -100, 100},
+    {"sub_delay", [](mp_context_t&) { return value(number(sub_delay)); },
+     [](mp_context_t&, double delay) { sub_delay = float(delay); }, -1e6, 1e6},
+    {"volume",
+     [](mp_context_t& player) {
+         float volume = 0;
+         mixer_getbothvolume(&player.mixer, &volume);
+         return player.mixer.afilter ? value(number(volume)) : std::nullopt;
+     },
+     [](mp_context_t& player, double volume) { mixer_setvolume(&player.mixer, float(volume), float(volume)); }, 0, 100},
+    {"mute", [](mp_context_t& player) { return value(player.mixer.muted ? "yes" : "no"); },
+     [](mp_context_t& player, double mute) {
+         if (player.mixer.muted != (mute != 0)) mixer_mute(&player.mixer);
+     },
+     0, 1},
+    {"balance", [](mp_context_t&) { return value(number(CorePlayerBalance)); },
+     [](mp_context_t& player, double balance) {
+         mixer_setbalance(&player.mixer, float(balance));
+         CorePlayerBalance = float(balance);
+     },
+     -1, 1},
+    {"switch_audio", [](mp_context_t& player) { return value(number(player.sh_audio ? player.sh_audio->aid : -2)); },
+     [](mp_context_t& player, double id) { switch_audio(player, int(id)); }, -2, 65535},
+    {"switch_video", [](mp_context_t& player) { return value(number(player.sh_video ? player.sh_video->vid : -2)); },
+     [](mp_context_t& player, double id) { switch_video(player, int(id)); }, -2, 65535},
+    {"sub", [](mp_context_t& player) { return value(number(player.selected_subtitles)); },
+     [](mp_context_t& player, double id) { select_subtitles(player, int(id)); }, -1, 1e9},
+    {"sub_visibility", [](mp_context_t&) { return value(sub_visibility ? "yes" : "no"); },
+     [](mp_context_t&, double visible) { sub_visibility = visible != 0; }, 0, 1},
+    {"chapter",
+     [](mp_context_t& player) {
+         const int chapter = player.demuxer ? demuxer_get_current_chapter(player.demuxer) : -1;
+         return chapter < 0 ? std::nullopt : value(number(chapter));
+     },
+     [](mp_context_t& player, double chapter) {
+         float position = -1;
+         if (demuxer_seek_chapter(player.demuxer, int(chapter), 1, &position, nullptr, nullptr) >= 0 && position >= 0)
+             seek_player(player, position, SEEK_TO_SECONDS);
+     },
+     0, 65535},
+    {"angle",
+     [](mp_context_t& player) {
+         const int angle = player.demuxer ? demuxer_get_current_angle(player.demuxer) : -1;
+         return angle < 0 ? std::nullopt : value(number(angle));
+     },
+     [](mp_context_t& player, double angle) { demuxer_set_angle(player.demuxer, int(angle)); }, 0, 65535},
+    {"deinterlace",
+     [](mp_context_t& player) {
+         const int on = chain_value<VFCTRL_GET_DEINTERLACE>(player, 0);
+         return on < 0 ? std::nullopt : value(on ? "yes" : "no");
+     },
+     [](mp_context_t& player, double on) { chain_value<VFCTRL_SET_DEINTERLACE>(player, int(on)); }, 0, 1},
+    COLOUR_PROPERTY("gamma"),
+    COLOUR_PROPERTY("brightness"),
+    COLOUR_PROPERTY("contrast"),
+    COLOUR_PROPERTY("saturation"),
+    COLOUR_PROPERTY("hue"),
+    {"width",
+     [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->disp_w)) : std::nullopt; }},
+    {"height",
+     [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->disp_h)) : std::nullopt; }},
+    {"fps", [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->fps)) : std::nullopt; }},
+    {"title", [](mp_context_t& player) { return title(player, "Title"); }},
+    {"artist", [](mp_context_t& player) { return title(player, "Artist"); }},
+    {"album", [](mp_context_t& player) { return title(player, "Album"); }},
+};
+
+const property_row* find_property(const std::string& name) {
+    const auto* row = std::find_if(std::begin(properties), std::end(properties),
+                                   [&](const property_row& row) { return name == row.name; });
+    return row == std::end(properties) ? nullptr : row;
+}
+
+}  // namespace
+
+std::optional<std::string> get_property(mp_context_t& player, const std::string& name) {
+    const property_row* row = find_property(name);
+    return row ? row->get(player) : std::nullopt;
+}
+
+bool set_property(mp_context_t& player, const std::string& name, const std::string& text) {
+    const property_row* row = find_property(name);
+    std::optional<double> value = read_number(text);
+    if (text == "yes" || text == "no") value = text == "yes";
+    const bool usable = row && row->set && value && *value >= row->min && *value <= row->max;
+    if (!usable)
+        mp_msg(MSGT_CPLAYER, MSGL_WARN, "Property %s can't be set to '%s'.\n", name.c_str(), text.c_str());
+    else if (player.initialized || name == "speed" || name.ends_with("_delay"))
+        row->set(player, *value);
+    return usable;
+}

@@ -1,0 +1,146 @@
+#include <algorithm>
+
+#include "engine/audio/af.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/control/engine.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+#include "engine/control/properties.h"
+#include "engine/control/text.h"
+#include "engine/subtitles/subtitles.h"
+
+namespace {
+
+template <class T>
+const T& argument(const mp_cmd_t& cmd, size_t i) {
+    return std::get<T>(cmd.args[i]);
+}
+
+// Adds a change to a value, or sets it when the second argument says so.
+float changed(const mp_cmd_t& cmd, float value) {
+    return argument<float>(cmd, 0) + (argument<int>(cmd, 1) ? 0 : value);
+}
+
+void set_balance(mp_context_t& player, float balance) {
+    mixer_setbalance(&player.mixer, std::clamp(balance, -1.f, 1.f));
+    float now = 0;
+    mixer_getbalance(&player.mixer, &now);
+    CorePlayerBalance = now;
+}
+
+void change_audio_filters(mp_context_t& player, const mp_cmd_t& cmd) {
+    if (!player.sh_audio) return;
+    af_stream_t* chain = player.sh_audio->afilter.get();
+    for (const std::string& text : split(argument<std::string>(cmd, 0), ',')) {
+        const std::string filter(trimmed(text));
+        if (filter.empty()) continue;
+        if (cmd.id == MP_CMD_AF_ADD)
+            af_add(chain, filter);
+        else if (af_instance_t* found = af_get(chain, filter))
+            af_remove(chain, found);
+    }
+    rebuild_audio_filters(player);
+}
+
+void load(mp_context_t& player, const mp_cmd_t& cmd) {
+    const bool append = argument<int>(cmd, 1);
+    if (!append) {
+        player.playtree.clear();
+        player.eof = file_end::stopped;
+    }
+    player.playtree.play_tree_add_file(argument<std::string>(cmd, 0), cmd.id == MP_CMD_LOADLIST, cmd.load);
+}
+
+// What needs no file to play.
+bool run_always(mp_context_t& player, const mp_cmd_t& cmd) {
+    switch (cmd.id) {
+        case MP_CMD_LOADFILE:
+        case MP_CMD_LOADLIST:
+            load(player, cmd);
+            return true;
+        case MP_CMD_STOP:
+            player.playtree.clear();
+            player.eof = file_end::stopped;
+            return true;
+        case MP_CMD_QUIT:
+            player.playtree.clear();
+            player.eof = file_end::quit;
+            return true;
+        case MP_CMD_AUDIO_DELAY:
+            audio_delay = changed(cmd, audio_delay);
+            return true;
+        case MP_CMD_SUB_DELAY:
+            sub_delay = changed(cmd, sub_delay);
+            return true;
+        case MP_CMD_SET_PROPERTY:
+            set_property(player, argument<std::string>(cmd, 0), argument<std::string>(cmd, 1));
+            return true;
+        case MP_CMD_GET_PROPERTY:
+            if (const auto value = get_property(player, argument<std::string>(cmd, 0)))
+                mp_msg(MSGT_GLOBAL, MSGL_INFO, "ANS_%s=%s\n", argument<std::string>(cmd, 0).c_str(), value->c_str());
+            else
+                mp_msg(MSGT_GLOBAL, MSGL_INFO, "ANS_ERROR=PROPERTY_UNAVAILABLE\n");
+            return true;
+        default:
+            return false;
+    }
+}
+
+void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
+    switch (cmd.id) {
+        case MP_CMD_SEEK:
+            seek_player(player, argument<float>(cmd, 0), argument<int>(cmd, 1));
+            break;
+        case MP_CMD_PAUSE:
+            set_pause(player, !player.paused);
+            break;
+        case MP_CMD_BALANCE:
+            set_balance(player, changed(cmd, CorePlayerBalance));
+            break;
+        case MP_CMD_VOLUME: {
+            float volume = 0;
+            mixer_getbothvolume(&player.mixer, &volume);
+            volume = std::clamp(changed(cmd, volume), 0.f, 100.f);
+            mixer_setvolume(&player.mixer, volume, volume);
+            break;
+        }
+        case MP_CMD_SUB_LOAD:
+            load_subtitles_from(player, argument<std::string>(cmd, 0));
+            break;
+        case MP_CMD_SUB_SELECT:
+            select_subtitles(player, argument<int>(cmd, 0));
+            break;
+        case MP_CMD_SUB_STEP:
+            if (subdata) step_sub(subdata.get(), float(player.screen.position()), argument<int>(cmd, 0));
+            break;
+        case MP_CMD_SWITCH_AUDIO:
+            switch_audio(player, argument<int>(cmd, 0));
+            break;
+        case MP_CMD_SWITCH_VIDEO:
+            switch_video(player, argument<int>(cmd, 0));
+            break;
+        case MP_CMD_AF_ADD:
+        case MP_CMD_AF_DEL:
+            change_audio_filters(player, cmd);
+            break;
+        default:
+            break;
+    }
+}
+
+// A command without a prefix makes a paused player go on; the prefixes say otherwise.
+void apply_pausing(mp_context_t& player, const mp_cmd_t& cmd, bool was_paused) {
+    if (cmd.pausing == PAUSING) set_pause(player, true);
+    if (cmd.pausing == PAUSING_TOGGLE) set_pause(player, !was_paused);
+    if (cmd.pausing == PAUSING_NONE && cmd.id != MP_CMD_PAUSE && cmd.id != MP_CMD_GET_PROPERTY)
+        set_pause(player, false);
+}
+
+}  // namespace
+
+void run_command(mp_context_t& player, const mp_cmd_t& cmd) {
+    mp_msg(MSGT_CPLAYER, MSGL_V, "Command: %s\n", cmd.name.c_str());
+    const bool playing = player.initialized, was_paused = player.paused;
+    if (!run_always(player, cmd) && playing) run_while_playing(player, cmd);
+    if (playing && player.eof == file_end::none) apply_pausing(player, cmd, was_paused);
+}

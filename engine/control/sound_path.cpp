@@ -1,0 +1,194 @@
+// From the audio stream to the sound device: building the chain, and keeping the device filled.
+#include <algorithm>
+#include <cmath>
+
+#include "engine/audio/af.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+
+namespace {
+
+constexpr int most_at_once = 131072;  // bytes decoded for one pass
+constexpr double longest_gap = 30;    // seconds of silence that a time stamp may ask for
+
+// What `--fast` has for a sound device: it takes everything at once.
+int fast_init(int rate, int channels, int, int) {
+    ao_data = {.samplerate = rate,
+               .channels = channels,
+               .format = AF_FORMAT_S16_LE,
+               .bps = rate * channels * 2,
+               .outburst = channels * 1024,
+               .buffersize = most_at_once,
+               .pts = 0};
+    return rate > 0 && channels > 0;
+}
+const ao_info_t fast_info = {"No sound at all", "fast", "", ""};
+const ao_functions_t audio_out_fast = {
+    .info = &fast_info,
+    .control = [](int, void*) { return -1; },
+    .init = fast_init,
+    .uninit = [](int) {},
+    .reset = [] {},
+    .get_space = [] { return most_at_once / ao_data.outburst * ao_data.outburst; },
+    .play = [](const void*, int len, int) { return len; },
+    .get_delay = [] { return 0.f; },
+    .pause = [] {},
+    .resume = [] {},
+};
+
+// The speed is the filters' business when one of them can keep the pitch; otherwise samples go through faster.
+int input_rate(const sh_audio_t& sh, int output_rate) {
+    if (playback_speed != 1 && sh.afilter &&
+        af_control_any_rev(sh.afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &playback_speed))
+        return sh.samplerate;
+    int rate = int(std::lround(sh.samplerate * playback_speed));
+    if (rate != output_rate) rate = std::clamp(rate, 8000, 192000);
+    playback_speed = float(rate) / float(sh.samplerate);
+    return rate;
+}
+
+// Time stamp of the next filtered sample.
+double next_sample_pts(const sh_audio_t& sh) {
+    const demux_stream_t& ds = *sh.ds;
+    double pts = sh.pts;
+    if (pts != MP_NOPTS_VALUE && sh.o_bps > 0) {
+        pts += double(sh.pts_bytes) / sh.o_bps;
+    } else {  // the decoder doesn't tell: where the reader is
+        pts = ds.pts == MP_NOPTS_VALUE ? 0 : ds.pts;
+        if (sh.i_bps > 0) pts += double(ds_tell_pts(&ds) - sh.a_in_buffer_len) / sh.i_bps;
+    }
+    if (sh.o_bps > 0) pts -= double(sh.a_buffer_len) / sh.o_bps;
+    const double filtered = sh.a_out_buffer_len + af_calc_delay(sh.afilter.get());
+    return pts - filtered * playback_speed / ao_data.bps;
+}
+
+void drop_samples(sh_audio_t& sh, int bytes) {
+    sh.a_out_buffer_len -= bytes;
+    std::copy_n(sh.a_out_buffer.begin() + bytes, sh.a_out_buffer_len, sh.a_out_buffer.begin());
+}
+
+// Decodes until so many filtered bytes are there. False when no more will come.
+bool decode_sound(mp_context_t& player, int bytes) {
+    sh_audio_t& sh = *player.sh_audio;
+    while (sh.a_out_buffer_len < bytes) {
+        const int answer = mp_decode_audio(&sh, bytes);
+        if (answer == 0) return true;
+        if (answer != -2 || !rebuild_audio_filters(player)) return false;
+    }
+    return true;
+}
+
+// After a start, a seek or a change of tracks the first sample rarely lies where the sound has to begin: what is too
+// early is dropped, and what is missing is silence. False while more has to be decoded.
+bool place_sound(mp_context_t& player) {
+    sh_audio_t& sh = *player.sh_audio;
+    const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
+    if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
+    const double seconds = (next_sample_pts(sh) - player.place_sound_at) / playback_speed;
+    if (seconds >= 0) {
+        if (seconds < longest_gap && !fast_mode) player.silence = int(seconds * ao_data.samplerate) * frame;
+        return true;
+    }
+    if (!player.exact_sound) return true;
+    const int early = int(std::min(-seconds * ao_data.samplerate + 0.5, 1e8)) * frame;
+    const int there = sh.a_out_buffer_len / frame * frame;
+    drop_samples(sh, std::min(early, there));
+    return early <= there;
+}
+
+}  // namespace
+
+std::function<void(const void*, int)> sound_listener;
+
+bool rebuild_audio_filters(mp_context_t& player) {
+    sh_audio_t& sh = *player.sh_audio;
+    int rate = ao_data.samplerate, channels = ao_data.channels, format = ao_data.format;
+    if (!init_audio_filters(&sh, input_rate(sh, rate), &rate, &channels, &format)) {
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Couldn't find matching filter/ao format!\n");
+        return false;
+    }
+    player.mixer.afilter = sh.afilter.get();
+    return true;
+}
+
+bool reinit_audio_chain(mp_context_t& player) {
+    if (!player.sh_audio) return false;
+    sh_audio_t& sh = *player.sh_audio;
+    current_module = "init_audio_codec";
+    if (!sh.initialized) {
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
+        const bool found = init_best_audio_codec(&sh, audio_codec_list, audio_fm_list);
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
+        if (!found) return false;
+        player.initialized |= INITIALIZED_ACODEC;
+    }
+    current_module = "af_preinit";
+    int rate = 0, channels = 0, format = AF_FORMAT_NOT_SET;
+    if (!init_audio_filters(&sh, sh.samplerate, &rate, &channels, &format)) {
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Error at audio filter chain pre-init!\n");
+        return false;
+    }
+    current_module = "ao2_init";
+    if (!(player.initialized & INITIALIZED_AO)) {
+        player.audio_out =
+            fast_mode ? &audio_out_fast : init_best_audio_out(audio_driver_list, rate, channels, format, 0);
+        if (!player.audio_out || (fast_mode && !fast_init(rate, channels, format, 0))) {
+            mp_msg(MSGT_CPLAYER, MSGL_ERR, "Could not open/initialize audio device -> no sound.\n");
+            player.audio_out = nullptr;
+            return false;
+        }
+        player.initialized |= INITIALIZED_AO;
+    }
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "AO: [%s] %dHz %dch %s (%d bytes per sample)\n", player.audio_out->info->short_name,
+           ao_data.samplerate, ao_data.channels, af_fmt2str_short(ao_data.format), af_fmt2bits(ao_data.format) / 8);
+    current_module = "af_init";
+    if (!rebuild_audio_filters(player)) return false;
+    player.mixer.audio_out = player.audio_out;
+    player.mixer.volstep = volstep;
+    return true;
+}
+
+void restart_sound(mp_context_t& player, double from_pts) {
+    if (player.audio_out) player.audio_out->reset();
+    player.heard.reset();
+    player.sound_ended = false;
+    player.sound_placed = false;
+    player.place_sound_at = from_pts;
+    player.silence = 0;
+}
+
+bool play_sound(mp_context_t& player) {
+    if (!player.sh_audio || player.sound_ended) return false;
+    sh_audio_t& sh = *player.sh_audio;
+    const ao_functions_t& out = *player.audio_out;
+    current_module = "play_audio";
+    while (true) {
+        ao_data.pts = int(std::fmod(player.heard.written() * 90000, 2147483648.0));
+        const int space = std::min(out.get_space(), most_at_once) / ao_data.outburst * ao_data.outburst;
+        if (space <= 0) return true;
+        const bool more = decode_sound(player, player.silence ? ao_data.outburst : space);
+        if (!more && !sh.a_out_buffer_len) {
+            player.sound_ended = true;
+            return false;
+        }
+        if (!player.sound_placed) {
+            player.sound_placed = place_sound(player);
+            continue;
+        }
+        static const std::vector<uint8_t> silence(most_at_once);
+        const uint8_t* samples = player.silence ? silence.data() : sh.a_out_buffer.data();
+        const int length = std::min(player.silence ? player.silence : sh.a_out_buffer_len, space);
+        const double pts = next_sample_pts(sh) - double(player.silence) * playback_speed / ao_data.bps;
+        const bool last = !more || player.silence;
+        const int played = out.play(samples, length, last ? AOPLAY_FINAL_CHUNK : 0);
+        if (played <= 0) return true;
+        if (sound_listener) sound_listener(samples, played);
+        player.heard.write(double(played) / ao_data.bps, pts, playback_speed);
+        if (player.silence)
+            player.silence -= played;
+        else
+            drop_samples(sh, played);
+        if (fast_mode) return true;
+    }
+}

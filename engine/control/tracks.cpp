@@ -1,0 +1,46 @@
+// Changing tracks while a file plays.
+#include "engine/codecs/dec_audio.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+#include "engine/control/player_bridge.h"
+#include "engine/subtitles/subtitles.h"
+
+void switch_audio(mp_context_t& player, int id) {
+    const sh_audio_t* present = player.sh_audio;
+    if (present && present->aid == id) return;
+    const double resume_at = player.heard.started() ? player.heard.written() : player.screen.position();
+    const bool had_output = player.initialized & INITIALIZED_AO;
+    demuxer_switch_audio(player.demuxer, id);
+    auto* chosen = static_cast<sh_audio_t*>(player.demuxer->audio->sh);
+    if (chosen == present) return;
+    uninit_player(player, INITIALIZED_ACODEC);
+    player.sh_audio = chosen;
+    if (!reinit_audio_chain(player)) player.sh_audio = nullptr;
+    // What the device still holds of the old track bridges most of the gap until the reader's place.
+    player.sound_ended = !player.sh_audio;
+    player.sound_placed = false;
+    player.exact_sound = true;
+    player.place_sound_at = resume_at;
+    if (!had_output) player.heard.reset();
+    getSelectedAudio(player.sh_audio ? player.sh_audio->aid : -2);
+}
+
+void switch_video(mp_context_t& player, int id) {
+    sh_video_t* present = player.sh_video;
+    if (!present || present->vid == id) return;
+    const double position = playing_position(player);
+    demuxer_switch_video(player.demuxer, id);
+    auto* chosen = static_cast<sh_video_t*>(player.demuxer->video->sh);
+    if (chosen == present) return;
+    uninit_player(player, INITIALIZED_VCODEC);
+    player.sh_video = chosen;
+    if (chosen && !reinit_video_chain(player)) player.sh_video = nullptr;
+    player.screen.start(fast_mode);
+    seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
+    getSelectedVideo(player.sh_video ? player.sh_video->vid : -2);
+}
+
+void select_subtitles(mp_context_t& player, int id) {}
+bool load_subtitles_from(mp_context_t& player, const std::string& path) {
+    return false;
+}
