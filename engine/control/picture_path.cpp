@@ -9,8 +9,6 @@
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 
-vf_instance_t* vf_open_output(const vo_functions_t& vo);
-
 void (*show_picture)(std::shared_ptr<const shown_picture> picture) = updateScreen;
 
 namespace {

@@ -119,7 +119,7 @@ void draw_osd() {
 }
 
 void flip_page() {
-    if (next_picture) updateScreen(std::exchange(next_picture, nullptr));
+    if (next_picture) show_picture(std::exchange(next_picture, nullptr));
 }
 
 int draw_frame(uint8_t**) {
