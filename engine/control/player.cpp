@@ -208,8 +208,8 @@ void keep_time(mp_context_t& player) {
 void report_position(mp_context_t& player) {
     const double position = playing_position(player);
     CorePlayerPlayingTime = position;
-    if (position == 0 || std::abs(position - player.reported_second) <= 0.5) return;
-    player.reported_second = int(position);
+    if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
+    player.reported_position = position;
     updateSeekSlider();
 }
 
@@ -285,7 +285,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     player.exact_sound = true;
     restart_sound(player, pts);
     update_subtitles(player.sh_video, pts, player.demuxer->sub, true);
-    player.reported_second = -1;
+    player.reported_position = -1;
 }
 
 void uninit_player(mp_context_t& player, unsigned parts) {
@@ -336,7 +336,7 @@ void play_file(mp_context_t& player, const std::string& place) {
     player.video_ended = player.sound_ended = false;
     player.picture_pts = player.packet_pts = player.skip_pictures_to = MP_NOPTS_VALUE;
     player.reader_pts = 0;
-    player.reported_second = -1;
+    player.reported_position = -1;
     player.exact_sound = false;
     CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
     CorePlayerImageAspect = -1;

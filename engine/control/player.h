@@ -68,7 +68,7 @@ struct mp_context_t {
     sound_clock heard;
 
     int selected_subtitles = -1;
-    int reported_second = -1;
+    double reported_position = -1;  // the last that the screen was told
 };
 
 // Takes down the named parts, as far as they are up.
