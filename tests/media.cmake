@@ -24,8 +24,8 @@ endfunction()
 
 picture(wide 854x480 25 1)
 picture(pal 720x576 25 1)
-picture(odd 321x241 25 1)
 picture(small 320x240 25 1)
+set(odd ${small} -vf scale=309:231)
 
 sample(h264.mp4 ${wide} -pix_fmt yuv420p -c:v libx264 -preset fast -bf 3 -g 12)
 sample(h264_interlaced.mkv ${pal} -pix_fmt yuv420p -c:v libx264 -preset fast -bf 2 -flags +ildct+ilme -aspect 16:9)

@@ -1,4 +1,5 @@
 // The tags by which our codec table knows streams that FFmpeg names by codec id.
+#include <array>
 #include <span>
 
 #include "engine/codecs/lavc.h"
@@ -156,6 +157,14 @@ std::span<const codec_tag> own_tags(bool audio) {
     return audio ? std::span<const codec_tag>(mp_wav_tags) : mp_bmp_tags;
 }
 
+std::array<const AVCodecTag*, 3> common_tags(bool audio) {
+    if (audio) return {avformat_get_riff_audio_tags(), avformat_get_mov_audio_tags(), nullptr};
+    return {avformat_get_riff_video_tags(), avformat_get_mov_video_tags(), nullptr};
+}
+
+// A codec that no table has a tag for is known by its id.
+constexpr uint32_t tag_of_id = 0x46000000, max_id = 0x1FFFF;
+
 }  // namespace
 
 uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio) {
@@ -163,8 +172,8 @@ uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio) {
     uint32_t generic = audio ? MKTAG('m', 'p', '4', 'a') : MKTAG('m', 'p', '4', 'v');
     if (old_tag && old_tag != generic) return old_tag;
     if (uint32_t tag = tag_of(own_tags(audio), id)) return tag;
-    const AVCodecTag* const riff[] = {audio ? avformat_get_riff_audio_tags() : avformat_get_riff_video_tags(), nullptr};
-    return av_codec_get_tag(riff, id);
+    if (uint32_t tag = av_codec_get_tag(common_tags(audio).data(), id)) return tag;
+    return id ? tag_of_id | id : 0;
 }
 
 AVCodecID mp_tag2codec_id(uint32_t tag, bool audio) {
@@ -172,7 +181,6 @@ AVCodecID mp_tag2codec_id(uint32_t tag, bool audio) {
         AVCodecID id = id_of(table, tag);
         if (id != AV_CODEC_ID_NONE && (avcodec_get_type(id) == AVMEDIA_TYPE_AUDIO) == audio) return id;
     }
-    const AVCodecTag* const common[] = {audio ? avformat_get_riff_audio_tags() : avformat_get_riff_video_tags(),
-                                        audio ? avformat_get_mov_audio_tags() : avformat_get_mov_video_tags(), nullptr};
-    return av_codec_get_id(common, tag);
+    if ((tag & ~max_id) == tag_of_id) return AVCodecID(tag & max_id);
+    return av_codec_get_id(common_tags(audio).data(), tag);
 }

@@ -85,6 +85,11 @@ bool try_statuses(sh_video_t& sh, const std::string& family, row_names& tried) {
     return false;
 }
 
+bool is_listed(uint32_t format) {
+    const codecs_t* const row = find_video_codec(format, nullptr, nullptr, false);
+    return row && row->drv != "null";
+}
+
 int decoder_lag(sh_video_t& sh) {
     const int answer = mpcodecs_control(sh, VDCTRL_QUERY_UNSEEN_FRAMES, nullptr);
     return answer >= 10 ? answer - 10 : -1;
@@ -146,6 +151,8 @@ int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs
         }
         if (sh->initialized) break;
     }
+    // The table can't keep up with FFmpeg: what no row knows, one row takes.
+    if (!sh->initialized && !is_listed(sh->format)) init_video(*sh, {"ffother", "", -1, true}, tried);
     if (!sh->initialized) {
         mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec matching selected -vo and video format 0x%X.\n", sh->format);
         return 0;

@@ -155,9 +155,11 @@ bool set_up_data(sh_video_t& sh, AVCodecContext& avctx, AVDictionary*& options) 
 
 int init(sh_video_t& sh) {
     init_avcodec();
-    const AVCodec* const codec = avcodec_find_decoder_by_name(sh.codec->dll.c_str());
+    const std::string& name = sh.codec->dll;
+    const AVCodec* const codec = name.empty() ? avcodec_find_decoder(mp_tag2codec_id(sh.format, false))
+                                              : avcodec_find_decoder_by_name(name.c_str());
     if (!codec) {
-        mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", sh.codec->dll.c_str());
+        mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", name.c_str());
         return 0;
     }
     auto& ctx = sh.context.make<vd_ffmpeg_ctx>();

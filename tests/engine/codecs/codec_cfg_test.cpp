@@ -1,0 +1,99 @@
+#include "engine/codecs/codec_cfg.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "engine/codecs/lavc.h"
+#include "engine/video/img_format.h"
+
+namespace {
+
+class codec_file : public testing::Test {
+  protected:
+    int read(const std::string& text) {
+        const std::string path = testing::TempDir() + "codecs.conf";
+        std::ofstream(path) << text;
+        return parse_codec_cfg(path.c_str());
+    }
+    void TearDown() override { parse_codec_cfg(nullptr); }
+};
+
+const std::string head = "# comment\nrelease 20111012\n", row = head + "videocodec x\n driver ffmpeg\n ";
+
+TEST_F(codec_file, reads_rows) {
+    ASSERT_TRUE(read(row + "fourcc div3 DIV3\n fourcc 'dv  ,DVSD' ; rest\n format 0x10 020\n"
+                           " out YV12,444P10 flip,static\n status Buggy flags align16 info 'A film' cpuflags mmx,sse\n"
+                           "audiocodec x driver pcm format 1"));
+    ASSERT_EQ(video_codecs.size(), 1u);
+    const codecs_t& x = video_codecs[0];
+    EXPECT_EQ(x.info, "A film");
+    EXPECT_EQ(x.status, 0);
+    EXPECT_EQ(x.flags, CODECS_FLAG_ALIGN16);
+    EXPECT_EQ(x.cpuflags, 3);
+    EXPECT_EQ(x.outfmt[1], IMGFMT_444P10);
+    EXPECT_EQ(x.outflags[1], CODECS_FLAG_FLIP | CODECS_FLAG_STATIC);
+    uint32_t map = 0;
+    EXPECT_EQ(find_video_codec(imgfmt_fourcc('d', 'i', 'v', '3'), &map, nullptr, false), &x);
+    EXPECT_EQ(map, imgfmt_fourcc('D', 'I', 'V', '3'));
+    EXPECT_TRUE(find_video_codec(imgfmt_fourcc('d', 'v', ' ', ' '), &map, nullptr, false));
+    EXPECT_TRUE(find_video_codec(0x10, &map, nullptr, false));
+    EXPECT_EQ(map, 16u);
+    EXPECT_FALSE(find_video_codec(1, nullptr, nullptr, false));
+    EXPECT_EQ(find_video_codec(1, nullptr, nullptr, true), &x);
+    EXPECT_FALSE(find_video_codec(0x10, &map, &x, false));
+    EXPECT_EQ(audio_codecs.size(), 1u);
+}
+
+TEST_F(codec_file, may_be_empty) {
+    EXPECT_TRUE(read("# nothing\n\n"));
+    EXPECT_TRUE(read(head));
+    EXPECT_TRUE(video_codecs.empty());
+    EXPECT_FALSE(parse_codec_cfg("/there/is/none"));
+}
+
+TEST_F(codec_file, with_a_mistake_is_rejected_whole) {
+    for (const std::string& text :
+         {std::string("release 20111011"), std::string("videocodec x driver ffmpeg"), head + "driver ffmpeg",
+          head + "videocodec x", head + "videocodec x-y driver ffmpeg", row + "videocodec x driver raw",
+          row + "fourcc DIVX,divx,DIVX", row + "fourcc DIV", row + "fourcc DIVX.divx", row + "format ten",
+          row + "out YV1", row + "out YV12 turned", row + "status fine", row + "info a info b", row + "info 'open",
+          row + "dll", row + "guid 1, 2, 3", row + "what"}) {
+        EXPECT_FALSE(read(text)) << text;
+        EXPECT_TRUE(video_codecs.empty());
+    }
+    std::string many = row;
+    for (int i = 0; i <= CODECS_MAX_FOURCC; i++) many += "format " + std::to_string(i) + "\n";
+    EXPECT_FALSE(read(many));
+}
+
+// Every codec that FFmpeg decodes must end up at its decoder, or at none in the table.
+TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
+    ASSERT_TRUE(parse_codec_cfg(nullptr));
+    EXPECT_EQ(audio_codecs.size(), 198u);
+    const AVCodecDescriptor* codec = nullptr;
+    int listed = 0;
+    while ((codec = avcodec_descriptor_next(codec))) {
+        if (codec->type != AVMEDIA_TYPE_VIDEO || !avcodec_find_decoder(codec->id)) continue;
+        // Frames inside the process; and two that the decoder of their elder relative takes as well.
+        if (codec->id == AV_CODEC_ID_WRAPPED_AVFRAME || codec->id == AV_CODEC_ID_JPEGLS ||
+            codec->id == AV_CODEC_ID_H263P)
+            continue;
+        const uint32_t tag = mp_codec_id2tag(codec->id, 0, false);
+        uint32_t map = 0;
+        const codecs_t* found = find_video_codec(tag, &map, nullptr, false);
+        while (found && found->drv != "ffmpeg" && found->drv != "null")
+            found = find_video_codec(tag, &map, found, false);
+        if (!found || found->drv == "null") {
+            EXPECT_EQ(mp_tag2codec_id(tag, false), codec->id) << codec->name;
+            continue;
+        }
+        listed++;
+        const AVCodec* const decoder = avcodec_find_decoder_by_name(found->dll.c_str());
+        ASSERT_TRUE(decoder) << found->name;
+        EXPECT_EQ(decoder->id, codec->id) << codec->name << " opens " << found->name;
+    }
+    EXPECT_GT(listed, 130);
+}
+
+}  // namespace
