@@ -3,7 +3,6 @@
 #include "app/shell/kavendor_utility.h"
 #include "app/shell/settings_store.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/theme.h"
 
 namespace {
 
@@ -61,7 +60,12 @@ bool ThemeManager::changeTheme(const QString& name) {
 
 void ThemeManager::apply(const QString& name) {
     current_ = name;
-    Theme::current().setPalette(paletteNamed(name)->palette);
+    Theme::current().setPalette(paletteOf(name));
+}
+
+const Palette& ThemeManager::paletteOf(const QString& name) {
+    const NamedPalette* theme = paletteNamed(name);
+    return (theme ? theme : paletteNamed("Black"))->palette;
 }
 
 bool ThemeManager::isFlatUI() const {

@@ -3,6 +3,8 @@
 #include <QString>
 #include <QStringList>
 
+#include "platform/ui/theme.h"
+
 // The themes that the user can choose. Each gives the eight colours that everything on screen is painted with, and a
 // change shows at once; screens ask platform/ui/theme.h for colours, never this.
 class ThemeManager {
@@ -10,6 +12,8 @@ class ThemeManager {
     static ThemeManager& sharedInstance();
 
     static const QStringList& themeNames();  // as the settings store them; localize to show them
+
+    static const Palette& paletteOf(const QString& name);  // the default one for an unknown name
 
     // At launch, before the first screen.
     void initCurrentTheme();

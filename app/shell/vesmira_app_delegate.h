@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QStringList>
 #include <atomic>
+#include <memory>
 
 class AppWindow;
 class PlayViewController;
@@ -15,13 +16,15 @@ class VesmiraAppDelegate : public QObject {
     VesmiraAppDelegate();
     ~VesmiraAppDelegate() override;
 
-    static VesmiraAppDelegate* sharedAppDelegate();  // null when the application is ending, and in tests without one
+    static VesmiraAppDelegate* sharedAppDelegate();
 
-    // Starts the application and plays what it was started with: paths, URLs, or "vesmira://" and an address.
+    // Brings up the first screen, asks for the passcode if there is one, and plays what we were started with: paths,
+    // URLs, or "vesmira://" and an address.
     void launch(const QStringList& addresses = {});
-    // Somebody hands us something to play: the desktop, or a second start.
-    void openAddresses(const QStringList& addresses);
+    // The desktop or a second start hands us something to play; without anything, our window comes to the front.
+    void open(const QStringList& addresses);
 
+    AppWindow* window() const { return window_.get(); }
     // Modal screens are presented on it.
     RootViewController* rootController() const { return rootController_; }
 
@@ -29,28 +32,38 @@ class VesmiraAppDelegate : public QObject {
     PlayViewController* globalPlayViewController() const { return globalPlayViewController_; }
     void setGlobalPlayViewController(PlayViewController* screen) { globalPlayViewController_ = screen; }
 
-    // Network transfers under way, counted; the device stays awake meanwhile. Any thread.
+    // Counts the network transfers under way. Any thread.
     void didStartNetworking();
     void didStopNetworking();
 
     std::atomic<bool> inBackground = false;  // nobody can see the window
 
-    // The playback screen's state that outlives it or that others look at.
+    // What the playback screen leaves behind or others look at.
     bool isPlayingOnTop = false;
     bool is_landscape = false;
-    bool full_screen = false;  // the film fills the screen instead of fitting into it
-    bool locked = false;       // the screen's own rotation lock
-    bool lockSubtitlePos = false;
-    bool isFromOpenIn = false;  // another application handed this item over
+    bool full_screen = false;      // the film fills the screen instead of fitting into it
+    bool locked = false;           // against turning
+    bool lockSubtitlePos = false;  // against gestures
+    bool isFromOpenIn = false;     // another application handed this item over
     int currentPlaylistIndex = -1;
     int currentPlaylistDetailIndex = -1;
 
   signals:
     void networkActivityChanged(bool active);
+    // The window can no longer be seen, or can again.
+    void enteredBackground();
+    void enteredForeground();
+
+  protected:
+    bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
-    AppWindow* window_ = nullptr;
+    void play(const QStringList& addresses);
+
+    std::unique_ptr<AppWindow> window_;
     RootViewController* rootController_ = nullptr;
     PlayViewController* globalPlayViewController_ = nullptr;
+    QStringList waiting_;  // for the passcode
+    bool isLocked_ = false;
     int transfers_ = 0;
 };

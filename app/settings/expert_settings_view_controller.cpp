@@ -1,0 +1,26 @@
+#include "app/settings/expert_settings_view_controller.h"
+
+#include <thread>
+
+#include "app/shell/settings_store.h"
+#include "platform/foundation/localization.h"
+
+ExpertSettingsViewController::ExpertSettingsViewController() : SettingsScreen(localized("Network")) {
+    addSection(localized("Network"));
+    addChoice("Cache Size", "CacheSizeKey", pickers::cacheSize());
+    Row& dualCore = addSwitch("Dual-core Decoding", "VideoMultiThread");
+    if (std::thread::hardware_concurrency() <= 1) {
+        dualCore.isEnabled = dualCore.isOn = [] { return false; };
+    }
+    addSwitch("Skip Loop Filter", "VideoSkipLoopfilter");
+    addSwitch("Skip Frame", "VideoSkipFrame");
+    addSwitch("Use FFmpeg", "FFmpegPluginOn");
+    addSwitch("Auto Select Demuxer", "AutoDemuxerOnOffKey");
+    addChoice("RTSP", "RtspProtocolKey", pickers::rtspProtocol());
+    addChoice("MMS(For FFmpeg)", "MMSProtocolKey", pickers::mmsProtocol());
+
+    addSection(localized("Others"));
+    addSwitch("Audio Boost", "MaxVolumeKey");
+    addSwitch("Flip Horizontal", "FlipHorKey");
+    addSwitch("Flip Vertical", "FlipVerKey");
+}

@@ -1,0 +1,55 @@
+#include "app/settings/general_settings_view_controller.h"
+
+#include "app/settings/simple_input_view_controller.h"
+#include "app/settings/skip_begin_end_view_controller.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/settings_store.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/alert.h"
+
+GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(localized("General")) {
+    const auto addInput = [this](const char* title, const char* key, const char* whenBlank) {
+        const SimpleInputViewController::Input input{key, localized(title), whenBlank, Keyboard::Url};
+        addLink(title, [input] { return new SimpleInputViewController(input); }).detail = [input] {
+            return SettingsStore::text(input.key);
+        };
+    };
+
+    addSection(localized("Video"));
+    addSwitch("Start From Beginning", "VideoStartPlace");
+    addSwitch("Pause In Background", "PauseBackground");
+    addLink("Skip Leader and Trailer", [] { return new SkipBeginEndViewController; });
+    addAction("Clear Resume Records", [this] { askToClearResumeRecords(); });
+
+    addSection(localized("H/W Decoder"));
+    addSwitch("H/W Decoder", "HardwareDecoding");
+    addSwitch("Hybrid Decoding", "HybridDecoding");
+
+    addSection(localized("Gesture"));
+    addChoice("Gesture Of Seek", "SeekGestureSelect", pickers::seekGesture());
+    addChoice("Simple Seek Interval", "SeekInterval", pickers::seekInterval());
+    addSwitch("Touch Pause", "PauseOfGesture");
+
+    addSection(localized("FTP&SAMBA Client"));
+    addInput("Save File To Path", "DownloadPath", "/");
+    addChoice("FTP Encoding", "FTPEncodingKey", pickers::fileNameEncoding());
+    addSwitch("Active Mode", "FtpMode");
+
+    addSection(localized("Web Browser"));
+    addInput("Start Page", "BrowserStartPage", "about:blank");
+    addInput("Save File To Path", "BrowserDownloadPath", "/");
+
+    addSection(localized("SlideShow"));
+    addChoice("Play Each Slide For", "PhotoSlideTime", pickers::slideTime());
+}
+
+void GeneralSettingsViewController::askToClearResumeRecords() {
+    auto* alert = new Alert({}, localized("Clear"), {localized("OK"), localized("Cancel")});
+    alert->setCancelButton(1);
+    alert->setDangerButton(0);
+    connect(alert, &Alert::answered, this, [](int button) {
+        if (button == 0) PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist")).setList({});
+    });
+    alert->show(view());
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "app/settings/settings_screen.h"
+
+// Playing, gestures, downloads, the web browser and slide shows.
+class GeneralSettingsViewController : public SettingsScreen {
+    Q_OBJECT
+  public:
+    GeneralSettingsViewController();
+
+  private:
+    void askToClearResumeRecords();
+};

@@ -1,0 +1,45 @@
+#include "app/settings/settings_view_controller.h"
+
+#include "app/settings/expert_settings_view_controller.h"
+#include "app/settings/general_settings_view_controller.h"
+#include "app/settings/subtitle_settings_view_controller.h"
+#include "app/shell/password_view_controller.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/theme_manager.h"
+#include "platform/foundation/localization.h"
+
+SettingsViewController::SettingsViewController() : SettingsScreen(localized("Settings")) {
+    addSection();
+    addSwitch("Use QuickTime", "QuickTimePluginOn");
+    addSwitch("Auto Discovery", "AutoDiscover");
+    addSwitch("Simple Player Screen", "SimpleUI");
+
+    addSection();
+    Row& theme = addLink("Theme Color", [] {
+        return new PickerViewController(pickers::theme(), ThemeManager::sharedInstance().currentTheme(),
+                                        [](const QString& name) {
+                                            if (!ThemeManager::sharedInstance().changeTheme(name)) return;
+                                            SettingsStore::set("ThemeNewStyleColor", name);
+                                        });
+    });
+    theme.detail = [] { return localized(ThemeManager::sharedInstance().currentTheme()); };
+    addLink("General", [] { return new GeneralSettingsViewController; });
+    addLink("Subtitle", [] { return new SubtitleSettingsViewController; });
+    addLink("Network", [] { return new ExpertSettingsViewController; });
+
+    addSection();
+    addPasscodeSwitch("Set Application Password", PasscodeOf::application);
+    addPasscodeSwitch("Set Folder Password", PasscodeOf::folders);
+    addSwitch("iTunes Backup", "BackupOn").isEnabled = [] { return false; };  // this system has its own ways
+}
+
+// The switch shows whether there is a passcode; changing that takes the passcode.
+void SettingsViewController::addPasscodeSwitch(const char* title, PasscodeOf what) {
+    Row& row = addSwitch(title);
+    row.isOn = [what] { return Passcodes::isSet(what); };
+    row.switched = [this, what](bool on) {
+        push(new PasswordViewController(what, [what, on] {
+            if (!on) Passcodes::set(what, {});
+        }));
+    };
+}

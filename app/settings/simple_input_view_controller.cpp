@@ -1,0 +1,78 @@
+#include "app/settings/simple_input_view_controller.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "app/settings/settings_screen.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/settings_store.h"
+#include "platform/ui/label.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+// The whole number that the text begins with, as far as a setting can hold it.
+int leadingNumber(const QString& text) {
+    qint64 number = 0;
+    for (const QChar digit : text) {
+        if (digit < u'0' || digit > u'9') break;
+        number = std::min<qint64>(number * 10 + digit.digitValue(), std::numeric_limits<int>::max());
+    }
+    return int(number);
+}
+
+}  // namespace
+
+SimpleInputViewController::SimpleInputViewController(const Input& input) : input_(input) {
+    setTitle(input.title);
+}
+
+void SimpleInputViewController::viewDidLoad() {
+    setRightItems({closeButton(this)});
+    field_ = new TextField(view());
+    field_->setKeyboard(input_.keyboard);
+    if (input_.keyboard == Keyboard::Number) {
+        field_->setText(QString::number(std::max(0, SettingsStore::number(input_.key))));
+        field_->setFilter([](const QString& text) {
+            return std::all_of(text.begin(), text.end(),
+                               [](QChar letter) { return letter == u'.' || (letter >= u'0' && letter <= u'9'); });
+        });
+    } else {
+        field_->setText(SettingsStore::text(input_.key));
+        field_->setClearButton(true);
+    }
+    if (!input_.unit.isEmpty()) {
+        auto* unit = new Label(input_.unit);
+        unit->setColor(ColorRole::Secondary);
+        field_->setTrailingView(unit);
+        field_->setAlignment(Qt::AlignRight);
+        field_->setClearsOnBegin(true);
+    }
+    connect(field_, &TextField::returned, this, [this] { navigationController()->pop(); });
+}
+
+void SimpleInputViewController::viewDidAppear() {
+    if (input_.unit.isEmpty()) field_->beginEditing();
+}
+
+void SimpleInputViewController::viewWillDisappear() {
+    save();
+}
+
+void SimpleInputViewController::viewDidLayout() {
+    const int margin = measure::margin;
+    field_->setGeometry(margin, 24, view()->width() - 2 * margin, measure::touch);
+}
+
+void SimpleInputViewController::touchesEnded(const TouchEvent&) {
+    field_->endEditing();
+}
+
+void SimpleInputViewController::save() {
+    const QString text = field_->text();
+    if (input_.keyboard == Keyboard::Number) {
+        SettingsStore::set(input_.key, leadingNumber(text));
+    } else {
+        SettingsStore::set(input_.key, KavendorUtility::isStringEmpty(text) ? input_.whenBlank : text);
+    }
+}

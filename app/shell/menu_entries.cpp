@@ -1,0 +1,18 @@
+#include "app/settings/settings_view_controller.h"
+#include "app/shell/menu_view_controller.h"
+#include "app/shell/sources_view_controller.h"
+
+const QList<MenuEntry>& menuEntries() {
+    using Place = MenuEntry::Place;
+    static const QList<MenuEntry> entries{
+        {"Sources", "folder", Place::top, true, true,
+         [](MenuViewController& menu, QWidget*) {
+             auto* sources = new SourcesViewController;
+             menu.showPane(sources);
+             sources->openFirst();
+         }},
+        {"Settings", "settings", Place::bottom, false, false,
+         [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
+    };
+    return entries;
+}

@@ -1,0 +1,120 @@
+#include "app/shell/menu_view_controller.h"
+
+#include "app/shell/root_view_controller.h"
+#include "app/shell/stack_scroll_view_controller.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+constexpr int buttonWidth = 60, buttonHeight = 56, buttonGap = 6;
+
+Button* makeButton(const char* title, const char* icon, QWidget* parent) {
+    auto* button = new Button(localized(title), ButtonStyle::Plain, parent);
+    button->setIcon(icon);
+    button->setStacked(true);
+    button->setColor(ColorRole::Secondary);
+    button->setCornerRadius(measure::radius);
+    return button;
+}
+
+}  // namespace
+
+void MenuViewController::viewDidLoad() {
+    view()->setBackground(ColorRole::Background);
+    for (qsizetype index = 0; index < menuEntries().size(); ++index) {
+        const MenuEntry& entry = menuEntries()[index];
+        Button* button = makeButton(entry.title, entry.icon, view());
+        connect(button, &Button::tapped, this, [this, index] { choose(index); });
+        buttons_.append(button);
+    }
+    more_ = makeButton("More", "more", view());
+    connect(more_, &Button::tapped, this, &MenuViewController::chooseMore);
+    markActive();
+}
+
+void MenuViewController::viewDidLayout() {
+    const QRect area = view()->rect();
+    if (area.width() < area.height()) {
+        int top = 18, bottom = area.height() - 10;
+        for (qsizetype index = 0; index < buttons_.size(); ++index) {
+            if (menuEntries()[index].place != MenuEntry::Place::top) continue;
+            buttons_[index]->setGeometry((area.width() - buttonWidth) / 2, top, buttonWidth, buttonHeight);
+            top += buttonHeight + buttonGap;
+        }
+        for (qsizetype index = buttons_.size() - 1; index >= 0; --index) {
+            if (menuEntries()[index].place != MenuEntry::Place::bottom) continue;
+            bottom -= buttonHeight;
+            buttons_[index]->setGeometry((area.width() - buttonWidth) / 2, bottom, buttonWidth, buttonHeight);
+            bottom -= buttonGap;
+        }
+        for (Button* button : buttons_) button->show();
+        more_->hide();
+        return;
+    }
+
+    QList<Button*> tabs;
+    qsizetype others = 0;
+    for (qsizetype index = 0; index < buttons_.size(); ++index) {
+        const bool tab = menuEntries()[index].onPhones;
+        buttons_[index]->setVisible(tab);
+        if (tab) tabs.append(buttons_[index]);
+        if (!tab) ++others;
+    }
+    more_->setVisible(others > 0);
+    if (others > 0) tabs.append(more_);
+    for (qsizetype index = 0; index < tabs.size(); ++index) {
+        const int left = int(area.width() * index / tabs.size()), right = int(area.width() * (index + 1) / tabs.size());
+        tabs[index]->setGeometry(left + 2, 3, right - left - 4, area.height() - 6);
+    }
+}
+
+void MenuViewController::open(const char* title) {
+    for (qsizetype index = 0; index < menuEntries().size(); ++index) {
+        if (qstrcmp(menuEntries()[index].title, title) == 0) return choose(index);
+    }
+}
+
+void MenuViewController::openFirst() {
+    choose(0);
+}
+
+void MenuViewController::choose(qsizetype index) {
+    const MenuEntry& entry = menuEntries()[index];
+    if (entry.isTab) {
+        active_ = index;
+        markActive();
+    }
+    entry.open(*this, buttons_.value(index));
+}
+
+void MenuViewController::chooseMore() {
+    QList<qsizetype> rest;
+    QStringList titles;
+    for (qsizetype index = 0; index < menuEntries().size(); ++index) {
+        if (menuEntries()[index].onPhones) continue;
+        rest.append(index);
+        titles.append(localized(menuEntries()[index].title));
+    }
+    titles.append(localized("Cancel"));
+    auto* sheet = new ActionSheet({}, titles, int(titles.size() - 1));
+    connect(sheet, &ActionSheet::chosen, this, [this, rest](int button) {
+        if (button >= 0 && button < rest.size()) choose(rest[button]);
+    });
+    sheet->show(more_);
+}
+
+void MenuViewController::markActive() {
+    for (qsizetype index = 0; index < buttons_.size(); ++index) buttons_[index]->setActive(index == active_);
+    if (more_) more_->setActive(active_ >= 0 && !menuEntries()[active_].onPhones);
+}
+
+void MenuViewController::showPane(ViewController* pane) {
+    auto* root = qobject_cast<RootViewController*>(parentController());
+    root->stackScrollViewController()->addViewInSlider(pane, this, true);
+}
+
+void MenuViewController::showSheet(ViewController* screen) {
+    parentController()->present(new NavigationController(screen), Presentation::FormSheet);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+
+#include "platform/ui/view_controller.h"
+
+class MenuViewController;
+
+// A place to go from the menu. The table of them is in menu_entries.cpp: whoever adds a screen adds its line there.
+struct MenuEntry {
+    enum class Place {
+        top,     // of the menu; the first of them also have a tab of their own on phones
+        bottom,  // of the menu; behind "More" on phones
+    };
+    const char* title;
+    const char* icon;
+    Place place;
+    bool isTab;     // stays marked while its panes are open; the others open something on top
+    bool onPhones;  // has a tab of its own there
+    // `button` is what was tapped, for those who open a popover at it.
+    std::function<void(MenuViewController& menu, QWidget* button)> open;
+};
+const QList<MenuEntry>& menuEntries();
+
+// The way to everything: a column at the left, or a row of tabs at the bottom of a narrow window.
+class MenuViewController : public ViewController {
+    Q_OBJECT
+  public:
+    using ViewController::ViewController;
+
+    void open(const char* title);  // as if tapped
+    void openFirst();
+
+    // For entries: shows a pane alone, or a screen of its own on a card above everything.
+    void showPane(ViewController* pane);
+    void showSheet(ViewController* screen);
+
+  protected:
+    void viewDidLoad() override;
+    void viewDidLayout() override;
+
+  private:
+    void choose(qsizetype entry);
+    void chooseMore();
+    void markActive();
+
+    QList<Button*> buttons_;  // one for each entry
+    QPointer<Button> more_;
+    qsizetype active_ = -1;
+};

@@ -1,0 +1,65 @@
+#include "app/shell/passcode_form.h"
+
+#include "platform/ui/button.h"
+#include "platform/ui/controls.h"
+#include "platform/ui/label.h"
+#include "platform/ui/text_field.h"
+
+namespace {
+
+constexpr int formWidth = 320, lockSize = 40;
+
+}  // namespace
+
+PasscodeForm::PasscodeForm(const QString& title, QWidget* parent) : View(parent) {
+    auto* lock = new ImageView(this);
+    lock->setIcon("lock", ColorRole::Accent);
+    lock_ = lock;
+    title_ = new Label(title, TextStyle::Title, this);
+    title_->setAlignment(Qt::AlignCenter);
+    title_->setLines(0);
+    message_ = new Label({}, TextStyle::Detail, this);
+    message_->setAlignment(Qt::AlignCenter);
+    message_->setLines(0);
+    message_->setColor(ColorRole::Danger);
+}
+
+TextField* PasscodeForm::addField(const QString& placeholder) {
+    auto* field = new TextField(this);
+    field->setSecure(true);
+    field->setKeyboard(Keyboard::Name);
+    field->setPlaceholder(placeholder);
+    field->setAlignment(Qt::AlignCenter);
+    fields_.append(field);
+    return field;
+}
+
+Button* PasscodeForm::addButton(const QString& title, bool important) {
+    auto* button = new Button(title, important ? ButtonStyle::Filled : ButtonStyle::Plain, this);
+    buttons_.append(button);
+    return button;
+}
+
+void PasscodeForm::setMessage(const QString& message) {
+    message_->setText(message);
+    setNeedsLayout();
+}
+
+const QString& PasscodeForm::message() const {
+    return message_->text();
+}
+
+void PasscodeForm::layoutChildren() {
+    const int wide = std::min(formWidth, width() - 2 * measure::margin), left = (width() - wide) / 2;
+    // Above the middle, where an on-screen keyboard leaves it in sight.
+    int top = std::max(measure::margin, height() / 5);
+    const auto place = [&](QWidget* widget, int height, int gap) {
+        widget->setGeometry(left, top, wide, height);
+        top += height + gap;
+    };
+    place(lock_, lockSize, 16);
+    place(title_, title_->heightForWidth(wide), 24);
+    for (TextField* field : fields_) place(field, measure::touch, 12);
+    place(message_, std::max(20, message_->heightForWidth(wide)), 12);
+    for (Button* button : buttons_) place(button, measure::touch, 8);
+}

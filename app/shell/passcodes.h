@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QString>
+
+// The two passcodes among the settings: of Vesmira itself, and of all locked folders. Main thread.
+enum class PasscodeOf { application, folders };
+
+namespace Passcodes {
+
+// Asked for: switched on, and there is one.
+bool isSet(PasscodeOf what);
+// Takes tens of milliseconds.
+bool matches(PasscodeOf what, const QString& typed);
+// An empty one switches it off. False when it couldn't be kept.
+bool set(PasscodeOf what, const QString& passcode);
+
+// Locked folders are kept by their KavendorUtility::recordKey(). Whether a folder itself is among them, whatever the
+// settings say.
+bool isLocked(const QString& folder);
+bool setLocked(const QString& folder, bool locked);
+
+}  // namespace Passcodes

@@ -1,0 +1,52 @@
+#include "app/shell/password_view_controller.h"
+
+#include "app/shell/passcode_form.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/text_field.h"
+
+PasswordViewController::PasswordViewController(PasscodeOf what, std::function<void()> confirmed)
+    : what_(what), confirmed_(std::move(confirmed)), isNew_(!Passcodes::isSet(what)) {
+    setTitle(localized("Passcode"));
+}
+
+void PasswordViewController::viewDidLoad() {
+    const bool application = what_ == PasscodeOf::application;
+    QString title = application ? localized("Enter the passcode of Vesmira") : localized("Enter the folder passcode");
+    if (isNew_) {
+        title = application ? localized("Choose a passcode for Vesmira")
+                            : localized("Choose one passcode for all locked folders");
+    }
+    form_ = new PasscodeForm(title, view());
+    first_ = form_->addField(localized("Passcode"));
+    connect(first_, &TextField::edited, this, [this] { form_->setMessage({}); });
+    if (isNew_) {
+        second_ = form_->addField(localized("The same again"));
+        connect(second_, &TextField::edited, this, [this] { form_->setMessage({}); });
+        connect(first_, &TextField::returned, second_, &TextField::beginEditing);
+    }
+    connect(isNew_ ? second_ : first_, &TextField::returned, this, &PasswordViewController::confirm);
+    connect(form_->addButton(localized("OK"), true), &Button::tapped, this, &PasswordViewController::confirm);
+}
+
+void PasswordViewController::viewDidAppear() {
+    first_->beginEditing();
+}
+
+void PasswordViewController::viewDidLayout() {
+    form_->setGeometry(view()->rect());
+}
+
+void PasswordViewController::confirm() {
+    const QString passcode = first_->text();
+    if (passcode.isEmpty()) return;
+    if (isNew_) {
+        if (second_->text() != passcode) return form_->setMessage(localized("The two aren't the same."));
+        if (!Passcodes::set(what_, passcode)) return form_->setMessage(localized("The passcode couldn't be kept."));
+    } else if (!Passcodes::matches(what_, passcode)) {
+        first_->selectAll();
+        return form_->setMessage(localized("That isn't the passcode."));
+    }
+    if (confirmed_) confirmed_();
+    navigationController()->pop();
+}

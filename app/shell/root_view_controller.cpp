@@ -1,0 +1,54 @@
+#include "app/shell/root_view_controller.h"
+
+#include "app/shell/menu_view_controller.h"
+#include "app/shell/stack_scroll_view_controller.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+constexpr int menuWidth = 76;
+constexpr int menuHeight = 62;
+
+void tellOrientation(Orientation orientation) {
+    NotificationCenter::defaultCenter().post("StackScrollViewRotate", {{"StackScrollViewOrientKey", int(orientation)}});
+}
+
+}  // namespace
+
+RootViewController::RootViewController(QObject* parent)
+    : ViewController(parent), menu_(new MenuViewController(this)), stack_(new StackScrollViewController(this)) {}
+
+void RootViewController::viewDidLoad() {
+    view()->setBackground(ColorRole::Background);
+    addChild(menu_, view());
+    addChild(stack_, view());
+    connect(stack_, &StackScrollViewController::changed, this, [this] { viewDidLayout(); });
+    showChild(menu_);
+    showChild(stack_);
+    menu_->openFirst();
+}
+
+void RootViewController::viewDidLayout() {
+    QRect panes = view()->rect(), menu = panes;
+    if (panes.width() < measure::narrow) {
+        menu.setTop(panes.height() - menuHeight);
+        const QList<NavigationController*>& open = stack_->panes();
+        const bool hidden = !open.isEmpty() && open.last()->top() && open.last()->top()->hidesBottomBar();
+        menu_->view()->setVisible(!hidden);
+        if (!hidden) panes.setBottom(menu.top() - 1);
+    } else {
+        menu.setWidth(menuWidth);
+        panes.setLeft(menuWidth);
+        menu_->view()->setVisible(true);
+    }
+    menu_->view()->setGeometry(menu);
+    stack_->view()->setGeometry(panes);
+}
+
+void RootViewController::viewWillRotate(Orientation orientation) {
+    tellOrientation(orientation);
+}
+void RootViewController::viewDidRotate(Orientation orientation) {
+    tellOrientation(orientation);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "platform/ui/view_controller.h"
+
+class MenuViewController;
+class StackScrollViewController;
+
+// The window's own screen: the menu and, beside or above it, the panes. It lives as long as the application.
+class RootViewController : public ViewController {
+    Q_OBJECT
+  public:
+    explicit RootViewController(QObject* parent = nullptr);
+
+    MenuViewController* menuViewController() const { return menu_; }
+    StackScrollViewController* stackScrollViewController() const { return stack_; }
+
+  protected:
+    void viewDidLoad() override;
+    void viewDidLayout() override;
+    void viewWillRotate(Orientation orientation) override;
+    void viewDidRotate(Orientation orientation) override;
+
+  private:
+    MenuViewController* menu_;
+    StackScrollViewController* stack_;
+};

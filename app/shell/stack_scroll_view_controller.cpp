@@ -1,0 +1,142 @@
+#include "app/shell/stack_scroll_view_controller.h"
+
+#include <QLinearGradient>
+#include <QPainter>
+
+#include "app/shell/right_view_controller.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+constexpr int edgeWidth = 12;
+
+// Shows that the pane to the right of it lies on top.
+class PaneEdge : public View {
+  public:
+    using View::View;
+
+  protected:
+    void paintEvent(QPaintEvent*) override {
+        QLinearGradient shade(rect().topLeft(), rect().topRight());
+        shade.setColorAt(0, QColor(0, 0, 0, 0));
+        shade.setColorAt(1, QColor(0, 0, 0, 70));
+        QPainter(this).fillRect(rect(), shade);
+    }
+};
+
+// Of a pane beside which another one is open: 345 on a tablet held wide, 248 held high.
+int narrowWidth(int available) {
+    return std::clamp(available * 364 / 1000, 240, 385);
+}
+
+bool isNarrow(const NavigationController* pane) {
+    const auto* root = qobject_cast<const RightViewController*>(pane->root());
+    return root && root->isNarrow();
+}
+
+}  // namespace
+
+void StackScrollViewController::viewDidLoad() {
+    view()->setBackground(ColorRole::Background);
+    edge_ = new PaneEdge(view());
+    edge_->setTouchThrough(true);
+    edge_->hide();
+}
+
+void StackScrollViewController::viewDidLayout() {
+    arrange(false);
+}
+
+qsizetype StackScrollViewController::indexOf(ViewController* controller) const {
+    for (; controller; controller = controller->parentController()) {
+        const auto index = panes_.indexOf(qobject_cast<NavigationController*>(controller));
+        if (index >= 0) return index;
+    }
+    return panes_.size() - 1;
+}
+
+void StackScrollViewController::addViewInSlider(ViewController* controller, ViewController* invokeByController,
+                                                bool isStackStartView) {
+    close(isStackStartView ? 0 : indexOf(invokeByController) + 1, false);
+    auto* pane = qobject_cast<NavigationController*>(controller);
+    if (!pane) pane = new NavigationController(controller);
+    connect(pane, &NavigationController::topChanged, this, &StackScrollViewController::changed);
+    const bool slides = !panes_.isEmpty();
+    panes_.append(pane);
+    addChild(pane, view());
+    pane->view()->setGeometry(view()->width(), 0, view()->width(), view()->height());
+    arrange(slides);
+    emit changed();
+}
+
+void StackScrollViewController::removeRightViewInSlide() {
+    if (panes_.isEmpty()) return;
+    close(panes_.size() - 1, true);
+    arrange(true);
+    emit changed();
+}
+
+void StackScrollViewController::goBack() {
+    removeRightViewInSlide();
+}
+
+void StackScrollViewController::close(qsizetype from, bool animated) {
+    while (panes_.size() > from) {
+        NavigationController* pane = panes_.takeLast();
+        if (animated && pane->view()->isVisible()) {
+            const QRect place = pane->view()->geometry();
+            pane->view()->raise();
+            animation::moveTo(pane->view(), place.translated(view()->width() - place.x(), 0));
+        }
+        removeChild(pane, animated ? animation::slide : 0);
+    }
+}
+
+void StackScrollViewController::arrange(bool animated) {
+    if (!isViewLoaded() || panes_.isEmpty()) {
+        if (edge_) edge_->hide();
+        return;
+    }
+    const int width = view()->width(), height = view()->height();
+    const bool single = width < measure::narrow || panes_.size() == 1;
+    const qsizetype last = panes_.size() - 1, first = single ? last : last - 1;
+    const int left = narrowWidth(width);
+
+    for (qsizetype index = 0; index <= last; ++index) {
+        NavigationController* pane = panes_[index];
+        QRect place(0, 0, width, height);
+        if (index < first) {
+            place.setWidth(std::max(pane->view()->width(), 1));
+            place.moveRight(-1);
+        } else if (width >= measure::narrow) {
+            if (index < last) {
+                place.setWidth(left);
+            } else if (!single) {
+                place.setLeft(left);
+            } else if (isNarrow(pane)) {
+                place.setWidth(left);
+            }
+        }
+        const bool visible = index >= first;
+        if (index == first && first > 0) {
+            pane->setRootBack(panes_[first - 1]->root()->title(), [this] { goBack(); });
+        } else {
+            pane->setRootBack({}, {});
+        }
+        if (visible) showChild(pane, animated ? animation::slide : 0);
+        if (animated) {
+            animation::moveTo(pane->view(), place);
+        } else {
+            animation::stop(pane->view(), "move");
+            pane->view()->setGeometry(place);
+        }
+        if (!visible) hideChild(pane, animated ? animation::slide : 0);
+        pane->view()->raise();
+    }
+    edge_->setVisible(!single);
+    if (!single) {
+        edge_->setGeometry(left - edgeWidth, 0, edgeWidth, height);
+        edge_->raise();
+    }
+}

@@ -1,0 +1,56 @@
+#include "app/shell/unlock_view_controller.h"
+
+#include <QKeyEvent>
+
+#include "app/shell/passcode_form.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/text_field.h"
+
+UnlockViewController::UnlockViewController(PasscodeOf what, std::function<void()> unlocked)
+    : what_(what), unlocked_(std::move(unlocked)) {}
+
+UnlockViewController::UnlockViewController(std::function<void()> unlocked)
+    : UnlockViewController(PasscodeOf::application, std::move(unlocked)) {}
+
+UnlockViewController::UnlockViewController(const QString& folderName)
+    : UnlockViewController(PasscodeOf::folders, [folderName] {
+          NotificationCenter::defaultCenter().post("PasswordEnter", {{"UnlockFolderNameKey", folderName}});
+      }) {}
+
+void UnlockViewController::viewDidLoad() {
+    view()->setBackground(ColorRole::Background);
+    const bool application = what_ == PasscodeOf::application;
+    form_ = new PasscodeForm(application ? localized("Vesmira is locked") : localized("This folder is locked"), view());
+    field_ = form_->addField(localized("Passcode"));
+    connect(field_, &TextField::edited, this, [this] { check(); });
+    connect(field_, &TextField::returned, this, [this] {
+        if (!field_->text().isEmpty()) form_->setMessage(localized("That isn't the passcode."));
+        field_->beginEditing();
+        field_->selectAll();
+    });
+    if (!application) {
+        Button* cancel = form_->addButton(localized("Cancel"));
+        connect(cancel, &Button::tapped, this, [this] { dismiss(); });
+    }
+}
+
+void UnlockViewController::viewDidLayout() {
+    form_->setGeometry(view()->rect());
+}
+
+void UnlockViewController::viewDidAppear() {
+    field_->beginEditing();
+}
+
+bool UnlockViewController::keyPressed(QKeyEvent* event) {
+    return what_ == PasscodeOf::application && event->key() == Qt::Key_Escape;  // there is no way round it
+}
+
+void UnlockViewController::check() {
+    form_->setMessage({});
+    if (!unlocked_ || !Passcodes::matches(what_, field_->text())) return;
+    const std::function<void()> unlocked = std::exchange(unlocked_, nullptr);
+    dismiss();
+    unlocked();
+}

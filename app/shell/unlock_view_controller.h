@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+
+#include "app/shell/passcodes.h"
+#include "platform/ui/view_controller.h"
+
+class PasscodeForm;
+class TextField;
+
+// Asks for a passcode and goes away by itself once it is right.
+class UnlockViewController : public ViewController {
+    Q_OBJECT
+  public:
+    // The passcode of Vesmira itself, which has no way round it.
+    explicit UnlockViewController(std::function<void()> unlocked);
+    // The passcode of all locked folders, with a way to cancel. When it is right, the notice "PasswordEnter" carries
+    // `folderName` under "UnlockFolderNameKey" back to whoever asked.
+    explicit UnlockViewController(const QString& folderName);
+
+  protected:
+    void viewDidLoad() override;
+    void viewDidAppear() override;
+    void viewDidLayout() override;
+    bool keyPressed(QKeyEvent* event) override;
+
+  private:
+    UnlockViewController(PasscodeOf what, std::function<void()> unlocked);
+    void check();
+
+    const PasscodeOf what_;
+    std::function<void()> unlocked_;
+    PasscodeForm* form_ = nullptr;
+    TextField* field_ = nullptr;
+};

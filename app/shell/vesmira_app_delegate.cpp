@@ -1,0 +1,111 @@
+#include "app/shell/vesmira_app_delegate.h"
+
+#include <QDir>
+#include <QEvent>
+#include <QIcon>
+#include <QWindow>
+
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/root_view_controller.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/theme_manager.h"
+#include "app/shell/unlock_view_controller.h"
+#include "engine/control/engine.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/ui/app_window.h"
+
+namespace {
+
+VesmiraAppDelegate* shared = nullptr;
+
+// The engine draws subtitles through us, in UTF-8, and shows no texts of its own.
+const std::vector<std::string> engineArguments = {
+    "-idle",      "-ass",
+    "-osdlevel",  "0",
+    "-noautosub", "-subcp",
+    "UTF-8",      "-ass-color",
+    "0xFFFFFFFF", "-ass-border-color",
+    "0x000000FF", "-subfont-text-scale",
+    "8",          "-subfont-osd-scale",
+    "6",
+};
+
+}  // namespace
+
+VesmiraAppDelegate::VesmiraAppDelegate() {
+    shared = this;
+}
+
+VesmiraAppDelegate::~VesmiraAppDelegate() {
+    // Whoever waits for the main thread would wait for ever now.
+    MainThread::shutDown();
+    stop_engine();
+    window_.reset();
+    shared = nullptr;
+}
+
+VesmiraAppDelegate* VesmiraAppDelegate::sharedAppDelegate() {
+    return shared;
+}
+
+void VesmiraAppDelegate::launch(const QStringList& addresses) {
+    SettingsStore::complete();
+    ThemeManager::sharedInstance().initCurrentTheme();
+
+    rootController_ = new RootViewController;
+    window_ = std::make_unique<AppWindow>();
+    window_->setWindowTitle("Vesmira");
+    window_->resize(1024, 768);
+    window_->setMinimumSize(360, 480);
+    window_->setRoot(rootController_);
+    window_->show();
+    window_->windowHandle()->installEventFilter(this);
+
+    // What a conversion left behind when it was cut short.
+    QDir(KavendorUtility::newRootDocPath() + "/.TempMP4Mov").removeRecursively();
+    start_engine(engineArguments);
+
+    if (Passcodes::isSet(PasscodeOf::application)) {
+        isLocked_ = true;
+        waiting_ = addresses;
+        rootController_->present(new UnlockViewController([this] {
+            isLocked_ = false;
+            play(std::exchange(waiting_, {}));
+        }));
+    } else {
+        play(addresses);
+    }
+}
+
+void VesmiraAppDelegate::open(const QStringList& addresses) {
+    window_->show();
+    window_->raise();
+    window_->activateWindow();
+    if (isLocked_) {
+        waiting_ = addresses;
+    } else {
+        play(addresses);
+    }
+}
+
+void VesmiraAppDelegate::didStartNetworking() {
+    MainThread::post(this, [this] {
+        if (++transfers_ == 1) emit networkActivityChanged(true);
+    });
+}
+
+void VesmiraAppDelegate::didStopNetworking() {
+    MainThread::post(this, [this] {
+        if (transfers_ > 0 && --transfers_ == 0) emit networkActivityChanged(false);
+    });
+}
+
+bool VesmiraAppDelegate::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Expose) {
+        const bool hidden = !static_cast<QWindow*>(object)->isExposed();
+        if (inBackground.exchange(hidden) != hidden) hidden ? emit enteredBackground() : emit enteredForeground();
+    }
+    return QObject::eventFilter(object, event);
+}
+
+void VesmiraAppDelegate::play(const QStringList& addresses) {}
