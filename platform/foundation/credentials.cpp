@@ -1,15 +1,27 @@
 #include "platform/foundation/credentials.h"
 
-#include <QHash>
 #include <mutex>
+#include <vector>
+
+#include "platform/foundation/secret_service.h"
 
 namespace {
 
-std::mutex mutex;
-auto& remembered = *new QHash<QString, QString>;
+using Attributes = SecretService::Attributes;
 
-QString keyOf(const Credentials::Account& account) {
-    return account.scheme + u'\n' + account.host + u'\n' + account.user;
+std::mutex mutex;
+// What the desktop doesn't keep for us.
+auto& remembered = *new std::vector<std::pair<Attributes, QString>>;
+
+void forget(const Attributes& attributes) {
+    std::erase_if(remembered, [&](const auto& entry) { return entry.first == attributes; });
+}
+
+Attributes attributesOf(const Credentials::Account& account) {
+    return {{"xdg:schema", "org.vesmira.Server"},
+            {"scheme", account.scheme},
+            {"host", account.host},
+            {"user", account.user}};
 }
 
 }  // namespace
@@ -17,23 +29,34 @@ QString keyOf(const Credentials::Account& account) {
 namespace Credentials {
 
 std::optional<QString> password(const Account& account) {
-    const std::lock_guard lock(mutex);
-    const auto found = remembered.constFind(keyOf(account));
-    return found == remembered.cend() ? std::nullopt : std::optional(*found);
+    const Attributes attributes = attributesOf(account);
+    {
+        const std::lock_guard lock(mutex);
+        for (const auto& [whose, password] : remembered) {
+            if (whose == attributes) return password;
+        }
+    }
+    return SecretService::secret(attributes);
 }
 
 void setPassword(const Account& account, const QString& password) {
+    const Attributes attributes = attributesOf(account);
+    const QString label = QStringLiteral("Vesmira: %1://%2@%3").arg(account.scheme, account.user, account.host);
+    const bool kept = SecretService::store(attributes, label, password);
     const std::lock_guard lock(mutex);
-    remembered.insert(keyOf(account), password);
+    forget(attributes);
+    if (!kept) remembered.emplace_back(attributes, password);
 }
 
 void remove(const Account& account) {
+    const Attributes attributes = attributesOf(account);
+    SecretService::remove(attributes);
     const std::lock_guard lock(mutex);
-    remembered.remove(keyOf(account));
+    forget(attributes);
 }
 
 bool areKept() {
-    return false;
+    return SecretService::isThere();
 }
 
 }  // namespace Credentials

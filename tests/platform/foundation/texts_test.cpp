@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "platform/foundation/credentials.h"
 #include "platform/foundation/passcode.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/text_encoding.h"
@@ -84,6 +85,20 @@ TEST(PasscodeTest, KeepsNoPasscodeInTheClear) {
     EXPECT_FALSE(Passcode::check("123", "1234").matches);
     EXPECT_FALSE(Passcode::check("", "").matches);
     EXPECT_FALSE(Passcode::check(stored, stored).matches) << "the hash itself opens nothing";
+}
+
+// Without a desktop that keeps them, as here.
+TEST(CredentialsTest, LiveForTheSession) {
+    qunsetenv("DBUS_SESSION_BUS_ADDRESS");
+    qputenv("XDG_RUNTIME_DIR", "/nowhere");
+    const Credentials::Account anna{"smb", "nas", "anna"}, ben{"smb", "nas", "ben"};
+    EXPECT_FALSE(Credentials::areKept());
+    Credentials::setPassword(anna, "one");
+    Credentials::setPassword(anna, "two");
+    EXPECT_EQ(Credentials::password(anna), "two");
+    EXPECT_FALSE(Credentials::password(ben));
+    Credentials::remove(anna);
+    EXPECT_FALSE(Credentials::password(anna));
 }
 
 TEST(PathsTest, KnowsLocalFiles) {

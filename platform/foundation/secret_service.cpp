@@ -1,0 +1,150 @@
+#include "platform/foundation/secret_service.h"
+
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusMetaType>
+#include <QDBusObjectPath>
+#include <QDBusVariant>
+#include <QEventLoop>
+#include <QFile>
+
+struct KeptSecret {
+    QDBusObjectPath session;
+    QByteArray parameters, value;
+    QString contentType;
+};
+Q_DECLARE_METATYPE(KeptSecret)
+
+QDBusArgument& operator<<(QDBusArgument& argument, const KeptSecret& secret) {
+    argument.beginStructure();
+    argument << secret.session << secret.parameters << secret.value << secret.contentType;
+    argument.endStructure();
+    return argument;
+}
+
+const QDBusArgument& operator>>(const QDBusArgument& argument, KeptSecret& secret) {
+    argument.beginStructure();
+    argument >> secret.session >> secret.parameters >> secret.value >> secret.contentType;
+    argument.endStructure();
+    return argument;
+}
+
+using Secrets = QMap<QDBusObjectPath, KeptSecret>;
+using ObjectPaths = QList<QDBusObjectPath>;
+Q_DECLARE_METATYPE(Secrets)
+
+namespace {
+
+constexpr char service[] = "org.freedesktop.secrets", root[] = "/org/freedesktop/secrets";
+constexpr char serviceInterface[] = "org.freedesktop.Secret.Service";
+
+QVariantList call(const QString& path, const char* interface, const char* method, const QVariantList& arguments) {
+    QDBusMessage message = QDBusMessage::createMethodCall(service, path, interface, method);
+    message.setArguments(arguments);
+    const QDBusMessage reply = QDBusConnection::sessionBus().call(message);
+    return reply.type() == QDBusMessage::ReplyMessage ? reply.arguments() : QVariantList();
+}
+
+// Turns the answer of a question to the user into the end of a wait.
+class Question : public QObject {
+    Q_OBJECT
+  public:
+    // False when the user refuses. "/" means that there is nothing to ask.
+    static bool ask(const QString& prompt) {
+        if (prompt == "/") return true;
+        if (prompt.isEmpty()) return false;
+        Question question;
+        constexpr char interface[] = "org.freedesktop.Secret.Prompt";
+        QDBusConnection::sessionBus().connect(service, prompt, interface, "Completed", &question,
+                                              SLOT(answered(bool, QDBusVariant)));
+        call(prompt, interface, "Prompt", {QString()});
+        question.loop_.exec();
+        return question.accepted_;
+    }
+
+  private slots:
+    void answered(bool dismissed, const QDBusVariant&) {
+        accepted_ = !dismissed;
+        loop_.quit();
+    }
+
+  private:
+    QEventLoop loop_;
+    bool accepted_ = false;
+};
+
+bool unlock(const ObjectPaths& what) {
+    const QVariantList answer = call(root, serviceInterface, "Unlock", {QVariant::fromValue(what)});
+    return answer.size() == 2 && Question::ask(answer[1].value<QDBusObjectPath>().path());
+}
+
+// Passwords travel in the clear on the bus, which belongs to this user alone.
+QDBusObjectPath session() {
+    static const QDBusObjectPath path = [] {
+        qDBusRegisterMetaType<KeptSecret>();
+        qDBusRegisterMetaType<Secrets>();
+        qDBusRegisterMetaType<SecretService::Attributes>();
+        const QVariantList answer = call(root, serviceInterface, "OpenSession",
+                                         {QStringLiteral("plain"), QVariant::fromValue(QDBusVariant(QString()))});
+        return answer.size() == 2 ? answer[1].value<QDBusObjectPath>() : QDBusObjectPath();
+    }();
+    return path;
+}
+
+QVariant onBus(const SecretService::Attributes& attributes) {
+    return QVariant::fromValue(attributes);
+}
+
+ObjectPaths find(const SecretService::Attributes& attributes) {
+    const QVariantList answer = call(root, serviceInterface, "SearchItems", {onBus(attributes)});
+    if (answer.size() != 2) return {};
+    const ObjectPaths open = qdbus_cast<ObjectPaths>(answer[0]), locked = qdbus_cast<ObjectPaths>(answer[1]);
+    if (!open.isEmpty() || locked.isEmpty()) return open;
+    return unlock(locked) ? locked : ObjectPaths();
+}
+
+}  // namespace
+
+bool SecretService::isThere() {
+    // Asking for a bus where there is none would start one, and take its time.
+    const bool hasBus = qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS") ||
+                        QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/bus"));
+    return hasBus && !session().path().isEmpty();
+}
+
+std::optional<QString> SecretService::secret(const Attributes& attributes) {
+    if (!isThere()) return std::nullopt;
+    const ObjectPaths items = find(attributes);
+    if (items.isEmpty()) return std::nullopt;
+    const QVariantList answer =
+        call(root, serviceInterface, "GetSecrets", {QVariant::fromValue(items), QVariant::fromValue(session())});
+    if (answer.isEmpty()) return std::nullopt;
+    const Secrets secrets = qdbus_cast<Secrets>(answer[0]);
+    if (secrets.isEmpty()) return std::nullopt;
+    return QString::fromUtf8(secrets.first().value);
+}
+
+bool SecretService::store(const Attributes& attributes, const QString& label, const QString& secret) {
+    if (!isThere()) return false;
+    const QVariantList alias = call(root, serviceInterface, "ReadAlias", {QStringLiteral("default")});
+    const auto collection = alias.isEmpty() ? QDBusObjectPath() : alias[0].value<QDBusObjectPath>();
+    if (collection.path().size() < 2 || !unlock({collection})) return false;
+
+    const QVariantMap properties{{"org.freedesktop.Secret.Item.Label", label},
+                                 {"org.freedesktop.Secret.Item.Attributes", onBus(attributes)}};
+    const KeptSecret kept{session(), {}, secret.toUtf8(), "text/plain; charset=utf8"};
+    const QVariantList answer = call(collection.path(), "org.freedesktop.Secret.Collection", "CreateItem",
+                                     {properties, QVariant::fromValue(kept), true});
+    return answer.size() == 2 && Question::ask(answer[1].value<QDBusObjectPath>().path());
+}
+
+void SecretService::remove(const Attributes& attributes) {
+    if (!isThere()) return;
+    for (const QDBusObjectPath& item : find(attributes)) {
+        const QVariantList answer = call(item.path(), "org.freedesktop.Secret.Item", "Delete", {});
+        if (!answer.isEmpty()) Question::ask(answer[0].value<QDBusObjectPath>().path());
+    }
+}
+
+#include "secret_service.moc"
