@@ -1,0 +1,55 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QRegularExpression>
+
+#include "platform/foundation/localization.h"
+
+namespace {
+
+QMap<QString, QString> textsOf(const QString& language) {
+    QMap<QString, QString> texts;
+    const QDir folder(":/translations/" + language);
+    for (const QString& name : folder.entryList(QDir::Files)) {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+        const QJsonDocument document = QJsonDocument::fromJson(file.readAll());
+        EXPECT_TRUE(document.isObject()) << language.toStdString() << "/" << name.toStdString();
+        const QJsonObject object = document.object();
+        for (auto text = object.begin(); text != object.end(); ++text) texts.insert(text.key(), text->toString());
+    }
+    return texts;
+}
+
+QStringList placesIn(const QString& text) {
+    QStringList places;
+    for (const auto& match : QRegularExpression("%\\d").globalMatch(text)) places.append(match.captured());
+    places.sort();
+    return places;
+}
+
+TEST(TranslationsTest, SayTheSameInEveryLanguage) {
+    const QMap<QString, QString> russian = textsOf("ru");
+    ASSERT_FALSE(russian.isEmpty());
+    for (const char* language : {"ru", "zh-Hans", "zh-Hant"}) {
+        const QMap<QString, QString> texts = textsOf(language);
+        EXPECT_EQ(texts.keys(), russian.keys()) << language;
+        for (auto text = texts.begin(); text != texts.end(); ++text) {
+            EXPECT_FALSE(text->isEmpty()) << language << ": " << text.key().toStdString();
+            EXPECT_EQ(placesIn(*text), placesIn(text.key())) << language << ": " << text.key().toStdString();
+        }
+    }
+}
+
+TEST(TranslationsTest, EnglishStandsForItself) {
+    setPreferredLanguage("zh-Hant");
+    EXPECT_EQ(localized("Settings"), QString::fromUtf8("設定"));
+    EXPECT_EQ(localized("No such text"), "No such text");
+    setPreferredLanguage("fr");
+    EXPECT_EQ(preferredLanguage(), "en");
+    EXPECT_EQ(localized("Settings"), "Settings");
+}
+
+}  // namespace
