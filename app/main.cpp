@@ -1,1 +1,42 @@
-int main() { return 0; }
+// Vesmira. Plays the files and addresses on its command line, in the one window that there is.
+#include <QApplication>
+#include <QCommandLineParser>
+#include <QDir>
+#include <QUrl>
+#include <clocale>
+
+#include "app/shell/single_instance.h"
+#include "app/shell/vesmira_app_delegate.h"
+
+namespace {
+
+// As others understand it, whatever folder they are in.
+QString complete(const QString& argument) {
+    const bool isAddress = argument.contains("://");
+    return isAddress ? argument : QUrl::fromLocalFile(QDir().absoluteFilePath(argument)).toString(QUrl::FullyEncoded);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    QCoreApplication::setApplicationName("vesmira");
+    QCoreApplication::setApplicationVersion(VESMIRA_VERSION);
+    QGuiApplication::setApplicationDisplayName("Vesmira");
+    QGuiApplication::setDesktopFileName("org.vesmira.Vesmira");
+    QApplication application(argc, argv);
+    std::setlocale(LC_NUMERIC, "C");  // numbers in files and commands have a point, whatever people write
+
+    QCommandLineParser arguments;
+    arguments.addHelpOption();
+    arguments.addVersionOption();
+    arguments.addPositionalArgument("files", "Files and addresses to play.", "[file...]");
+    arguments.process(application);
+    QStringList addresses;
+    for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument));
+
+    if (SingleInstance::handOver(addresses)) return 0;
+    VesmiraAppDelegate delegate;
+    delegate.launch(addresses);
+    SingleInstance::answerFor(delegate);
+    return application.exec();
+}

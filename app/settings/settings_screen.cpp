@@ -14,8 +14,8 @@ SettingsScreen::SettingsScreen(const QString& title) {
     setTitle(title);
 }
 
-void SettingsScreen::addSection(const QString& header, const QString& footer) {
-    sections_.append({header, footer, {}});
+void SettingsScreen::addSection(const QString& header, std::function<QString()> footer) {
+    sections_.append({header, std::move(footer), {}});
 }
 
 SettingsScreen::Row& SettingsScreen::add(Row row) {
@@ -82,7 +82,7 @@ QString SettingsScreen::headerText(int section) {
     return sections_[section].header;
 }
 QString SettingsScreen::footerText(int section) {
-    return sections_[section].footer;
+    return sections_[section].footer ? sections_[section].footer() : QString();
 }
 
 TableCell* SettingsScreen::cellForRow(TableView& table, RowIndex index) {

@@ -28,7 +28,7 @@ class SettingsScreen : public ViewController, private TableSource {
 
     explicit SettingsScreen(const QString& title);
 
-    void addSection(const QString& header = {}, const QString& footer = {});
+    void addSection(const QString& header = {}, std::function<QString()> footer = {});
     // Titles are English; the rows can be completed until the screen shows. References hold until the next row.
     Row& addSwitch(const char* title, const char* key = "");
     Row& addChoice(const char* title, const char* key, const Picker& picker);
@@ -44,7 +44,8 @@ class SettingsScreen : public ViewController, private TableSource {
 
   private:
     struct Section {
-        QString header, footer;
+        QString header;
+        std::function<QString()> footer;
         QList<Row> rows;
     };
 

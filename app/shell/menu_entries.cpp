@@ -1,4 +1,5 @@
 #include "app/settings/settings_view_controller.h"
+#include "app/settings/zu_help_view_controller.h"
 #include "app/shell/menu_view_controller.h"
 #include "app/shell/sources_view_controller.h"
 
@@ -13,6 +14,8 @@ const QList<MenuEntry>& menuEntries() {
          }},
         {"Settings", "settings", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
+        {"More", "more", Place::bottom, false, false,
+         [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuHelpViewController); }},
     };
     return entries;
 }

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int buttonWidth = 60, buttonHeight = 56, buttonGap = 6;
+constexpr int maximumTabs = 5;
 
 Button* makeButton(const char* title, const char* icon, QWidget* parent) {
     auto* button = new Button(localized(title), ButtonStyle::Plain, parent);
@@ -17,6 +18,11 @@ Button* makeButton(const char* title, const char* icon, QWidget* parent) {
     button->setColor(ColorRole::Secondary);
     button->setCornerRadius(measure::radius);
     return button;
+}
+
+// On a phone: everybody as long as there is room, else the most important ones.
+bool isTab(const MenuEntry& entry) {
+    return menuEntries().size() <= maximumTabs || entry.onPhones;
 }
 
 }  // namespace
@@ -55,15 +61,13 @@ void MenuViewController::viewDidLayout() {
     }
 
     QList<Button*> tabs;
-    qsizetype others = 0;
     for (qsizetype index = 0; index < buttons_.size(); ++index) {
-        const bool tab = menuEntries()[index].onPhones;
-        buttons_[index]->setVisible(tab);
-        if (tab) tabs.append(buttons_[index]);
-        if (!tab) ++others;
+        const bool hasTab = isTab(menuEntries()[index]);
+        buttons_[index]->setVisible(hasTab);
+        if (hasTab) tabs.append(buttons_[index]);
     }
-    more_->setVisible(others > 0);
-    if (others > 0) tabs.append(more_);
+    more_->setVisible(tabs.size() < buttons_.size());
+    if (tabs.size() < buttons_.size()) tabs.append(more_);
     for (qsizetype index = 0; index < tabs.size(); ++index) {
         const int left = int(area.width() * index / tabs.size()), right = int(area.width() * (index + 1) / tabs.size());
         tabs[index]->setGeometry(left + 2, 3, right - left - 4, area.height() - 6);
@@ -82,7 +86,7 @@ void MenuViewController::openFirst() {
 
 void MenuViewController::choose(qsizetype index) {
     const MenuEntry& entry = menuEntries()[index];
-    if (entry.isTab) {
+    if (entry.hasPanes) {
         active_ = index;
         markActive();
     }
@@ -93,9 +97,10 @@ void MenuViewController::chooseMore() {
     QList<qsizetype> rest;
     QStringList titles;
     for (qsizetype index = 0; index < menuEntries().size(); ++index) {
-        if (menuEntries()[index].onPhones) continue;
+        if (isTab(menuEntries()[index])) continue;
         rest.append(index);
-        titles.append(localized(menuEntries()[index].title));
+        const QString title = menuEntries()[index].title;
+        titles.append(localized(title == "More" ? "Help" : title));  // behind "More" already
     }
     titles.append(localized("Cancel"));
     auto* sheet = new ActionSheet({}, titles, int(titles.size() - 1));
@@ -107,7 +112,7 @@ void MenuViewController::chooseMore() {
 
 void MenuViewController::markActive() {
     for (qsizetype index = 0; index < buttons_.size(); ++index) buttons_[index]->setActive(index == active_);
-    if (more_) more_->setActive(active_ >= 0 && !menuEntries()[active_].onPhones);
+    if (more_) more_->setActive(active_ >= 0 && !isTab(menuEntries()[active_]));
 }
 
 void MenuViewController::showPane(ViewController* pane) {

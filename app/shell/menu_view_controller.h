@@ -9,14 +9,14 @@ class MenuViewController;
 // A place to go from the menu. The table of them is in menu_entries.cpp: whoever adds a screen adds its line there.
 struct MenuEntry {
     enum class Place {
-        top,     // of the menu; the first of them also have a tab of their own on phones
-        bottom,  // of the menu; behind "More" on phones
+        top,
+        bottom,
     };
     const char* title;
     const char* icon;
     Place place;
-    bool isTab;     // stays marked while its panes are open; the others open something on top
-    bool onPhones;  // has a tab of its own there
+    bool hasPanes;  // stays marked while they are open; the others open something on top
+    bool onPhones;  // has a tab of its own even where not all have
     // `button` is what was tapped, for those who open a popover at it.
     std::function<void(MenuViewController& menu, QWidget* button)> open;
 };

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "app/settings/settings_screen.h"
+
+class AboutViewController : public SettingsScreen {
+    Q_OBJECT
+  public:
+    AboutViewController();
+
+  protected:
+    void viewDidLoad() override;
+};

@@ -1,0 +1,60 @@
+#include "app/settings/help_topic_detail_controller.h"
+
+#include <QFile>
+#include <QVBoxLayout>
+
+#include "app/settings/contact.h"
+#include "app/settings/settings_screen.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/label.h"
+#include "platform/ui/scroll_view.h"
+
+namespace {
+
+QString textOf(const QString& topic) {
+    for (const QString& language : {preferredLanguage(), QStringLiteral("en")}) {
+        QFile file(QStringLiteral(":/help/%1/%2.txt").arg(language, topic));
+        if (file.open(QIODevice::ReadOnly)) return QString::fromUtf8(file.readAll());
+    }
+    return {};
+}
+
+}  // namespace
+
+HelpTopicDetailController::HelpTopicDetailController(const QString& title, const QString& topic) : topic_(topic) {
+    setTitle(title);
+}
+
+void HelpTopicDetailController::viewDidLoad() {
+    setRightItems({closeButton(this)});
+    scrollView_ = new ScrollView(view());
+    auto* page = new View;
+    auto* column = new QVBoxLayout(page);
+    column->setContentsMargins(measure::margin, 8, measure::margin, 32);
+    column->setSpacing(0);
+    const auto add = [column](const QString& text, TextStyle style, const ThemeColor& color, int space) {
+        auto* label = new Label(text, style);
+        label->setLines(0);
+        label->setColor(color);
+        column->addSpacing(space);
+        column->addWidget(label);
+    };
+    for (const QString& paragraph : textOf(topic_).split("\n\n", Qt::SkipEmptyParts)) {
+        const QString text = paragraph.trimmed();
+        if (text.startsWith("# ")) {
+            add(text.mid(2), TextStyle::Title, ColorRole::Text, 24);
+        } else {
+            add(text, TextStyle::Row, ColorRole::Secondary, 8);
+        }
+    }
+    if (const QString& forum = Contact::current().supportForumURL; topic_ == "faq" && !forum.isEmpty()) {
+        add(localized("For more questions, welcome to our support forum:"), TextStyle::Row, ColorRole::Secondary, 32);
+        add(forum, TextStyle::Row, ColorRole::Accent, 4);
+    }
+    column->addStretch();
+    scrollView_->setContent(page);
+}
+
+void HelpTopicDetailController::viewDidLayout() {
+    scrollView_->setGeometry(view()->rect());
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "app/settings/settings_screen.h"
+
+// What lies behind "More": help, news, free space, and ways to reach the makers.
+class ZuHelpViewController : public SettingsScreen {
+    Q_OBJECT
+  public:
+    ZuHelpViewController();
+
+  protected:
+    void viewDidLoad() override;
+};

@@ -1,0 +1,232 @@
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDesktopServices>
+#include <QFile>
+#include <QUrl>
+
+#include "app/settings/contact.h"
+#include "app/settings/expert_settings_view_controller.h"
+#include "app/settings/general_settings_view_controller.h"
+#include "app/settings/settings_view_controller.h"
+#include "app/settings/simple_input_view_controller.h"
+#include "app/settings/skip_begin_end_view_controller.h"
+#include "app/settings/subtitle_settings_view_controller.h"
+#include "app/settings/zu_help_view_controller.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/passcodes.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/theme_manager.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/app_window.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+// A settings screen in a window, touched as a finger would.
+class SettingsTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        animation::setEnabled(false);
+        QFile::remove(KavendorUtility::settingsConfigFilePath());
+        SettingsStore::complete();
+        window.resize(1024, 768);
+        window.show();
+    }
+
+    template <class Screen>
+    Screen* show() {
+        auto* screen = new Screen;
+        navigation = new NavigationController(screen);
+        window.setRoot(navigation);
+        QCoreApplication::processEvents();
+        return screen;
+    }
+
+    static TableCell* cell(SettingsScreen* screen, RowIndex row) {
+        screen->table()->scrollToRow(row, false);
+        QCoreApplication::processEvents();
+        return screen->table()->visibleCell(row);
+    }
+
+    static std::optional<RowIndex> find(SettingsScreen* screen, const char* title) {
+        for (RowIndex row; row.section < screen->table()->sectionCount(); ++row.section) {
+            for (row.row = 0; row.row < screen->table()->rowCount(row.section); ++row.row) {
+                if (cell(screen, row)->textLabel()->text() == title) return row;
+            }
+        }
+        return std::nullopt;
+    }
+
+    // Flips a switch, takes a list's last entry, or types "77".
+    void change(SettingsScreen* screen, RowIndex row) {
+        if (SwitchControl* control = cell(screen, row)->switchControl()) {
+            if (control->isEnabled()) control->toggle();
+            return;
+        }
+        screen->table()->tap(row);
+        if (auto* picker = qobject_cast<PickerViewController*>(navigation->top())) {
+            picker->view();
+            picker->table()->tap({0, picker->table()->rowCount(0) - 1});
+        } else if (auto* input = qobject_cast<SimpleInputViewController*>(navigation->top())) {
+            QCoreApplication::processEvents();
+            input->field()->setText("77");
+        }
+        if (navigation->top() != screen) navigation->popTo(screen);
+        QCoreApplication::processEvents();
+    }
+
+    // What each row of the screen stores: "Title: key = value", with numbers as they are and texts in quotes.
+    std::vector<std::string> changes(SettingsScreen* screen) {
+        std::vector<std::string> all;
+        for (RowIndex row; row.section < screen->table()->sectionCount(); ++row.section) {
+            for (row.row = 0; row.row < screen->table()->rowCount(row.section); ++row.row) {
+                const QVariantMap before = SettingsStore::file().map();
+                const QString title = cell(screen, row)->textLabel()->text();
+                change(screen, row);
+                const QVariantMap after = SettingsStore::file().map();
+                for (auto value = after.begin(); value != after.end(); ++value) {
+                    if (before.value(value.key()) == *value) continue;
+                    const bool text = value->typeId() == QMetaType::QString;
+                    all.push_back((title + ": " + value.key() + " = " + (text ? "\"" : "") + value->toString() +
+                                   (text ? "\"" : ""))
+                                      .toStdString());
+                }
+            }
+        }
+        return all;
+    }
+
+    AppWindow window;
+    NavigationController* navigation = nullptr;
+};
+
+using Lines = std::vector<std::string>;
+
+TEST_F(SettingsTest, EveryRowStoresItsSetting) {
+    EXPECT_EQ(
+        changes(show<GeneralSettingsViewController>()),
+        (Lines{"Start From Beginning: VideoStartPlace = \"1\"", "Pause In Background: PauseBackground = \"1\"",
+               "H/W Decoder: HardwareDecoding = \"0\"", "Hybrid Decoding: HybridDecoding = \"0\"",
+               "Simple Seek Interval: SeekInterval = \"1 MIN\"", "Touch Pause: PauseOfGesture = \"0\"",
+               "Save File To Path: DownloadPath = \"77\"", "FTP Encoding: FTPEncodingKey = \"Western Europe (Mac)\"",
+               "Active Mode: FtpMode = \"1\"", "Start Page: BrowserStartPage = \"77\"",
+               "Save File To Path: BrowserDownloadPath = \"77\"", "Play Each Slide For: PhotoSlideTime = 6"}));
+    EXPECT_EQ(changes(show<SkipBeginEndViewController>()),
+              (Lines{"Skip Leader Time: VideoSkipBeginningTime = 77", "Skip Trailer: VideoSkipEnding = \"1\"",
+                     "Skip Trailer Time: VideoSkipEndingTime = 77"}))
+        << "films start from the beginning, so there is no leader to skip";
+    EXPECT_EQ(changes(show<ExpertSettingsViewController>()),
+              (Lines{"Cache Size: CacheSizeKey = \"100\"", "Dual-core Decoding: VideoMultiThread = \"0\"",
+                     "Skip Loop Filter: VideoSkipLoopfilter = \"1\"", "Skip Frame: VideoSkipFrame = \"1\"",
+                     "Use FFmpeg: FFmpegPluginOn = \"1\"", "Auto Select Demuxer: AutoDemuxerOnOffKey = \"1\"",
+                     "RTSP: RtspProtocolKey = \"Use RTP over RTSP(UDP)\"",
+                     "MMS(For FFmpeg): MMSProtocolKey = \"Use HTTP\"", "Audio Boost: MaxVolumeKey = \"1\"",
+                     "Flip Horizontal: FlipHorKey = \"1\"", "Flip Vertical: FlipVerKey = \"1\""}));
+    EXPECT_EQ(
+        changes(show<SubtitleSettingsViewController>()),
+        (Lines{"Subtitle Color: SubtitleColor = \"Purple\"", "Subtitle Border Color: SubtitleBorderColor = \"Purple\"",
+               "Encoding: SRTEncodingMethod = \"Western Europe (Mac)\""}));
+    EXPECT_EQ(changes(show<SettingsViewController>()),
+              (Lines{"Use QuickTime: QuickTimePluginOn = \"1\"", "Auto Discovery: AutoDiscover = \"0\"",
+                     "Simple Player Screen: SimpleUI = \"1\"", "Theme Color: ThemeNewStyleColor = \"Orange\""}));
+    EXPECT_EQ(ThemeManager::sharedInstance().currentTheme(), "Orange");
+    EXPECT_EQ(Theme::current().palette(), ThemeManager::paletteOf("Orange")) << "a theme shows at once";
+    ThemeManager::sharedInstance().changeTheme("Black");
+}
+
+TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {
+    const struct {
+        Keyboard keyboard;
+        const char* typed;
+        QVariant stored;
+    } cases[] = {
+        {Keyboard::Url, " /Films ", " /Films "},
+        {Keyboard::Url, "  ", "about:blank"},
+        {Keyboard::Number, "", 0},
+        {Keyboard::Number, "12.5", 12},
+        {Keyboard::Number, "99999999999999999999", 2147483647},
+    };
+    for (const auto& [keyboard, typed, stored] : cases) {
+        SettingsScreen* screen = show<SubtitleSettingsViewController>();
+        auto* input = new SimpleInputViewController({"Some", "Some", "about:blank", keyboard, {}});
+        navigation->push(input);
+        QCoreApplication::processEvents();
+        input->field()->setText(typed);
+        navigation->popTo(screen);
+        EXPECT_EQ(SettingsStore::file().value("Some"), stored) << typed;
+    }
+}
+
+TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
+    PropertyList& records = PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+    const QVariantList kept{QVariantMap{{"FilePath", "/a.mkv"}}};
+    records.setList(kept);
+    auto* screen = show<GeneralSettingsViewController>();
+    const RowIndex row = *find(screen, "Clear Resume Records");
+    const auto answer = [&](int button) {
+        screen->table()->tap(row);
+        Alert* alert = window.findChild<Alert*>();
+        ASSERT_TRUE(alert);
+        button < 0 ? alert->dismiss() : alert->press(button);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    };
+    answer(1);
+    EXPECT_EQ(records.list(), kept);
+    answer(0);
+    EXPECT_TRUE(records.list().isEmpty());
+}
+
+TEST_F(SettingsTest, ADamagedStoreIsLeftAlone) {
+    const QByteArray damaged = "<plist><di";
+    QFile file(KavendorUtility::settingsConfigFilePath());
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(damaged);
+    file.close();
+    changes(show<GeneralSettingsViewController>());
+    changes(show<ExpertSettingsViewController>());
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_EQ(file.readAll(), damaged);
+}
+
+class UrlCatcher : public QObject {
+    Q_OBJECT
+  public:
+    UrlCatcher() {
+        for (const char* scheme : {"mailto", "https"}) QDesktopServices::setUrlHandler(scheme, this, "caught");
+    }
+    ~UrlCatcher() override {
+        for (const char* scheme : {"mailto", "https"}) QDesktopServices::unsetUrlHandler(scheme);
+    }
+    QStringList urls;
+
+  public slots:
+    void caught(const QUrl& url) { urls.append(url.toString(QUrl::FullyEncoded)); }
+};
+
+TEST_F(SettingsTest, WaysToTheMakersShowOnceTheyAreKnown) {
+    auto* help = show<ZuHelpViewController>();
+    EXPECT_TRUE(find(help, "FAQ"));
+    EXPECT_FALSE(find(help, "Follow us"));
+
+    UrlCatcher catcher;
+    Contact::current().feedbackMailAddress = "people@example.org";
+    Contact::current().followUsPageURLs[1].address = "https://example.org/vesmira";
+    help = show<ZuHelpViewController>();
+    sendFeedback();
+    help->table()->tap(*find(help, "Follow us"));
+    auto* pages = qobject_cast<SettingsScreen*>(navigation->top());
+    ASSERT_TRUE(pages);
+    pages->view();
+    EXPECT_EQ(pages->table()->rowCount(0), 1);
+    pages->table()->tap({0, 0});
+    EXPECT_EQ(catcher.urls, (QStringList{"mailto:people@example.org?subject=Suggestions%20for%20Vesmira",
+                                         "https://example.org/vesmira"}));
+    Contact::current() = {};
+}
+
+}  // namespace
+
+#include "settings_test.moc"

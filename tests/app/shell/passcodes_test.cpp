@@ -1,0 +1,98 @@
+#include "app/shell/passcodes.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/password_view_controller.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/unlock_view_controller.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/app_window.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/text_field.h"
+
+namespace {
+
+class PasscodesTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        animation::setEnabled(false);
+        Passcodes::set(PasscodeOf::folders, {});
+        window.resize(360, 720);
+        window.show();
+    }
+
+    void show(ViewController* screen) {
+        root = new ViewController;
+        navigation = new NavigationController(root);
+        window.setRoot(navigation);
+        navigation->push(screen);
+        QCoreApplication::processEvents();
+    }
+
+    static void type(ViewController* screen, const QStringList& texts) {
+        const QList<TextField*> fields = screen->view()->findChildren<TextField*>();
+        ASSERT_EQ(fields.size(), texts.size());
+        for (qsizetype i = 0; i < fields.size(); ++i) {
+            fields[i]->setText(texts[i]);
+            emit fields[i]->edited(texts[i]);
+        }
+        emit fields.last()->returned();
+        QCoreApplication::processEvents();
+    }
+
+    AppWindow window;
+    ViewController* root = nullptr;
+    NavigationController* navigation = nullptr;
+};
+
+TEST_F(PasscodesTest, TheFirstLockedFolderChoosesThePasscode) {
+    const QString folder = KavendorUtility::newRootDocPath() + "/Series";
+    const auto ask = [&](bool lock) {
+        auto* screen =
+            new PasswordViewController(PasscodeOf::folders, [folder, lock] { Passcodes::setLocked(folder, lock); });
+        show(screen);
+        return screen;
+    };
+    PasswordViewController* screen = ask(true);
+    type(screen, {"1234", "1243"});
+    type(screen, {"", ""});
+    EXPECT_EQ(navigation->top(), screen);
+    EXPECT_FALSE(Passcodes::isLocked(folder));
+    type(screen, {"1234", "1234"});
+    EXPECT_EQ(navigation->top(), root);
+    EXPECT_TRUE(Passcodes::isLocked(folder));
+    EXPECT_TRUE(Passcodes::isSet(PasscodeOf::folders));
+    EXPECT_FALSE(SettingsStore::text("FolderPasswordKey").contains("1234"));
+
+    type(ask(false), {"4321"});
+    EXPECT_TRUE(Passcodes::isLocked(folder));
+    type(ask(false), {"1234"});
+    EXPECT_FALSE(Passcodes::isLocked(folder));
+}
+
+TEST_F(PasscodesTest, UnlockingTellsWhoeverAsked) {
+    SettingsStore::set("FolderPasswordOn", "1");
+    SettingsStore::set("FolderPasswordKey", "1234");  // as older stores have it
+    QStringList entered;
+    NotificationCenter::defaultCenter().addObserver(this, "PasswordEnter", [&](const Notification& notification) {
+        entered.append(notification.userInfo["UnlockFolderNameKey"].toString());
+    });
+    show(new ViewController);
+    auto* unlock = new UnlockViewController(QString("/Documents"));
+    root->present(unlock);
+    QCoreApplication::processEvents();
+    type(unlock, {"123"});
+    EXPECT_TRUE(entered.isEmpty());
+    type(unlock, {"1234"});
+    EXPECT_EQ(entered, QStringList{"/Documents"});
+    EXPECT_FALSE(root->presented());
+    EXPECT_NE(SettingsStore::text("FolderPasswordKey"), "1234") << "no longer in the clear";
+    EXPECT_TRUE(Passcodes::matches(PasscodeOf::folders, "1234"));
+    NotificationCenter::defaultCenter().removeObserver(this);
+}
+
+}  // namespace
