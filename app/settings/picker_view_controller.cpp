@@ -11,7 +11,6 @@ PickerViewController::PickerViewController(Picker picker, const QString& current
                                            std::function<void(const QString&)> chosen)
     : picker_(std::move(picker)), current_(current), chosen_(std::move(chosen)) {
     setTitle(picker_.title);
-    setPreferredSize({320, 300});
 }
 
 void PickerViewController::viewDidLoad() {

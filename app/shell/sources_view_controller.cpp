@@ -6,10 +6,19 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 
-SourcesViewController::SourcesViewController(QObject* parent)
-    : RightViewController(parent), sections_{{"Local", {{"My Documents", "folder", []() -> ViewController* {
-                                                             return new LocalViewController;
-                                                         }}}}} {
+#if __has_include("app/library/local_view_controller.h")  // being built
+#include "app/library/local_view_controller.h"
+#endif
+
+QList<SourcesViewController::Section> SourcesViewController::sections() {
+    QList<Source> local;
+#if __has_include("app/library/local_view_controller.h")
+    local.append({"My Documents", "folder", []() -> ViewController* { return new LocalViewController; }});
+#endif
+    return {{"Local", local}};
+}
+
+SourcesViewController::SourcesViewController(QObject* parent) : RightViewController(parent), sections_(sections()) {
     setTitle(localized("Sources"));
     setNarrow(true);
 }
@@ -25,7 +34,7 @@ void SourcesViewController::viewDidLayout() {
 
 void SourcesViewController::openFirst() {
     view();
-    table_->tap({0, 0});
+    if (rowCount(0) > 0) table_->tap({0, 0});
 }
 
 int SourcesViewController::sectionCount() {

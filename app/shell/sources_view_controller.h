@@ -26,6 +26,7 @@ class SourcesViewController : public RightViewController, private TableSource {
         QList<Source> sources;
     };
 
+    static QList<Section> sections();
     int sectionCount() override;
     int rowCount(int section) override;
     QString headerText(int section) override;

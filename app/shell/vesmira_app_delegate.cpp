@@ -4,7 +4,10 @@
 #include <QEvent>
 #include <QIcon>
 #include <QWindow>
+#include <iterator>
+#include <sstream>
 
+#include "app/player/play_view_controller.h"
 #include "app/shell/kavendor_utility.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/settings_store.h"
@@ -12,6 +15,7 @@
 #include "app/shell/unlock_view_controller.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/paths.h"
 #include "platform/ui/app_window.h"
 
 namespace {
@@ -19,16 +23,20 @@ namespace {
 VesmiraAppDelegate* shared = nullptr;
 
 // The engine draws subtitles through us, in UTF-8, and shows no texts of its own.
-const std::vector<std::string> engineArguments = {
-    "-idle",      "-ass",
-    "-osdlevel",  "0",
-    "-noautosub", "-subcp",
-    "UTF-8",      "-ass-color",
-    "0xFFFFFFFF", "-ass-border-color",
-    "0x000000FF", "-subfont-text-scale",
-    "8",          "-subfont-osd-scale",
-    "6",
-};
+std::vector<std::string> engineArguments() {
+    std::istringstream words(
+        "-idle -ass -osdlevel 0 -noautosub -subcp UTF-8 -ass-color 0xFFFFFFFF -ass-border-color 0x000000FF "
+        "-subfont-text-scale 8 -subfont-osd-scale 6");
+    return {std::istream_iterator<std::string>(words), {}};
+}
+
+// "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
+QString streamOf(const QString& address) {
+    for (const char* scheme : {"vesmira://", "vesmiralite://"}) {
+        if (address.startsWith(QLatin1StringView(scheme), Qt::CaseInsensitive)) return address.mid(qstrlen(scheme));
+    }
+    return address;
+}
 
 }  // namespace
 
@@ -37,6 +45,7 @@ VesmiraAppDelegate::VesmiraAppDelegate() {
 }
 
 VesmiraAppDelegate::~VesmiraAppDelegate() {
+    delete globalPlayViewController_;
     // Whoever waits for the main thread would wait for ever now.
     MainThread::shutDown();
     stop_engine();
@@ -63,7 +72,7 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
 
     // What a conversion left behind when it was cut short.
     QDir(KavendorUtility::newRootDocPath() + "/.TempMP4Mov").removeRecursively();
-    start_engine(engineArguments);
+    start_engine(engineArguments());
 
     if (Passcodes::isSet(PasscodeOf::application)) {
         isLocked_ = true;
@@ -108,4 +117,15 @@ bool VesmiraAppDelegate::eventFilter(QObject* object, QEvent* event) {
     return QObject::eventFilter(object, event);
 }
 
-void VesmiraAppDelegate::play(const QStringList& addresses) {}
+void VesmiraAppDelegate::play(const QStringList& addresses) {
+    if (addresses.isEmpty()) return;
+    PlayRequest request;
+    for (const QString& address : addresses) {
+        const QString target = streamOf(address);
+        if (!Paths::isLocal(target)) request.remoteStreamType = otherAddress;
+        request.playlist.append(Paths::fromUrl(target));
+    }
+    isFromOpenIn = true;
+    currentPlaylistIndex = currentPlaylistDetailIndex = -1;
+    PlayViewController::play(request);
+}

@@ -1,6 +1,7 @@
 // Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
 #include "engine/audio/af_format.h"
 #include "engine/codecs/dec_audio.h"
+#include "engine/control/engine.h"
 #include "engine/control/player_bridge.h"
 #include "engine/stream/stream.h"
 #include "engine/subtitles/closed_captions.h"
@@ -12,6 +13,12 @@
 
 not_there_yet int af_str2fmt_short(std::string_view) {
     return -1;
+}
+
+// The engine's thread: nothing plays.
+not_there_yet void start_engine(std::vector<std::string>) {}
+not_there_yet bool stop_engine(int) {
+    return true;
 }
 
 // On-screen display: nothing is ever visible.
