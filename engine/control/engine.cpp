@@ -1,12 +1,69 @@
 #include "engine/control/engine.h"
 
+#include <pthread.h>
+
+#include <csignal>
+#include <future>
+#include <thread>
+
 #include "engine/control/commands.h"
+#include "engine/control/globals.h"
+#include "engine/control/mp_msg.h"
 
 std::atomic<bool> CorePlayerAudioOnly, CorePlayerSeekable;
 std::atomic<double> CorePlayerFileLength, CorePlayerPlayingTime;
 std::atomic<unsigned> CorePlayerLoadSerial;
 std::atomic<float> CorePlayerBalance;
 
+namespace {
+
+std::thread engine_thread;
+std::future<void> engine_end;
+
+void queue(std::string_view name, std::vector<mp_cmd_arg_t> arguments, mp_pausing pausing) {
+    mp_input_queue_cmd(*mp_input_make_cmd(name, std::move(arguments), pausing));
+}
+
+// The process's signals are the application's.
+void block_signals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM, SIGCHLD}) sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+}  // namespace
+
+void start_engine(std::vector<std::string> arguments) {
+    if (engine_thread.joinable()) return;
+    std::promise<void> end;
+    engine_end = end.get_future();
+    engine_thread = std::thread([arguments = std::move(arguments), end = std::move(end)]() mutable {
+        pthread_setname_np(pthread_self(), "engine");
+        block_signals();
+        tovarin_main(arguments);
+        end.set_value();
+    });
+}
+
+bool stop_engine(int milliseconds) {
+    if (!engine_thread.joinable()) return true;
+    if (!mp_input_queue_cmd(*mp_input_make_cmd("quit", {}))) abort_engine_waits();
+    if (engine_end.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready) {
+        engine_thread.join();
+        return true;
+    }
+    mp_msg(MSGT_GLOBAL, MSGL_WARN, "The engine didn't end in time (%s).\n", current_module);
+    engine_thread.detach();
+    return false;
+}
+
 void CorePlayerStop() {
     if (!mp_input_queue_cmd(*mp_input_make_cmd("stop", {}))) abort_engine_waits();
+}
+
+void CorePlayerSetSpeed(float speed) {
+    queue("af_del", {"scaletempo"}, PAUSING_KEEP_FORCE);
+    if (speed < 0.999999f || speed > 1.000001f) queue("af_add", {"scaletempo"}, PAUSING_KEEP_FORCE);
+    queue("set_property", {"speed", std::to_string(speed)}, PAUSING_KEEP_FORCE);
 }

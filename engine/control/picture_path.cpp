@@ -76,7 +76,7 @@ bool must_hurry(const mp_context_t& player) {
 bool is_before_target(mp_context_t& player, double pts) {
     double& target = player.skip_pictures_to;
     if (target == MP_NOPTS_VALUE) return false;
-    const bool early = pts != MP_NOPTS_VALUE && pts + player.picture_duration / 2 < target;
+    const bool early = pts != MP_NOPTS_VALUE && pts < target - 0.001;
     const bool patient = fast_mode || GetTimer() - player.seek_started < longest_seek;
     if (!early || !patient) target = MP_NOPTS_VALUE;
     return early && patient;

@@ -253,6 +253,8 @@ double playing_position(const mp_context_t& player) {
 }
 
 void picture_arrived(mp_context_t& player, double pts) {
+    // After a seek to a moment between two pictures the sound begins right there.
+    if (player.exact_sound && pts >= player.place_sound_at && pts < player.place_sound_at + 0.5) return;
     player.screen.restart(pts);
     player.place_sound_at = pts;
 }
@@ -270,11 +272,11 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     double target = amount;
     if (kind == SEEK_BY_SECONDS) target += playing_position(player);
     if (kind == SEEK_TO_PERCENT) target *= length / 100;
-    if (length > 0) target = std::min(target, length - 0.5);
+    if (length > 0 && target >= length) target = length - 0.5;
     target = std::max(target, 0.0);
 
     current_module = "seek";
-    if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE)) return;
+    if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
     player.video_ended = false;
     player.picture_pts = player.packet_pts = MP_NOPTS_VALUE;

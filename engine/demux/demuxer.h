@@ -75,7 +75,8 @@ enum demuxer_ctrl_answer {
     DEMUXER_CTRL_OK = 1,
     DEMUXER_CTRL_GUESS = 2
 };
-enum demuxer_seek_flags { SEEK_ABSOLUTE = 1, SEEK_FACTOR = 2 };
+// SEEK_BACKWARD: rather land before the wanted place than behind it; the player leaves out what is too early.
+enum demuxer_seek_flags { SEEK_ABSOLUTE = 1, SEEK_FACTOR = 2, SEEK_BACKWARD = 4 };
 
 struct demux_program_t {
     int progid, aid, vid, sid;

@@ -644,7 +644,7 @@ void demux_seek_lavf(demuxer_t& demuxer, float x, float audio_delay, int flags) 
     lavf_priv& priv = priv_of(demuxer);
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
            flags);
-    int direction = 0;
+    int direction = flags & SEEK_BACKWARD ? AVSEEK_FLAG_BACKWARD : 0;
     if (flags & SEEK_ABSOLUTE)
         priv.last_pts = start_time(priv.avfc);
     else if (x < 0)
