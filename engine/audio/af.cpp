@@ -7,10 +7,11 @@
 #include "engine/control/mp_msg.h"
 
 extern const af_info_t af_info_channels, af_info_dummy, af_info_format, af_info_lavcresample, af_info_pan,
-    af_info_volume;
+    af_info_resample, af_info_scaletempo, af_info_volnorm, af_info_volume;
 
 const af_info_t* const af_filter_list[] = {
-    &af_info_dummy, &af_info_channels, &af_info_format, &af_info_volume, &af_info_pan, &af_info_lavcresample, nullptr,
+    &af_info_dummy, &af_info_channels, &af_info_format,       &af_info_resample,   &af_info_volume,
+    &af_info_pan,   &af_info_volnorm,  &af_info_lavcresample, &af_info_scaletempo, nullptr,
 };
 
 af_cfg_t af_cfg;

@@ -64,8 +64,9 @@ void reorder_channel(void* buffer, int from_code, int to_code, int samples, int 
                from_code, to_code);
         return;
     }
-    const permutation* known = std::find_if(std::begin(permutations), std::end(permutations),
-                                    [&](const permutation& p) { return p.from == from_code && p.to == to_code; });
+    const permutation* known =
+        std::find_if(std::begin(permutations), std::end(permutations),
+                     [&](const permutation& p) { return p.from == from_code && p.to == to_code; });
     if (known == std::end(permutations)) {
         mp_msg(MSGT_GLOBAL, MSGL_WARN, "[reorder_channel] unsupported from %x to %x, %d * %d\n", from_code, to_code,
                samples, sample_size);
