@@ -77,6 +77,9 @@ sample(film.mkv
     -attach ${media_folder}/texts/english.srt -metadata:s:t mimetype=application/x-truetype-font
     -metadata:s:t filename=letters.ttf)
 
+sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:d=1 -map 0 -map 1 -frames:v 1 -c:v mjpeg
+    -disposition:v attached_pic)
+
 # One file for every container that ffmpeg writes, in the folder "containers".
 set(film -i ${media_folder}/film.mkv)
 set(copied ${film} -map 0:v -map 0:a -c copy)

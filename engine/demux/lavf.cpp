@@ -25,8 +25,11 @@ constexpr const char* preferred_list[] = {
     "pva",  "qcp", "swf", "vqf", "w64", "wv",  "yuv4mpegpipe",
 };
 
-// A playlist whose entries FFmpeg opens by itself.
+// Playlists, whose entries FFmpeg opens by itself.
 constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
+
+// Without an index: times are found by looking into the file here and there.
+constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
 bool is_one_of(std::span<const char* const> names, const char* name) {
     for (const char* one : names)
@@ -38,7 +41,7 @@ bool is_one_of(std::span<const char* const> names, const char* name) {
 using track_list = std::vector<int>;
 
 struct lavf_priv {
-    const AVInputFormat* avif = nullptr;
+    const AVInputFormat* avif = nullptr;  // null: FFmpeg finds out while it opens the input
     AVFormatContext* avfc = nullptr;
     AVIOContext* pb = nullptr;  // over our stream; null when FFmpeg opened the address itself
     decltype(AVFormatContext::io_open) open_default = nullptr;
@@ -57,6 +60,10 @@ struct lavf_priv {
         av_packet_free(&packet);
     }
 };
+
+bool is_playlist(const lavf_priv& priv) {
+    return priv.avif && is_one_of(playlist_formats, priv.avif->name);
+}
 
 lavf_priv& priv_of(const demuxer_t& demuxer) {
     return demuxer.priv.get<lavf_priv>();
@@ -199,7 +206,8 @@ int lavf_check_file(demuxer_t& demuxer) {
 
 int lavf_check_preferred_file(demuxer_t& demuxer) {
     if (!lavf_check_file(demuxer)) return 0;
-    return is_one_of(preferred_list, priv_of(demuxer).avif->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
+    const AVInputFormat* format = priv_of(demuxer).avif;
+    return format && is_one_of(preferred_list, format->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
 }
 
 // Streams become headers.
@@ -465,7 +473,7 @@ bool apply_options(AVFormatContext* avfc) {
 // FFmpeg opens the address only where our stream can't serve it. Elsewhere the name says how costly a seek is.
 std::string name_for_ffmpeg(const lavf_priv& priv, const stream_t& stream) {
     if (!stream.avformat_url.empty()) return stream.avformat_url;
-    if (is_one_of(playlist_formats, priv.avif->name)) return without_ffmpeg_prefix(stream.url);
+    if (is_playlist(priv)) return without_ffmpeg_prefix(stream.url);
     if (stream.url.empty()) return "mp:foobar.dummy";
     return is_remote(stream.url) ? masked_url(stream.url) : "file:" + stream.url;
 }
@@ -495,9 +503,9 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.avfc->interrupt_callback = {interrupted, nullptr};
     priv.open_default = priv.avfc->io_open;
     priv.avfc->io_open = open_further;
-    bool own_input = stream->avformat_url.empty() && !(priv.avif->flags & AVFMT_NOFILE);
+    bool own_input = stream->avformat_url.empty() && !(priv.avif && priv.avif->flags & AVFMT_NOFILE);
     if (own_input && !make_input(demuxer, priv)) return false;
-    if (!own_input || is_one_of(playlist_formats, priv.avif->name)) {
+    if (!own_input || is_playlist(priv)) {
         const char* protocols = is_remote(stream->url) ? "http,https,tcp,tls,crypto,data,rtp,udp,rtsp,rtmp"
                                                        : "file,http,https,tcp,tls,crypto,data";
         av_opt_set(priv.avfc, "protocol_whitelist", protocols, 0);
@@ -640,6 +648,14 @@ bool has_duration(const AVFormatContext* avfc) {
     return avfc->duration != AV_NOPTS_VALUE && avfc->duration > 0;
 }
 
+// Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to
+// search for a time, it misses the first frames.
+void seek_to_start(AVFormatContext* avfc) {
+    bool searches = is_one_of(searched_formats, avfc->iformat->name);
+    if (!searches || av_seek_frame(avfc, -1, 0, AVSEEK_FLAG_BYTE) < 0)
+        av_seek_frame(avfc, -1, start_time(avfc), AVSEEK_FLAG_BACKWARD);
+}
+
 void demux_seek_lavf(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     lavf_priv& priv = priv_of(demuxer);
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
@@ -655,8 +671,11 @@ void demux_seek_lavf(demuxer_t& demuxer, float x, float audio_delay, int flags) 
     } else {
         priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
     }
-    if (av_seek_frame(priv.avfc, -1, priv.last_pts, direction) < 0)
+    if (priv.last_pts <= start_time(priv.avfc)) {
+        seek_to_start(priv.avfc);
+    } else if (av_seek_frame(priv.avfc, -1, priv.last_pts, direction) < 0) {
         av_seek_frame(priv.avfc, -1, priv.last_pts, direction ^ AVSEEK_FLAG_BACKWARD);
+    }
 }
 
 int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, int& id) {

@@ -1,0 +1,138 @@
+// What the FFmpeg reader makes of a film with everything in it.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "engine/control/engine.h"
+#include "tests/engine/demux/probe.h"
+
+namespace {
+
+const std::string film = VESMIRA_MEDIA "/film.mkv";
+
+double next_pts(demux_stream_t* ds) {
+    uint8_t* start;
+    double pts;
+    return ds_get_packet_pts(ds, &start, &pts) < 0 ? -1 : pts;
+}
+
+}  // namespace
+
+TEST(Lavf, TellsTracksChaptersTagsAndFonts) {
+    opened_file file(film);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->type, DEMUXER_TYPE_LAVF_PREFERRED);
+    EXPECT_NEAR(demuxer_get_time_length(file), 3, 0.05);
+    EXPECT_EQ(*demux_info_get(file, "title"), "A short film");
+    ASSERT_EQ(file->chapters.size(), 2u);
+    EXPECT_EQ(file->chapters[1].name, "Second");
+    EXPECT_EQ(file->chapters[1].start, 1000u);
+    ASSERT_EQ(file->attachments.size(), 1u);
+    EXPECT_EQ(file->attachments[0].name, "letters.ttf");
+    EXPECT_EQ(file->attachments[0].type, "application/x-truetype-font");
+    EXPECT_EQ(file->attachments[0].data.size(), std::filesystem::file_size(VESMIRA_MEDIA "/texts/english.srt"));
+
+    auto* video = static_cast<sh_video_t*>(file->video->sh);
+    ASSERT_TRUE(video);
+    EXPECT_EQ(video->disp_w, 320);
+    EXPECT_EQ(video->fps, 25);
+    EXPECT_EQ(video->format, video->bih->biCompression);
+    EXPECT_EQ(demuxer_default_audio_track(file), 1);
+    EXPECT_EQ(file->a_streams[2]->name, "Deutsch");
+    EXPECT_EQ(file->s_streams[3]->type, 't');
+    EXPECT_EQ(file->s_streams[4]->type, 'a');
+    EXPECT_FALSE(file->s_streams[4]->extradata.empty());
+}
+
+TEST(Lavf, SwitchesTracks) {
+    opened_file file(film);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->audio->id, 1);
+    for (int slot : {2, -2, 1}) {  // on, off, and from the start
+        EXPECT_EQ(demuxer_switch_audio(file, -1), slot);
+        EXPECT_EQ(file->audio->sh, slot < 0 ? nullptr : file->a_streams[slot]);
+    }
+    EXPECT_EQ(demuxer_switch_audio(file, 0), 1);  // it is that one already
+    EXPECT_EQ(demuxer_switch_audio(file, 1), 2);
+    EXPECT_GE(next_pts(file->audio), 0);
+}
+
+TEST(Lavf, SeeksWhereItIsTold) {
+    for (const char* name : {"/film.mkv", "/containers/film.mp4", "/containers/film.ts", "/containers/film.avi"}) {
+        SCOPED_TRACE(name);
+        opened_file file(VESMIRA_MEDIA + std::string(name));
+        ASSERT_TRUE(file);
+        double start = next_pts(file->video);  // transport streams don't begin at 0
+        ASSERT_EQ(demux_seek(file, 0.5, 0, SEEK_ABSOLUTE | SEEK_FACTOR), 1);
+        EXPECT_NEAR(next_pts(file->video) - start, 1.5, 0.6);  // a key frame each second
+        EXPECT_NEAR(next_pts(file->audio) - start, 1.5, 0.7);
+        demux_seek(file, -10, 0, 0);
+        EXPECT_NEAR(next_pts(file->video), start, 0.01);
+        demux_seek(file, 0, 0, SEEK_ABSOLUTE);
+        EXPECT_NEAR(next_pts(file->video), start, 0.01);
+        demux_seek(file, 1, 0, SEEK_ABSOLUTE | SEEK_FACTOR);
+        EXPECT_GE(next_pts(file->video) - start, 1.9);
+    }
+}
+
+TEST(Lavf, SongsWithACoverHaveNoPicture) {
+    opened_file file(VESMIRA_MEDIA "/cover.m4a");
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->video->id, -2);
+    EXPECT_EQ(file->video->sh, nullptr);
+    ASSERT_EQ(file->attachments.size(), 1u);
+    EXPECT_GT(file->attachments[0].data.size(), 100u);
+    EXPECT_GT(read_all(file->audio).size(), 10u);
+}
+
+TEST(Lavf, StopsWhenAborted) {
+    opened_file file(film);
+    ASSERT_TRUE(file);
+    abort_engine_waits();
+    demux_seek(file, 2, 0, SEEK_ABSOLUTE);
+    EXPECT_LT(read_all(file->video).size(), 75u);
+    allow_engine_waits();
+}
+
+TEST(Choice, FollowsTheUserThenTheContent) {
+    std::string text = testing::TempDir() + "/notes.avi";
+    std::ofstream(text) << "These are not the pictures you are looking for.";
+    EXPECT_FALSE(opened_file(text));
+    for (auto [name, opens] : {std::pair("lavf", true), {"35", true}, {"+lavfpref", true}, {"99", true}, {"", true}}) {
+        demuxer_name = name;
+        EXPECT_EQ(bool(opened_file(VESMIRA_MEDIA "/containers/film.avi")), opens) << name;
+        EXPECT_FALSE(opened_file(text)) << name;
+    }
+    demuxer_name = "lavfpref";
+    EXPECT_FALSE(opened_file(VESMIRA_MEDIA "/containers/film.avi"));  // not one that it prefers
+    demuxer_name.clear();
+    EXPECT_EQ(demuxer_type_by_filename("smb://a.b/film.RmVb"), DEMUXER_TYPE_REAL);
+    EXPECT_EQ(demuxer_type_by_filename("film"), 0);
+}
+
+TEST(Choice, JoinsSeparateFiles) {
+    audio_stream = VESMIRA_MEDIA "/containers/song.mp3";
+    sub_stream = VESMIRA_MEDIA "/texts/english.srt";
+    {
+        opened_file file(VESMIRA_MEDIA "/containers/film.h264");
+        ASSERT_TRUE(file);
+        EXPECT_EQ(file->type, DEMUXER_TYPE_DEMUXERS);
+        EXPECT_EQ(hr_mp3_seek, 1);
+        EXPECT_EQ(read_all(file->video).size(), 75u);
+        EXPECT_EQ(read_all(file->audio).size(), 128u);
+    }
+    audio_stream = film;
+    {
+        opened_file file(film);
+        ASSERT_TRUE(file);
+        demux_seek(file, 2, 0, SEEK_ABSOLUTE);
+        EXPECT_NEAR(next_pts(file->video), 2, 0.05);
+        EXPECT_NEAR(next_pts(file->audio), 2, 0.05);
+    }
+    audio_stream = "/nowhere.mp3";
+    EXPECT_FALSE(opened_file(film));
+    audio_stream.clear();
+    sub_stream.clear();
+    hr_mp3_seek = 0;
+}
