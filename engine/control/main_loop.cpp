@@ -47,7 +47,6 @@ void play_entry(mp_context_t& player) {
     for (const std::string& place : player.entry.places) {
         play_file(player, place);
         if (player.eof != file_end::failed) break;
-        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(place).c_str(), player.error.c_str());
     }
     if (!player.playtree.empty()) return;
     if (player.eof == file_end::finished) postPlayerNotice(player_notice::MoviePlayedDone, CorePlayerLoadSerial, "");

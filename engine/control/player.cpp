@@ -21,6 +21,8 @@ namespace {
 void fail(mp_context_t& player, const std::string& reason) {
     player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
     player.error = reason;
+    if (player.eof == file_end::failed)
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(player.filename).c_str(), reason.c_str());
 }
 
 bool open_source(mp_context_t& player) {
@@ -28,13 +30,13 @@ bool open_source(mp_context_t& player) {
     int file_format = 0;
     std::string error;
     player.stream = open_stream(player.filename, &file_format, &error);
-    if (!player.stream) {
-        fail(player, error.empty() ? "The file can't be opened." : error);
+    if (!player.stream) {  // the stream has said why
+        player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
+        player.error = error;
         return false;
     }
     player.initialized |= INITIALIZED_STREAM;
-    player.stream->type == STREAMTYPE_PLAYLIST ? file_format = DEMUXER_TYPE_PLAYLIST : 0;
-    player.file_format = file_format;
+    player.file_format = player.stream->type == STREAMTYPE_PLAYLIST ? int(DEMUXER_TYPE_PLAYLIST) : file_format;
     return true;
 }
 
@@ -175,6 +177,8 @@ bool open_file(mp_context_t& player) {
         fail(player, "Neither the picture nor the sound of this file can be decoded.");
         return false;
     }
+    if (player.sh_video) getSelectedVideo(player.sh_video->vid);
+    if (player.sh_audio) getSelectedAudio(player.sh_audio->aid);
     return true;
 }
 

@@ -29,7 +29,7 @@ engine_bridge& locked_bridge_record() {
     return bridge;
 }
 
-bool wait_for_bridge(int milliseconds, bool (*done)(const engine_bridge&)) {
+bool wait_for_bridge(int milliseconds, const std::function<bool(const engine_bridge&)>& done) {
     std::unique_lock lock(bridge_mutex());
     return changed.wait_for(lock, std::chrono::milliseconds(milliseconds),
                             [&] { return done(locked_bridge_record()); });
@@ -63,7 +63,8 @@ void getSelectedSub(int id) {
 
 void updateScreen(std::shared_ptr<const shown_picture> picture) {
     record([&](engine_bridge& bridge) {
-        bridge.pictures_shown++;
+        if (!bridge.pictures_shown++) bridge.first_pts = picture->pts;
+        bridge.last_pts = picture->pts;
         if (bridge.keep_pictures) bridge.pictures.push_back(std::move(picture));
     });
 }

@@ -1,5 +1,6 @@
 // A stand-in for the application: keeps what the engine tells the screen. Its functions may be called on any thread.
 #pragma once
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -25,6 +26,7 @@ struct engine_bridge {
     int selected_video = -1, selected_audio = -1, selected_sub = -1;
     std::vector<std::shared_ptr<const shown_picture>> pictures;  // only while `keep_pictures`
     int pictures_shown = 0;
+    double first_pts = -1, last_pts = -1;
     bool keep_pictures = false;
     int subtitle_updates = 0, subtitle_removals = 0, slider_updates = 0;
     double cache_percent = 0;
@@ -45,4 +47,4 @@ inline void reset_bridge() {
     with_bridge([](engine_bridge& bridge) { bridge = engine_bridge(); });
 }
 // Waits until `done` says so, at most that long. What it returned last.
-bool wait_for_bridge(int milliseconds, bool (*done)(const engine_bridge&));
+bool wait_for_bridge(int milliseconds, const std::function<bool(const engine_bridge&)>& done);

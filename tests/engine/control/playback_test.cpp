@@ -1,0 +1,118 @@
+// The engine thread as the application uses it: commands in, notices and pictures out.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+
+#include "engine/control/commands.h"
+#include "engine/control/engine.h"
+#include "tests/support/engine_bridge.h"
+
+namespace {
+
+class Playback : public testing::Test {
+  protected:
+    static void SetUpTestSuite() { start_engine({"-idle", "-quiet"}); }
+    static void TearDownTestSuite() { EXPECT_TRUE(stop_engine()); }
+    void SetUp() override { reset_bridge(); }
+    void TearDown() override { CorePlayerStop(); }
+
+    static unsigned load(const std::string& place, load_record_t record = {}, const char* command = "loadfile") {
+        record.serial = next_load_serial();
+        auto cmd = mp_input_make_cmd(command, {place});
+        cmd->load = std::make_shared<load_record_t>(record);
+        EXPECT_TRUE(mp_input_queue_cmd(*cmd));
+        return record.serial;
+    }
+    static void send(const char* line) {
+        const auto cmd = mp_input_parse_cmd(line);
+        ASSERT_TRUE(cmd) << line;
+        mp_input_queue_cmd(*cmd);
+    }
+    // Waits for this notice of this load. Nothing of an earlier load may come in between.
+    static std::optional<engine_bridge::notice> notice(player_notice kind, unsigned serial, int seconds = 10) {
+        std::optional<engine_bridge::notice> found;
+        wait_for(seconds, [&](const engine_bridge& bridge) {
+            for (const engine_bridge::notice& notice : bridge.notices)
+                if (notice.kind == kind && notice.serial == serial) found = notice;
+            return found.has_value();
+        });
+        return found;
+    }
+    static bool wait_for(int seconds, const std::function<bool(const engine_bridge&)>& done) {
+        return wait_for_bridge(seconds * 1000, done);
+    }
+    static double last_pts() {
+        return with_bridge([](engine_bridge& bridge) { return bridge.last_pts; });
+    }
+};
+
+// Times in Matroska files begin with the sound, a little before the first picture.
+bool near(double pts, double position) {
+    return std::abs(pts - position) < 0.03;
+}
+
+const std::string film = VESMIRA_MEDIA "/film.mkv";
+
+}  // namespace
+
+TEST_F(Playback, PlaysAFileToItsEnd) {
+    const auto start = std::chrono::steady_clock::now();
+    const unsigned serial = load(film);
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    EXPECT_NEAR(CorePlayerFileLength, 3, 0.1);
+    EXPECT_FALSE(CorePlayerAudioOnly);
+    ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    EXPECT_GT(took.count(), 2.9);
+    with_bridge([](engine_bridge& bridge) {
+        EXPECT_NEAR(bridge.last_pts, 2.96, 0.03);
+        EXPECT_EQ(bridge.selected_audio, 1) << "the track marked as default";
+        EXPECT_EQ(bridge.notices.size(), 2u);
+        EXPECT_GE(bridge.slider_updates, 4);
+    });
+}
+
+TEST_F(Playback, SeeksWhilePaused) {
+    const unsigned serial = load(film, {.seek_to_sec = 1});
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return bridge.pictures_shown > 0; }));
+    EXPECT_GE(with_bridge([](engine_bridge& bridge) { return bridge.first_pts; }), 1);
+    send("pause");
+    send("pausing_keep seek 2.4 2");
+    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return near(bridge.last_pts, 2.4); }));
+    send("pausing_keep seek -0.4 0");
+    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return near(bridge.last_pts, 2.0); }));
+    EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, 1)) << "it is paused";
+    EXPECT_TRUE(near(last_pts(), 2.0));
+    send("pause");
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+}
+
+TEST_F(Playback, SaysWhyAFileCannotPlay) {
+    for (const char* place : {"/nowhere/film.mkv", VESMIRA_MEDIA "/texts/chapters.txt", "strange://film"}) {
+        const auto failed = notice(player_notice::MoviePlayError, load(place));
+        ASSERT_TRUE(failed) << place;
+        EXPECT_FALSE(failed->text.empty());
+    }
+}
+
+// A source that is open and says nothing.
+TEST_F(Playback, StopNeverWaits) {
+    const std::string silent = testing::TempDir() + "/silent";
+    unlink(silent.c_str());
+    ASSERT_EQ(mkfifo(silent.c_str(), 0600), 0);
+    const int writer = open(silent.c_str(), O_RDWR);
+    const unsigned stuck = load(silent);
+    usleep(300'000);
+    const auto start = std::chrono::steady_clock::now();
+    CorePlayerStop();
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film)));
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    EXPECT_LT(took.count(), 2) << "loading the next file included";
+    EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
+    close(writer);
+    unlink(silent.c_str());
+}
