@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <deque>
 #include <optional>
 
 #include "engine/codecs/ffmpeg.h"
@@ -58,6 +59,13 @@ float telecine_cnt = -2.5f;
 // For streams that don't tell their rate: time of the last frame, and the shortest step between two.
 double last_frame_pts = 0, smallest_step = 0;
 
+// Frames that were read to find out the rate, and wait to be played.
+struct early_frame {
+    std::vector<uint8_t> bytes;
+    double pts;
+};
+std::deque<early_frame> early_frames;
+
 void set_fps(sh_video_t& sh, float fps) {
     sh.fps = fps;
     sh.frametime = fps ? 1 / fps : 0;
@@ -68,6 +76,7 @@ void clear_units() {
     next_nal = -1;
     videobuf_code_len = 0;
     last_frame_pts = smallest_step = 0;
+    early_frames.clear();
 }
 
 // Appends the next unit. Its bytes behind the start code, empty at the end or when the buffer is full.
@@ -173,8 +182,11 @@ bool mpeg4_properties(sh_video_t& sh) {
     int times[3], planes = 0;
     do {
         if (!keep_until(ds, "M4V", [](int code) { return code == 0x1B6; })) return false;
+        double pts = ds->pts;
         auto plane = read_unit(ds);
         if (plane.empty()) return failed(MSGL_ERR, "Can't read Video Object Plane Header\n");
+        early_frames.push_back({{videobuffer(), videobuffer() + videobuf_len}, pts});
+        videobuf_len = 0;
         mp4_header_process_vop(picture, plane);
         sh.disp_w = picture.display_picture_width;
         sh.disp_h = picture.display_picture_height;
@@ -287,6 +299,16 @@ bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
     return true;
 }
 
+bool collect_early_frame(double& pts) {
+    if (early_frames.empty()) return false;
+    const early_frame& frame = early_frames.front();
+    memcpy(videobuffer(), frame.bytes.data(), frame.bytes.size());
+    videobuf_len = int(frame.bytes.size());
+    pts = frame.pts;
+    early_frames.pop_front();
+    return true;
+}
+
 // Reads units until one of this code is in.
 bool collect_until(demux_stream_t* ds, int last) {
     while (videobuf_len < VIDEOBUFFER_SIZE - 4) {
@@ -309,7 +331,8 @@ bool collect_h264(sh_video_t& sh) {
         int code = sync_video_packet(ds), type = h264_type(code);
         if (!code) return in_picture;
         bool slice = is_h264_slice(code);
-        if (in_picture && (type == 9 || type == 6 || (slice && begins_picture()))) break;
+        bool leads_picture = type >= 6 && type <= 9;  // remarks, parameters and delimiters stand in front
+        if (in_picture && (leads_picture || (slice && begins_picture()))) break;
         auto unit = read_unit(ds);
         if (is_h264_parameters(code, 7)) {
             h264_parse_sps(picture, unit);
@@ -454,7 +477,7 @@ int video_read_frame(sh_video_t* sh_video, float* frame_time_ptr, uint8_t** star
             if (got) frames = mpeg12_frames(sh, force_fps);
             break;
         case stream_kind::mpeg4:
-            got = collect_until(ds, 0x1B6);
+            got = collect_early_frame(pts) || collect_until(ds, 0x1B6);
             break;
         case stream_kind::h264:
             got = collect_h264(sh);
