@@ -16,6 +16,7 @@ std::string index_file_save, index_file_load;
 double force_fps;
 int correct_pts, user_correct_pts = -1;
 int stream_cache_size = -1;
+bool rtsp_over_tcp = true, mms_over_http = false;
 float stream_cache_min_percent = 20, stream_cache_seek_min_percent = 50;
 float playback_speed = 1, audio_delay, sub_delay;
 int auto_quality;

@@ -17,6 +17,7 @@ extern double force_fps;
 extern int correct_pts, user_correct_pts;
 extern int stream_cache_size;  // KiB, 0 no cache, -1 as the source needs it
 extern float stream_cache_min_percent, stream_cache_seek_min_percent;
+extern bool rtsp_over_tcp, mms_over_http;
 extern float playback_speed, audio_delay, sub_delay;
 extern int auto_quality;
 extern int subcc_enabled;

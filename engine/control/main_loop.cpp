@@ -16,6 +16,8 @@ void apply(const load_record_t& load) {
     stream_cache_size = load.stream_cache_size;
     stream_cache_min_percent = load.stream_cache_min_percent;
     stream_cache_seek_min_percent = load.stream_cache_seek_min_percent;
+    rtsp_over_tcp = load.rtsp_over_tcp;
+    mms_over_http = load.mms_over_http;
     demuxer_name = load.demuxer_name;
     seek_to_sec = load.seek_to_sec;
     vobsub_name = load.vobsub_name;

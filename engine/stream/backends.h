@@ -4,6 +4,8 @@
 
 extern const stream_info_t stream_info_file;
 extern const stream_info_t stream_info_mf;
+extern const stream_info_t stream_info_network;
+extern const stream_info_t stream_info_smb;
 
 // Does this control leave the backend at other bytes?
 inline bool stream_control_jumps(int command) {

@@ -211,6 +211,7 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     reader.type = backend_->type;
     reader.flags = backend_->flags;
     reader.sector_size = backend_->sector_size;
+    reader.keeps_head = backend_->keeps_head;
     reader.start_pos = backend_->start_pos;
     reader.end_pos = end_pos_;
     reader.avformat_url = backend_->avformat_url;
@@ -325,7 +326,6 @@ void read_through_cache(stream_t& stream) {
     stream.fill_buffer = cached_fill_buffer;
     stream.seek = cached_seek;
     stream.control = cached_control;
-    stream.keeps_head = false;
 }
 
 }  // namespace

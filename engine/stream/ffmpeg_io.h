@@ -1,5 +1,8 @@
 // How FFmpeg reaches the network for us: every address that it opens gets the same manners.
 #pragma once
+#include <string>
+
+#include "engine/stream/address.h"
 #include "engine/stream/stream.h"
 
 struct AVDictionary;
@@ -8,3 +11,11 @@ struct AVFormatContext;
 // For a demuxer that opens stream.avformat_url by itself. Binds the context's waits to the abort flag and adds options
 // for avformat_open_input(): User-Agent, time limits, checked TLS peers, and the protocols that may be used from there.
 void prepare_avformat_input(const stream_t& stream, AVFormatContext& context, AVDictionary** options);
+
+bool host_exists(const std::string& host);
+
+// The same for single connections.
+void add_network_options(const std::string& url, AVDictionary** options);
+
+// What went wrong, in plain words, for an FFmpeg error code. May look the server's name up, which takes time.
+std::string network_error_text(int code, const address_t& address);

@@ -8,7 +8,8 @@
 
 namespace {
 
-const stream_info_t* const stream_list[] = {&stream_info_file, &stream_info_mf, nullptr};
+const stream_info_t* const stream_list[] = {&stream_info_file, &stream_info_network, &stream_info_smb, &stream_info_mf,
+                                            nullptr};
 
 std::string protocol_of(const std::string& url) {
     const size_t end = url.find("://");

@@ -14,6 +14,10 @@ bool stream_source::aborted() const {
     return stream_->interrupted || (stream_->type != STREAMTYPE_MEMORY && !ContinueCacheLoop());
 }
 
+bool stream_source::has_head() const {
+    return stream_->keeps_head && !stream_->cache;  // with a cache, the head is kept on the other side of it
+}
+
 int stream_source::read(uint8_t* destination, int size) {
     if (size <= 0 || aborted()) return 0;
     const int64_t offset = position_ - stream_->start_pos;
@@ -31,7 +35,7 @@ int stream_source::read(uint8_t* destination, int size) {
 
 bool stream_source::seek(int64_t position) {
     // With a head the backend follows only when bytes are wanted, so that jumping to and fro costs nothing.
-    if (stream_->keeps_head) {
+    if (has_head()) {
         const int64_t head_end = stream_->start_pos + int64_t(head_.size());
         const bool can_follow = stream_->seek || position >= backend_ || (position <= head_end && backend_ == head_end);
         if (!can_follow) {
@@ -69,7 +73,7 @@ int stream_source::read_backend(uint8_t* destination, int size) {
     if (!stream_->fill_buffer || aborted()) return 0;
     const int count = stream_->fill_buffer(*stream_, destination, size);
     if (count <= 0) return 0;
-    if (stream_->keeps_head && backend_ - stream_->start_pos == int64_t(head_.size()) && head_.size() < head_size) {
+    if (has_head() && backend_ - stream_->start_pos == int64_t(head_.size()) && head_.size() < head_size) {
         head_.insert(head_.end(), destination, destination + std::min(size_t(count), head_size - head_.size()));
     }
     backend_ += count;

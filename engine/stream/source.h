@@ -21,6 +21,7 @@ class stream_source {
 
   private:
     bool aborted() const;
+    bool has_head() const;
     bool move_backend(int64_t position);
     int read_backend(uint8_t* destination, int size);
 

@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "engine/control/engine.h"
+#include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 
 namespace {
@@ -44,25 +45,6 @@ bool file_seek(stream_t& stream, int64_t position) {
         if (fstat(fd, &info) == 0 && S_ISREG(info.st_mode)) stream.end_pos = info.st_size;
     }
     return lseek(fd, position, SEEK_SET) == position;
-}
-
-int hex_value(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c = char(c | 0x20);
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
-std::string percent_decoded(const std::string& text) {
-    std::string result;
-    for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 && hex_value(text[i + 2]) >= 0) {
-            result += char(hex_value(text[i + 1]) << 4 | hex_value(text[i + 2]));
-            i += 2;
-        } else {
-            result += text[i];
-        }
-    }
-    return result;
 }
 
 // Addresses of files come both as they should be, with "%20", and as plain names behind "file://".

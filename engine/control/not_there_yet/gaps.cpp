@@ -3,7 +3,6 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/engine.h"
 #include "engine/control/player_bridge.h"
-#include "engine/stream/stream.h"
 #include "engine/subtitles/closed_captions.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/subtitles/osd.h"
@@ -33,9 +32,6 @@ not_there_yet bool vo_picture_subtitles_selected() {
     return false;
 }
 not_there_yet void resync_audio_stream(sh_audio_t*) {}
-not_there_yet bool stream_enable_cache(stream_t*, int64_t, int64_t, int64_t) {
-    return true;
-}
 not_there_yet std::vector<ass_event_t> visible_subtitles() {
     return {};
 }

@@ -1,0 +1,104 @@
+#include "engine/stream/address.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+#include "engine/control/player_bridge.h"
+
+namespace {
+
+int hex_value(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    c = char(c | 0x20);
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+}  // namespace
+
+std::string percent_decoded(const std::string& text) {
+    std::string result;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 && hex_value(text[i + 2]) >= 0) {
+            result += char(hex_value(text[i + 1]) << 4 | hex_value(text[i + 2]));
+            i += 2;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+std::string percent_encoded(const std::string& text) {
+    std::string result;
+    for (const char c : text) {
+        if (isalnum(uint8_t(c)) || (c && strchr("-._~", c))) {
+            result += c;
+        } else {
+            const char* const digits = "0123456789ABCDEF";
+            result += {'%', digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};
+        }
+    }
+    return result;
+}
+
+address_t address_t::parse(const std::string& url) {
+    address_t result;
+    const size_t scheme_end = url.find("://");
+    if (scheme_end == url.npos) return result;
+    result.scheme = url.substr(0, scheme_end);
+    std::transform(result.scheme.begin(), result.scheme.end(), result.scheme.begin(), tolower);
+
+    const size_t start = scheme_end + 3;
+    const size_t end = std::min(url.find_first_of("/?#", start), url.size());
+    std::string server = url.substr(start, end - start);
+    result.path = url.substr(end);
+    if (const size_t at = server.rfind('@'); at != server.npos) {
+        const std::string login = server.substr(0, at);
+        server.erase(0, at + 1);
+        const size_t colon = login.find(':');
+        result.has_user = true;
+        result.user = percent_decoded(login.substr(0, colon));
+        if (colon != login.npos) {
+            result.has_password = true;
+            result.password = percent_decoded(login.substr(colon + 1));
+        }
+    }
+    size_t colon = server.rfind(':');
+    if (server.starts_with("[")) {
+        const size_t bracket = server.find(']');
+        result.host = server.substr(1, bracket == server.npos ? bracket : bracket - 1);
+        if (bracket == server.npos || colon < bracket) colon = server.npos;
+    } else {
+        result.host = server.substr(0, colon);
+    }
+    if (colon != server.npos) {
+        const std::string port = server.substr(colon + 1);
+        if (!port.empty() && port.size() < 6 && port.find_first_not_of("0123456789") == port.npos) {
+            result.port = std::stoi(port);
+        }
+    }
+    return result;
+}
+
+std::string address_t::text() const {
+    std::string result = scheme + "://";
+    if (has_user) {
+        result += percent_encoded(user);
+        if (has_password) result += ":" + percent_encoded(password);
+        result += "@";
+    }
+    result += host.find(':') == host.npos ? host : "[" + host + "]";
+    if (port >= 0) result += ":" + std::to_string(port);
+    return result + path;
+}
+
+void address_t::complete_credentials() {
+    if (has_password || host.empty()) return;
+    std::string known_user, known_password;
+    if (!serverCredentials(scheme, host, known_user, known_password)) return;
+    if (has_user && !user.empty() && user != known_user) return;
+    user = known_user;
+    password = known_password;
+    has_user = has_password = true;
+}

@@ -1,0 +1,22 @@
+// Addresses of remote files: SCHEME://USER:PASSWORD@HOST:PORT/PATH
+#pragma once
+#include <string>
+
+struct address_t {
+    std::string scheme;  // in small letters
+    std::string user, password;
+    bool has_user = false, has_password = false;
+    std::string host;  // without the brackets of an IPv6 address
+    int port = -1;     // -1 when not given
+    std::string path;  // all the rest, from the first "/" or "?"; as it stands
+
+    static address_t parse(const std::string& url);
+    std::string text() const;  // user and password percent-encoded
+
+    // Takes user and password from the store of credentials when the address lacks the password. They are asked for by
+    // scheme and host, and used only when the address names no other user.
+    void complete_credentials();
+};
+
+std::string percent_decoded(const std::string& text);
+std::string percent_encoded(const std::string& text);  // all but letters, digits and "-._~"

@@ -1,0 +1,207 @@
+// Everything that FFmpeg's protocols reach: HTTP, FTP, MMS, RTMP, UDP; and the addresses that its demuxers open by
+// themselves: HLS, DASH, RTSP, RTP. "ffmpeg://" in front of an address changes nothing.
+#include <strings.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "engine/control/engine.h"
+#include "engine/control/globals.h"
+#include "engine/demux/demuxer.h"
+#include "engine/stream/address.h"
+#include "engine/stream/backends.h"
+#include "engine/stream/ffmpeg_io.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+namespace {
+
+struct network_priv {
+    address_t address;
+    AVIOContext* io = nullptr;
+    std::vector<uint8_t> peeked;  // read to learn what it is, not delivered yet
+    ~network_priv() { avio_closep(&io); }
+};
+
+int interrupted(void* stream) {
+    return static_cast<stream_t*>(stream)->interrupted || !ContinueCacheLoop();
+}
+
+int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
+    auto& priv = stream.priv.get<network_priv>();
+    if (!priv.peeked.empty()) {
+        const size_t count = std::min(size_t(size), priv.peeked.size());
+        std::copy_n(priv.peeked.begin(), count, buffer);
+        priv.peeked.erase(priv.peeked.begin(), priv.peeked.begin() + ptrdiff_t(count));
+        return int(count);
+    }
+    priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
+    const int count = avio_read_partial(priv.io, buffer, size);
+    if (count == AVERROR_EOF) return 0;
+    if (count < 0 && count != AVERROR_EXIT) stream.error = network_error_text(count, priv.address);
+    return count;
+}
+
+bool network_seek(stream_t& stream, int64_t position) {
+    auto& priv = stream.priv.get<network_priv>();
+    priv.peeked.clear();
+    priv.io->eof_reached = priv.io->error = 0;
+    const int64_t result = avio_seek(priv.io, position, SEEK_SET);
+    if (result < 0 && result != AVERROR_EXIT) stream.error = network_error_text(int(result), priv.address);
+    return result == position;
+}
+
+int network_control(stream_t& stream, int command, void* argument) {
+    if (command != STREAM_CTRL_SEEK_TO_TIME) return -1;
+    auto& priv = stream.priv.get<network_priv>();
+    priv.peeked.clear();
+    const auto microseconds = int64_t(*static_cast<double*>(argument) * AV_TIME_BASE);
+    const int64_t result = avio_seek_time(priv.io, -1, microseconds, 0);
+    return result == AVERROR(ENOSYS) ? -1 : result >= 0;
+}
+
+// Would the server do if nobody checked who it is?
+bool only_certificate_is_wrong(const address_t& address, stream_t& stream) {
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "rw_timeout", "5000000", 0);
+    const std::string url = "tls://" + address.host + ":" + std::to_string(address.port < 0 ? 443 : address.port);
+    const AVIOInterruptCB interrupt = {interrupted, &stream};
+    AVIOContext* io = nullptr;
+    const int result = avio_open2(&io, url.c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
+    av_dict_free(&options);
+    avio_closep(&io);
+    return result >= 0;
+}
+
+std::string explained(int code, const address_t& address, stream_t& stream) {
+    if (code == AVERROR(EIO) && address.scheme == "https" && only_certificate_is_wrong(address, stream)) {
+        return "The server can't prove that it is \"" + address.host + "\".";
+    }
+    return network_error_text(code, address);
+}
+
+// Characters that can't stand in a request are encoded; what is encoded already stays.
+std::string request_path(const std::string& path) {
+    std::string result;
+    for (const char c : path.substr(0, path.find('#'))) {
+        result +=
+            c <= ' ' || c == 127 || strchr("\"<>\\^`{|}", c) ? percent_encoded(std::string(1, c)) : std::string(1, c);
+    }
+    return result;
+}
+
+enum content { media, http_live, playlist };
+
+// Some addresses lead to a list of others. Their first bytes tell.
+content look_inside(network_priv& priv) {
+    auto read_more = [&](size_t wanted) {
+        uint8_t bytes[4096];
+        while (priv.peeked.size() < wanted) {
+            const int count = avio_read_partial(priv.io, bytes, sizeof bytes);
+            if (count <= 0) return;
+            priv.peeked.insert(priv.peeked.end(), bytes, bytes + count);
+        }
+    };
+    auto text = [&] { return std::string(priv.peeked.begin(), priv.peeked.end()); };
+    read_more(8);
+    std::string start = text().substr(0, 8);
+    if (start.starts_with("\xEF\xBB\xBF")) start.erase(0, 3);
+    const bool m3u = start.starts_with("#EXT"), xml = start.starts_with("<");
+    if (!m3u && !xml && strncasecmp(start.c_str(), "[pla", 4) && strncasecmp(start.c_str(), "[Ref", 4)) return media;
+    read_more(8192);
+    start = text();
+    if (m3u) return start.find("#EXT-X-") != start.npos ? http_live : playlist;
+    if (start.find("<MPD") != start.npos) return http_live;
+    return !xml || !strncasecmp(start.c_str(), "<asx", 4) ? playlist : media;
+}
+
+bool network_open(stream_t& stream, int& file_format) {
+    static const int ready = avformat_network_init();
+    (void)ready;
+    std::string url = stream.url;
+    if (!strncasecmp(url.c_str(), "ffmpeg://", 9)) url.erase(0, 9);
+    address_t address = address_t::parse(url);
+    for (const char* transport : {"?tcp", "?udp"}) {  // said by settings nowadays
+        if (address.path.ends_with(transport) && address.scheme.starts_with("rt")) {
+            address.path.resize(address.path.size() - 4);
+        }
+    }
+    bool http = address.scheme == "http" || address.scheme == "https";
+    bool http_lives = address.scheme == "applehttp" || address.scheme == "hls";
+    if (http_lives) address.scheme = "http";
+    if (address.scheme == "mms") address.scheme = mms_over_http ? "mmsh" : "mmst";
+    if (http || http_lives || address.scheme == "mmsh") address.path = request_path(address.path);
+    if (address.scheme == "ftp") {
+        address.path = percent_decoded(address.path);
+        if (address.path.find_first_of(std::string("\r\n\0", 3)) != address.path.npos) {
+            stream.error = "There is no such file on the server.";  // names can't hold these, commands can
+            return false;
+        }
+    }
+    address.complete_credentials();
+    url = address.text();
+
+    if (http_lives || address.scheme == "rtsp" || address.scheme == "rtp") {
+        // Looking the name up may take long and can't be stopped, so it happens here and not in the demuxer.
+        if (!address.host.empty() && !getenv("http_proxy") && !host_exists(address.host)) {
+            stream.error = network_error_text(AVERROR(EIO), address);
+            return false;
+        }
+        stream.avformat_url = url;
+        file_format = DEMUXER_TYPE_LAVF;
+        return true;
+    }
+
+    auto& priv = stream.priv.make<network_priv>();
+    priv.address = address;
+    AVDictionary* options = nullptr;
+    add_network_options(url, &options);
+    const AVIOInterruptCB interrupt = {interrupted, &stream};
+    const int result = avio_open2(&priv.io, url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
+    av_dict_free(&options);
+    if (result < 0) {
+        stream.error = explained(result, address, stream);
+        return false;
+    }
+    switch (http ? look_inside(priv) : media) {
+        case http_live:
+            stream.avformat_url = url;
+            file_format = DEMUXER_TYPE_LAVF;
+            stream.priv.reset();
+            return true;
+        case playlist:
+            stream.type = STREAMTYPE_PLAYLIST;
+            break;
+        case media:
+            stream.type = STREAMTYPE_STREAM;
+    }
+    stream.fill_buffer = network_fill_buffer;
+    stream.end_pos = std::max<int64_t>(avio_size(priv.io), 0);
+    if (address.scheme == "ftp" && !stream.end_pos) {  // FFmpeg takes a missing file for one of unknown size
+        uint8_t byte;
+        const int count = avio_read_partial(priv.io, &byte, 1);
+        if (count < 0 && count != AVERROR_EOF) {
+            stream.error = network_error_text(AVERROR(ENOENT), address);
+            return false;
+        }
+        if (count > 0) priv.peeked.assign(1, byte);
+    }
+    if (priv.io->seekable & AVIO_SEEKABLE_NORMAL && stream.end_pos) {
+        stream.flags = MP_STREAM_SEEK;
+        stream.seek = network_seek;
+    }
+    if (priv.io->read_seek) stream.control = network_control;
+    stream.keeps_head = true;
+    return true;
+}
+
+const char* const protocols[] = {"ffmpeg", "http",  "https", "ftp",       "mms",    "mmsh",   "mmst",
+                                 "rtmp",   "rtmpe", "rtmps", "rtmpt",     "rtmpte", "rtmpts", "udp",
+                                 "rtp",    "rtsp",  "hls",   "applehttp", nullptr};
+
+}  // namespace
+
+const stream_info_t stream_info_network = {
+    .info = "Network", .name = "network", .protocols = protocols, .remote = true, .open = network_open};

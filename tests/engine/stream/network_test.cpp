@@ -1,0 +1,195 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "engine/control/engine.h"
+#include "engine/demux/demuxer.h"
+#include "engine/stream/stream.h"
+#include "tests/engine/stream/support.h"
+#include "tests/support/engine_bridge.h"
+#include "tests/support/local_server.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::vector<uint8_t>& sample() {
+    static const auto data = random_bytes(1'500'000);
+    return data;
+}
+
+class Network : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        folder = new temporary_file(sample(), "a b%41.bin");
+        http = new local_server("http", folder->folder());
+        ASSERT_NE(http->port(), 0);
+    }
+    static void TearDownTestSuite() {
+        delete http;
+        delete folder;
+    }
+    static std::string address(const std::string& way, const std::string& login = "") {
+        return http->url(way + "a b%2541.bin", login);
+    }
+    static std::string failure(const std::string& url) {
+        std::string error;
+        const stream_ptr stream(open_stream(url, nullptr, &error));
+        return stream ? "It opened." : error;
+    }
+    static inline temporary_file* folder;
+    static inline local_server* http;
+};
+
+TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
+    for (const char* way : {"", "drop/", "redirect/"}) {
+        const stream_ptr stream(open_stream(address(way)));
+        ASSERT_TRUE(stream) << way;
+        EXPECT_EQ(stream->end_pos, int64_t(sample().size()));
+        compare_random_reads(*stream, sample(), 1, 300);
+        EXPECT_TRUE(stream_enable_cache(stream.get(), 600'000, 300'000, 0));
+        compare_random_reads(*stream, sample(), 2, 300);
+    }
+    for (const std::string& url : {address("plain/"), address("auth/", "anna:geheim"), "ffmpeg://" + address("")}) {
+        const stream_ptr stream(open_stream(url));
+        ASSERT_TRUE(stream) << url;
+        std::vector<uint8_t> got(sample().size() + 1);
+        EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), int(sample().size()));
+        got.pop_back();
+        EXPECT_EQ(got, sample());
+    }
+}
+
+TEST_F(Network, ProbingCostsOneRequest) {
+    const local_server fresh("http", folder->folder());
+    const stream_ptr stream(open_stream(fresh.url("a%20b%2541.bin")));
+    ASSERT_TRUE(stream);
+    std::vector<uint8_t> got(1 << 20);
+    for (int i = 0; i < 30; i++) {
+        ASSERT_TRUE(stream_seek(stream.get(), 0));
+        const int size = (i + 1) * 30'000;
+        ASSERT_EQ(stream_read(stream.get(), got.data(), size), size);
+        ASSERT_TRUE(std::equal(got.begin(), got.begin() + size, sample().begin()));
+    }
+    const stream_ptr log(open_stream(fresh.url("log")));
+    ASSERT_TRUE(log);
+    std::string text(1000, 0);
+    text.resize(size_t(stream_read(log.get(), text.data(), 1000)));
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2) << text;
+    EXPECT_NE(text.find("(Quendar/iPad)\n"), text.npos) << text;
+}
+
+TEST_F(Network, SaysWhatWentWrong) {
+    const std::pair<std::string, const char*> cases[] = {
+        {http->url("nothing"), "There is no such file on the server."},
+        {http->url("error/403"), "The server doesn't allow this file to be read."},
+        {http->url("error/500"), "The server has a problem of its own."},
+        {address("auth/"), "The server asks for a user name and a password."},
+        {address("auth/", "anna:falsch"), "The user name or the password is wrong."},
+        {"http://127.0.0.1:1/", "The server refused the connection."},
+        {"http://nobody.invalid/", "There is no server called \"nobody.invalid\"."},
+        {"rtsp://nobody.invalid/", "There is no server called \"nobody.invalid\"."},
+    };
+    for (const auto& [url, expected] : cases) EXPECT_EQ(failure(url), expected) << url;
+}
+
+// A server that says nothing more keeps quiet for a minute, our own patience ends after ten seconds.
+TEST_F(Network, StoppingNeverWaitsForTheServer) {
+    for (const char* way : {"silent/", "stall/"}) {
+        std::chrono::steady_clock::time_point stopped;
+        std::thread stopper([&] {
+            std::this_thread::sleep_for(300ms);
+            stopped = std::chrono::steady_clock::now();
+            abort_engine_waits();
+        });
+        if (const stream_ptr stream{open_stream(address(way))}) {
+            EXPECT_FALSE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
+        }
+        const auto gone = std::chrono::steady_clock::now();
+        stopper.join();
+        allow_engine_waits();
+        EXPECT_GE(gone, stopped) << way;
+        EXPECT_LT(gone - stopped, 1s) << way;
+    }
+}
+
+TEST_F(Network, SeekingAwayFromAStalledPlace) {
+    const stream_ptr stream(open_stream(address("stall/")));
+    ASSERT_TRUE(stream);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 0, 0));
+    ASSERT_TRUE(stream_seek(stream.get(), 700'000));  // the server stops at half of the file
+    std::vector<uint8_t> got(40'000);
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 40'000), 40'000);
+    std::this_thread::sleep_for(100ms);
+    ASSERT_TRUE(stream_seek(stream.get(), 1'400'000));
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 40'000), 40'000);
+    EXPECT_TRUE(std::equal(got.begin(), got.end(), sample().begin() + 1'400'000));
+}
+
+TEST_F(Network, ListsAreNotMedia) {
+    auto write = [](const char* name, const char* text) { std::ofstream(folder->folder() + "/" + name) << text; };
+    write("live", "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\none.ts\n");
+    write("dash", "<?xml version=\"1.0\"?>\n<MPD></MPD>");
+    write("radio", "#EXTM3U\n#EXTINF:-1,Radio\nhttp://127.0.0.1/\n");
+    int format = 0;
+    for (const char* name : {"live", "dash"}) {
+        const stream_ptr stream(open_stream(http->url(name), &format));
+        ASSERT_TRUE(stream);
+        EXPECT_EQ(stream->avformat_url, http->url(name));
+        EXPECT_EQ(format, DEMUXER_TYPE_LAVF);
+        EXPECT_TRUE(stream_enable_cache(stream.get(), 1 << 20, 1 << 19, 0));
+        EXPECT_EQ(stream_read_char(stream.get()), -256);
+    }
+    const stream_ptr radio(open_stream(http->url("radio"), &format));
+    ASSERT_TRUE(radio);
+    EXPECT_EQ(radio->type, STREAMTYPE_PLAYLIST);
+    EXPECT_EQ(stream_read_char(radio.get()), '#');
+}
+
+TEST_F(Network, HttpsServersMustProveWhoTheyAre) {
+    const local_server https("https", folder->folder());
+    const std::string url = https.url("a b%2541.bin");
+    EXPECT_EQ(failure(url), "The server can't prove that it is \"localhost\".");
+    setenv("SSL_CERT_FILE", (folder->folder() + "/certificate.pem").c_str(), 1);
+    EXPECT_EQ(failure(url), "It opened.");
+    unsetenv("SSL_CERT_FILE");
+}
+
+TEST_F(Network, Ftp) {
+    const local_server ftp("ftp", folder->folder());
+    for (const char* login : {"", "anna:geheim"}) {
+        const stream_ptr stream(open_stream(ftp.url("a%20b%2541.bin", login)));
+        ASSERT_TRUE(stream);
+        compare_random_reads(*stream, sample(), 3, 100);
+    }
+    EXPECT_EQ(failure(ftp.url("a%20b%2541.bin", "anna:falsch")), "The user name or the password is wrong.");
+    EXPECT_EQ(failure(ftp.url("nothing")), "There is no such file on the server.");
+    EXPECT_EQ(failure(ftp.url("a%0D%0ADELE%20x")), "There is no such file on the server.");
+}
+
+TEST_F(Network, SmbWithTheCredentialsOfItsServer) {
+    if (geteuid() != 0) GTEST_SKIP() << "smbd starts for root only";
+    const local_server smb("smb", folder->folder());
+    const stream_ptr stream(open_stream(smb.url("open/a b%41.bin")));
+    ASSERT_TRUE(stream);
+    compare_random_reads(*stream, sample(), 4, 300);
+
+    const std::string closed = smb.url("closed/a b%41.bin");
+    EXPECT_EQ(failure(closed), "The server asks for a user name and a password.");
+    EXPECT_EQ(failure(smb.url("closed/a%20b%2541.bin", "root:falsch")), "The user name or the password is wrong.");
+    EXPECT_EQ(failure(smb.url("open/nothing")), "There is no such file on the server.");
+    auto store = [](const char* user, const char* password) {
+        with_bridge([&](engine_bridge& bridge) {
+            bridge.user = user;
+            bridge.password = password;
+        });
+    };
+    store("root", "geheim");
+    EXPECT_EQ(failure(closed), "It opened.");
+    EXPECT_EQ(failure(smb.url("closed/a b%41.bin", "root")), "It opened.");
+    EXPECT_NE(failure(smb.url("closed/a b%41.bin", "anna")), "It opened.");
+    store("", "");
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+// Starts tests/support/servers.py and ends it with the object.
+#pragma once
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <string>
+
+class local_server {
+  public:
+    local_server(const std::string& kind, const std::string& folder);  // "http", "https" or "ftp"
+    ~local_server();
+    local_server(const local_server&) = delete;
+
+    int port() const { return port_; }  // 0 when it didn't start
+    std::string url(const std::string& path, const std::string& login = "") const;
+
+  private:
+    std::string kind_;
+    int port_ = 0;
+    int pid_ = -1;
+    int input_ = -1;
+};
+
+inline local_server::local_server(const std::string& kind, const std::string& folder) : kind_(kind) {
+    int input[2], output[2];
+    if (pipe2(input, O_CLOEXEC) || pipe2(output, O_CLOEXEC)) return;
+    pid_ = fork();
+    if (pid_ == 0) {
+        dup2(input[0], 0);
+        dup2(output[1], 1);
+        execl("/usr/bin/python3", "python3", VESMIRA_TEST_SUPPORT "/servers.py", kind.c_str(), folder.c_str(), nullptr);
+        _exit(127);
+    }
+    close(input[0]);
+    close(output[1]);
+    input_ = input[1];
+    if (FILE* answer = fdopen(output[0], "r")) {
+        if (fscanf(answer, "%d", &port_) != 1) port_ = 0;
+        fclose(answer);
+    }
+}
+
+inline local_server::~local_server() {
+    close(input_);
+    if (pid_ > 0) waitpid(pid_, nullptr, 0);
+}
+
+inline std::string local_server::url(const std::string& path, const std::string& login) const {
+    const std::string host = kind_ == "https" ? "localhost:" : "127.0.0.1:";
+    return kind_ + "://" + login + (login.empty() ? "" : "@") + host + std::to_string(port_) + "/" + path;
+}

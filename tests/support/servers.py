@@ -1,0 +1,147 @@
+"""File servers on the loopback address for tests, with the faults that real ones have.
+
+servers.py http|https|ftp|smb FOLDER    prints its port, then serves FOLDER until standard input closes
+
+HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
+/silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
+/error/CODE. Any other path is a file, with ranges. /log tells what was asked.
+FTP: anonymous, or anna:geheim. SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim).
+"""
+import base64, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
+
+kind, folder = sys.argv[1:3]
+log = []
+
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    protocol_version = "HTTP/1.1"
+
+    def log_message(self, *_):
+        pass
+
+    def do_GET(self):
+        log.append(f"{self.path} {self.headers.get('Range', '-')} {self.headers.get('User-Agent', '-')}\n")
+        way, _, name = self.path[1:].partition("/")
+        self.close_connection = True
+        if way == "log":
+            return self.send(200, "".join(log).encode())
+        if way == "error":
+            return self.send(int(name), b"No.")
+        if way == "silent":
+            return time.sleep(60)
+        if way == "redirect":
+            return self.send(302, b"", Location="/" + name)
+        if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
+            return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
+        if way not in ("plain", "stall", "drop", "auth"):
+            way, name = "", self.path[1:]
+        try:
+            data = open(os.path.join(folder, urllib.parse.unquote(name)), "rb").read()
+        except OSError:
+            return self.send(404, b"Not found.")
+        asked = re.match(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
+        start, status, headers = 0, 200, {}
+        if asked and way != "plain":
+            start = int(asked[1])
+            if start >= len(data):
+                return self.send(416, b"")
+            status, headers["Content-Range"] = 206, f"bytes {start}-{len(data) - 1}/{len(data)}"
+        if way != "plain":
+            headers["Accept-Ranges"] = "bytes"
+        body = data[start:]
+        sent = {"stall": len(data) // 2, "drop": 300_000}.get(way, len(body))
+        self.send(status, body[:sent], len(body), **headers)
+        if way == "stall":
+            self.wfile.flush()
+            time.sleep(60)
+
+    def send(self, status, body, length=None, **headers):
+        self.send_response(status)
+        self.send_header("Content-Length", str(len(body) if length is None else length))
+        for name, value in headers.items():
+            self.send_header(name, value)
+        self.end_headers()
+        try:
+            self.wfile.write(body)
+        except OSError:
+            pass
+
+
+def serve_http():
+    http.server.ThreadingHTTPServer.daemon_threads = True
+    server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+    if kind == "https":
+        key, certificate = folder + "/.key.pem", folder + "/certificate.pem"
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj", "/CN=test",
+                        "-addext", "subjectAltName=DNS:localhost", "-keyout", key, "-out", certificate],
+                       check=True, stderr=subprocess.DEVNULL)
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(certificate, key)
+        server.socket = context.wrap_socket(server.socket, server_side=True)
+    return server.server_port, server.serve_forever
+
+
+def serve_ftp():
+    import logging
+    from pyftpdlib.authorizers import DummyAuthorizer
+    from pyftpdlib.handlers import FTPHandler
+    from pyftpdlib.servers import FTPServer
+
+    logging.disable()
+    FTPHandler.authorizer = DummyAuthorizer()
+    FTPHandler.authorizer.add_anonymous(folder)
+    FTPHandler.authorizer.add_user("anna", "geheim", folder)
+    FTPHandler.auth_failed_timeout = 0
+    server = FTPServer(("127.0.0.1", 0), FTPHandler)
+    return server.address[1], server.serve_forever
+
+
+def serve_smb(home):
+    with socket.create_server(("127.0.0.1", 0)) as probe:
+        port = probe.getsockname()[1]
+    own = "\n".join(f"{name} = {home}" for name in (
+        "lock directory", "state directory", "cache directory", "private dir", "pid directory", "ncalrpc dir"))
+    config = home + "/smb.conf"
+    with open(config, "w") as file:
+        file.write(f"""[global]
+            {own}
+            smb ports = {port}
+            interfaces = lo
+            bind interfaces only = yes
+            server role = standalone
+            map to guest = Bad User
+            guest account = root
+            passdb backend = tdbsam:{home}/passdb.tdb
+            load printers = no
+            disable spoolss = yes
+            [open]
+            path = {folder}
+            guest ok = yes
+            [closed]
+            path = {folder}
+            """)
+    quiet = dict(stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    subprocess.run(["pdbedit", "-s", config, "-a", "-t", "-u", "root"], input=b"geheim\ngeheim\n", check=True, **quiet)
+    server = subprocess.Popen(["smbd", "-s", config, "-F", "--no-process-group", "-l", home],
+                              start_new_session=True, stdin=subprocess.DEVNULL, **quiet)
+    while server.poll() is None:
+        try:
+            socket.create_connection(("127.0.0.1", port)).close()
+            return port, lambda: os.killpg(server.pid, signal.SIGKILL)
+        except OSError:
+            time.sleep(0.02)
+    sys.exit("smbd doesn't start.")
+
+
+if kind == "smb":
+    with tempfile.TemporaryDirectory() as home:
+        port, stop = serve_smb(home)
+        print(port, flush=True)
+        sys.stdin.read()
+        stop()
+    sys.exit()
+port, run = serve_ftp() if kind == "ftp" else serve_http()
+threading.Thread(target=run, daemon=True).start()
+print(port, flush=True)
+sys.stdin.read()
+os._exit(0)
