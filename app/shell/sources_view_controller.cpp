@@ -1,6 +1,5 @@
 #include "app/shell/sources_view_controller.h"
 
-#include "app/library/local_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
