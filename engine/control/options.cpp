@@ -1,5 +1,6 @@
 #include "engine/control/options.h"
 
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 
@@ -23,9 +24,8 @@ int idle_mode;
 
 namespace {
 
-constexpr int deepest_include = 16;
-int include_depth;
-bool only_help;  // an option has printed what it was asked for
+std::vector<std::string> open_config_files;  // those that include each other
+bool only_help;                              // an option has printed what it was asked for
 
 // Lists of drivers, codecs and filters answer "help" with what there is.
 bool parse_list_or_help(const m_option_t& option, std::string_view name, std::string_view value, void* target) {
@@ -323,11 +323,11 @@ bool parse_config_file(const std::string& path) {
         mp_msg(MSGT_CFGPARSER, MSGL_V, "No configuration file %s.\n", path.c_str());
         return false;
     }
-    if (include_depth >= deepest_include) {
-        mp_msg(MSGT_CFGPARSER, MSGL_ERR, "%s: too many files include each other.\n", path.c_str());
+    if (open_config_files.size() >= 8 || std::count(open_config_files.begin(), open_config_files.end(), path)) {
+        mp_msg(MSGT_CFGPARSER, MSGL_ERR, "%s: these files include each other.\n", path.c_str());
         return false;
     }
-    include_depth++;
+    open_config_files.push_back(path);
     bool all = true;
     std::string line;
     for (int number = 1; std::getline(file, line); number++) {
@@ -350,7 +350,7 @@ bool parse_config_file(const std::string& path) {
             all = false;
         }
     }
-    include_depth--;
+    open_config_files.pop_back();
     return all;
 }
 

@@ -179,6 +179,7 @@ bool open_file(mp_context_t& player) {
     }
     if (player.sh_video) getSelectedVideo(player.sh_video->vid);
     if (player.sh_audio) getSelectedAudio(player.sh_audio->aid);
+    open_subtitles(player);
     return true;
 }
 
@@ -319,6 +320,10 @@ void uninit_player(mp_context_t& player, unsigned parts) {
         current_module = "uninit_acodec";
         uninit_audio(player.sh_audio);
     }
+    if (parts & INITIALIZED_SUBTITLES) {
+        current_module = "uninit_subtitles";
+        close_subtitles(player);
+    }
     if (parts & INITIALIZED_DEMUXER) {
         current_module = "free_demuxer";
         free_demuxer(player.demuxer);
@@ -344,6 +349,7 @@ void play_file(mp_context_t& player, const std::string& place) {
     player.reader_pts = 0;
     player.reported_position = -1;
     player.exact_sound = false;
+    dvdsub_id = player.subtitle_option;
     CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
     CorePlayerImageAspect = -1;
     CorePlayerPlayingTime = CorePlayerFileLength = 0;

@@ -14,6 +14,8 @@
 #include "engine/demux/demuxer.h"
 #include "engine/video/video_out.h"
 
+struct external_subtitle;
+
 // What has been brought up, and is taken down by uninit_player().
 enum initialized_part : unsigned {
     INITIALIZED_VO = 1,
@@ -30,7 +32,7 @@ enum class file_end { none, finished, stopped, failed, quit };
 
 struct mp_context_t {
     play_tree_t playtree;
-    int flip_option = -1;
+    int flip_option = -1, subtitle_option = -1;  // what each file starts with
 
     // One file.
     play_tree_entry entry;
@@ -67,6 +69,7 @@ struct mp_context_t {
     int silence = 0;                         // bytes to play before the next sample
     sound_clock heard;
 
+    std::vector<std::shared_ptr<external_subtitle>> text_subtitles;
     int selected_subtitles = -1;
     double reported_position = -1;  // the last that the screen was told
 };
@@ -96,10 +99,14 @@ void set_pause(mp_context_t& player, bool paused);
 void play_file(mp_context_t& player, const std::string& place);
 
 void run_command(mp_context_t& player, const mp_cmd_t& cmd);
+
+// Tracks, by the ids that the screen was told.
 void switch_audio(mp_context_t& player, int id);
 void switch_video(mp_context_t& player, int id);
-void select_subtitles(mp_context_t& player, int id);
-bool load_subtitles_from(mp_context_t& player, const std::string& path);
+void select_subtitles(mp_context_t& player, int id);                      // -1 none, -2 the next one
+bool load_subtitles_from(mp_context_t& player, const std::string& path);  // and selects them
+void open_subtitles(mp_context_t& player);
+void close_subtitles(mp_context_t& player);
 
 // What a play of a file came to, for `tovarin`'s reports. Called when it ends, while everything is still up.
 extern std::function<void(const mp_context_t& player)> file_listener;

@@ -8,7 +8,8 @@
 namespace {
 
 constexpr size_t pictures_ahead = 3;
-constexpr double far_away = 0.15;  // seconds: a jump is better than a long drift
+constexpr double far_away = 0.1;       // seconds: a jump is better than a long drift
+constexpr double settling_time = 1.5;  // seconds
 
 }  // namespace
 
@@ -61,8 +62,16 @@ void presenter::set_clock(double position, double speed) {
 }
 
 void presenter::follow(double position, double speed) {
-    const double error = position - this->position();
-    set_clock(std::abs(error) > far_away ? position : position - 0.9 * error, speed);
+    double error = 0, share = 1;
+    {
+        std::lock_guard lock(mutex_);
+        const clock::time_point now = clock::now();
+        error = position - position_at(now);
+        // Single measurements are rough: their mean counts, or pictures would tremble with them.
+        if (running_ && std::abs(error) < far_away)
+            share = std::min(std::chrono::duration<double>(now - base_time_).count() / settling_time, 1.0);
+    }
+    set_clock(position - (1 - share) * error, speed);
 }
 
 double presenter::position_at(clock::time_point time) const {

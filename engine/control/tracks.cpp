@@ -39,8 +39,3 @@ void switch_video(mp_context_t& player, int id) {
     seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
     getSelectedVideo(player.sh_video ? player.sh_video->vid : -2);
 }
-
-void select_subtitles(mp_context_t& player, int id) {}
-bool load_subtitles_from(mp_context_t& player, const std::string& path) {
-    return false;
-}

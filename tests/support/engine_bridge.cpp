@@ -3,6 +3,8 @@
 #include <chrono>
 #include <condition_variable>
 
+std::function<void(const shown_picture& picture)> picture_listener;
+
 namespace {
 
 std::condition_variable_any changed;
@@ -62,6 +64,7 @@ void getSelectedSub(int id) {
 }
 
 void updateScreen(std::shared_ptr<const shown_picture> picture) {
+    if (picture_listener) picture_listener(*picture);
     record([&](engine_bridge& bridge) {
         if (!bridge.pictures_shown++) bridge.first_pts = picture->pts;
         bridge.last_pts = picture->pts;

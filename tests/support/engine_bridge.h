@@ -35,6 +35,9 @@ struct engine_bridge {
     std::string user, password;
 };
 
+// Called for every picture, on the thread that shows it.
+extern std::function<void(const shown_picture& picture)> picture_listener;
+
 // Runs `use` with the record while nobody else touches it, and returns what it returns.
 engine_bridge& locked_bridge_record();
 std::recursive_mutex& bridge_mutex();

@@ -1,12 +1,19 @@
 // Messages, options, commands and the abort flag: what every other room stands on.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
+#include "engine/audio/mixer.h"
+#include "engine/codecs/dec_video.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/globals.h"
 #include "engine/control/m_option.h"
+#include "engine/control/options.h"
+#include "engine/control/play_tree.h"
+#include "engine/video/vf.h"
 
 TEST(Options, SubOptionsFillTheirTable) {
     int flag = 0, number = 0;
@@ -110,4 +117,77 @@ TEST(Paths, AreJoinedAndMasked) {
     EXPECT_EQ(masked_url("ftp://user:se@cret@host/a@b"), "ftp://***@host/a@b");
     EXPECT_EQ(masked_url("http://host/a@b"), "http://host/a@b");
     EXPECT_EQ(masked_url("/a@b"), "/a@b");
+}
+
+TEST(Playlists, AreReadInEveryForm) {
+    const auto places = [](const std::string& text, const std::string& address) {
+        std::vector<std::vector<std::string>> result;
+        for (const play_tree_entry& entry : parse_playlist(text, address)) result.push_back(entry.places);
+        return result;
+    };
+    using list = std::vector<std::vector<std::string>>;
+    const struct {
+        const char* text;
+        const char* address;
+        list wanted;
+    } cases[] = {
+        {"#EXTM3U\n#EXTINF:1,Name\nmy film.avi\r\n/abs/b.mp3\n\nhttp://h/c.ogg",
+         "/films/list.m3u",
+         {{"/films/my film.avi"}, {"/abs/b.mp3"}, {"http://h/c.ogg"}}},
+        {"\xEF\xBB\xBFsub\\a.mp3\n", "/m/list.m3u8", {{"/m/sub/a.mp3"}}},
+        {"a.mp3\n//other/b.mp3\n/c.mp3\n",
+         "http://host/dir/list.m3u?x=/y",
+         {{"http://host/dir/a.mp3"}, {"http://other/b.mp3"}, {"http://host/c.mp3"}}},
+        {"[playlist]\nFile2=b.mp3\nTitle1=One\nFile1=http://h/a.mp3\nNumberOfEntries=2\n",
+         "l.pls",
+         {{"http://h/a.mp3"}, {"b.mp3"}}},
+        {"[Reference]\r\nRef1=http://h/a.asf?MSWMExt=.asf\r\nRef2=http://h/b.asf\r\n",
+         "",
+         {{"http://h/a.asf?MSWMExt=.asf"}, {"http://h/b.asf"}}},
+        {"<ASX version=3><!-- <ref href='no'/> --><Entry><REF HREF=\"mms://h/a?x=1&amp;y=2\"/><ref href='b.wmv' >"
+         "</entry><repeat count=1><entry><ref href=c.wmv></entry></repeat></ASX>",
+         "http://h/l.asx",
+         {{"mms://h/a?x=1&y=2", "http://h/b.wmv"}, {"http://h/c.wmv"}, {"http://h/c.wmv"}}},
+        {"<smil><body><switch><video src=\"rtsp://h/hi.rm\"/><video src=\"rtsp://h/lo.rm\"/></switch>"
+         "<audio src='z.ra'/></body></smil>",
+         "/l.smil",
+         {{"rtsp://h/hi.rm", "rtsp://h/lo.rm"}, {"./z.ra"}}},
+        {"\x01\x02 no list", "x.m3u", {}},
+        {"<html><a href='x'>", "x.m3u", {}},
+    };
+    for (const auto& row : cases) EXPECT_EQ(places(row.text, row.address), row.wanted) << row.text;
+    EXPECT_TRUE(looks_like_playlist("x", "  [PlayList]\n"));
+    EXPECT_FALSE(looks_like_playlist("x.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n"));
+    EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));
+}
+
+TEST(Options, CommandLineAndConfigurationFile) {
+    const std::string home = testing::TempDir() + "/tovarin_home";
+    std::filesystem::create_directories(home);
+    setenv("TOVARIN_HOME", home.c_str(), 1);
+    std::ofstream(home + "/config") << "# a comment\n\n volstep = 7 # percent\nnoidx=yes\nidx=no\nalang=\"de # at\"\n"
+                                    << "nonsense=1\ninclude=" << home << "/config\n";
+    std::vector<std::string> files;
+    EXPECT_EQ(parse_command_line({"-aspect", "16:9", "a.avi", "-vf", "scale=320:240,flip", "-msglevel", "demux=4:all=5",
+                                  "--", "-b.avi"},
+                                 files),
+              command_line_result::play);
+    EXPECT_EQ(files, (std::vector<std::string>{"a.avi", "-b.avi"}));
+    EXPECT_EQ(volstep, 7);
+    EXPECT_EQ(index_mode, 0);
+    EXPECT_EQ(audio_lang, "de # at");
+    EXPECT_NEAR(movie_aspect, 16.0 / 9, 1e-6);
+    ASSERT_EQ(vf_settings.size(), 2u);
+    EXPECT_EQ(vf_settings[0].args[1].second, "240");
+    for (std::vector<std::string> wrong : {std::vector<std::string>{"-unheard-of"},
+                                           {"-volstep"},
+                                           {"-volstep", "200"},
+                                           {"-vf", "nofilter"},
+                                           {"-vf", "scale=1:2:3:4:5:6:7:8:9:10:11:12:13"}})
+        EXPECT_EQ(parse_command_line(wrong, files), command_line_result::wrong) << wrong.back();
+    vf_settings.clear();
+    movie_aspect = -1;
+    index_mode = -1;
+    audio_lang.clear();
+    unsetenv("TOVARIN_HOME");
 }

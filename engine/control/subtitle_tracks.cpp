@@ -1,0 +1,82 @@
+// Which subtitles are on: none, a track of the film, or a file beside it. Embedded tracks have the container's ids;
+// files come behind them.
+#include <algorithm>
+
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+#include "engine/control/player_bridge.h"
+#include "engine/subtitles/subtitles.h"
+
+namespace {
+
+constexpr int first_file_id = 10'000;
+
+int slot_of(const demuxer_t& demuxer, int sid) {
+    for (int slot = 0; slot < MAX_S_STREAMS; slot++)
+        if (demuxer.s_streams[slot] && demuxer.s_streams[slot]->sid == sid) return slot;
+    return -2;
+}
+
+int next_id(const mp_context_t& player) {
+    std::vector<int> ids = {-1};
+    for (const sh_sub_t* sh : player.demuxer->s_streams)
+        if (sh) ids.push_back(sh->sid);
+    for (size_t i = 0; i < player.text_subtitles.size(); i++) ids.push_back(first_file_id + int(i));
+    const auto present = std::find(ids.begin(), ids.end(), player.selected_subtitles);
+    return present == ids.end() || present + 1 == ids.end() ? -1 : present[1];
+}
+
+}  // namespace
+
+void select_subtitles(mp_context_t& player, int id) {
+    if (id == -2) id = next_id(player);
+    const size_t file = size_t(id) - first_file_id;
+    const int slot = id >= 0 && id < first_file_id ? slot_of(*player.demuxer, id) : -2;
+    if (id != -1 && slot < 0 && (id < first_file_id || file >= player.text_subtitles.size())) {
+        mp_msg(MSGT_CPLAYER, MSGL_WARN, "There are no subtitles %d.\n", id);
+        return;
+    }
+    demux_stream_t& ds = *player.demuxer->sub;
+    ds_free_packs(&ds);
+    ds.id = slot;
+    ds.sh = slot >= 0 ? player.demuxer->s_streams[slot] : nullptr;
+    dvdsub_id = slot >= 0 ? id : -1;
+    const bool from_file = id >= first_file_id;
+    subdata = from_file ? player.text_subtitles[file]->text : nullptr;
+    current_ass_track = from_file ? player.text_subtitles[file]->track : nullptr;
+    player.selected_subtitles = id;
+    update_subtitles(player.sh_video, player.screen.position(), &ds, true);
+    getSelectedSub(id);
+}
+
+bool load_subtitles_from(mp_context_t& player, const std::string& path) {
+    const float fps = player.sh_video ? player.sh_video->fps : 25;
+    std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp);
+    if (!loaded) return false;
+    // The same file again comes in another encoding.
+    auto& files = player.text_subtitles;
+    const auto old = std::find_if(files.begin(), files.end(), [&](const auto& file) { return file->path == path; });
+    const int id = first_file_id + int(old - files.begin());
+    if (old == files.end())
+        files.push_back(std::move(loaded));
+    else
+        std::swap(*old, loaded);  // the old one must live until nothing points to it any more
+    addTextSubTrack(id, mp_basename(path).c_str());
+    select_subtitles(player, id);
+    return true;
+}
+
+void open_subtitles(mp_context_t& player) {
+    player.initialized |= INITIALIZED_SUBTITLES;
+    player.selected_subtitles = -1;
+    int id = dvdsub_id;
+    if (id == -1 && !dvdsub_lang.empty()) id = demuxer_sub_track_by_lang(player.demuxer, dvdsub_lang);
+    if (id == -1) id = demuxer_default_sub_track(player.demuxer);
+    if (id >= 0) select_subtitles(player, id);
+}
+
+void close_subtitles(mp_context_t& player) {
+    subdata.reset();
+    current_ass_track = nullptr;
+    player.text_subtitles.clear();
+}
