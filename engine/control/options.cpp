@@ -16,6 +16,7 @@
 #include "engine/control/mp_msg.h"
 #include "engine/control/text.h"
 #include "engine/demux/demuxer.h"
+#include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 #include "engine/video/video_out.h"
@@ -297,6 +298,13 @@ const m_option_t options[] = {
     // Subtitles.
     flag("ass", ass_enabled),
     flag("noass", ass_enabled, 0),
+    value("ass-color", ass_color, m_type_string),
+    value("ass-border-color", ass_border_color, m_type_string),
+    range("subfont-text-scale", text_font_scale_factor, m_type_float, 0, 100),
+    range("subfont-osd-scale", osd_font_scale_factor, m_type_float, 0, 100),
+    range("osdlevel", osd_level, m_type_int, 0, 3),
+    flag("autosub", sub_auto),
+    flag("noautosub", sub_auto, 0),
     value("subcp", sub_cp, m_type_string),
     range("subfps", sub_fps, m_type_float, 0, 1000),
     range("subdelay", sub_delay, m_type_float, -1e6, 1e6),
