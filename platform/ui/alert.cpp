@@ -332,6 +332,7 @@ void ActionSheet::show(QWidget* from, const QRect& rect) {
     m_panel->layer = layer;
     if (from && !from->isWindow()) {
         layer->setAnchor(from, rect, Arrow::Any);
+        if (window->width() >= measure::narrow) layer->setDimming(0.2);
         // A tap beside it says the same, where there is a beside.
         if (m_panel->cancel && window->width() >= measure::narrow) m_panel->cancel->hide();
     } else {

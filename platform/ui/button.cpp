@@ -1,5 +1,6 @@
 #include "platform/ui/button.h"
 
+#include <QCursor>
 #include <QKeyEvent>
 #include <QPainter>
 
@@ -171,15 +172,19 @@ void Button::paintEvent(QPaintEvent* event) {
     if (front.isNone()) front = m_stacked ? ColorRole::Secondary : ColorRole::Text;
     if (m_active) front = ColorRole::Accent;
     QColor color = front.in(this);
-    if (!isEnabled()) color.setAlphaF(color.alphaF() * 0.35F);
+    if (!isEnabled()) {
+        if (fill.isValid()) fill = ThemeColor(ColorRole::Raised).in(this);
+        color = ThemeColor(ColorRole::Text).in(this);
+        color.setAlphaF(color.alphaF() * 0.35F);
+    }
 
     QRectF shape = rect();
     if (!m_stacked && fill.isValid()) shape.adjust(0, 2, 0, -2);
-    const bool hovered = underMouse() && isEnabled();
+    // Qt doesn't notice when a button moves away from the mouse.
+    const bool hovered = isEnabled() && underMouse() && rect().contains(mapFromGlobal(QCursor::pos()));
     if (m_stacked && m_active) fill = ThemeColor(ColorRole::Selection).in(this);
     painter.setPen(Qt::NoPen);
     if (fill.isValid()) {
-        if (!isEnabled()) fill.setAlphaF(fill.alphaF() * 0.5F);
         painter.setBrush(fill);
         painter.drawRoundedRect(shape, measure::radius, measure::radius);
     }

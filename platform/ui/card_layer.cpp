@@ -151,7 +151,7 @@ void CardLayer::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setOpacity(m_part);
-    painter.setPen(Qt::NoPen);
+    painter.setPen(QPen(ThemeColor(ColorRole::Line).in(this), 1.5));
     painter.setBrush(ThemeColor(ColorRole::Pane).in(this));
     painter.drawPolygon(arrow);
 }

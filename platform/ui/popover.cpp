@@ -14,7 +14,7 @@ const QSize usualSize(320, 300);
 class Popover::Panel : public CardLayer {
   public:
     Panel(Popover* popover, QWidget* window) : CardLayer(window, Level::Screen, new Card(popover)), m_popover(popover) {
-        setDimming(width() < measure::narrow ? 0.5 : 0.2);
+        setDimming(window->width() < measure::narrow ? 0.5 : 0.2);
         setClosesOutside(true);
         refused = [this] {
             if (m_popover) m_popover->dismiss();
@@ -33,6 +33,7 @@ class Popover::Panel : public CardLayer {
         content->changeAppearance(false, 0);
         content->settleAppearance();
         content->view()->hide();
+        content->view()->clipToRadius(0);
         content->view()->setParent(nullptr);
     }
 
@@ -67,7 +68,9 @@ class Popover::Panel : public CardLayer {
         void layoutChildren() override {
             if (!m_popover || !m_popover->m_content || !m_popover->m_content->isViewLoaded()) return;
             View* view = m_popover->m_content->view();
-            if (view->parentWidget() == this) view->setGeometry(rect().adjusted(1, 6, -1, -6));
+            if (view->parentWidget() != this) return;
+            view->setGeometry(rect().adjusted(1, 1, -1, -1));
+            view->clipToRadius(measure::radius - 1);
         }
 
       private:

@@ -21,6 +21,7 @@ PresentationLayer::PresentationLayer(QWidget* window, ViewController* controller
 PresentationLayer::~PresentationLayer() {
     if (m_controller && !m_adopted && m_controller->isViewLoaded() && m_card->isAncestorOf(m_controller->view())) {
         m_controller->view()->hide();
+        m_controller->view()->clipToRadius(0);
         m_controller->view()->setParent(nullptr);  // it may be shown again
     }
 }
@@ -92,9 +93,8 @@ void PresentationLayer::layoutChildren() {
     m_card->setCornerRadius(place == rect() ? 0 : measure::radius);
     appear(m_part);
     if (!m_controller || !m_controller->isViewLoaded()) return;
-    // Rounded corners stay free of the screen's own background.
-    m_controller->view()->setCornerRadius(place == rect() ? 0 : measure::radius);
     m_controller->view()->setGeometry(m_card->rect());
+    m_controller->view()->clipToRadius(place == rect() ? 0 : measure::radius);
 }
 
 void PresentationLayer::escape() {

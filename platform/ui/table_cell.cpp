@@ -11,7 +11,7 @@ constexpr int iconLeft = 20;
 constexpr int textLeft = 62;  // rows with an icon line up, whatever its size
 constexpr int wide = 440;     // from here on there is room for progress beside the text
 constexpr int gap = 12;
-constexpr int markSize = 24;
+constexpr int lineGap = 3;
 
 }  // namespace
 
@@ -194,8 +194,9 @@ void TableCell::layoutChildren() {
 
 void TableCell::layoutContent(const QRect& content) {
     int right = content.width();
-    const bool progress = m_progressBar && !m_progressBar->isHidden();
-    if (progress) {
+    const int textHeight = m_text->sizeHint().height(), detailHeight = m_detail->sizeHint().height();
+    int top = (content.height() - textHeight - lineGap - detailHeight) / 2;
+    if (m_progressBar && !m_progressBar->isHidden()) {
         const int height = m_progressText->sizeHint().height();
         const int middle = content.height() / 2;
         if (width() >= wide) {
@@ -208,11 +209,11 @@ void TableCell::layoutContent(const QRect& content) {
         } else {
             const int start = std::min(m_detail->sizeHint().width() + gap, content.width() / 2);
             m_progressText->setAlignment(Qt::AlignLeft);
-            m_progressText->setGeometry(start, middle + 1, content.width() - start, height);
+            top -= 4;  // the bar needs its room
+            m_progressText->setGeometry(start, top + textHeight + lineGap, content.width() - start, height);
             m_progressBar->setGeometry(0, content.height() - 10, content.width(), 3);
         }
     }
-    const int textHeight = m_text->sizeHint().height(), detailHeight = m_detail->sizeHint().height();
     if (m_style == CellStyle::Value) {
         const int wanted = m_detail->sizeHint().width(), textWidth = m_text->sizeHint().width();
         // The title stays whole as long as the value keeps a third.
@@ -220,10 +221,8 @@ void TableCell::layoutContent(const QRect& content) {
         m_text->setGeometry(0, 0, std::max(0, right - detailWidth - (detailWidth ? gap : 0)), content.height());
         m_detail->setGeometry(right - detailWidth, 0, detailWidth, content.height());
     } else if (m_style == CellStyle::Subtitle && !m_detail->text().isEmpty()) {
-        const int all = textHeight + detailHeight;
-        const int top = (content.height() - all) / 2;
         m_text->setGeometry(0, top, right, textHeight);
-        m_detail->setGeometry(0, top + textHeight, right, detailHeight);
+        m_detail->setGeometry(0, top + textHeight + lineGap, right, detailHeight);
     } else {
         m_text->setGeometry(0, 0, right, content.height());
         m_detail->setGeometry(0, 0, 0, 0);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr int headerHeight = 40;
 constexpr int sectionGap = 24;  // between cards without a header
-constexpr int editWidth = 44;   // of the controls at both ends of a row
+constexpr int editWidth = 40;   // of the controls at both ends of a row
 constexpr int deleteWidth = 96;
 constexpr int pressDelay = 70;  // milliseconds; a finger that scrolls lights nothing up
 constexpr int edgeZone = 60;    // a dragged row scrolls the list here
@@ -296,7 +296,7 @@ void TableView::Private::placeControls(RowIndex row, TableCell* cell) {
     }
     const int top = (cell->height() - measure::touch) / 2;
     if (edit.remove) {
-        edit.remove->setGeometry(int(4 - editWidth * (1 - editPart)), top, measure::touch, measure::touch);
+        edit.remove->setGeometry(int(2 - editWidth * (1 - editPart)), top, measure::touch, measure::touch);
         edit.remove->setVisible(removable);
     }
     if (edit.handle) {

@@ -3,6 +3,7 @@
 #include <QFocusEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QProxyStyle>
 #include <QTimer>
 #include <QValidator>
 
@@ -25,12 +26,23 @@ class FilterValidator : public QValidator {
     std::function<bool(const QString&)> m_filter;
 };
 
+// Dots that don't shout.
+class FieldStyle : public QProxyStyle {
+  public:
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* data) const override {
+        return hint == SH_LineEdit_PasswordCharacter ? 0x2022 : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+};
+
 }  // namespace
 
 TextField::TextField(QWidget* parent) : View(parent), m_input(new QLineEdit(this)) {
     setCornerRadius(measure::radius - 2);
     setBackground(ColorRole::Raised);
     setFocusProxy(m_input);
+    static FieldStyle* style = new FieldStyle;
+    m_input->setStyle(style);
     m_input->setFrame(false);
     m_input->setFont(themeFont(16));
     m_input->setAttribute(Qt::WA_MacShowFocusRect, false);

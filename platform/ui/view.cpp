@@ -39,6 +39,13 @@ void View::setCornerRadius(int radius) {
     update();
 }
 
+void View::clipToRadius(int radius) {
+    if (radius <= 0) return clearMask();
+    QPainterPath shape;
+    shape.addRoundedRect(rect(), radius, radius);
+    setMask(QRegion(shape.toFillPolygon().toPolygon()));
+}
+
 void View::setBorder(const ThemeColor& color, double width) {
     m_border = color;
     m_borderWidth = width;

@@ -29,6 +29,8 @@ class View : public QWidget {
     void setBackground(const ThemeColor& color);
     void setCornerRadius(int radius);
     int cornerRadius() const { return m_cornerRadius; }
+    // Cuts the corners off everything in it, for what lies on a rounded card. After each change of size.
+    void clipToRadius(int radius);
     void setBorder(const ThemeColor& color, double width = 1);
 
     // Colours for this view and everything in it, instead of the theme's.
