@@ -33,7 +33,7 @@ Button::Button(const Icon& icon, const QString& accessibleName, ButtonStyle styl
 
 void Button::setTitle(const QString& title) {
     if (m_title == title) return;
-    if (accessibleName() == m_title) setAccessibleName(title);
+    if (m_icon.isNull() && accessibleName() == m_title) setAccessibleName(title);
     m_title = title;
     updateGeometry();
     update();

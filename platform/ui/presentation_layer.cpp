@@ -19,7 +19,9 @@ PresentationLayer::PresentationLayer(QWidget* window, ViewController* controller
 }
 
 PresentationLayer::~PresentationLayer() {
-    if (m_controller && !m_adopted && m_controller->isViewLoaded() && m_card->isAncestorOf(m_controller->view())) {
+    // Before its view, so that it can save the views of screens that live on.
+    if (m_adopted) delete m_controller;
+    if (m_controller && m_controller->isViewLoaded() && m_card->isAncestorOf(m_controller->view())) {
         m_controller->view()->hide();
         m_controller->view()->clipToRadius(0);
         m_controller->view()->setParent(nullptr);  // it may be shown again

@@ -600,6 +600,7 @@ void TableView::reloadRow(RowIndex row) {
 }
 
 void TableView::deleteRows(const QList<RowIndex>& rows) {
+    if (!d->source) return;
     d->closeGaps();
     if (d->swiped) d->setSwipe(0);
     QList<RowIndex> gone;
@@ -607,6 +608,12 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
         if (d->has(row) && !gone.contains(row)) gone.append(row);
     }
     std::sort(gone.begin(), gone.end());
+    // A source that has changed more than it says is asked for everything.
+    for (int i = 0; i < sectionCount(); ++i) {
+        const auto fewer = std::count_if(gone.begin(), gone.end(), [i](RowIndex row) { return row.section == i; });
+        if (d->source->sectionCount() != sectionCount() || d->source->rowCount(i) != rowCount(i) - fewer)
+            return reload();
+    }
     auto moved = [&](RowIndex row) {
         const int before = std::count_if(gone.begin(), gone.end(),
                                          [&](RowIndex other) { return other.section == row.section && other < row; });
@@ -636,15 +643,6 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
     }
     d->cells = std::move(cells);
     d->measureRows();
-    // The source may have changed more than it says.
-    for (auto it = d->cells.begin(); it != d->cells.end();) {
-        if (d->has(it->first)) {
-            ++it;
-        } else {
-            d->recycle(it->second);
-            it = d->cells.erase(it);
-        }
-    }
     d->gapPart = 1;
     setContentSize(QSizeF(width(), d->height));
     animation::run(

@@ -1,15 +1,31 @@
 // A finger for tests: it goes through the window system's events, as a real one does.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <QApplication>
 #include <QPointingDevice>
 #include <QTest>
+#include <QWheelEvent>
 #include <functional>
 
+#include "platform/ui/app_window.h"
 #include "platform/ui/button.h"
 #include "platform/ui/table_view.h"
 
 namespace touch {
+
+// A window on screen, with a tablet's size unless told otherwise.
+class Window : public AppWindow {
+  public:
+    explicit Window(ViewController* root = nullptr, QSize size = {1024, 768}) {
+        resize(size);
+        setRoot(root);
+        show();
+        EXPECT_TRUE(QTest::qWaitForWindowExposed(this));
+        QCoreApplication::processEvents();
+    }
+};
 
 // Lets pending events, layouts and short animations happen.
 inline void settle(int milliseconds = 0) {
@@ -32,11 +48,15 @@ inline void tap(QWidget* widget, QPoint position) {
 }
 
 inline void tap(QWidget* widget) {
+    if (!widget) {
+        ADD_FAILURE() << "There is nothing to tap";
+        return;
+    }
     tap(widget, widget->rect().center());
 }
 
 // On the row's text, scrolling there first if need be.
-inline void tap(TableView* table, RowIndex row) {
+inline void tapRow(TableView* table, RowIndex row) {
     table->scrollToRow(row, false);
     settle();
     const QRect place = table->rowRect(row);
@@ -77,6 +97,18 @@ inline Button* button(QWidget* in, const QString& name) {
         if (button->isVisible() && (button->title() == name || button->accessibleName() == name)) return button;
     }
     return nullptr;
+}
+
+// Down for positive notches.
+inline void wheel(QWidget* widget, int notches) {
+    const QPointF centre = widget->rect().center();
+    QWheelEvent event(centre, widget->mapToGlobal(centre), {}, {0, -120 * notches}, {}, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(widget, &event);
+}
+
+inline void key(QWidget* in, Qt::Key key) {
+    QTest::keyClick(in->window()->windowHandle(), key);
+    settle();
 }
 
 // As a picture, at twice the resolution if wished. The folder must exist.

@@ -185,12 +185,6 @@ class Controls : public ViewController {
 
 class Gallery : public testing::TestWithParam<QSize> {
   protected:
-    void SetUp() override {
-        window.resize(GetParam());
-        window.show();
-        ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
-    }
-
     void checkAndKeep(const QString& name) {
         touch::settle(400);
         keep(&window, name);
@@ -202,7 +196,7 @@ class Gallery : public testing::TestWithParam<QSize> {
         }
     }
 
-    AppWindow window;
+    touch::Window window{nullptr, GetParam()};
 };
 
 TEST_P(Gallery, Lists) {

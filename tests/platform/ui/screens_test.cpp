@@ -1,0 +1,182 @@
+// Lives of screens, and what lies above them.
+#include <gtest/gtest.h>
+
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/popover.h"
+#include "platform/ui/text_field.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+QStringList story;
+
+class Screen : public ViewController {
+  public:
+    explicit Screen(const QString& name, QObject* parent = nullptr) : ViewController(parent) { setTitle(name); }
+    ~Screen() override { story.append(title() + " gone"); }
+
+  protected:
+    void viewDidLoad() override { story.append(title() + " loaded"); }
+    void viewWillAppear() override { story.append(title() + " will appear"); }
+    void viewDidAppear() override { story.append(title() + " appeared"); }
+    void viewWillDisappear() override { story.append(title() + " will disappear"); }
+    void viewDidDisappear() override { story.append(title() + " disappeared"); }
+    void viewWillRotate(Orientation to) override { story.append(title() + " turns to " + QString::number(int(to))); }
+};
+
+class Screens : public testing::Test {
+  protected:
+    void SetUp() override { story.clear(); }
+
+    QStringList told() {
+        touch::settle(300);
+        return std::exchange(story, {});
+    }
+};
+
+TEST_F(Screens, ComeAndGoWithTheirNavigation) {
+    auto* navigation = new NavigationController(new Screen("A"));
+    touch::Window window(navigation);
+    EXPECT_EQ(told(), (QStringList{"A loaded", "A will appear", "A appeared"}));
+
+    navigation->push(new Screen("B"));
+    EXPECT_EQ(navigation->top()->title(), "B") << "nothing waits for the animation";
+    EXPECT_EQ(told(), (QStringList{"B loaded", "A will disappear", "B will appear", "A disappeared", "B appeared"}));
+
+    touch::tap(touch::button(&window, "Back"));
+    EXPECT_EQ(told(), (QStringList{"B will disappear", "A will appear", "B disappeared", "A appeared", "B gone"}));
+    touch::key(&window, Qt::Key_Escape);
+    EXPECT_EQ(navigation->top()->title(), "A") << "the last screen stays";
+
+    // The first one comes along when several go at once.
+    navigation->push(new Screen("B"));
+    navigation->push(new Screen("C"));
+    navigation->popToRoot();
+    EXPECT_EQ(told().filter("gone"), (QStringList{"B gone", "C gone"}));
+}
+
+TEST_F(Screens, ThatHaveAParentCanBeShownAgain) {
+    QObject owner;
+    auto* kept = new Screen("Kept", &owner);
+    touch::Window window(new NavigationController(new Screen("A")));
+    for (int time = 0; time < 2; ++time) {
+        window.root()->present(new NavigationController(kept), Presentation::FormSheet);
+        touch::settle(300);
+        EXPECT_TRUE(kept->isVisible());
+        kept->dismiss();
+        EXPECT_FALSE(kept->isVisible());
+        touch::settle(300);
+    }
+    EXPECT_EQ(told().filter("Kept").count("Kept loaded"), 1);
+}
+
+TEST_F(Screens, AreCoveredByFullScreensOnly) {
+    touch::Window window(new Screen("A"));
+    told();
+    bool done = false;
+    window.root()->present(new Screen("Sheet"), Presentation::FormSheet);
+    window.root()->presented()->present(new Screen("Film"), Presentation::FullScreen, [&] { done = true; });
+    QStringList begin = told();
+    EXPECT_EQ(begin.filter("A "), (QStringList{"A will disappear", "A disappeared"})) << "when the film came";
+    EXPECT_EQ(begin.last(), "Film appeared");
+    EXPECT_TRUE(done);
+    // Both go, and the one below is back.
+    window.root()->dismiss();
+    const QStringList end = told();
+    EXPECT_TRUE(end.contains("A appeared"));
+    EXPECT_TRUE(end.contains("Film gone"));
+    EXPECT_TRUE(end.contains("Sheet gone"));
+    EXPECT_EQ(window.root()->presented(), nullptr);
+}
+
+TEST_F(Screens, TurnWithTheWindow) {
+    touch::Window window(new NavigationController(new Screen("A")));
+    told();
+    window.resize(768, 1024);
+    touch::settle();
+    EXPECT_EQ(told(), QStringList{"A turns to 1"});
+    EXPECT_EQ(window.root()->view()->size(), QSize(768, 1024));
+}
+
+struct Answer {
+    const char* name;
+    std::function<void(AppWindow&, Alert*)> act;
+    int answer;
+};
+
+class Alerts : public testing::TestWithParam<Answer> {};
+
+TEST_P(Alerts, Answer) {
+    touch::Window window(new ViewController);
+    int answer = -1, closed = 0;
+    QPointer<Alert> alert = new Alert("Delete", "Really?", {"Keep", "Remove", "Later"}, 2002);
+    alert->setCancelButton(2);
+    QObject::connect(alert, &Alert::answered, &window, [&](int button) { answer = button; });
+    QObject::connect(alert, &Alert::closed, &window, [&] { ++closed; });
+    alert->show();
+    touch::settle(200);
+    EXPECT_TRUE(alert->isVisible());
+    GetParam().act(window, alert);
+    touch::settle(300);
+    EXPECT_EQ(answer, GetParam().answer);
+    EXPECT_EQ(closed, 1);
+    EXPECT_FALSE(alert) << "it goes by itself";
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Ways, Alerts,
+    testing::Values(Answer{"Tap", [](AppWindow& w, Alert*) { touch::tap(touch::button(&w, "Remove")); }, 1},
+                    Answer{"Escape", [](AppWindow& w, Alert*) { touch::key(&w, Qt::Key_Escape); }, 2},
+                    Answer{"Code", [](AppWindow&, Alert* alert) { alert->dismiss(); }, -1}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(Screens, AreOutOfReachBehindAnAlert) {
+    auto* screen = new Screen("A");
+    auto* button = new Button("Play", ButtonStyle::Filled, screen->view());
+    button->setGeometry(100, 600, 200, 44);
+    int taps = 0;
+    QObject::connect(button, &Button::tapped, [&] { ++taps; });
+    touch::Window window(screen);
+    auto* first = new Alert("First", "", {"OK"});
+    auto* second = new Alert("Second", "", {"Close"});
+    first->show();
+    second->show();
+    touch::settle(200);
+    touch::tap(button);
+    EXPECT_EQ(taps, 0);
+    EXPECT_EQ(touch::button(&window, "OK"), nullptr) << "the newest covers the others";
+    touch::tap(touch::button(&window, "Close"));
+    touch::tap(touch::button(&window, "OK"));
+    touch::tap(button);
+    EXPECT_EQ(taps, 1) << "usable at once, whatever still fades";
+}
+
+TEST_F(Screens, ActionSheetsAndPopoversCloseBesideThem) {
+    auto* screen = new Screen("A");
+    auto* button = new Button("More", ButtonStyle::Plain, screen->view());
+    button->setGeometry(500, 20, 100, 44);
+    touch::Window window(screen);
+
+    int chosen = -1;
+    auto* sheet = new ActionSheet({}, {"Cancel", "Delete"}, 0, 1);
+    QObject::connect(sheet, &ActionSheet::chosen, &window, [&](int index) { chosen = index; });
+    sheet->show(button);
+    touch::settle(200);
+    touch::tap(&window, {20, 700});
+    EXPECT_EQ(chosen, 0);
+
+    Popover popover(new Screen("Options"));
+    for (int time = 0; time < 2; ++time) {
+        popover.present(button, {}, Arrow::Up);
+        touch::settle(200);
+        EXPECT_TRUE(popover.content()->isVisible());
+        EXPECT_TRUE(window.rect().contains(
+            QRect(popover.content()->view()->mapTo(&window, QPoint()), popover.content()->view()->size())));
+        touch::tap(&window, {20, 700});
+        EXPECT_FALSE(popover.isVisible());
+        EXPECT_FALSE(popover.content()->isVisible());
+    }
+}
+
+}  // namespace

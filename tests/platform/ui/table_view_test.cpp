@@ -1,0 +1,154 @@
+#include "platform/ui/table_view.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/touch.h"
+
+namespace {
+
+class Rows : public ViewController, public TableSource {
+  public:
+    explicit Rows(int count) {
+        for (int i = 0; i < count; ++i) names.append(QStringLiteral("Row %1").arg(i));
+    }
+
+    int rowCount(int) override { return names.size(); }
+    TableCell* cellForRow(TableView& table, RowIndex row) override {
+        auto* cell = table.cell("row");
+        cell->setText(names[row.row]);
+        return cell;
+    }
+    bool canTap(RowIndex row) override { return row.row != refused; }
+    void rowTapped(RowIndex row) override { tapped.append(row.row); }
+    EditStyle editStyle(RowIndex) override { return EditStyle::Delete; }
+    void deleteRow(RowIndex row) override {
+        names.removeAt(row.row);
+        table->deleteRows({row});
+    }
+    bool canMove(RowIndex) override { return true; }
+    void rowMoved(RowIndex from, RowIndex to) override { names.move(from.row, to.row); }
+
+    // What is on screen, from the top.
+    QStringList shown() const {
+        QMap<int, QString> texts;
+        for (RowIndex row : table->visibleRows()) {
+            TableCell* cell = table->visibleCell(row);
+            texts[cell->y()] = cell->textLabel()->text();
+        }
+        return texts.values();
+    }
+
+    QStringList names;
+    QList<int> tapped;
+    int refused = -1;
+    TableView* table = nullptr;
+
+  protected:
+    void viewDidLoad() override {
+        table = new TableView(TableStyle::Plain, view());
+        table->setSource(this);
+    }
+    void viewDidLayout() override { table->setGeometry(view()->rect()); }
+};
+
+TEST(TableView, KeepsCellsOnlyForWhatIsSeen) {
+    auto* rows = new Rows(10000);
+    touch::Window window(rows);
+    rows->table->scrollToRow({0, 9999}, false);
+    touch::settle();
+    EXPECT_EQ(rows->shown().last(), "Row 9999");
+    EXPECT_LT(rows->table->findChildren<TableCell*>().size(), 30);
+    touch::tapRow(rows->table, {0, 5000});
+    EXPECT_EQ(rows->tapped, QList<int>{5000});
+    EXPECT_EQ(rows->table->selectedRow(), (RowIndex{0, 5000}));
+}
+
+TEST(TableView, FollowsTheFingerAndRestsByItself) {
+    auto* rows = new Rows(1000);
+    touch::Window window(rows);
+    touch::drag(rows->table, {300, 600}, {300, 300}, 60);
+    const double left = rows->table->offset().y();
+    EXPECT_GT(left, 200);
+    EXPECT_TRUE(touch::waitFor([&] { return rows->table->offset().y() > left + 200; })) << "it wasn't thrown";
+    EXPECT_TRUE(touch::waitFor([&] { return !rows->table->isMoving(); }, 8000));
+    EXPECT_TRUE(rows->tapped.isEmpty());
+
+    // Pulled past its start it comes back.
+    rows->table->setOffset({0, 0});
+    touch::drag(rows->table, {300, 200}, {300, 600}, 200, false);
+    EXPECT_LT(rows->table->offset().y(), -50);
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {300, 600});
+    EXPECT_TRUE(touch::waitFor([&] { return rows->table->offset().y() == 0 && !rows->table->isMoving(); }));
+}
+
+TEST(TableView, StopsUnderAFingerWithoutTappingARow) {
+    auto* rows = new Rows(1000);
+    touch::Window window(rows);
+    touch::drag(rows->table, {300, 700}, {300, 200}, 60);
+    ASSERT_TRUE(rows->table->isMoving());
+    touch::tap(rows->table, QPoint(300, 400));
+    EXPECT_TRUE(rows->tapped.isEmpty());
+    touch::tap(rows->table, QPoint(300, 400));
+    EXPECT_EQ(rows->tapped.size(), 1);
+}
+
+TEST(TableView, SwipeOffersToDelete) {
+    auto* rows = new Rows(5);
+    touch::Window window(rows);
+    touch::drag(rows->table, {500, 90}, {300, 92});
+    ASSERT_TRUE(touch::waitFor([&] { return touch::button(rows->table, "Delete"); }));
+    touch::settle(200);
+    // A tap elsewhere only closes it.
+    touch::tap(rows->table, QPoint(300, 210));
+    EXPECT_TRUE(touch::waitFor([&] { return !touch::button(rows->table, "Delete"); }));
+    EXPECT_TRUE(rows->tapped.isEmpty());
+
+    rows->table->select({0, 3});
+    touch::drag(rows->table, {500, 90}, {300, 92});
+    touch::settle(200);
+    touch::tap(touch::button(rows->table, "Delete"));
+    touch::settle(400);
+    EXPECT_EQ(rows->shown(), (QStringList{"Row 0", "Row 2", "Row 3", "Row 4"}));
+    EXPECT_EQ(rows->table->selectedRow(), (RowIndex{0, 2})) << "the selection stays with its row";
+}
+
+TEST(TableView, MovesRowsByTheirHandles) {
+    auto* rows = new Rows(5);
+    touch::Window window(rows);
+    rows->table->setEditing(true, false);
+    touch::settle();
+    const int handle = window.width() - 20;
+    touch::drag(rows->table, {handle, 30}, {handle, 160}, 300);
+    EXPECT_EQ(rows->names, (QStringList{"Row 1", "Row 2", "Row 0", "Row 3", "Row 4"}));
+    EXPECT_EQ(rows->shown(), rows->names);
+}
+
+TEST(TableView, AnswersKeysAndWheel) {
+    auto* rows = new Rows(100);
+    rows->refused = 2;
+    touch::Window window(rows);
+    rows->table->setFocus(Qt::TabFocusReason);
+    touch::key(rows->table, Qt::Key_Down);
+    touch::key(rows->table, Qt::Key_Return);
+    touch::key(rows->table, Qt::Key_Down);
+    touch::key(rows->table, Qt::Key_Return);
+    EXPECT_EQ(rows->tapped, QList<int>{1}) << "row 2 refuses";
+
+    touch::wheel(rows->table, 1);
+    EXPECT_TRUE(touch::waitFor([&] { return rows->table->offset().y() >= 99; }));
+}
+
+TEST(TableView, SurvivesASourceThatChangedMoreThanItSays) {
+    auto* rows = new Rows(8);
+    touch::Window window(rows);
+    rows->names = {"Only"};
+    rows->table->deleteRows({{0, 7}, {0, 7}, {0, 99}});
+    touch::settle(400);
+    EXPECT_EQ(rows->shown(), QStringList{"Only"});
+    rows->names.clear();
+    rows->table->reload();
+    rows->table->tap({0, 0});
+    EXPECT_TRUE(rows->tapped.isEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,194 @@
+#include "tests/support/touch.h"
+
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+
+#include "platform/ui/delayed_calls.h"
+#include "platform/ui/gestures.h"
+#include "platform/ui/label.h"
+#include "platform/ui/slider.h"
+#include "platform/ui/text_field.h"
+
+namespace {
+
+// A film with a panel over it.
+class Film : public ViewController {
+  public:
+    QList<int> taps;
+    int most = 0;
+    FilmPanel* panel = nullptr;
+    Button* pause = nullptr;
+
+  protected:
+    void viewDidLoad() override {
+        panel = new FilmPanel(view());
+        panel->setGeometry(100, 600, 400, 100);
+        pause = new Button("pause", "Pause", ButtonStyle::Plain, panel);
+        pause->setGeometry(20, 20, 44, 44);
+    }
+    void touchesBegan(const TouchEvent& event) override { most = std::max<int>(most, event.all.size()); }
+    void touchesMoved(const TouchEvent& event) override { most = std::max<int>(most, event.all.size()); }
+    void touchesEnded(const TouchEvent& event) override {
+        for (const Touch& finger : event.touches) taps.append(finger.tapCount);
+    }
+};
+
+TEST(Touches, ReachTheScreenUnlessAPanelKeepsThem) {
+    auto* film = new Film;
+    touch::Window window(film);
+    touch::tap(&window, {500, 300});
+    touch::tap(&window, {505, 300});
+    touch::drag(&window, {500, 300}, {600, 300});
+    EXPECT_EQ(film->taps, (QList{1, 2, 0}));
+
+    film->taps.clear();
+    touch::tap(&window, {400, 650});
+    film->pause->setEnabled(false);
+    touch::tap(film->pause);
+    EXPECT_TRUE(film->taps.isEmpty());
+
+    touch::pinch(&window, {500, 300}, 50, 200);
+    EXPECT_EQ(film->most, 2);
+    EXPECT_EQ(film->taps.size(), 2);
+}
+
+TEST(Gestures, AreToldApart) {
+    auto* film = new Film;
+    touch::Window window(film);
+    QStringList seen;
+    double scale = 0;
+    auto* left = new SwipeRecognizer(film->view(), Direction::Left);
+    auto* right = new SwipeRecognizer(film->view(), Direction::Right);
+    auto* pinch = new PinchRecognizer(film->view());
+    QObject::connect(left, &SwipeRecognizer::swiped, [&] { seen.append("left"); });
+    QObject::connect(right, &SwipeRecognizer::swiped, [&] { seen.append("right"); });
+    QObject::connect(pinch, &PinchRecognizer::pinched, [&](double by) { scale = by; });
+    touch::drag(&window, {500, 300}, {300, 310});
+    touch::drag(&window, {500, 300}, {700, 290});
+    touch::drag(&window, {500, 100}, {510, 500});
+    EXPECT_EQ(seen, (QStringList{"left", "right"}));
+    touch::pinch(&window, {500, 300}, 60, 240);
+    EXPECT_GT(scale, 2.5);
+    EXPECT_TRUE(film->taps.size() == 1) << "only the vertical stroke was nobody's";
+}
+
+TEST(Gestures, TakeTheFingerFromAButtonButNotFromASlider) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* scroll = new ScrollView(screen->view());
+    scroll->setGeometry(screen->view()->rect());
+    auto* content = new View;
+    content->resize(1000, 3000);
+    auto* button = new Button("Play", ButtonStyle::Filled, content);
+    button->setGeometry(100, 300, 300, 300);
+    auto* slider = new Slider(content);
+    slider->setGeometry(500, 300, 300, 44);
+    scroll->setContent(content);
+    scroll->show();
+    touch::settle();
+    int taps = 0;
+    QObject::connect(button, &Button::tapped, [&] { ++taps; });
+    touch::drag(button, {150, 250}, {150, 100}, 400);
+    EXPECT_EQ(taps, 0);
+    EXPECT_GT(scroll->offset().y(), 50);
+
+    scroll->setOffset({0, 100});
+    const QPointF before = scroll->offset();
+    touch::drag(slider, {10, 22}, {150, -100}, 200);
+    EXPECT_EQ(scroll->offset(), before);
+    EXPECT_NEAR(slider->value(), 0.5, 0.05);
+}
+
+TEST(ScrubSlider, IsFinerFurtherAway) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* slider = new ScrubSlider(screen->view());
+    slider->setGeometry(100, 100, 820, 44);
+    slider->setRange(0, 800);
+    slider->show();
+    int released = 0;
+    QObject::connect(slider, &Slider::released, [&] { ++released; });
+    struct Step {
+        int below;
+        double rate;
+    };
+    for (const Step& step : {Step{0, 1}, Step{60, 0.5}, Step{120, 0.25}, Step{170, 0.1}, Step{300, 0.05}}) {
+        slider->setValue(0);
+        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, {110, 122});
+        QTest::mouseMove(window.windowHandle(), {110, 122 + step.below});
+        QTest::mouseMove(window.windowHandle(), {510, 122 + step.below});
+        EXPECT_NEAR(slider->value(), 400 * step.rate, 2) << step.below;
+        EXPECT_EQ(slider->rate(), step.rate);
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {510, 122 + step.below});
+    }
+    EXPECT_EQ(released, 5) << "also far outside";
+    slider->setRange(0, 0);
+    slider->setValue(std::nan(""));
+    EXPECT_EQ(slider->value(), 0);
+}
+
+TEST(SearchBar, TellsWhatIsTypedAndCanBeLeft) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* search = new SearchBar(screen->view());
+    search->setGeometry(20, 20, 600, 44);
+    search->show();
+    QStringList seen;
+    QObject::connect(search, &SearchBar::began, [&] { seen.append("began"); });
+    QObject::connect(search, &SearchBar::searched, [&](const QString& text) { seen.append(text); });
+    QObject::connect(search, &SearchBar::cancelled, [&] { seen.append("cancelled"); });
+    EXPECT_EQ(touch::button(&window, "Cancel"), nullptr);
+    touch::tap(search->field()->input());
+    QTest::keyClicks(search->field()->input(), "sea");
+    QTest::keyClick(search->field()->input(), Qt::Key_Return);
+    touch::tap(touch::button(&window, "Cancel"));
+    touch::settle(50);
+    EXPECT_EQ(seen, (QStringList{"began", "sea", "cancelled"}));
+    EXPECT_EQ(search->text(), "");
+    EXPECT_EQ(touch::button(&window, "Cancel"), nullptr);
+    EXPECT_FALSE(search->field()->isEditing());
+
+    // A filter sees typed and pasted text before it is there.
+    search->field()->setFilter([](const QString& text) { return text.size() <= 4; });
+    search->field()->beginEditing();
+    search->field()->input()->insert("12345");
+    search->field()->input()->insert("123");
+    EXPECT_EQ(search->text(), "123");
+}
+
+TEST(Theme, ReachesEverythingAtOnceExceptWhatHasItsOwn) {
+    auto* film = new Film;
+    touch::Window window(film);
+    auto* label = new Label("Outside", TextStyle::Row, film->view());
+    const Palette before = Theme::current().palette();
+    Palette other = before;
+    other.text = Qt::green;
+    other.accent = Qt::blue;
+    Theme::current().setPalette(other);
+    EXPECT_EQ(ThemeColor(ColorRole::Text).in(label), QColor(Qt::green));
+    EXPECT_EQ(ThemeColor(ColorRole::Text).in(film->pause), QColor(Qt::white));
+    EXPECT_EQ(ThemeColor(ColorRole::Accent).in(film->pause), QColor(Qt::blue));
+    Theme::current().setPalette(before);
+}
+
+TEST(DelayedCalls, CanBeTakenBackAndEndWithTheirOwner) {
+    QStringList seen;
+    auto calls = std::make_unique<DelayedCalls>();
+    calls->after(10, "hide", [&] { seen.append("replaced"); });
+    calls->after(20, "hide", [&] { seen.append("hidden"); });
+    calls->after(5, "tap", [&] { seen.append("cancelled"); });
+    calls->cancel("tap");
+    EXPECT_TRUE(calls->isPending("hide"));
+    touch::settle(60);
+    EXPECT_EQ(seen, QStringList{"hidden"});
+
+    calls->every(5, "tick", [&] {
+        seen.append("tick");
+        if (seen.size() == 3) calls.reset();
+    });
+    touch::settle(60);
+    EXPECT_EQ(seen, (QStringList{"hidden", "tick", "tick"}));
+}
+
+}  // namespace
