@@ -18,7 +18,6 @@
 #include "app/shell/settings_store.h"
 #include "app/shell/theme_manager.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/navigation_controller.h"
@@ -62,8 +61,9 @@ class SettingsTest : public testing::Test {
 
     // Flips a switch, takes a list's last entry, or types "77".
     void change(SettingsScreen* screen, RowIndex row) {
-        if (SwitchControl* control = cell(screen, row)->switchControl()) {
-            if (control->isEnabled()) control->toggle();
+        TableCell* shown = cell(screen, row);
+        if (shown->accessory() == Accessory::Switch) {
+            if (shown->switchControl()->isEnabled()) shown->switchControl()->toggle();
             return;
         }
         screen->table()->tap(row);
@@ -166,16 +166,17 @@ TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
     records.setList(kept);
     auto* screen = show<GeneralSettingsViewController>();
     const RowIndex row = *find(screen, "Clear Resume Records");
-    const auto answer = [&](int button) {
+    const auto answer = [&](const char* title) {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // the last question is gone
         screen->table()->tap(row);
-        Alert* alert = window.findChild<Alert*>();
-        ASSERT_TRUE(alert);
-        button < 0 ? alert->dismiss() : alert->press(button);
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        for (Button* button : window.findChildren<Button*>()) {
+            if (button->title() == title) return button->click();
+        }
+        FAIL() << "no button " << title;
     };
-    answer(1);
+    answer("Cancel");
     EXPECT_EQ(records.list(), kept);
-    answer(0);
+    answer("OK");
     EXPECT_TRUE(records.list().isEmpty());
 }
 
