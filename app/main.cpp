@@ -1,9 +1,13 @@
 // Vesmira. Plays the files and addresses on its command line, in the one window that there is.
+#include <unistd.h>
+
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QSocketNotifier>
 #include <QUrl>
 #include <clocale>
+#include <csignal>
 
 #include "app/shell/single_instance.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -14,6 +18,18 @@ namespace {
 QString complete(const QString& argument) {
     const bool isAddress = argument.contains("://");
     return isAddress ? argument : QUrl::fromLocalFile(QDir().absoluteFilePath(argument)).toString(QUrl::FullyEncoded);
+}
+
+int signalPipe[2];
+
+// Ends as if the window had been closed when the session or a terminal asks us to, so that nothing is lost.
+void quitOnSignals(QObject* owner) {
+    if (pipe(signalPipe) != 0) return;
+    auto* notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, owner);
+    QObject::connect(notifier, &QSocketNotifier::activated, qApp, &QCoreApplication::quit);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+        std::signal(signal, [](int) { (void)!write(signalPipe[1], "", 1); });
+    }
 }
 
 }  // namespace
@@ -35,6 +51,7 @@ int main(int argc, char** argv) {
     for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument));
 
     if (SingleInstance::handOver(addresses)) return 0;
+    quitOnSignals(&application);
     VesmiraAppDelegate delegate;
     delegate.launch(addresses);
     SingleInstance::answerFor(delegate);

@@ -16,12 +16,13 @@ PickerViewController::PickerViewController(Picker picker, const QString& current
 void PickerViewController::viewDidLoad() {
     table_ = new TableView(TableStyle::Grouped, view());
     table_->setSource(this);
-    const qsizetype row = picker_.entries.indexOf(current_);
-    if (row > 0) table_->scrollToRow({0, int(row)}, false);
 }
 
 void PickerViewController::viewDidLayout() {
+    const bool first = table_->height() != view()->height();
     table_->setGeometry(view()->rect());
+    const qsizetype row = picker_.entries.indexOf(current_);
+    if (first && row >= 0) table_->scrollToRow({0, int(row)}, false);
 }
 
 int PickerViewController::rowCount(int) {

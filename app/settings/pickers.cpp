@@ -18,8 +18,8 @@ QStringList encodingNames() {
     return names;
 }
 
-// A disc in this colour, with a ring that keeps it visible on any background.
-Icon disc(const QColor& color) {
+// A disc in this colour, with a ring that keeps it visible on any background, and a smaller one on it.
+Icon disc(const QColor& color, const QColor& inner = Qt::transparent) {
     constexpr int size = 96;
     QImage picture(size, size, QImage::Format_ARGB32_Premultiplied);
     picture.fill(Qt::transparent);
@@ -28,6 +28,9 @@ Icon disc(const QColor& color) {
     painter.setPen(QPen(QColor(128, 134, 146), 4));
     painter.setBrush(color);
     painter.drawEllipse(QRectF(14, 14, size - 28, size - 28));
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(inner);
+    painter.drawEllipse(QRectF(34, 34, size - 68, size - 68));
     return picture;
 }
 
@@ -81,7 +84,9 @@ Picker theme() {
     return {localized("Theme Color"),
             ThemeManager::themeNames(),
             {},
-            [](const QString& name) { return disc(ThemeManager::paletteOf(name).accent); },
+            [](const QString& name) {
+                return disc(ThemeManager::paletteOf(name).pane, ThemeManager::paletteOf(name).accent);
+            },
             true};
 }
 

@@ -4,8 +4,6 @@
 #include <QEvent>
 #include <QIcon>
 #include <QWindow>
-#include <iterator>
-#include <sstream>
 
 #include "app/player/play_view_controller.h"
 #include "app/shell/kavendor_utility.h"
@@ -21,14 +19,6 @@
 namespace {
 
 VesmiraAppDelegate* shared = nullptr;
-
-// The engine draws subtitles through us, in UTF-8, and shows no texts of its own.
-std::vector<std::string> engineArguments() {
-    std::istringstream words(
-        "-idle -ass -osdlevel 0 -noautosub -subcp UTF-8 -ass-color 0xFFFFFFFF -ass-border-color 0x000000FF "
-        "-subfont-text-scale 8 -subfont-osd-scale 6");
-    return {std::istream_iterator<std::string>(words), {}};
-}
 
 // "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
 QString streamOf(const QString& address) {
@@ -68,11 +58,12 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
     window_->setMinimumSize(360, 480);
     window_->setRoot(rootController_);
     window_->show();
+    window_->setFocus();  // the keyboard begins nowhere in particular
     window_->windowHandle()->installEventFilter(this);
 
     // What a conversion left behind when it was cut short.
     QDir(KavendorUtility::newRootDocPath() + "/.TempMP4Mov").removeRecursively();
-    start_engine(engineArguments());
+    start_engine({"-idle", "-ass", "-subcp", "UTF-8"});
 
     if (Passcodes::isSet(PasscodeOf::application)) {
         isLocked_ = true;

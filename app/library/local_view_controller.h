@@ -1,0 +1,6 @@
+#pragma once
+#include "app/shell/right_view_controller.h"
+class LocalViewController : public RightViewController {
+    Q_OBJECT
+  public:
+};
