@@ -1,5 +1,4 @@
 // Containers that FFmpeg reads. It gets our stream for its input; its packets go on to the decoders without a copy.
-#include <unistd.h>
 
 #include <cmath>
 #include <numeric>
@@ -10,6 +9,7 @@
 #include "engine/control/mp_msg.h"
 #include "engine/demux/readers.h"
 #include "engine/demux/riff.h"
+#include "engine/stream/ffmpeg_io.h"
 
 namespace {
 
@@ -129,16 +129,14 @@ int interrupted(void*) {
     return !ContinueCacheLoop();
 }
 
-// Further addresses that a playlist names. Servers must prove who they are.
+// Further addresses that a playlist names.
 int open_further(AVFormatContext* avfc, AVIOContext** pb, const char* url, int flags, AVDictionary** options) {
     const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
-    AVDictionary* with_check = nullptr;
-    if (options) av_dict_copy(&with_check, *options, 0);
-    av_dict_set(&with_check, "tls_verify", "1", 0);
-    constexpr const char* authorities = "/etc/ssl/certs/ca-certificates.crt";
-    if (!access(authorities, R_OK)) av_dict_set(&with_check, "ca_file", authorities, 0);
-    int result = priv_of(demuxer).open_default(avfc, pb, url, flags, &with_check);
-    av_dict_free(&with_check);
+    AVDictionary* all = nullptr;
+    if (options) av_dict_copy(&all, *options, 0);
+    add_network_options(url, &all);
+    int result = priv_of(demuxer).open_default(avfc, pb, url, flags, &all);
+    av_dict_free(&all);
     return result;
 }
 
@@ -505,13 +503,17 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.avfc->io_open = open_further;
     bool own_input = stream->avformat_url.empty() && !(priv.avif && priv.avif->flags & AVFMT_NOFILE);
     if (own_input && !make_input(demuxer, priv)) return false;
-    if (!own_input || is_playlist(priv)) {
-        const char* protocols = is_remote(stream->url) ? "http,https,tcp,tls,crypto,data,rtp,udp,rtsp,rtmp"
-                                                       : "file,http,https,tcp,tls,crypto,data";
-        av_opt_set(priv.avfc, "protocol_whitelist", protocols, 0);
-    }
     std::string name = name_for_ffmpeg(priv, *stream);
-    if (avformat_open_input(&priv.avfc, name.c_str(), priv.avif, nullptr) < 0) {
+    AVDictionary* options = nullptr;
+    if (!stream->avformat_url.empty() || (is_playlist(priv) && is_remote(stream->url))) {
+        prepare_avformat_input(*stream, *priv.avfc, &options);
+    } else if (!own_input || is_playlist(priv)) {
+        av_dict_set(&options, "protocol_whitelist", "file,http,https,tcp,tls,crypto,data", 0);
+    }
+    const int result = avformat_open_input(&priv.avfc, name.c_str(), priv.avif, &options);
+    av_dict_free(&options);
+    if (result < 0) {
+        if (!stream->avformat_url.empty()) stream->error = network_error_text(result, address_t::parse(name));
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_open_input_stream() failed\n");
         return false;
     }

@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr int64_t min_size = 256 << 10;
 constexpr int64_t max_size = int64_t(1) << 30;
+constexpr auto live_prefill = 1500ms;
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
 // moment to leave, because the libraries clean up after themselves then.
@@ -288,21 +289,27 @@ bool stream_cache::prefill(int64_t min) {
     const auto size = int64_t(ring_.size());
     min = std::min(min, size - size / 4 - chunk());  // the rest holds what was read already
     const int64_t step = std::max<int64_t>(size / 200, 1);
-    bool there = false;
-    for (int64_t next = step; !there; next = end_ - position_ + step) {
-        const bool going_on = wait(lock, [&] {
-            there = ended_ || end_ - position_ >= min;
-            return there || end_ - position_ >= next;
-        });
+    // A live source sends as fast as it is played: with low rates a full cache would take minutes.
+    const auto patience = std::chrono::steady_clock::now() + live_prefill;
+    auto enough = [&] {
         const int64_t filled = end_ - position_;
-        if (!going_on || (ended_ && filled <= 0 && !error_.empty())) return false;
-        lock.unlock();
-        const double percent = 100.0 * double(filled) / double(size);
-        mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache fill: %5.2f%% (%lld bytes)   ", percent, (long long)(filled));
-        updateCacheStatus(percent);
-        lock.lock();
+        return ended_ || filled >= min || (!end_pos_ && filled > 0 && std::chrono::steady_clock::now() >= patience);
+    };
+    for (int64_t reported = -step;;) {
+        const int64_t filled = end_ - position_;
+        if (!ContinueCacheLoop() || (ended_ && filled <= 0 && !error_.empty())) return false;
+        if (enough() || filled >= reported + step) {
+            lock.unlock();
+            const double percent = 100.0 * double(filled) / double(size);
+            mp_msg(MSGT_CACHE, MSGL_V, "\rCache fill: %5.2f%% (%lld bytes)   ", percent, (long long)(filled));
+            updateCacheStatus(percent);
+            lock.lock();
+            reported = filled;
+        }
+        if (enough()) break;
+        for_reader_.wait_for(lock, 100ms);
     }
-    mp_msg(MSGT_CACHE, MSGL_STATUS, "\n");
+    mp_msg(MSGT_CACHE, MSGL_V, "\n");
     return true;
 }
 

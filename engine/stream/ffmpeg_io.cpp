@@ -33,8 +33,8 @@ const char* trusted_authorities() {
 }  // namespace
 
 void add_network_options(const std::string& url, AVDictionary** options) {
-    const std::string scheme = address_t::parse(url).scheme;
-    av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
+    std::string scheme = address_t::parse(url).scheme;
+    scheme.erase(0, scheme.find('+') + 1);  // "crypto+http"
     av_dict_set(options, "tls_verify", "1", 0);
     av_dict_set(options, "ca_file", trusted_authorities(), 0);
     // These protocols read "timeout" as microseconds; elsewhere it means something else.
@@ -54,6 +54,7 @@ void add_network_options(const std::string& url, AVDictionary** options) {
 
 void prepare_avformat_input(const stream_t& stream, AVFormatContext& context, AVDictionary** options) {
     context.interrupt_callback = {[](void*) { return int(!ContinueCacheLoop()); }, nullptr};
+    av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
     add_network_options(stream.avformat_url, options);
 }
 
@@ -82,14 +83,14 @@ std::string network_error_text(int code, const address_t& address) {
         {AVERROR(EHOSTUNREACH), "The server can't be reached."},
         {AVERROR(ENETUNREACH), "The network can't be reached."},
         {AVERROR(EACCES), "The user name or the password is wrong."},
-        {AVERROR(EPERM), "The user name or the password is wrong."},
+        {AVERROR(EPERM), "The server refused the request."},  // -1, which FFmpeg gives when it knows no better
         {AVERROR(ENOENT), "There is no such file on the server."},
         {AVERROR(EIO), "The connection to the server was lost."},  // FFmpeg also says so when nobody has that name
         {AVERROR_EXIT, "Stopped."},
         {AVERROR_INVALIDDATA, "The server's answer makes no sense."},
         {AVERROR_PROTOCOL_NOT_FOUND, "Addresses of this kind can't be played."},
     };
-    const bool wrong_login = code == AVERROR_HTTP_UNAUTHORIZED || code == AVERROR(EACCES) || code == AVERROR(EPERM);
+    const bool wrong_login = code == AVERROR_HTTP_UNAUTHORIZED || code == AVERROR(EACCES);
     if (wrong_login && !address.has_user) return "The server asks for a user name and a password.";
     if (code == AVERROR(EIO) && !host_exists(address.host)) {
         return "There is no server called \"" + address.host + "\".";

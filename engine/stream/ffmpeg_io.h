@@ -14,7 +14,7 @@ void prepare_avformat_input(const stream_t& stream, AVFormatContext& context, AV
 
 bool host_exists(const std::string& host);
 
-// The same for single connections.
+// The same for a single connection, such as one that a playlist leads to.
 void add_network_options(const std::string& url, AVDictionary** options);
 
 // What went wrong, in plain words, for an FFmpeg error code. May look the server's name up, which takes time.

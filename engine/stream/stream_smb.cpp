@@ -46,6 +46,7 @@ void give_login(SMBCCTX* context, const char*, const char*, char* workgroup, int
 
 std::string error_text(int error, const address_t& address) {
     if (error == ENODEV || error == ENXIO) return "There is no such shared folder on the server.";
+    if (error == EPERM) error = EACCES;
     if (error == EINVAL) error = EIO;  // its answer to names that nobody has
     return network_error_text(AVERROR(error), address);
 }
