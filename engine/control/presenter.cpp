@@ -1,5 +1,6 @@
 #include "engine/control/presenter.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/control/commands.h"
@@ -44,6 +45,7 @@ void presenter::run(bool running) {
         const clock::time_point now = clock::now();
         base_ = position_at(now);
         base_time_ = now;
+        if (running && !running_) run_since_ = now;
         running_ = running;
         changes_++;
     }
@@ -62,16 +64,21 @@ void presenter::set_clock(double position, double speed) {
 }
 
 void presenter::follow(double position, double speed) {
-    double error = 0, share = 1;
     {
         std::lock_guard lock(mutex_);
         const clock::time_point now = clock::now();
-        error = position - position_at(now);
-        // Single measurements are rough: their mean counts, or pictures would tremble with them.
-        if (running_ && std::abs(error) < far_away)
-            share = std::min(std::chrono::duration<double>(now - base_time_).count() / settling_time, 1.0);
+        const auto seconds = [&](clock::time_point since) {
+            return std::chrono::duration<double>(now - since).count();
+        };
+        const double there = position_at(now), error = position - there;
+        // Single measurements are rough: their mean counts, or pictures would tremble with them. The first ones are
+        // made while the device starts, and soon outweighed.
+        if (running_ && std::abs(error) < far_away) {
+            const double settling = std::clamp(seconds(run_since_), 0.02, settling_time);
+            position = there + error * std::min(seconds(base_time_) / settling, 1.0);
+        }
     }
-    set_clock(position - (1 - share) * error, speed);
+    set_clock(position, speed);
 }
 
 double presenter::position_at(clock::time_point time) const {

@@ -49,7 +49,7 @@ class presenter {
     std::deque<waiting_picture> waiting_;
     bool at_once_ = false, running_ = false, first_ = true, showing_ = false;
     double base_ = 0, speed_ = 1;  // position at base_time_
-    clock::time_point base_time_;
+    clock::time_point base_time_, run_since_;
     double shown_;
     int late_ = 0;
     unsigned changes_ = 0;  // whatever may alter what is due next
