@@ -6,7 +6,11 @@
 struct ao_info_t {
     const char *name, *short_name, *author, *comment;
 };
-enum ao_control_code { AOCONTROL_GET_VOLUME = 4, AOCONTROL_SET_VOLUME = 5 };
+enum ao_control_code {
+    AOCONTROL_GET_VOLUME = 4,
+    AOCONTROL_SET_VOLUME = 5,
+    AOCONTROL_GET_QUEUED = 6  // float*: seconds that reset() would still drop
+};
 enum ao_play_flags { AOPLAY_FINAL_CHUNK = 1 };  // no more follows: take also what isn't a whole `outburst`
 
 struct ao_functions_t {

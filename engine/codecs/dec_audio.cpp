@@ -1,6 +1,7 @@
 #include "engine/codecs/dec_audio.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <set>
 
@@ -24,6 +25,7 @@ float drc_level = 1;
 namespace {
 
 constexpr int decode_ahead = 131072;  // room in the decoded buffer beyond the largest block
+constexpr int remembered = 2;         // seconds of decoded sound
 
 const ad_functions_t* find_driver(const std::string& name) {
     for (const ad_functions_t* const* driver = mpcodecs_ad_drivers; *driver; driver++) {
@@ -192,8 +194,28 @@ void uninit_audio(sh_audio_t* sh) {
         sh->context.reset();
         sh->initialized = false;
     }
-    for (auto* buffer : {&sh->a_out_buffer, &sh->a_buffer, &sh->a_in_buffer}) std::vector<uint8_t>().swap(*buffer);
+    for (auto* buffer : {&sh->a_out_buffer, &sh->a_buffer, &sh->a_in_buffer, &sh->a_history})
+        std::vector<uint8_t>().swap(*buffer);
     sh->a_out_buffer_len = sh->a_buffer_len = sh->a_in_buffer_len = 0;
+}
+
+static void remember(sh_audio_t* sh, const uint8_t* samples, int length) {
+    const size_t most = size_t(sh->o_bps) * remembered;
+    sh->a_history.insert(sh->a_history.end(), samples, samples + length);
+    if (sh->a_history.size() > 2 * most) sh->a_history.erase(sh->a_history.begin(), sh->a_history.end() - long(most));
+}
+
+bool rewind_audio(sh_audio_t* sh, double seconds) {
+    const auto length = std::llround(seconds * sh->samplerate) * sh->channels * sh->samplesize;
+    if (length < 0 || length > int64_t(sh->a_history.size())) return false;
+    sh->a_buffer.resize(std::max(sh->a_buffer.size(), size_t(sh->a_buffer_len + length)));
+    std::copy_backward(sh->a_buffer.begin(), sh->a_buffer.begin() + sh->a_buffer_len,
+                       sh->a_buffer.begin() + sh->a_buffer_len + length);
+    std::copy(sh->a_history.end() - length, sh->a_history.end(), sh->a_buffer.begin());
+    sh->a_history.resize(sh->a_history.size() - size_t(length));
+    sh->a_buffer_len += int(length);
+    sh->a_out_buffer_len = 0;
+    return true;
 }
 
 // Decodes until `length` bytes wait in a_buffer, and passes them through the filters to the end of a_out_buffer.
@@ -216,6 +238,8 @@ static int filter_n_bytes(sh_audio_t* sh, int length) {
 
     block.audio = sh->a_buffer.data();
     block.len = length;
+    remember(sh, block.audio, length);  // filters may work on the block itself
+    if (error == -2) sh->a_history.clear();
     const af_data_t* filtered = af_play(sh->afilter.get(), &block);
     if (!filtered) return -1;
     const size_t needed = size_t(sh->a_out_buffer_len) + size_t(filtered->len);
@@ -253,6 +277,7 @@ int mp_decode_audio(sh_audio_t* sh, int minlen) {
 
 void resync_audio_stream(sh_audio_t* sh) {
     sh->a_in_buffer_len = sh->a_buffer_len = sh->a_out_buffer_len = 0;
+    sh->a_history.clear();
     if (sh->initialized) sh->ad_driver->control(*sh, ADCTRL_RESYNC_STREAM, nullptr);
 }
 

@@ -83,6 +83,10 @@ bool reinit_audio_chain(mp_context_t& player);
 // Rebuilds the filters behind the decoder, after a change of speed, format or filters.
 bool rebuild_audio_filters(mp_context_t& player);
 
+// Does something to the filters, or to the speed, and lets it be heard at once: what waits in the sound device is taken
+// back and filtered again.
+void change_sound(mp_context_t& player, const std::function<void()>& change);
+
 // Decodes up to one more picture and hands it to the screen. False at the end of the video.
 bool play_picture(mp_context_t& player);
 // Gives the sound device what it takes now. False at the end of the sound.

@@ -78,8 +78,7 @@ const property_row properties[] = {
     {"pause", [](mp_context_t& player) { return value(player.paused ? "yes" : "no"); }},
     {"speed", [](mp_context_t&) { return value(number(playback_speed)); },
      [](mp_context_t& player, double speed) {
-         playback_speed = float(speed);
-         if (player.sh_audio) rebuild_audio_filters(player);
+         change_sound(player, [&] { playback_speed = float(speed); });
          if (!player.heard.started()) player.screen.set_clock(player.screen.position(), playback_speed);
      },
      0.01, 100},
@@ -93,15 +92,18 @@ const property_row properties[] = {
          mixer_getbothvolume(&player.mixer, &volume);
          return player.mixer.afilter ? value(number(volume)) : std::nullopt;
      },
-     [](mp_context_t& player, double volume) { mixer_setvolume(&player.mixer, float(volume), float(volume)); }, 0, 100},
+     [](mp_context_t& player, double volume) {
+         change_sound(player, [&] { mixer_setvolume(&player.mixer, float(volume), float(volume)); });
+     },
+     0, 100},
     {"mute", [](mp_context_t& player) { return value(player.mixer.muted ? "yes" : "no"); },
      [](mp_context_t& player, double mute) {
-         if (player.mixer.muted != (mute != 0)) mixer_mute(&player.mixer);
+         if (player.mixer.muted != (mute != 0)) change_sound(player, [&] { mixer_mute(&player.mixer); });
      },
      0, 1},
     {"balance", [](mp_context_t&) { return value(number(CorePlayerBalance)); },
      [](mp_context_t& player, double balance) {
-         mixer_setbalance(&player.mixer, float(balance));
+         change_sound(player, [&] { mixer_setbalance(&player.mixer, float(balance)); });
          CorePlayerBalance = float(balance);
      },
      -1, 1},

@@ -22,7 +22,7 @@ float changed(const mp_cmd_t& cmd, float value) {
 }
 
 void set_balance(mp_context_t& player, float balance) {
-    mixer_setbalance(&player.mixer, std::clamp(balance, -1.f, 1.f));
+    change_sound(player, [&] { mixer_setbalance(&player.mixer, std::clamp(balance, -1.f, 1.f)); });
     float now = 0;
     mixer_getbalance(&player.mixer, &now);
     CorePlayerBalance = now;
@@ -30,16 +30,17 @@ void set_balance(mp_context_t& player, float balance) {
 
 void change_audio_filters(mp_context_t& player, const mp_cmd_t& cmd) {
     if (!player.sh_audio) return;
-    af_stream_t* chain = player.sh_audio->afilter.get();
-    for (const std::string& text : split(argument<std::string>(cmd, 0), ',')) {
-        const std::string filter(trimmed(text));
-        if (filter.empty()) continue;
-        if (cmd.id == MP_CMD_AF_ADD)
-            af_add(chain, filter);
-        else if (af_instance_t* found = af_get(chain, filter))
-            af_remove(chain, found);
-    }
-    rebuild_audio_filters(player);
+    change_sound(player, [&] {
+        af_stream_t* chain = player.sh_audio->afilter.get();
+        for (const std::string& text : split(argument<std::string>(cmd, 0), ',')) {
+            const std::string filter(trimmed(text));
+            if (filter.empty()) continue;
+            if (cmd.id == MP_CMD_AF_ADD)
+                af_add(chain, filter);
+            else if (af_instance_t* found = af_get(chain, filter))
+                af_remove(chain, found);
+        }
+    });
 }
 
 void load(mp_context_t& player, const mp_cmd_t& cmd) {
@@ -101,7 +102,7 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             float volume = 0;
             mixer_getbothvolume(&player.mixer, &volume);
             volume = std::clamp(changed(cmd, volume), 0.f, 100.f);
-            mixer_setvolume(&player.mixer, volume, volume);
+            change_sound(player, [&] { mixer_setvolume(&player.mixer, volume, volume); });
             break;
         }
         case MP_CMD_SUB_LOAD:

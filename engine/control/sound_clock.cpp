@@ -24,3 +24,14 @@ double sound_clock::heard(double delay) {
     while (pieces_.size() > 1 && pieces_[1].start <= now) pieces_.pop_front();
     return pieces_[0].position + (now - pieces_[0].start) * pieces_[0].speed;
 }
+
+double sound_clock::before(double seconds) const {
+    sound_clock shorter = *this;
+    shorter.take_back(seconds);
+    return shorter.written();
+}
+
+void sound_clock::take_back(double seconds) {
+    written_ -= seconds;
+    while (pieces_.size() > 1 && pieces_.back().start >= written_) pieces_.pop_back();
+}

@@ -14,6 +14,9 @@ class sound_clock {
     double written_seconds() const { return written_; }
     // Position and speed of what is heard while `delay` seconds still wait in the device.
     double heard(double delay);
+    // Position behind which `seconds` of what was written follow.
+    double before(double seconds) const;
+    void take_back(double seconds);  // the last ones won't be heard after all
     double speed() const { return pieces_.empty() ? 1 : pieces_.front().speed; }
 
   private:

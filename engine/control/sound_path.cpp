@@ -48,8 +48,8 @@ int input_rate(const sh_audio_t& sh, int output_rate) {
     return rate;
 }
 
-// Time stamp of the next filtered sample.
-double next_sample_pts(const sh_audio_t& sh) {
+// Time stamp of the next sample that goes to the filters.
+double decoded_pts(const sh_audio_t& sh) {
     const demux_stream_t& ds = *sh.ds;
     double pts = sh.pts;
     if (pts != MP_NOPTS_VALUE && sh.o_bps > 0) {
@@ -59,8 +59,13 @@ double next_sample_pts(const sh_audio_t& sh) {
         if (sh.i_bps > 0) pts += double(ds_tell_pts(&ds) - sh.a_in_buffer_len) / sh.i_bps;
     }
     if (sh.o_bps > 0) pts -= double(sh.a_buffer_len) / sh.o_bps;
+    return pts;
+}
+
+// Time stamp of the next filtered sample.
+double next_sample_pts(const sh_audio_t& sh) {
     const double filtered = sh.a_out_buffer_len + af_calc_delay(sh.afilter.get());
-    return pts - filtered * playback_speed / ao_data.bps;
+    return decoded_pts(sh) - filtered * playback_speed / ao_data.bps;
 }
 
 void drop_samples(sh_audio_t& sh, int bytes) {
@@ -149,8 +154,32 @@ bool reinit_audio_chain(mp_context_t& player) {
     return true;
 }
 
+void change_sound(mp_context_t& player, const std::function<void()>& change) {
+    if (!player.sh_audio) return change();
+    sh_audio_t& sh = *player.sh_audio;
+    const ao_functions_t& out = *player.audio_out;
+    float queued = 0;
+    const bool waits = player.heard.started() && !player.silence && out.control(AOCONTROL_GET_QUEUED, &queued) == 1;
+    const double from = player.heard.before(queued);
+    const bool again = waits && queued > 0 && rewind_audio(&sh, decoded_pts(sh) - from);
+    change();
+    if (!rebuild_audio_filters(player) || !again) return;
+
+    // The device goes on meanwhile; the new sound takes over where that has got to.
+    decode_sound(player, ao_data.bps / 4);
+    out.control(AOCONTROL_GET_QUEUED, &queued);
+    const double late = (player.heard.before(queued) - from) / playback_speed;
+    const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
+    drop_samples(sh, std::min(int(std::lround(late * ao_data.samplerate)) * frame, sh.a_out_buffer_len));
+    out.reset();
+    player.heard.take_back(queued);
+    player.sound_ended = false;
+    play_sound(player);
+}
+
 void restart_sound(mp_context_t& player, double from_pts) {
-    if (player.audio_out) player.audio_out->reset();
+    // The device smooths what follows a reset; but the beginning of a file is meant as it is.
+    if (player.audio_out && from_pts != MP_NOPTS_VALUE) player.audio_out->reset();
     player.heard.reset();
     player.sound_ended = false;
     player.sound_placed = false;
@@ -169,6 +198,7 @@ bool play_sound(mp_context_t& player) {
         if (space <= 0) return true;
         const bool more = decode_sound(player, player.silence ? ao_data.outburst : space);
         if (!more && !sh.a_out_buffer_len) {
+            if (!sh.ds->eof) return true;  // a damaged stretch
             player.sound_ended = true;
             return false;
         }

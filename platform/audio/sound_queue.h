@@ -21,6 +21,7 @@ class SoundQueue {
     int room() const;                               // frames that write() would take now
     int write(const int16_t* samples, int frames);  // returns the frames taken
     double delay() const;                           // seconds until the last frame written has been heard
+    int64_t queued() const;                         // frames that the device hasn't taken yet
 
     void pause();   // holds what is queued
     void resume();  // goes on where pause() stopped
@@ -36,7 +37,6 @@ class SoundQueue {
     class SdlDevice;
     class SilentDevice;
 
-    int64_t queued() const;  // frames that the device hasn't taken yet
     int64_t duration(int64_t frames) const;
 
     // The device's thread.

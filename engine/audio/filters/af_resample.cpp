@@ -63,7 +63,8 @@ int common_divisor(int out, int in, bool exact) {
 bool design_filter(resample_priv& s, int type) {
     std::vector<float> prototype(size_t(s.up) * L);
     const float fc = 1 / float(std::max(s.up, s.dn));
-    if (af_filter_design_fir(unsigned(prototype.size()), prototype.data(), &fc, unsigned(AF_FILTER_LP) | AF_WINDOW_KAISER, 10)) {
+    if (af_filter_design_fir(unsigned(prototype.size()), prototype.data(), &fc,
+                             unsigned(AF_FILTER_LP) | AF_WINDOW_KAISER, 10)) {
         mp_msg(MSGT_AFILTER, MSGL_ERR, "[resample] Unable to design prototype filter.\n");
         return false;
     }

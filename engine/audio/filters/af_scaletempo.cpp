@@ -26,6 +26,7 @@ struct scaletempo_priv {
     float frames_stride_scaled = 0, frames_stride_error = 0, bytes_stride_scaled = 0;
     int bytes_per_frame = 0, bytes_stride = 0;
     int bytes_queue = 0, bytes_queued = 0, bytes_to_slide = 0;
+    double bytes_ahead = 0;  // how far a stride plays ahead of its place in the slower or faster whole, on average
     std::vector<uint8_t> buf_queue;
     int frames_overlap = 0, bytes_overlap = 0, bytes_standing = 0, frames_search = 0;
     overlap_s16 s16;
@@ -150,7 +151,7 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
         s.bytes_to_slide = int(slide) * s.bytes_per_frame;
         in += fill_queue(s, *data, in);
     }
-    af.delay = s.bytes_queued - s.bytes_to_slide;
+    af.delay = s.bytes_queued - s.bytes_to_slide - s.bytes_ahead;
     data->audio = af.data.audio;
     data->len = out;
     return data;
@@ -189,6 +190,7 @@ int configure(af_instance_t& af, af_data_t& in) {
         weigh(s.flt, s.frames_overlap, nch);
     }
 
+    s.bytes_ahead = (s.frames_search + (1 - s.scale) * float(frames_stride)) / 2 * float(s.bytes_per_frame);
     s.bytes_queue = (s.frames_search + frames_stride + s.frames_overlap) * s.bytes_per_frame;
     s.buf_queue.assign(size_t(s.bytes_queue), 0);
     s.bytes_queued = s.bytes_to_slide = 0;

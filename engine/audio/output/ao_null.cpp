@@ -24,8 +24,10 @@ int frame_size() {
     return ao_data.channels * 2;
 }
 
-int control(int, void*) {
-    return -1;  // volume and balance are the filter chain's
+int control(int command, void* argument) {
+    if (command != AOCONTROL_GET_QUEUED || !queue) return -1;  // volume and balance are the filter chain's
+    *static_cast<float*>(argument) = float(queue->queued()) / float(ao_data.samplerate);
+    return 1;
 }
 
 int init(int rate, int channels, int, int) {

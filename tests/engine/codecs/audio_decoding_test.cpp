@@ -39,37 +39,48 @@ samples reference(const std::string& file) {
     return result;
 }
 
+// A file on its way through decoder and filters to a device that takes 16 bits.
+struct open_file {
+    stream_ptr stream;
+    demuxer_t* demuxer = nullptr;
+    sh_audio_t* sh = nullptr;
+    int rate = 0, channels = 0, format = AF_FORMAT_NOT_SET;
+
+    explicit open_file(const std::string& file) : stream(open_stream(file)) {
+        demuxer = stream ? demux_open(stream.get(), 0, -1, -1, -1, file) : nullptr;
+        sh = demuxer ? static_cast<sh_audio_t*>(demuxer->audio->sh) : nullptr;
+        if (!sh || !init_best_audio_codec(sh, {}, {}) || !build() || (format = AF_FORMAT_S16_LE, !build())) {
+            throw std::runtime_error("can't open " + file);
+        }
+    }
+    ~open_file() {
+        if (sh) uninit_audio(sh);
+        if (demuxer) free_demuxer(demuxer);
+    }
+    bool build() { return init_audio_filters(sh, sh->samplerate, &rate, &channels, &format); }
+    samples take() {
+        const auto* out = reinterpret_cast<const int16_t*>(sh->a_out_buffer.data());
+        return {out, out + std::exchange(sh->a_out_buffer_len, 0) / 2};
+    }
+};
+
 struct sound {
     samples heard;
     int rate = 0, channels = 0, changes = 0;
 };
 
-// What the engine makes of a file for a device that takes 16 bits.
-sound decode(const std::string& file) {
-    sound result;
-    stream_ptr stream(open_stream(file));
-    demuxer_t* demuxer = stream ? demux_open(stream.get(), 0, -1, -1, -1, file) : nullptr;
-    auto* sh = demuxer ? static_cast<sh_audio_t*>(demuxer->audio->sh) : nullptr;
-    if (!sh || !init_best_audio_codec(sh, {}, {})) {
-        ADD_FAILURE() << "can't open " << file;
-        return result;
-    }
-    int format = AF_FORMAT_NOT_SET;
-    EXPECT_TRUE(init_audio_filters(sh, sh->samplerate, &result.rate, &result.channels, &format));
-    for (int answer = -2; answer != -1;) {
+sound decode(const std::string& name) {
+    open_file file(name);
+    sound result{.rate = file.rate, .channels = file.channels};
+    for (int answer = 0; answer != -1;) {
+        answer = mp_decode_audio(file.sh, 20000);
+        const samples next = file.take();
+        result.heard.insert(result.heard.end(), next.begin(), next.end());
         if (answer == -2) {
             result.changes++;
-            format = AF_FORMAT_S16_LE;
-            EXPECT_TRUE(init_audio_filters(sh, sh->samplerate, &result.rate, &result.channels, &format));
+            EXPECT_TRUE(file.build());
         }
-        answer = mp_decode_audio(sh, 20000);
-        const auto* out = reinterpret_cast<const int16_t*>(sh->a_out_buffer.data());
-        result.heard.insert(result.heard.end(), out, out + sh->a_out_buffer_len / 2);
-        sh->a_out_buffer_len = 0;
     }
-    result.changes--;
-    uninit_audio(sh);
-    free_demuxer(demuxer);
     return result;
 }
 
@@ -139,6 +150,24 @@ TEST_F(AudioDecoding, FollowsAStreamThatChangesItsRate) {
     EXPECT_EQ(got.changes, 1);
     EXPECT_EQ(got.rate, 44100);
     EXPECT_NEAR(double(got.heard.size()) / 2 / 44100, 2.1, 0.05);
+}
+
+TEST_F(AudioDecoding, FiltersSoundAgain) {
+    ffmpeg("-f lavfi -i sine=500:d=2 -c:a flac -f flac " + folder + "sine");
+    open_file file(folder + "sine");
+    EXPECT_FALSE(rewind_audio(file.sh, 0.1));
+    samples first, second;
+    while (first.size() < 30000) {
+        ASSERT_EQ(mp_decode_audio(file.sh, 5000), 0);
+        const samples next = file.take();
+        first.insert(first.end(), next.begin(), next.end());
+    }
+    ASSERT_TRUE(rewind_audio(file.sh, 0.5));
+    ASSERT_EQ(mp_decode_audio(file.sh, 44100), 0);
+    second = file.take();
+    EXPECT_TRUE(std::equal(first.end() - 22050, first.end(), second.begin()));
+    resync_audio_stream(file.sh);
+    EXPECT_FALSE(rewind_audio(file.sh, 0.1));
 }
 
 }  // namespace

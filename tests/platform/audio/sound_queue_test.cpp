@@ -60,12 +60,12 @@ void wait(const SoundQueue& queue) {
 
 TEST(SoundQueue, PlaysToTheBitAcrossItsEnd) {
     Recording recording;
-    const auto written = wave(kRate / 2, 2);
+    const auto written = wave(kRate, 2);
     {
-        SoundQueue queue(kRate, 2, 6000);
+        SoundQueue queue(kRate, 2, 12000);
         ASSERT_EQ(queue.problem(), "");
         for (size_t done = 0; done < written.size();) {
-            done += 2 * queue.write(&written[done], std::min<int>(1000, (written.size() - done) / 2));
+            done += 2 * queue.write(&written[done], (written.size() - done) / 2);
             std::this_thread::sleep_for(1ms);
         }
         wait(queue);
