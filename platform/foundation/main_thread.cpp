@@ -1,6 +1,7 @@
 #include "platform/foundation/main_thread.h"
 
 #include <QCoreApplication>
+#include <QEvent>
 #include <QThread>
 #include <condition_variable>
 #include <deque>
@@ -30,10 +31,20 @@ Queue& queue() {
     return only;
 }
 
+// Lives on the main thread and turns an event into a look at the queue.
+class Waker : public QObject {
+  public:
+    Waker() { moveToThread(qApp->thread()); }
+
+  protected:
+    void customEvent(QEvent*) override { MainThread::runPending(); }
+};
+
 void wake(Queue& waiting) {
     if (waiting.woken) return;
     waiting.woken = true;
-    QMetaObject::invokeMethod(qApp, MainThread::runPending, Qt::QueuedConnection);
+    static Waker& waker = *new Waker;
+    QCoreApplication::postEvent(&waker, new QEvent(QEvent::User));
 }
 
 std::shared_ptr<Call> add(const void* owner, std::function<void()> run) {
