@@ -75,7 +75,6 @@ int tovarin_main(const std::vector<std::string>& arguments) {
     std::vector<std::string> files;
     const command_line_result parsed = parse_command_line(arguments, files);
     if (parsed != command_line_result::play) return parsed == command_line_result::nothing_to_do ? 0 : 1;
-    player.flip_option = flip;
     player.subtitle_option = dvdsub_id;
     for (const std::string& file : files) player.playtree.play_tree_add_file(file);
     if (!common_init()) return 1;

@@ -113,7 +113,6 @@ bool reinit_video_chain(mp_context_t& player) {
     }
 
     current_module = "init_video_filters";
-    flip = flipSetting > 0 ? 1 : player.flip_option;  // the last file's choice doesn't stay
     const bool named_ass = std::any_of(vf_settings.begin(), vf_settings.end(),
                                        [](const vf_setting_t& setting) { return setting.name == "ass"; });
     sh.vfilter = vf_open_output(*player.video_out);

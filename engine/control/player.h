@@ -32,7 +32,7 @@ enum class file_end { none, finished, stopped, failed, quit };
 
 struct mp_context_t {
     play_tree_t playtree;
-    int flip_option = -1, subtitle_option = -1;  // what each file starts with
+    int subtitle_option = -1;  // what each file starts with
 
     // One file.
     play_tree_entry entry;
