@@ -40,6 +40,8 @@ sample(mpeg2.mpg ${pal} -pix_fmt yuv420p -c:v mpeg2video -bf 2 -flags +ildct+ilm
 sample(mpeg4.avi ${small} -pix_fmt yuv420p -c:v mpeg4 -bf 2 -vtag XVID -b:v 1M)
 sample(mjpeg.avi ${small} -pix_fmt yuvj420p -c:v mjpeg -q:v 3)
 sample(theora.ogv ${small} -pix_fmt yuv420p -c:v libtheora -q:v 7)
+sample(small.ts ${small} -pix_fmt yuv420p -c:v libx264 -preset fast -bf 2)
+sample(wide.ts ${wide} -pix_fmt yuv420p -c:v libx264 -preset fast -bf 2)
 sample(bgr24.avi ${small} -pix_fmt bgr24 -c:v rawvideo)
 sample(palette.avi ${small} -vf format=pal8 -c:v png)
 

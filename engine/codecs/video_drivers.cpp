@@ -1,3 +1,3 @@
 #include "engine/codecs/video_drivers.h"
 
-const vd_functions_t* const mpcodecs_vd_drivers[] = {&mpcodecs_vd_ffmpeg, nullptr};
+const vd_functions_t* const mpcodecs_vd_drivers[] = {&mpcodecs_vd_ffmpeg, &mpcodecs_vd_raw, nullptr};

@@ -163,7 +163,7 @@ void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, in
     vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x, src[0], w, h, to.stride[0], stride[0]);
     for (int i = 1; i < 3 && to.planes[i] && src[i]; i++)
         vf_copy_rows(to.planes[i] + int64_t(y >> to.chroma_y_shift) * to.stride[i] + (x >> to.chroma_x_shift), src[i],
-                     w >> to.chroma_x_shift, h >> to.chroma_y_shift, to.stride[i], stride[i]);
+                     -(-w >> to.chroma_x_shift), -(-h >> to.chroma_y_shift), to.stride[i], stride[i]);
 }
 
 void vf_copy_rows(uint8_t* to, const uint8_t* from, int bytes, int rows, int to_stride, int from_stride) {

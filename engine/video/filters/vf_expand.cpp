@@ -17,7 +17,6 @@ struct expand_priv {
     int round = 1;
 
     int out_w = -1, out_h = -1, out_x = -1, out_y = -1;
-    const uint8_t* drawn_plane = nullptr;  // what the display was last drawn into
     bool passthrough = false;
     bool first_slice = false;
 };
@@ -63,7 +62,6 @@ int expand_config(vf_instance_t& vf, int width, int height, int d_width, int d_h
     const bool yuv = shape.flags & MP_IMGFLAG_YUV && shape.chroma_x_shift < 8;
     p.out_x = offset(p.x, width, p.out_w, yuv ? 1 << shape.chroma_x_shift : 1, "x");
     p.out_y = offset(p.y, height, p.out_h, yuv ? 1 << shape.chroma_y_shift : 1, "y");
-    p.drawn_plane = nullptr;
     if (!opt_screen_size_x && !opt_screen_size_y && !(screen_size_xy >= 0.001)) {
         d_width = int(int64_t(d_width) * p.out_w / width);
         d_height = int(int64_t(d_height) * p.out_h / height);
@@ -85,17 +83,16 @@ int plane_count(const mp_image_t& mpi) {
     return mpi.flags & MP_IMGFLAG_PLANAR ? mpi.num_planes : 1;
 }
 
-// The first row below a picture that ends there: chroma rows belong to two luma rows, and the picture keeps its last.
-int row_below(int end) {
-    return (end + 1) & ~1;
-}
-
 void clear_borders(const expand_priv& p, mp_image_t& mpi, int w, int h) {
-    vf_mpi_clear(mpi, 0, 0, p.out_w, p.out_y);
-    vf_mpi_clear(mpi, 0, p.out_y, p.out_x, h);
-    vf_mpi_clear(mpi, p.out_x + w, p.out_y, p.out_w - p.out_x - w, h);
-    const int below = row_below(p.out_y + h);
-    if (below < p.out_h) vf_mpi_clear(mpi, 0, below, p.out_w, p.out_h - below);
+    const auto clear = [&](int x, int y, int width, int height) {
+        if (width > 0 && height > 0) vf_mpi_clear(mpi, x, y, width, height);
+    };
+    clear(0, 0, p.out_w, p.out_y);
+    clear(0, p.out_y, p.out_x, h);
+    clear(p.out_x + w, p.out_y, p.out_w - p.out_x - w, h);
+    // Chroma rows belong to two luma rows, and the picture keeps its last.
+    const int below = (p.out_y + h + 1) & ~1;
+    clear(0, below, p.out_w, p.out_h - below);
 }
 
 vo_draw_alpha_t* blender(const mp_image_t& mpi, int& first_byte) {
@@ -134,44 +131,17 @@ vo_draw_alpha_t* blender(const mp_image_t& mpi, int& first_byte) {
     }
 }
 
-void draw_display(expand_priv& p, mp_image_t& mpi, int w, int h) {
-    const int x = p.out_x, y = p.out_y;
-    const bool again = mpi.planes[0] == p.drawn_plane;
-    if (w != p.out_w || h != p.out_h || x || y) {
-        // Old text is still in the borders; the picture has covered its part.
-        const auto clear = [&](int x0, int y0, int bw, int bh) {
-            if (!vo_osd_changed_flag) return;
-            const int x1 = x0 + bw, y1 = y0 + bh;
-            const auto rectangle = [&](int left, int top, int right, int bottom) {
-                if (right > left && bottom > top) vf_mpi_clear(mpi, left, top, right - left, bottom - top);
-            };
-            rectangle(x0, y0, x1, std::min(y1, y));
-            rectangle(x0, std::max(y0, row_below(y + h)), x1, y1);
-            rectangle(x0, std::max(y0, y), std::min(x1, x), std::min(y1, y + h));
-            rectangle(std::max(x0, x + w), std::max(y0, y), x1, std::min(y1, y + h));
-        };
-        if (again)
-            vo_remove_text(p.out_w, p.out_h, clear);
-        else
-            clear_borders(p, mpi, w, h);
-    }
+void draw_display(const expand_priv& p, mp_image_t& mpi) {
     int first_byte;
     vo_draw_alpha_t* const blend = blender(mpi, first_byte);
-    vo_draw_text(p.out_w, p.out_h,
-                 [&](int x0, int y0, int bw, int bh, const uint8_t* src, const uint8_t* srca, int stride) {
-                     if (!vo_osd_changed_flag && again) {
-                         // The borders show it already.
-                         const int left = std::max(x - x0, 0), top = std::max(y - y0, 0);
-                         bw = std::min(x0 + bw, x + w) - (x0 + left);
-                         bh = std::min(y0 + bh, y + h) - (y0 + top);
-                         x0 += left, y0 += top;
-                         src += int64_t(top) * stride + left, srca += int64_t(top) * stride + left;
-                     }
-                     if (blend && bw > 0 && bh > 0)
-                         blend(bw, bh, src, srca, stride, mpi.planes[0] + inner_start(mpi, 0, x0, y0) + first_byte,
-                               mpi.stride[0]);
-                 });
-    p.drawn_plane = mpi.planes[0];
+    if (!blend) return;
+    vo_draw_text(
+        p.out_w, p.out_h, [&](int x0, int y0, int w, int h, const uint8_t* src, const uint8_t* srca, int stride) {
+            w = std::min(w, p.out_w - x0);
+            h = std::min(h, p.out_h - y0);
+            if (x0 < 0 || y0 < 0 || w <= 0 || h <= 0) return;
+            blend(w, h, src, srca, stride, mpi.planes[0] + inner_start(mpi, 0, x0, y0) + first_byte, mpi.stride[0]);
+        });
 }
 
 mp_image_t* larger_picture(vf_instance_t& vf, const mp_image_t& mpi) {
@@ -202,6 +172,7 @@ void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
     mpi.width = dmpi->width;
     mpi.flags |= MP_IMGFLAG_DIRECT;
     mpi.flags &= ~unsigned(MP_IMGFLAG_DRAW_CALLBACK);
+    mpi.memory = dmpi->memory;
     mpi.priv.lend(*dmpi);
 }
 
@@ -260,7 +231,8 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
         mpi.priv.reset();
         vf.dmpi = nullptr;
     } else {
-        dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP, MP_IMGFLAG_ACCEPT_STRIDE, p.out_w, p.out_h);
+        dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP, MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_OVERWRITE,
+                            p.out_w, p.out_h);
         if (!dmpi) return 0;
         for (int i = 0; i < plane_count(mpi); i++) {
             const bool chroma = i == 1 || i == 2;
@@ -271,7 +243,8 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     }
     vf_clone_mpi_attributes(*dmpi, mpi);
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) dmpi->planes[1] = mpi.planes[1];
-    if (p.osd) draw_display(p, *dmpi, mpi.w, mpi.h);
+    if (!(mpi.flags & MP_IMGFLAG_DRAW_CALLBACK)) clear_borders(p, *dmpi, mpi.w, mpi.h);
+    if (p.osd) draw_display(p, *dmpi);
     return vf_next_put_image(vf, *dmpi, pts);
 }
 

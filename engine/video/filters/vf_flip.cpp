@@ -28,6 +28,7 @@ void flip_get_image(vf_instance_t& vf, mp_image_t& mpi) {
     if (!dmpi) return;
     describe_upside_down(mpi, *dmpi);
     mpi.flags |= MP_IMGFLAG_DIRECT;
+    mpi.memory = dmpi->memory;
     mpi.priv.lend(*dmpi);
 }
 

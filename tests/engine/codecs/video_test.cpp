@@ -1,6 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+#include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
+#include "engine/control/engine.h"
 #include "tests/engine/codecs/film.h"
 
 namespace {
@@ -41,7 +47,68 @@ INSTANTIATE_TEST_SUITE_P(files, decoding,
                                          sample{"mpeg4.avi"}, sample{"theora.ogv"},
                                          sample{"mjpeg.avi", 99, "-pix_fmt yuvj420p"}, sample{"h264_422.mkv", 40},
                                          sample{"h264_10bit.mkv", 50}, sample{"hevc_10bit.mkv", 50},
-                                         sample{"palette.avi", 50}),
+                                         sample{"palette.avi", 50}, sample{"bgr24.avi", 50}),
                          name);
+
+TEST(video, goes_on_when_the_film_changes_its_size) {
+    const std::string joined = testing::TempDir() + "joined.ts";
+    std::ofstream(joined, std::ios::binary) << std::ifstream(VESMIRA_MEDIA "/small.ts", std::ios::binary).rdbuf()
+                                            << std::ifstream(VESMIRA_MEDIA "/wide.ts", std::ios::binary).rdbuf()
+                                            << std::ifstream(VESMIRA_MEDIA "/small.ts", std::ios::binary).rdbuf();
+    film film(joined);
+    ASSERT_TRUE(film);
+    const shown_pictures& shown = film.all();
+    ASSERT_EQ(shown.size(), 75u);
+    size_t i = 0;
+    for (const char* part : {"small.ts", "wide.ts", "small.ts"})
+        for (const std::string& expected : reference_pictures(part, *shown[i])) {
+            EXPECT_EQ(psnr(raw_planes(*shown[i]), expected), 99) << part << ", picture " << i;
+            i++;
+        }
+    EXPECT_EQ(i, shown.size());
+}
+
+TEST(video, puts_pictures_on_their_feet) {
+    std::stringstream bytes;
+    bytes << std::ifstream(VESMIRA_MEDIA "/bgr24.avi", std::ios::binary).rdbuf();
+    std::string text = bytes.str();
+    int32_t height;  // of the format record: negative when the top row comes first
+    char* const field = text.data() + text.find("strf") + 16;
+    memcpy(&height, field, 4);
+    ASSERT_EQ(height, -240);
+    height = 240;
+    memcpy(field, &height, 4);
+    const std::string turned = testing::TempDir() + "turned.avi";
+    std::ofstream(turned, std::ios::binary) << text;
+    film film(turned);
+    ASSERT_TRUE(film);
+    const auto expected = reference_pictures(turned, *film.all().at(0));
+    EXPECT_GT(psnr(raw_planes(*film.shown[0]), expected.at(0)), 50);
+}
+
+TEST(video, gives_nothing_more_once_it_is_stopped) {
+    film film("h264.mp4");
+    ASSERT_TRUE(film);
+    while (film.shown.empty()) ASSERT_TRUE(film.step());
+    abort_engine_waits();
+    const size_t before = film.shown.size();
+    for (int i = 0; i < 5; i++) film.step();
+    EXPECT_EQ(film.shown.size(), before);
+}
+
+TEST(video, opens_the_decoder_that_is_asked_for) {
+    struct {
+        std::vector<std::string> codecs;
+        const char* opened;
+    } cases[] = {{{}, "ffmpeg2"},       {{"-ffmpeg2", ""}, "ffmpeg12"}, {{"ffmpeg12"}, "ffmpeg12"},
+                 {{"ffvp8"}, nullptr},  {{"ffvp8", ""}, "ffmpeg2"},     {{"+ffmpeg1"}, "ffmpeg1"},
+                 {{"no such"}, nullptr}};
+    for (const auto& c : cases) {
+        video_codec_list = c.codecs;
+        film film("mpeg2.mpg");
+        EXPECT_EQ(film ? film.sh->codec->name : "", c.opened ? c.opened : "");
+    }
+    video_codec_list.clear();
+}
 
 }  // namespace

@@ -1,0 +1,117 @@
+// Uncompressed pictures: they are shown as they lie in the packet.
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/video_drivers.h"
+#include "engine/control/mp_msg.h"
+#include "engine/demux/demuxer.h"
+
+namespace {
+
+constexpr uint32_t yuv2 = imgfmt_fourcc('y', 'u', 'v', '2');  // YUY2 with signed chroma
+
+uint32_t stream_format(const sh_video_t& sh) {
+    return sh.bih ? sh.bih->biCompression : sh.format;
+}
+
+uint32_t format_of_depth(int depth, bool riff) {
+    switch (depth) {
+        case 1:
+        case 4:
+        case 8:
+        case 15:
+        case 24:
+        case 32:
+            return IMGFMT_BGR | uint32_t(depth);
+        case 16:
+            return riff ? IMGFMT_BGR15 : IMGFMT_BGR16;
+        default:
+            mp_msg(MSGT_DECVIDEO, MSGL_WARN, "RAW: depth %d not supported\n", depth);
+            return 0;
+    }
+}
+
+bool gives(const sh_video_t& sh, uint32_t fmt) {
+    return fmt == stream_format(sh) || (fmt == IMGFMT_YUY2 && stream_format(sh) == yuv2);
+}
+
+int init(sh_video_t& sh) {
+    if (sh.bih && sh.bih->biCompression == 0)
+        sh.bih->biCompression = format_of_depth(sh.bih->biBitCount, sh.format == 0);
+    // One row for each format: most are for other films.
+    const auto& row = *sh.codec;
+    if (std::none_of(std::begin(row.outfmt), std::end(row.outfmt), [&](uint32_t fmt) { return gives(sh, fmt); }))
+        return 0;
+    return mpcodecs_config_vo(&sh, sh.disp_w, sh.disp_h, stream_format(sh));
+}
+
+void uninit(sh_video_t&) {}
+
+int control(sh_video_t& sh, int command, void* argument) {
+    return command == VDCTRL_QUERY_FORMAT ? gives(sh, *static_cast<const uint32_t*>(argument)) : CONTROL_UNKNOWN;
+}
+
+// FFmpeg's AVI reader leaves this mark behind the format record.
+bool is_upside_down(const sh_video_t& sh) {
+    constexpr std::string_view mark("BottomUp", 9);
+    const size_t size = sh.bih ? sh.bih.extra_size() : 0;
+    return size >= mark.size() && !memcmp(sh.bih.extra() + size - mark.size(), mark.data(), mark.size());
+}
+
+// Points the planes into the packet. How many bytes the picture takes there.
+int64_t lay_out(const sh_video_t& sh, mp_image_t& mpi, uint8_t* data, int len) {
+    const int64_t luma = int64_t(mpi.width) * mpi.height;
+    mpi.planes[0] = data;
+    if (!(mpi.flags & MP_IMGFLAG_PLANAR)) {
+        int64_t stride = (int64_t(mpi.width) * mpi.bpp + 7) / 8;
+        // Rows of RIFF files begin at multiples of 4 bytes, whatever tag they came by.
+        const int64_t riff_stride = (stride + 3) / 4 * 4;
+        if (sh.format == 0 || sh.format == 3 || len == riff_stride * mpi.h) stride = riff_stride;
+        mpi.stride[0] = int(stride);
+        const bool palette = mpi.imgfmt == IMGFMT_BGR8 || mpi.imgfmt == IMGFMT_RGB8;
+        if (palette && sh.bih && sh.bih.extra_size() >= 1024) mpi.planes[1] = sh.bih.extra();
+        return stride * mpi.h;
+    }
+    mpi.stride[0] = mpi.width;
+    const int64_t chroma = int64_t(mpi.chroma_width) * mpi.chroma_height;
+    mpi.stride[1] = mpi.stride[2] = mpi.chroma_width;
+    if (mpi.num_planes == 2) {
+        mpi.planes[1] = data + luma;
+        return luma + chroma;
+    }
+    const bool u_first = mpi.flags & MP_IMGFLAG_SWAPPED;
+    mpi.planes[u_first ? 1 : 2] = data + luma;
+    mpi.planes[u_first ? 2 : 1] = data + luma + chroma;
+    return luma + 2 * chroma;
+}
+
+mp_image_t* decode(sh_video_t& sh, uint8_t* data, int len, int) {
+    if (len <= 0 || !data) return nullptr;
+    mp_image_t* const mpi = mpcodecs_get_image(&sh, MP_IMGTYPE_EXPORT, 0, sh.disp_w, sh.disp_h);
+    if (!mpi) return nullptr;
+    const int64_t size = lay_out(sh, *mpi, data, len);
+    if (len < size) {
+        mp_msg(MSGT_DECVIDEO, MSGL_WARN, "Frame too small! (%d<%lld) Wrong format?\n", len,
+               static_cast<long long>(size));
+        return nullptr;
+    }
+    if (stream_format(sh) == yuv2)
+        for (int64_t i = 1; i < size; i += 2) data[i] ^= 0x80;
+    if (!(mpi->flags & MP_IMGFLAG_PLANAR) && is_upside_down(sh)) {
+        mpi->planes[0] += int64_t(mpi->h - 1) * mpi->stride[0];
+        mpi->stride[0] = -mpi->stride[0];
+    }
+    // The packet may be kept for as long as somebody shows it.
+    const demux_packet_t* const packet = sh.ds ? sh.ds->current.get() : nullptr;
+    if (packet && data >= packet->buffer && data + len <= packet->buffer + packet->len) mpi->memory = packet->memory;
+    mpi->pts = sh.packet_pts;
+    return mpi;
+}
+
+constexpr mp_codec_info_t info = {"RAW Uncompressed Video", "raw", "", "", "uncompressed"};
+
+}  // namespace
+
+const vd_functions_t mpcodecs_vd_raw = {&info, init, uninit, control, decode};

@@ -1,0 +1,297 @@
+#include "engine/video/filters/filters.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "engine/codecs/ffmpeg.h"
+#include "engine/control/globals.h"
+#include "engine/video/video_out.h"
+
+namespace {
+
+// An output that takes the formats it is told to, and keeps what it gets.
+struct screen {
+    std::vector<uint32_t> accepted = {IMGFMT_YV12};
+    int answer = VFCAP_CSP_SUPPORTED;
+    uint32_t format = 0;
+    int w = 0, h = 0, d_w = 0, d_h = 0, configured = 0;
+    std::function<void(const mp_image_t&)> look = [](const mp_image_t&) {};
+} output;
+
+int output_control(uint32_t request, void* data) {
+    if (request == VOCTRL_QUERY_FORMAT) {
+        const uint32_t fmt = *static_cast<uint32_t*>(data);
+        return std::count(output.accepted.begin(), output.accepted.end(), fmt) ? output.answer : 0;
+    }
+    if (request != VOCTRL_DRAW_IMAGE) return VO_NOTIMPL;
+    output.look(*static_cast<mp_image_t*>(data));
+    return VO_TRUE;
+}
+int output_config(uint32_t w, uint32_t h, uint32_t d_w, uint32_t d_h, uint32_t, const char*, uint32_t format) {
+    output.w = int(w), output.h = int(h), output.d_w = int(d_w), output.d_h = int(d_h), output.format = format;
+    output.configured++;
+    return 0;
+}
+constexpr vo_functions_t driver = {nullptr, nullptr, output_config, output_control};
+
+class chain : public testing::Test {
+  protected:
+    void SetUp() override { output = {}; }
+    void TearDown() override {
+        vf_uninit_filter_chain(head);
+        mirrorSetting = 0;
+    }
+    void open(const char* name, const vf_args_t& args = {}) { head = vf_open_filter(head, name, args); }
+    bool configure(int w, int h, uint32_t fmt, int d_w = 0, int d_h = 0, unsigned flags = 0) {
+        head->w = w, head->h = h;
+        return vf_config_wrapper(*head, w, h, d_w ? d_w : w, d_h ? d_h : h, flags, fmt);
+    }
+    std::string names() const {
+        std::string text;
+        for (vf_instance_t* vf = head; vf; vf = vf->next) text += std::string(vf->info->name) + " ";
+        return text;
+    }
+    // A picture whose bytes count up, along the rows and from plane to plane.
+    mp_image_t& picture(int w, int h, uint32_t fmt) {
+        source.reset(new_mp_image(w, h));
+        mp_image_setfmt(source.get(), fmt);
+        EXPECT_TRUE(mp_image_alloc_planes(source.get()));
+        uint8_t value = 0;
+        for (int i = 0; i < source->num_planes; i++)
+            for (int b = 0; b < source->stride[i] * (i ? source->chroma_height : h); b++)
+                source->planes[i][b] = value++;
+        return *source;
+    }
+
+    vf_instance_t* head = vf_open_output(driver);
+    std::unique_ptr<mp_image_t> source;
+};
+
+TEST_F(chain, puts_a_converter_where_formats_differ_and_only_there) {
+    open("mirror");
+    ASSERT_TRUE(configure(64, 48, IMGFMT_YV12));
+    EXPECT_EQ(names(), "mirror vo ");
+    ASSERT_TRUE(configure(64, 48, IMGFMT_BGR24));
+    EXPECT_EQ(names(), "mirror scale vo ");
+    EXPECT_EQ(output.format, uint32_t(IMGFMT_YV12));
+    output.accepted.clear();
+    EXPECT_FALSE(configure(64, 48, IMGFMT_BGR24));
+    EXPECT_EQ(names(), "mirror scale vo ");
+}
+
+TEST_F(chain, keeps_the_order_of_the_users_filters_and_skips_unknown_ones) {
+    vf_settings = {{"flip", {}}, {"no such filter", {}}, {"expand", {{"w", "80"}}}};
+    head = append_filters(head);
+    vf_settings.clear();
+    EXPECT_EQ(names(), "flip expand vo ");
+    EXPECT_FALSE(vf_open_filter(head, "vo"));
+}
+
+TEST_F(chain, scales_to_the_size_that_was_asked_for_whatever_came_before) {
+    struct {
+        const char *w, *h;
+        int d_w, d_h, out_w, out_h;
+    } cases[] = {{"-1", "-1", 640, 480, 640, 480},    {"-3", "240", 640, 480, 320, 240},
+                 {"-10", "360", 1024, 576, 640, 360}, {"0", "0", 800, 480, 800, 480},
+                 {"321", "241", 640, 480, 322, 242},  {"-4", "100", 640, 480, 0, 0},
+                 {"-2", "-2", 640, 480, 0, 0}};
+    for (const auto& c : cases) {
+        open("scale", {{"w", c.w}, {"h", c.h}});
+        for (int time = 0; time < 2; time++) {
+            ASSERT_EQ(configure(640, 480, IMGFMT_YV12, c.d_w, c.d_h), c.out_w > 0) << c.w;
+            if (!c.out_w) continue;
+            EXPECT_EQ(output.w, c.out_w) << c.w;
+            EXPECT_EQ(output.h, c.out_h) << c.h;
+            configure(320, 100, IMGFMT_YV12);  // the film changes, and changes back
+        }
+        vf_uninit_filter(std::exchange(head, head->next));
+    }
+}
+
+TEST_F(chain, expands_to_a_black_border) {
+    struct {
+        vf_args_t args;
+        int w, h, out_w, out_h, x, y;
+    } cases[] = {{{}, 720, 576, 720, 576, 0, 0},
+                 {{{"w", "-20"}}, 720, 576, 740, 576, 10, 0},
+                 {{{"round", "16"}}, 720, 572, 720, 576, 0, 2},
+                 {{{"w", "740"}, {"x", "3"}}, 720, 576, 740, 576, 2, 0},
+                 {{{"aspect", "1.5"}}, 720, 576, 864, 576, 72, 0}};
+    for (const auto& c : cases) {
+        open("expand", c.args);
+        ASSERT_TRUE(configure(c.w, c.h, IMGFMT_YV12));
+        EXPECT_EQ(output.w, c.out_w);
+        EXPECT_EQ(output.h, c.out_h);
+        mp_image_t& mpi = picture(c.w, c.h, IMGFMT_YV12);
+        int looked = 0;
+        output.look = [&](const mp_image_t& shown) {
+            looked++;
+            for (int y = 0; y < c.out_h; y++)
+                for (int x = 0; x < c.out_w; x++) {
+                    const int from_x = x - c.x, from_y = y - c.y;
+                    const bool inside = from_x >= 0 && from_y >= 0 && from_x < c.w && from_y < c.h;
+                    ASSERT_EQ(shown.planes[0][y * shown.stride[0] + x],
+                              inside ? mpi.planes[0][from_y * mpi.stride[0] + from_x] : 0)
+                        << x << ", " << y;
+                }
+            EXPECT_EQ(shown.planes[1][c.y / 2 * shown.stride[1] + c.x / 2], mpi.planes[1][0]);
+        };
+        EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+        EXPECT_EQ(looked, 1);
+        vf_uninit_filter(std::exchange(head, head->next));
+    }
+}
+
+TEST_F(chain, flips_without_moving_a_pixel) {
+    open("flip");
+    output.answer |= VFCAP_ACCEPT_STRIDE;
+    ASSERT_TRUE(configure(32, 16, IMGFMT_YV12));
+    EXPECT_EQ(names(), "flip vo ");
+    mp_image_t& mpi = picture(32, 16, IMGFMT_YV12);
+    output.look = [&](const mp_image_t& shown) {
+        EXPECT_EQ(shown.planes[0], mpi.planes[0] + 15 * mpi.stride[0]);
+        EXPECT_EQ(shown.planes[2], mpi.planes[2] + 7 * mpi.stride[2]);
+        EXPECT_EQ(shown.stride[1], -mpi.stride[1]);
+        EXPECT_EQ(shown.memory, mpi.memory);
+    };
+    EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+    EXPECT_EQ(mpi.memory.use_count(), 1);
+}
+
+TEST_F(chain, mirrors_while_it_is_told_to) {
+    output.accepted = {IMGFMT_YUY2, IMGFMT_420P10, IMGFMT_YV12, IMGFMT_BGR24};
+    open("mirror");
+    struct {
+        uint32_t fmt;
+        std::vector<uint8_t> row, mirrored;
+    } cases[] = {{IMGFMT_YUY2, {0, 1, 2, 3, 4, 5, 6, 7}, {6, 5, 4, 7, 2, 1, 0, 3}},
+                 {IMGFMT_YV12, {0, 1, 2, 3}, {3, 2, 1, 0}},
+                 {IMGFMT_420P10, {0, 1, 2, 3, 4, 5, 6, 7}, {6, 7, 4, 5, 2, 3, 0, 1}},
+                 {IMGFMT_BGR24, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, {9, 10, 11, 6, 7, 8, 3, 4, 5, 0, 1, 2}}};
+    for (const auto& c : cases) {
+        ASSERT_TRUE(configure(4, 2, c.fmt));
+        mp_image_t& mpi = picture(4, 2, c.fmt);
+        for (mirrorSetting = 1; mirrorSetting >= 0; mirrorSetting--) {
+            output.look = [&](const mp_image_t& shown) {
+                EXPECT_EQ(std::vector(shown.planes[0], shown.planes[0] + c.row.size()),
+                          mirrorSetting ? c.mirrored : c.row);
+            };
+            EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+        }
+    }
+}
+
+TEST_F(chain, gives_palettes_their_colours) {
+    output.accepted = {IMGFMT_BGR24};
+    open("palette");
+    ASSERT_TRUE(configure(2, 1, IMGFMT_BGR8));
+    mp_image_t& mpi = picture(2, 1, IMGFMT_BGR8);
+    mpi.planes[0][0] = 3, mpi.planes[0][1] = 200;
+    uint32_t palette[256] = {};
+    palette[3] = 0xFF102030, palette[200] = 0xFF405060;
+    std::vector<uint8_t> expected = {0x30, 0x20, 0x10, 0x60, 0x50, 0x40};
+    output.look = [&](const mp_image_t& shown) {
+        EXPECT_EQ(std::vector(shown.planes[0], shown.planes[0] + 6), expected);
+    };
+    mpi.planes[1] = reinterpret_cast<uint8_t*>(palette);
+    EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+    mpi.planes[1] = nullptr;  // grey
+    expected = {3, 3, 3, 200, 200, 200};
+    EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+}
+
+TEST_F(chain, lends_pictures_from_its_pools) {
+    open("expand");  // looks at pictures, so it owns some
+    open("flip");
+    ASSERT_TRUE(configure(100, 40, IMGFMT_YV12));
+    vf_instance_t& owner = *head->next;
+    const auto get = [&](int type, unsigned flags, int w = 100, int h = 40, uint32_t fmt = IMGFMT_YV12) {
+        mp_image_t* const mpi = vf_get_image(&owner, fmt, type, flags, w, h);
+        if (mpi && mpi->planes[0]) memset(mpi->planes[0], 1, size_t(mpi->stride[0]) * size_t(h));
+        return mpi;
+    };
+    mp_image_t* const first = get(MP_IMGTYPE_IP, 0);
+    mp_image_t* const second = get(MP_IMGTYPE_IP, 0);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(get(MP_IMGTYPE_IP, 0), first);
+    mp_image_t* const temporary = get(MP_IMGTYPE_IPB, 0);
+    EXPECT_EQ(get(MP_IMGTYPE_TEMP, 0), temporary);
+    for (int i = 0; i < 50; i++) EXPECT_EQ(get(MP_IMGTYPE_NUMBERED, 0)->number, i);
+    EXPECT_FALSE(get(MP_IMGTYPE_NUMBERED, 0));
+    EXPECT_FALSE(get(MP_IMGTYPE_NUMBERED | 51 << 16, 0));
+    EXPECT_EQ(get(MP_IMGTYPE_NUMBERED | 1 << 16, 0)->number, 0);
+
+    // A film that changes gets planes that fit.
+    EXPECT_EQ(get(MP_IMGTYPE_TEMP, MP_IMGFLAG_ACCEPT_ALIGNED_STRIDE)->width, 128);
+    get(MP_IMGTYPE_TEMP, 0, 50, 20);
+    get(MP_IMGTYPE_TEMP, 0, 200, 100);
+    EXPECT_EQ(get(MP_IMGTYPE_TEMP, 0, 200, 100, IMGFMT_420P10)->stride[0], 400);
+    EXPECT_FALSE(get(MP_IMGTYPE_TEMP, 0, 20000, 100));
+
+    // What the screen holds stays as it is.
+    mp_image_t* const shown = get(MP_IMGTYPE_TEMP, 0);
+    const auto held = shown->memory;
+    const uint8_t* const plane = shown->planes[0];
+    mp_image_t* const next = vf_get_image(&owner, IMGFMT_YV12, MP_IMGTYPE_TEMP, 0, 100, 40);
+    EXPECT_NE(next->planes[0], plane);
+    EXPECT_EQ(next->planes[0][99], 1);
+    memset(next->planes[0], 2, 100);
+    EXPECT_EQ(plane[0], 1);
+}
+
+TEST(picture, has_the_shape_of_its_format) {
+    struct {
+        uint32_t fmt;
+        int bpp, planes, chroma_w, chroma_h;
+        unsigned flags;
+    } cases[] = {
+        {IMGFMT_YV12, 12, 3, 321, 241, MP_IMGFLAG_YUV | MP_IMGFLAG_PLANAR},
+        {IMGFMT_I420, 12, 3, 321, 241, MP_IMGFLAG_YUV | MP_IMGFLAG_PLANAR | MP_IMGFLAG_SWAPPED},
+        {IMGFMT_NV12, 12, 2, 642, 241, MP_IMGFLAG_YUV | MP_IMGFLAG_PLANAR | MP_IMGFLAG_SWAPPED},
+        {IMGFMT_420P10, 24, 3, 321, 241, MP_IMGFLAG_YUV | MP_IMGFLAG_PLANAR},
+        {IMGFMT_GBR24P, 24, 3, 641, 481, MP_IMGFLAG_PLANAR},
+        {IMGFMT_YUY2, 16, 1, 0, 0, MP_IMGFLAG_YUV},
+        {IMGFMT_Y800, 8, 1, 0, 0, MP_IMGFLAG_YUV},
+        {IMGFMT_BGR24, 24, 1, 0, 0, MP_IMGFLAG_SWAPPED},
+        {IMGFMT_RGB4, 4, 1, 0, 0, 0},
+        {IMGFMT_RGB4_CHAR, 8, 1, 0, 0, 0},
+        {IMGFMT_RGB15, 16, 1, 0, 0, 0},
+        {IMGFMT_MPEGPES, 0, 0, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        std::unique_ptr<mp_image_t> mpi(new_mp_image(641, 481));
+        EXPECT_TRUE(mp_image_setfmt(mpi.get(), c.fmt));
+        EXPECT_EQ(mpi->bpp, c.bpp) << vo_format_name(c.fmt);
+        EXPECT_EQ(mpi->num_planes, c.planes) << vo_format_name(c.fmt);
+        EXPECT_EQ(mpi->chroma_width, c.chroma_w) << vo_format_name(c.fmt);
+        EXPECT_EQ(mpi->chroma_height, c.chroma_h) << vo_format_name(c.fmt);
+        EXPECT_EQ(mpi->flags, c.flags) << vo_format_name(c.fmt);
+        ASSERT_EQ(mp_image_alloc_planes(mpi.get()), c.bpp > 0);
+        vf_mpi_clear(*mpi, 0, 0, c.bpp ? 641 : 0, c.bpp ? 481 : 0);
+    }
+    std::unique_ptr<mp_image_t> huge(new_mp_image(1 << 20, 1 << 20));
+    mp_image_setfmt(huge.get(), IMGFMT_YV12);
+    EXPECT_FALSE(mp_image_alloc_planes(huge.get()));
+}
+
+TEST(format, translates_to_ffmpeg_and_back) {
+    for (int i = 0; i < AV_PIX_FMT_NB; i++) {
+        const AVPixFmtDescriptor* const description = av_pix_fmt_desc_get(AVPixelFormat(i));
+        if (!description || description->flags & AV_PIX_FMT_FLAG_HWACCEL) continue;
+        const uint32_t fmt = pixfmt2imgfmt(i);
+        const AVPixFmtDescriptor* const back = av_pix_fmt_desc_get(AVPixelFormat(imgfmt2pixfmt(fmt)));
+        ASSERT_TRUE(back) << description->name;
+        EXPECT_EQ(back->log2_chroma_w, description->log2_chroma_w) << description->name;
+        EXPECT_EQ(back->log2_chroma_h, description->log2_chroma_h) << description->name;
+    }
+    EXPECT_EQ(pixfmt2imgfmt(AV_PIX_FMT_YUVJ420P), uint32_t(IMGFMT_YV12));
+    EXPECT_STREQ(vo_format_name(0x34323051), "Planar 420P 16-bit big-endian");
+    EXPECT_STREQ(vo_format_name(IMGFMT_440P), "Unknown 0x50303434");
+    EXPECT_EQ(imgfmt_by_name("yuy2"), uint32_t(IMGFMT_YUY2));
+    EXPECT_EQ(imgfmt_by_name("444p10"), uint32_t(IMGFMT_444P10));
+    EXPECT_EQ(imgfmt_by_name("0x1234"), 0x1234u);
+    EXPECT_EQ(imgfmt_by_name("yuv"), 0u);
+}
+
+}  // namespace
