@@ -111,13 +111,10 @@ inline void key(QWidget* in, Qt::Key key) {
     settle();
 }
 
-// As a picture, at twice the resolution if wished. The folder must exist.
-inline bool screenshot(QWidget* widget, const QString& path, double ratio = 1) {
+// As a picture; with QT_SCALE_FACTOR=2 as on a sharp screen. The folder must exist.
+inline bool screenshot(QWidget* widget, const QString& path) {
     settle();
-    QImage image(widget->size() * ratio, QImage::Format_RGB32);
-    image.setDevicePixelRatio(ratio);
-    widget->render(&image);
-    return image.save(path);
+    return widget->grab().save(path);
 }
 
 }  // namespace touch
