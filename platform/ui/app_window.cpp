@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 
+#include "platform/ui/accessibility.h"
 #include "platform/ui/presentation_layer.h"
 
 namespace {
@@ -12,6 +13,7 @@ QPointer<AppWindow> first;
 
 AppWindow::AppWindow(QWidget* parent) : View(parent) {
     if (!first) first = this;
+    installAccessibility();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setBackground(ColorRole::Background);
     setMinimumSize(320, 320);

@@ -114,6 +114,15 @@ void SegmentedControl::setAccessibleTitle(int index, const QString& name, const 
     m_accessibleTitles[index] = {name, hint};
 }
 
+QString SegmentedControl::accessibleTitle(int index) const {
+    const QString name = m_accessibleTitles.value(index).first;
+    return name.isEmpty() ? m_titles.value(index) : name;
+}
+
+QString SegmentedControl::accessibleHint(int index) const {
+    return m_accessibleTitles.value(index).second;
+}
+
 void SegmentedControl::setSelected(int index) {
     if (m_selected == index) return;
     const double from = m_selected < 0 ? index : m_place;

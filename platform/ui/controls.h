@@ -49,6 +49,8 @@ class SegmentedControl : public View {
     void setTitle(int index, const QString& title);
     // For those who can't see it, where the title alone doesn't tell.
     void setAccessibleTitle(int index, const QString& name, const QString& hint = {});
+    QString accessibleTitle(int index) const;
+    QString accessibleHint(int index) const;
     int selected() const { return m_selected; }
     void setSelected(int index);  // -1 for none; doesn't emit tapped()
 

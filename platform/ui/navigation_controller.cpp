@@ -131,9 +131,16 @@ View* NavigationController::loadView() {
     swipe->mayBegin = [this](QPointF start, QPointF offset) {
         return start.x() < edge && offset.x() > 0 && canGoBack();
     };
+    connect(swipe, &PanRecognizer::panMoved, this, [this](QPointF way) { peelTo(way.x()); });
     connect(swipe, &PanRecognizer::panEnded, this, [this](QPointF velocity) {
-        if (velocity.x() >= 0) back();
+        const bool far = !top() || top()->view()->x() > m_container->width() / 2 || m_stack.size() == 1;
+        if (velocity.x() > 300 || (far && velocity.x() > -300)) {
+            back();
+        } else {
+            settleBack();
+        }
     });
+    connect(swipe, &PanRecognizer::panCancelled, this, &NavigationController::settleBack);
     return view;
 }
 
@@ -202,7 +209,10 @@ void NavigationController::change(const QList<ViewController*>& stack, bool anim
             if (now) {
                 View* coming = now->view();
                 if (coming->parentWidget() != m_container) coming->setParent(m_container);
-                coming->setGeometry(m_container->rect().translated(duration ? (forward ? width : -width / 3) : 0, 0));
+                // One that is on its way already goes on from where it is.
+                if (coming->isHidden()) {
+                    coming->setGeometry(m_container->rect().translated(forward ? width : -width / 3, 0));
+                }
                 forward ? coming->raise() : coming->lower();
                 coming->show();
                 animation::moveTo(coming, m_container->rect(), duration);
@@ -265,6 +275,28 @@ void NavigationController::back() {
         const auto back = m_rootBack;  // it may take this stack away
         back();
     }
+}
+
+// The top screen follows the finger, and uncovers the one below.
+void NavigationController::peelTo(double x) {
+    if (m_stack.size() < 2) return;
+    const int width = m_container->width(), offset = std::clamp(int(x), 0, width);
+    View* above = top()->view();
+    View* below = m_stack[m_stack.size() - 2]->view();
+    animation::stop(above, "move");
+    animation::stop(below, "move");
+    below->lower();
+    below->setGeometry(m_container->rect().translated((offset - width) / 3, 0));
+    below->show();
+    above->move(offset, 0);
+}
+
+void NavigationController::settleBack() {
+    if (m_stack.size() < 2) return;
+    View* below = m_stack[m_stack.size() - 2]->view();
+    animation::moveTo(top()->view(), m_container->rect());
+    animation::moveTo(below, m_container->rect().translated(-m_container->width() / 3, 0), animation::slide,
+                      [below] { below->hide(); });
 }
 
 void NavigationController::viewDidLayout() {

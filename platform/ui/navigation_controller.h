@@ -69,6 +69,8 @@ class NavigationController : public ViewController {
     bool isBarShown() const;
     bool canGoBack() const;
     void back();
+    void peelTo(double x);
+    void settleBack();
 
     QList<ViewController*> m_stack;
     QPointer<NavigationBar> m_bar;

@@ -120,11 +120,18 @@ void Slider::keyPressEvent(QKeyEvent* event) {
             event->ignore();
             return;
     }
-    // The same story as a finger's, so that owners need to know only one.
+    choose(target);
+}
+
+void Slider::choose(double value) {
+    if (m_held || !isEnabled()) return;
     const QPointer<Slider> alive = this;
+    m_held = true;
     emit pressed();
-    if (alive) moveTo(target);
-    if (alive) emit released(true);
+    if (alive) moveTo(value);
+    if (!alive) return;
+    m_held = false;
+    emit released(true);
 }
 
 void Slider::paintEvent(QPaintEvent*) {

@@ -12,6 +12,7 @@ class Slider : public View {
     double value() const { return m_value; }
     void setRange(double minimum, double maximum);
     void setValue(double value);  // kept in the range; doesn't emit moved()
+    void choose(double value);    // as if by the user: pressed, moved, released
     void setStep(double step);    // for the arrow keys; a twentieth of the range by default
     bool isHeld() const { return m_held; }
     void setTrackColor(const ThemeColor& color);  // of the part that is filled

@@ -49,6 +49,21 @@ TEST_F(Screens, ComeAndGoWithTheirNavigation) {
     touch::key(&window, Qt::Key_Escape);
     EXPECT_EQ(navigation->top()->title(), "A") << "the last screen stays";
 
+    // With a finger from the left edge.
+    navigation->push(new Screen("B"));
+    touch::settle(300);
+    touch::drag(navigation->view(), {5, 300}, {300, 300}, 100, false);
+    QTest::qWait(20);
+    QTest::mouseMove(window.windowHandle(), {60, 300});
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {60, 300});
+    EXPECT_EQ(navigation->top()->title(), "B") << "the finger thought better of it";
+    touch::settle(300);
+    touch::drag(navigation->view(), {5, 300}, {800, 300}, 400);
+    EXPECT_EQ(navigation->top()->title(), "A");
+    touch::settle(300);
+    EXPECT_EQ(navigation->top()->view()->geometry().topLeft(), QPoint(0, 0));
+    told();
+
     // The first one comes along when several go at once.
     navigation->push(new Screen("B"));
     navigation->push(new Screen("C"));

@@ -1,0 +1,184 @@
+#include "platform/ui/accessibility.h"
+
+#include <QAccessibleWidget>
+#include <vector>
+
+#include "platform/ui/controls.h"
+#include "platform/ui/label.h"
+#include "platform/ui/slider.h"
+#include "platform/ui/table_view.h"
+
+namespace {
+
+// A control of which the name and the description are those of its widget.
+template <class Control>
+class ControlInterface : public QAccessibleWidget {
+  public:
+    ControlInterface(Control* control, QAccessible::Role role) : QAccessibleWidget(control, role), m_control(control) {}
+
+  protected:
+    Control* m_control;
+};
+
+// Everything that one can press.
+template <class Control>
+class PressInterface : public ControlInterface<Control> {
+  public:
+    using ControlInterface<Control>::ControlInterface;
+
+    QStringList actionNames() const override { return {QAccessibleActionInterface::pressAction()}; }
+    void doAction(const QString& name) override {
+        if (name == QAccessibleActionInterface::pressAction()) press();
+    }
+    virtual void press() = 0;
+};
+
+class ButtonInterface : public PressInterface<Button> {
+  public:
+    explicit ButtonInterface(Button* button) : PressInterface(button, QAccessible::Button) {}
+    void press() override { m_control->click(); }
+    QAccessible::State state() const override {
+        QAccessible::State state = QAccessibleWidget::state();
+        state.pressed = m_control->isPressed();
+        state.selected = m_control->isActive();
+        return state;
+    }
+};
+
+class SwitchInterface : public PressInterface<SwitchControl> {
+  public:
+    explicit SwitchInterface(SwitchControl* control) : PressInterface(control, QAccessible::CheckBox) {}
+    void press() override { m_control->toggle(); }
+    QString text(QAccessible::Text kind) const override {
+        // In a row it goes by the row's name.
+        const QString own = QAccessibleWidget::text(kind);
+        return own.isEmpty() && kind == QAccessible::Name ? m_control->parentWidget()->accessibleName() : own;
+    }
+    QAccessible::State state() const override {
+        QAccessible::State state = QAccessibleWidget::state();
+        state.checkable = true;
+        state.checked = m_control->isOn();
+        return state;
+    }
+};
+
+class RowInterface : public PressInterface<TableCell> {
+  public:
+    explicit RowInterface(TableCell* cell) : PressInterface(cell, QAccessible::ListItem) {}
+    void press() override {
+        auto* table = qobject_cast<TableView*>(m_control->parentWidget());
+        const auto row = table ? table->rowOf(m_control) : std::nullopt;
+        if (row) table->tap(*row);
+    }
+    QAccessible::State state() const override {
+        QAccessible::State state = QAccessibleWidget::state();
+        state.selectable = true;
+        state.selected = m_control->isHighlighted();
+        state.checkable = m_control->accessory() == Accessory::Check || m_control->accessory() == Accessory::Mark;
+        state.checked = state.checkable && m_control->isChecked();
+        return state;
+    }
+};
+
+class SliderInterface : public ControlInterface<Slider>, public QAccessibleValueInterface {
+  public:
+    explicit SliderInterface(Slider* slider) : ControlInterface(slider, QAccessible::Slider) {}
+    void* interface_cast(QAccessible::InterfaceType type) override {
+        return type == QAccessible::ValueInterface ? static_cast<QAccessibleValueInterface*>(this)
+                                                   : QAccessibleWidget::interface_cast(type);
+    }
+    QVariant currentValue() const override { return m_control->value(); }
+    QVariant minimumValue() const override { return m_control->minimum(); }
+    QVariant maximumValue() const override { return m_control->maximum(); }
+    QVariant minimumStepSize() const override { return 0; }
+    void setCurrentValue(const QVariant& value) override { m_control->choose(value.toDouble()); }
+};
+
+// One of several titles that are painted side by side.
+class SegmentInterface : public QAccessibleInterface, public QAccessibleActionInterface {
+  public:
+    SegmentInterface(SegmentedControl* control, int index) : m_control(control), m_index(index) {}
+
+    bool isValid() const override { return m_control && m_index < m_control->count(); }
+    QObject* object() const override { return nullptr; }
+    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_control); }
+    QAccessibleInterface* child(int) const override { return nullptr; }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
+    QAccessible::Role role() const override { return QAccessible::RadioButton; }
+    void setText(QAccessible::Text, const QString&) override {}
+    QString text(QAccessible::Text kind) const override {
+        if (!isValid()) return {};
+        if (kind == QAccessible::Name) return m_control->accessibleTitle(m_index);
+        return kind == QAccessible::Description ? m_control->accessibleHint(m_index) : QString();
+    }
+    QRect rect() const override {
+        if (!isValid()) return {};
+        const QRect place = m_control->segmentRect(m_index);
+        return {m_control->mapToGlobal(place.topLeft()), place.size()};
+    }
+    QAccessible::State state() const override {
+        QAccessible::State state;
+        state.checkable = true;
+        state.checked = isValid() && m_control->selected() == m_index;
+        state.disabled = !isValid() || !m_control->isEnabled();
+        return state;
+    }
+    void* interface_cast(QAccessible::InterfaceType type) override {
+        return type == QAccessible::ActionInterface ? static_cast<QAccessibleActionInterface*>(this) : nullptr;
+    }
+    QStringList actionNames() const override { return {pressAction()}; }
+    void doAction(const QString& name) override {
+        if (isValid() && name == pressAction()) m_control->tap(m_index);
+    }
+    QStringList keyBindingsForAction(const QString&) const override { return {}; }
+
+  private:
+    QPointer<SegmentedControl> m_control;
+    int m_index;
+};
+
+class SegmentsInterface : public ControlInterface<SegmentedControl> {
+  public:
+    explicit SegmentsInterface(SegmentedControl* control) : ControlInterface(control, QAccessible::Grouping) {}
+    ~SegmentsInterface() override {
+        for (QAccessible::Id id : m_segments) QAccessible::deleteAccessibleInterface(id);
+    }
+    int childCount() const override { return m_control->count(); }
+    QAccessibleInterface* child(int index) const override {
+        while (int(m_segments.size()) < m_control->count()) {
+            m_segments.push_back(
+                QAccessible::registerAccessibleInterface(new SegmentInterface(m_control, int(m_segments.size()))));
+        }
+        return index >= 0 && index < childCount() ? QAccessible::accessibleInterface(m_segments[index]) : nullptr;
+    }
+    QAccessibleInterface* childAt(int x, int y) const override {
+        for (int index = 0; index < childCount(); ++index) {
+            if (child(index)->rect().contains(x, y)) return child(index);
+        }
+        return nullptr;
+    }
+
+  private:
+    mutable std::vector<QAccessible::Id> m_segments;
+};
+
+QAccessibleInterface* makeInterface(const QString&, QObject* object) {
+    if (auto* button = qobject_cast<Button*>(object)) return new ButtonInterface(button);
+    if (auto* control = qobject_cast<SwitchControl*>(object)) return new SwitchInterface(control);
+    if (auto* slider = qobject_cast<Slider*>(object)) return new SliderInterface(slider);
+    if (auto* control = qobject_cast<SegmentedControl*>(object)) return new SegmentsInterface(control);
+    if (auto* cell = qobject_cast<TableCell*>(object)) return new RowInterface(cell);
+    if (auto* label = qobject_cast<Label*>(object)) return new QAccessibleWidget(label, QAccessible::StaticText);
+    if (auto* table = qobject_cast<TableView*>(object)) return new QAccessibleWidget(table, QAccessible::List);
+    if (auto* bar = qobject_cast<ProgressBar*>(object)) return new QAccessibleWidget(bar, QAccessible::ProgressBar);
+    return nullptr;
+}
+
+}  // namespace
+
+void installAccessibility() {
+    static const bool installed = (QAccessible::installFactory(makeInterface), true);
+    (void)installed;
+}
