@@ -91,7 +91,7 @@ struct demux_packet_t {
     uint8_t* buffer = nullptr;     // `len` bytes and MP_INPUT_BUFFER_PADDING_SIZE zeros; null when empty
     int flags = 0;                 // bit 0: key frame
     std::shared_ptr<void> memory;  // keeps `buffer` alive; clones share it
-    const AVPacket* av = nullptr;  // the packet as FFmpeg read it, for its side data; null from other readers
+    const AVPacket* av = nullptr;  // as FFmpeg read it: side data, and bytes that decoders take without a copy
 };
 using demux_packet_ptr = std::unique_ptr<demux_packet_t>;
 

@@ -28,6 +28,10 @@ constexpr const char* preferred_list[] = {
 // Playlists, whose entries FFmpeg opens by itself.
 constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
 
+// Every packet tells when it is shown, so FFmpeg needn't read on to find out. In Matroska that excepts streams with a
+// tag, which are those taken over from AVI.
+constexpr const char* timed_formats[] = {"matroska,webm", "mov,mp4,m4a,3gp,3g2,mj2", "flv"};
+
 // Without an index: times are found by looking into the file here and there.
 constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
@@ -491,6 +495,14 @@ bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
     return true;
 }
 
+bool tells_times(const AVFormatContext& avfc) {
+    if (!is_one_of(timed_formats, avfc.iformat->name)) return false;
+    for (unsigned i = 0; i < avfc.nb_streams; i++)
+        if (avfc.iformat->name[0] == 'm' && avfc.iformat->name[1] == 'a' && avfc.streams[i]->codecpar->codec_tag)
+            return false;
+    return true;
+}
+
 bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     stream_t* stream = demuxer.stream;
     stream_seek(stream, 0);
@@ -518,6 +530,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         return false;
     }
     priv.avif = priv.avfc->iformat;
+    if (tells_times(*priv.avfc)) priv.avfc->flags &= ~AVFMT_FLAG_GENPTS;
     if (avformat_find_stream_info(priv.avfc, nullptr) < 0) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_find_stream_info() failed\n");
         return false;
@@ -575,7 +588,7 @@ bool is_padded(const AVPacket& packet) {
            !memcmp(end, zeros, sizeof zeros);
 }
 
-// Takes FFmpeg's buffer over; only a badly padded one is copied. Null when there is no memory.
+// Takes FFmpeg's packet over; only a badly padded one is copied. Null when there is no memory.
 demux_packet_ptr adopt(AVPacket* packet) {
     if (!packet->size) return new_demux_packet(0);
     std::shared_ptr<AVPacket> kept(av_packet_alloc(), [](AVPacket* owned) { av_packet_free(&owned); });

@@ -1,0 +1,106 @@
+// Opens files, reads all their packets and seeks in them, with our reader and with FFmpeg alone, by turns. Prints the
+// best time of each; of the processor, so that what else runs matters little.
+//
+//   bench_reading FILE...
+#include <cstdio>
+#include <ctime>
+#include <functional>
+
+#include "engine/codecs/lavc.h"
+#include "engine/demux/demuxer.h"
+
+namespace {
+
+constexpr int ROUNDS = 5;
+
+struct timing {
+    double open = 1e9, read = 1e9, seek = 1e9;  // milliseconds
+    long packets = 0;
+};
+
+double milliseconds(const std::function<void()>& work) {
+    clock_t begin = clock();
+    work();
+    return double(clock() - begin) * 1000 / CLOCKS_PER_SEC;
+}
+
+constexpr double PLACES[] = {0.5, 0.1, 0.9, 0.25, 0.99};
+
+void time_ours(const char* path, timing& best) {
+    stream_ptr stream(open_stream(path));
+    demuxer_t* demuxer = nullptr;
+    best.open = std::min(best.open, milliseconds([&] { demuxer = demux_open(stream.get(), 0, -1, -1, -1, path); }));
+    if (!demuxer) return;
+    uint8_t* start;
+    double length = demuxer_get_time_length(demuxer);
+    double seeks = milliseconds([&] {
+        for (double place : PLACES) {
+            demux_seek(demuxer, float(place * length), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+            ds_get_packet(demuxer->video, &start);
+        }
+    });
+    best.seek = std::min(best.seek, seeks / std::size(PLACES));
+    demux_seek(demuxer, 0, 0, SEEK_ABSOLUTE);
+    best.packets = 0;
+    best.read = std::min(best.read, milliseconds([&] {
+                             // As a player does it: whichever is behind.
+                             demux_stream_t *video = demuxer->video, *audio = demuxer->audio;
+                             while (!video->eof || !audio->eof) {
+                                 demux_stream_t* ds =
+                                     audio->eof || (!video->eof && video->pts <= audio->pts) ? video : audio;
+                                 if (ds_get_packet(ds, &start) >= 0) best.packets++;
+                             }
+                         }));
+    free_demuxer(demuxer);
+}
+
+void time_ffmpeg(const char* path, timing& best) {
+    AVFormatContext* context = nullptr;
+    double open = milliseconds([&] {
+        if (avformat_open_input(&context, path, nullptr, nullptr) >= 0) avformat_find_stream_info(context, nullptr);
+    });
+    if (!context) return;
+    best.open = std::min(best.open, open);
+    AVPacket* packet = av_packet_alloc();
+    int video = av_find_best_stream(context, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+    double seeks = milliseconds([&] {
+        for (double place : PLACES) {
+            av_seek_frame(context, -1, int64_t(place * double(context->duration)), AVSEEK_FLAG_BACKWARD);
+            while (av_read_frame(context, packet) >= 0) {
+                bool found = packet->stream_index == video;
+                av_packet_unref(packet);
+                if (found) break;
+            }
+        }
+    });
+    best.seek = std::min(best.seek, seeks / std::size(PLACES));
+    av_seek_frame(context, -1, 0, AVSEEK_FLAG_BACKWARD);
+    best.packets = 0;
+    best.read = std::min(best.read, milliseconds([&] {
+                             while (av_read_frame(context, packet) >= 0) {
+                                 best.packets++;
+                                 av_packet_unref(packet);
+                             }
+                         }));
+    av_packet_free(&packet);
+    avformat_close_input(&context);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    init_avformat();
+    for (int i = 1; i < argc; i++) {
+        timing ours, ffmpeg;
+        for (int round = 0; round < ROUNDS; round++) {
+            time_ours(argv[i], ours);
+            time_ffmpeg(argv[i], ffmpeg);
+        }
+        fprintf(stderr, "%s\n", argv[i]);
+        for (auto [name, time] : {std::pair("ours", ours), {"FFmpeg", ffmpeg}})
+            fprintf(stderr, "  %-7s open %7.2f ms  read %8.1f ms (%ld packets)  seek %6.2f ms\n", name, time.open,
+                    time.read, time.packets, time.seek);
+        fprintf(stderr, "  ratio        %7.2f          %6.2f                    %6.2f\n", ours.open / ffmpeg.open,
+                ours.read / ffmpeg.read, ours.seek / ffmpeg.seek);
+    }
+}
