@@ -351,8 +351,6 @@ void PlayViewController::openItem(int index) {
 
 void PlayViewController::stepTo(std::optional<int> index) {
     if (!index) return;
-    // An item that is still opening, or a server that doesn't answer, must not hold up the next one.
-    if (!movieLoadedDone_ || !local_) CorePlayerStop();
     delayed_.cancel("failed");
     subtitlePlace_.save(fileKey());
     openItem(*index);

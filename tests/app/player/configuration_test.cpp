@@ -1,0 +1,93 @@
+#include <thread>
+
+#include "app/player/file_settings_record.h"
+#include "app/player/item_configuration.h"
+#include "app/player/resume_records.h"
+#include "tests/app/player/player_test_screen.h"
+
+namespace {
+
+using Record = FileSettingsRecord;
+using ConfigurationTest = PlayerTestScreen;
+
+ItemConfiguration configure(const QString& url, bool local = true) {
+    return LoadConfiguration({url, local, false});
+}
+
+TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
+    const QString path = film("a.mkv");
+    SettingsStore::set("VideoSkipBeginning", 1);
+    SettingsStore::set("VideoSkipBeginningTime", 10);
+    EXPECT_EQ(configure(path).load.seek_to_sec, 0);  // nothing was ever left
+
+    const struct {
+        qint64 position, end;
+        int skip;
+        double start;
+    } cases[] = {{100, 106, 10, 97}, {100, 105, 10, 7}, {3, 3600, 2, 2}, {4, 3600, 10, 1}};
+    for (const auto& [position, end, skip, start] : cases) {
+        ResumeRecords::save(path, {position, end, 0, 1.5});
+        SettingsStore::set("VideoSkipBeginningTime", skip);
+        EXPECT_EQ(configure(path).load.seek_to_sec, start) << position;
+        EXPECT_EQ(configure(path).mySubDelay, 1.5);
+    }
+    SettingsStore::setOn("VideoStartPlace", true);
+    EXPECT_EQ(configure(path).load.seek_to_sec, 0);
+}
+
+TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
+    const QString path = film("my film.avi");
+    EXPECT_EQ(configure(path).load.my_file_name_as_key, "myQuendar%20film.avi_13");
+    EXPECT_EQ(configure(path).load.stream_cache_size, 2048);
+    EXPECT_EQ(configure(film("clip.MP4")).load.stream_cache_size, 0);
+
+    const struct {
+        const char* record;
+        int cache, threads, mirror;
+        bool loud;
+    } cases[] = {
+        {"XVID:mp3:1280:720:0:5:0:0:0:1:Greek (ISO 8859-7):1", 5120, 0, 0, true},
+        {"XVID:mp3:1280:720:0:5:0:0:0:4:0:0:1:0:0:0:0:0:0", 5120, 1, 1, false},
+        {"XVID:mp3:1280:720:0:5:1:0:0:4:0:0:0:0:0:0:0:0:0", 5120, 0, 0, false},
+        {"XVID:mp3:1280", 2048, 0, 0, false},
+    };
+    for (const auto& [record, cache, threads, mirror, loud] : cases) {
+        PropertyList::at(Record::storePath()).setMap({{Record::keyOf(path, 13), record}});
+        const ItemConfiguration configuration = configure(path);
+        EXPECT_EQ(configuration.load.stream_cache_size, cache) << record;
+        if (std::thread::hardware_concurrency() >= 2) EXPECT_EQ(configuration.load.lavc_threads, threads) << record;
+        EXPECT_EQ(configuration.load.mirrorSetting, mirror) << record;
+        EXPECT_EQ(configuration.maxmizeVolume, loud) << record;
+    }
+}
+
+TEST_F(ConfigurationTest, SendsAddressesAsTheSettingsSay) {
+    SettingsStore::set("CacheSizeKey", "40");
+    SettingsStore::set("VideoSkipFrame", "1");
+    const load_record_t load = configure("http://host/a.mp4", false).load;
+    EXPECT_EQ(load.stream_cache_size, 40960);
+    EXPECT_EQ(load.lavc_param_skip_frame_str, "nonref");
+    EXPECT_EQ(load.demuxer_name, "lavf");
+    EXPECT_EQ(load.my_actual_filesize, 0u);
+
+    const struct {
+        const char* url;
+        const char* sent[2];  // with the other transport off and on
+    } cases[] = {
+        {"http://host/a b.mkv", {"ffmpeg://http://host/a b.mkv", "ffmpeg://http://host/a b.mkv"}},
+        {"mms://host/a", {"ffmpeg://mmst://host/a", "ffmpeg://mmsh://host/a"}},
+        {"rtmp://host/a", {"ffmpeg://rtmp://host/a?tcp", "ffmpeg://rtmp://host/a"}},
+        {"rtsp://host/a", {"rtsp://host/a", "rtsp://host/a"}},
+    };
+    for (const auto& [url, sent] : cases) {
+        for (const bool other : {false, true}) {
+            ItemConfiguration configuration;
+            EXPECT_EQ(engineAddress(url, configuration), url);
+            configuration.useFFmpeg = true;
+            configuration.transferTypeForMMS = configuration.transferTypeForRtsp = other;
+            EXPECT_EQ(engineAddress(url, configuration), sent[other]);
+        }
+    }
+}
+
+}  // namespace

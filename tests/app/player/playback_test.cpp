@@ -1,0 +1,208 @@
+#include <future>
+#include <set>
+
+#include "app/player/play_order.h"
+#include "app/player/resume_records.h"
+#include "platform/ui/alert.h"
+#include "tests/app/player/player_test_screen.h"
+
+namespace {
+
+using Notice = player_notice;
+using PlaybackTest = PlayerTestScreen;
+
+std::string nameOf(const std::string& command) {
+    return command.substr(command.rfind('/') + 1);
+}
+
+TEST_F(PlaybackTest, OpensPlaysAndCloses) {
+    const QString path = film("a \"b\"\t;c.mkv");
+    PlayViewController::play({.playlist = {path}});
+    touch::settle();
+    EXPECT_EQ(command(), "loadfile " + path.toStdString() + " 0");
+    EXPECT_EQ(load->my_actual_filesize, 13u);
+    CorePlayerLoadSerial = load->serial;
+    allow_engine_waits();
+    notify(Notice::MovieLoadedDone);
+    EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm"}));
+    screen = delegate->globalPlayViewController();
+    EXPECT_TRUE(screen->isLoaded());
+    touch::tap(screen->controls()->closeButton);
+    EXPECT_FALSE(ContinueCacheLoop());
+    EXPECT_EQ(command(), "stop");
+    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_TRUE(touch::waitFor([&] { return !screen; }));
+    notify(Notice::MoviePlayedDone);  // too late for anybody
+}
+
+// What follows the end of an item, by repeat mode: from each place in a list of three, and in a list of one.
+TEST_F(PlaybackTest, GoesOnByTheRepeatMode) {
+    constexpr int closes = -1;
+    const struct {
+        const char* mode;
+        int after[3], alone;
+    } cases[] = {
+        {"Repeat Off", {1, 2, closes}, closes},
+        {"Repeat Off - One", {closes, closes, closes}, closes},
+        {"Repeat One", {0, 1, 2}, 0},
+        {"Repeat All", {1, 2, 0}, 0},
+        {"", {1, 2, 0}, 0},
+    };
+    for (const auto& [mode, after, alone] : cases) {
+        for (int start = 0; start < 4; ++start) {
+            const bool single = start == 3;
+            PropertyList::at(KavendorUtility::newMergedConfigFilePath()).setMap({{"RepeatModeKey", mode}});
+            open(single ? QStringList{"0"} : QStringList{"0", "1", "2"}, single ? 0 : start);
+            loaded();
+            notify(Notice::MoviePlayedDone);
+            const int expected = single ? alone : after[start];
+            const std::vector<std::string> sent = commands();
+            ASSERT_EQ(sent.size(), 1u);
+            EXPECT_EQ(nameOf(sent[0]), expected == closes ? "stop" : std::to_string(expected) + " 0") << mode << start;
+            TearDown();
+        }
+    }
+}
+
+TEST_F(PlaybackTest, StepsAndShuffles) {
+    open({"0", "1", "2", "3", "4"});
+    loaded();
+    screen->playPrev();
+    EXPECT_EQ(nameOf(command()), "4 0");
+    screen->playNext();  // while it still opens
+    EXPECT_EQ(nameOf(command()), "0 0");
+
+    PlayOrder order;
+    EXPECT_FALSE(order.next(RepeatMode::all, 0) || order.previous(RepeatMode::random, 0));
+    order.setCount(9);
+    order.next(RepeatMode::random, 0);
+    order.setCount(4);  // what was left of nine mustn't come
+    for (int cycle = 0; cycle < 3; ++cycle) {
+        std::set<int> seen;
+        for (int i = 0; i < 4; ++i) seen.insert(*order.afterEnd(RepeatMode::random, 0));
+        EXPECT_EQ(seen, (std::set<int>{0, 1, 2, 3}));
+    }
+}
+
+TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
+    open({"0", "1", "2"});
+    loaded();
+    screen->playNext();
+    commands();
+    notify(Notice::MoviePlayedDone);  // of the first item
+    EXPECT_TRUE(commands().empty());
+    EXPECT_EQ(screen->playlistIndex(), 1);
+}
+
+TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
+    open({"a", "b"});
+    loaded(5400);
+    playedTo(42.7);
+    screen->playNext();
+    const QString a = film("a");
+    ASSERT_TRUE(ResumeRecords::find(a));
+    EXPECT_EQ(ResumeRecords::find(a)->position, 42);
+    EXPECT_EQ(ResumeRecords::find(a)->end, 5400);
+
+    screen->playPrev();  // before the second one has opened: that one was never seen
+    EXPECT_FALSE(ResumeRecords::find(film("b")));
+    commands();
+    EXPECT_EQ(load->seek_to_sec, 39);
+
+    // A file that can't be opened now may open tomorrow.
+    CorePlayerLoadSerial = load->serial;
+    notify(Notice::MoviePlayError, "broken");
+    EXPECT_TRUE(ResumeRecords::find(a));
+    commands();
+    CorePlayerLoadSerial = load->serial;
+    loaded();
+    screen->playPrev();
+    commands();
+    CorePlayerLoadSerial = load->serial;
+    loaded();
+    notify(Notice::MoviePlayedDone);
+    EXPECT_FALSE(ResumeRecords::find(a));
+}
+
+TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
+    open({"a"});
+    notify(Notice::MoviePlayError, "No demuxer found");
+    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    touch::tap(touch::button(&window, "OK"));
+}
+
+TEST_F(PlaybackTest, SkipsTheEnding) {
+    SettingsStore::set("VideoSkipEnding", 1);
+    SettingsStore::set("VideoSkipEndingTime", 30);
+    const struct {
+        double length, position;
+        bool ends;
+    } cases[] = {{3600, 3569, false}, {3600, 3570, true}, {0, 100, false}, {25, 5, false}};
+    for (const auto& [length, position, ends] : cases) {
+        open({"a", "b"});
+        loaded(length);
+        playedTo(position);
+        EXPECT_EQ(screen->playlistIndex() == 1, ends) << length;
+        TearDown();
+    }
+}
+
+TEST_F(PlaybackTest, AppliesAPauseToTheNextItem) {
+    open({"a", "b"});
+    screen->pauseStream();
+    EXPECT_TRUE(commands().empty());
+    notify(Notice::MovieLoadedDone);
+    EXPECT_EQ(commands().back(), "pause");
+    touch::tap(screen->controls()->playPauseButton);
+    EXPECT_EQ(commands(), std::vector<std::string>{"pause"});
+    EXPECT_FALSE(screen->isPaused());
+}
+
+TEST_F(PlaybackTest, AsksAboutIncompleteFilesButNeverForEver) {
+    const auto ask = [] { return std::async(std::launch::async, alert_repair); };
+    const auto answered = [](std::future<bool>& answer) {
+        return touch::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+    };
+    std::future<bool> nobody = ask();
+    ASSERT_TRUE(answered(nobody));
+    EXPECT_TRUE(nobody.get());
+
+    open({"a.avi"});
+    for (const bool repair : {true, false}) {
+        std::future<bool> answer = ask();
+        ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, repair ? "OK" : "Cancel"); }));
+        touch::tap(touch::button(&window, repair ? "OK" : "Cancel"));
+        ASSERT_TRUE(answered(answer));
+        EXPECT_EQ(answer.get(), repair);
+    }
+
+    std::future<bool> answer = ask();
+    ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    screen->closeScreen();
+    EXPECT_TRUE(answered(answer));
+}
+
+TEST_F(PlaybackTest, KeepsAListOfWhatWasPlayed) {
+    PropertyList& list = PropertyList::at(KavendorUtility::recentPlayedFilePath());
+    PropertyList& locked = PropertyList::at(KavendorUtility::folderPwdConfigPath());
+    SettingsStore::setOn("FolderPasswordOn", true);
+    locked.setMap({{"/Secret", "1"}});
+    const QString root = KavendorUtility::newRootDocPath();
+
+    addToRecentPlayedList("hidden", root + "/Secret/Deep/a.mkv");
+    addToRecentPlayedList("web", "http://host/a.mkv");
+    addToRecentPlayedList("server", "ftp://me:word@host:21/a.mkv");
+    for (int i = 0; i < 20; ++i) addToRecentPlayedList(QString::number(i), root + "/film.mkv");
+    addToRecentPlayedList("7", root + "/film.mkv");
+    locked.setMap({});
+
+    const QVariantList entries = list.list();
+    ASSERT_EQ(entries.size(), 20);
+    EXPECT_EQ(entries.first().toMap()["RecentPlayedName"], "0");
+    EXPECT_EQ(entries.last().toMap()["RecentPlayedUrl"], "/film.mkv");
+    EXPECT_EQ(withoutPassword("ftp://me:word@host:21/a:b@c.mkv"), "ftp://me@host:21/a:b@c.mkv");
+    EXPECT_EQ(withStoredPassword("ftp://me@host:21/a.mkv"), "ftp://me:word@host:21/a.mkv");
+}
+
+}  // namespace

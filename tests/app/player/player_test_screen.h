@@ -1,0 +1,103 @@
+// A playback screen in a window, with the test in the engine's place: it reads the commands and sends the notices.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <sstream>
+
+#include "app/player/engine_bridge.h"
+#include "app/player/play_view_controller.h"
+#include "app/player/player_controls.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "engine/control/commands.h"
+#include "engine/control/engine.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/app_window.h"
+#include "tests/support/touch.h"
+
+class PlayerTestScreen : public testing::Test {
+  protected:
+    // A waiting command as one would type it. Its load record stays in `load`.
+    std::string command() {
+        const std::optional<mp_cmd_t> cmd = mp_input_get_cmd(0);
+        if (!cmd) return {};
+        if (cmd->load) load = cmd->load;
+        std::ostringstream text;
+        if (cmd->pausing == PAUSING_KEEP) text << "pausing_keep ";
+        if (cmd->pausing == PAUSING_KEEP_FORCE) text << "pausing_keep_force ";
+        text << cmd->name;
+        for (const mp_cmd_arg_t& argument : cmd->args)
+            std::visit([&](const auto& value) { text << ' ' << value; }, argument);
+        return text.str();
+    }
+    std::vector<std::string> commands() {
+        std::vector<std::string> all;
+        for (std::string one = command(); !one.empty(); one = command()) all.push_back(one);
+        return all;
+    }
+
+    void SetUp() override {
+        static VesmiraAppDelegate& app = *new VesmiraAppDelegate;
+        delegate = &app;
+        animation::setEnabled(false);
+        for (const char* file : {".Playing.plist", ".RecentPlayed.plist", ".NewMergedSettings.plist"})
+            QFile::remove(KavendorUtility::newConfigFilePath(file));
+        SettingsStore::file().setMap({});
+        CorePlayerFileLength = 0;
+        CorePlayerPlayingTime = 0;
+        CorePlayerAudioOnly = false;
+        window.resize(1024, 768);
+        window.setRoot(new ViewController);
+        window.show();
+        commands();
+    }
+    void TearDown() override {
+        if (delegate->globalPlayViewController()) delegate->globalPlayViewController()->closeScreen();
+        touch::settle();
+        commands();
+    }
+
+    static QString film(const QString& name) {
+        const QString path = KavendorUtility::newRootDocPath() + '/' + name;
+        QFile file(path);
+        if (file.open(QIODevice::WriteOnly)) file.write("not read here");
+        return path;
+    }
+
+    // Opens films and takes the load command of the first one.
+    PlayViewController* open(const QStringList& names, int index = 0) {
+        QStringList playlist;
+        for (const QString& name : names) playlist << (name.contains("://") ? name : film(name));
+        screen = PlayViewController::play({.playlist = playlist, .index = index});
+        touch::settle();
+        command();
+        CorePlayerLoadSerial = load->serial;
+        allow_engine_waits();  // as the engine does with each load
+        return screen;
+    }
+
+    void notify(player_notice notice, const char* text = "") {
+        postPlayerNotice(notice, CorePlayerLoadSerial, text);
+        touch::settle();
+    }
+    // The engine has the film, of this length, and begins.
+    void loaded(double length = 3600) {
+        CorePlayerFileLength = length;
+        notify(player_notice::MovieLoadedDone);
+        commands();
+    }
+    void playedTo(double seconds) {
+        CorePlayerPlayingTime = seconds;
+        updateSeekSlider();
+        touch::settle();
+    }
+
+    VesmiraAppDelegate* delegate = nullptr;
+    AppWindow window;
+    QPointer<PlayViewController> screen;
+    std::shared_ptr<const load_record_t> load;
+};
