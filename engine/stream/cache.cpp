@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr int64_t min_size = 256 << 10;
 constexpr int64_t max_size = int64_t(1) << 30;
 constexpr auto live_prefill = 1500ms;
+constexpr auto notice_interval = 500us;
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
 // moment to leave, because the libraries clean up after themselves then.
@@ -107,6 +108,7 @@ void stream_cache::run(bool open) {
         if (request_) {
             serve(lock);
         } else if (!good || !backend_->fill_buffer || ended_ || room() < chunk()) {
+            for_reader_.notify_all();
             for_thread_.wait(lock);
         } else {
             read_ahead(lock);
@@ -142,6 +144,10 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
     end_told_ = false;
     error_ = ended_ ? backend_->error : "";
     end_pos_ = backend_->end_pos;
+    // A fast source would wake the reader for every piece, which costs more than the piece.
+    const auto now = std::chrono::steady_clock::now();
+    if (got == count && now - last_notice_ < notice_interval) return;
+    last_notice_ = now;
     for_reader_.notify_all();
 }
 
@@ -227,7 +233,9 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
         ended_ = false;
         for_thread_.notify_one();
     }
-    if (!wait(lock, [&] { return !request_ && (end_ > position_ || ended_); })) return 0;
+    const auto there = [&] { return !request_ && (end_ > position_ || ended_); };
+    for_reader_.wait_for(lock, 2 * notice_interval, there);  // finds what came without a notice
+    if (!wait(lock, there)) return 0;
     if (end_ <= position_) {
         end_told_ = true;
         reader.error = error_;
@@ -239,7 +247,8 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     memcpy(destination, ring_.data() + offset, size_t(count));
     lock.lock();
     position_ += count;
-    if (room() >= chunk()) for_thread_.notify_one();
+    // Waking somebody costs more than reading a piece, so the thread sleeps until a quarter is free.
+    if (room() >= int64_t(ring_.size()) / 4) for_thread_.notify_one();
     return int(count);
 }
 

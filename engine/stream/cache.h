@@ -3,6 +3,7 @@
 // The thread owns the backend's stream, its reader never touches it. So a reader that is told to stop goes at once,
 // whatever the backend is waiting for; the thread ends when the backend lets it.
 #pragma once
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -57,6 +58,7 @@ class stream_cache {
     int64_t seek_limit_ = 0;
     bool ended_ = false, end_told_ = false;  // nothing came after end_; the reader knows
     std::string error_;
+    std::chrono::steady_clock::time_point last_notice_;
     int64_t end_pos_ = 0;
     std::shared_ptr<request> request_;
     enum { opening, opened, failed } state_ = opening;
