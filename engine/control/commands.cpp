@@ -4,6 +4,7 @@
 #include <atomic>
 #include <charconv>
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -80,6 +81,11 @@ std::optional<std::string> take_word(std::string_view& line) {
     return word;
 }
 
+bool is_number(const mp_cmd_arg_t& argument) {  // "nan" and "inf" are none here
+    const float* real = std::get_if<float>(&argument);
+    return !real || std::isfinite(*real);
+}
+
 bool read_argument(const std::string& word, mp_cmd_arg_t& argument) {
     const char *start = word.data() + word.starts_with('+'), *end = word.data() + word.size();
     if (std::holds_alternative<std::string>(argument)) {
@@ -91,7 +97,7 @@ bool read_argument(const std::string& word, mp_cmd_arg_t& argument) {
         result = std::from_chars(start, end, *integer);
     else
         result = std::from_chars(start, end, std::get<float>(argument));
-    return result.ec == std::errc() && result.ptr == end;
+    return result.ec == std::errc() && result.ptr == end && is_number(argument);
 }
 
 // Commands after which the present file has no future, so that nothing should wait for it any longer.
@@ -145,6 +151,7 @@ std::optional<mp_cmd_t> mp_input_make_cmd(std::string_view name, std::vector<mp_
             cmd.args[i] = float(std::get<int>(args[i]));
         else
             return std::nullopt;
+        if (!is_number(cmd.args[i])) return std::nullopt;
     }
     return cmd;
 }

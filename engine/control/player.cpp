@@ -169,10 +169,7 @@ bool open_file(mp_context_t& player) {
         uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
         player.sh_video = nullptr;
     }
-    if (!reinit_audio_chain(player)) {
-        uninit_player(player, INITIALIZED_ACODEC | INITIALIZED_AO);
-        player.sh_audio = nullptr;
-    }
+    if (!reinit_audio_chain(player)) lose_sound(player);
     if (!player.sh_video && !player.sh_audio) {
         fail(player, "Neither the picture nor the sound of this file can be decoded.");
         return false;
@@ -319,6 +316,7 @@ void uninit_player(mp_context_t& player, unsigned parts) {
     if (parts & INITIALIZED_ACODEC) {
         current_module = "uninit_acodec";
         uninit_audio(player.sh_audio);
+        player.mixer.afilter = nullptr;
     }
     if (parts & INITIALIZED_SUBTITLES) {
         current_module = "uninit_subtitles";

@@ -80,8 +80,9 @@ void uninit_player(mp_context_t& player, unsigned parts);
 // The chains, from decoder to output. False when there is nothing to see or hear of that stream.
 bool reinit_video_chain(mp_context_t& player);
 bool reinit_audio_chain(mp_context_t& player);
-// Rebuilds the filters behind the decoder, after a change of speed, format or filters.
+// Rebuilds the filters behind the decoder, after a change of speed, format or filters. On failure there is no chain.
 bool rebuild_audio_filters(mp_context_t& player);
+void lose_sound(mp_context_t& player);  // the file goes on without
 
 // Does something to the filters, or to the speed, and lets it be heard at once: what waits in the sound device is taken
 // back and filtered again.

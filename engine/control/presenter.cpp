@@ -132,7 +132,9 @@ void presenter::add(std::shared_ptr<const shown_picture> picture, double positio
 
 void presenter::show_pictures(std::stop_token stop) {
     std::unique_lock lock(mutex_);
-    while (changed_.wait(lock, stop, [this] { return !waiting_.empty() && (running_ || first_); })) {
+    while (true) {
+        changed_.wait(lock, stop, [this] { return !waiting_.empty() && (running_ || first_); });
+        if (stop.stop_requested()) return;
         if (!first_) {
             const clock::time_point time = due(waiting_.front().position), now = clock::now();
             if (time > now) {

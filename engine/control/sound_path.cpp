@@ -79,7 +79,7 @@ bool decode_sound(mp_context_t& player, int bytes) {
     while (sh.a_out_buffer_len < bytes) {
         const int answer = mp_decode_audio(&sh, bytes);
         if (answer == 0) return true;
-        if (answer != -2 || !rebuild_audio_filters(player)) return false;
+        if (answer != -2 || !sh.afilter || !rebuild_audio_filters(player)) return false;
     }
     return true;
 }
@@ -108,13 +108,20 @@ std::function<void(const void*, int)> sound_listener;
 
 bool rebuild_audio_filters(mp_context_t& player) {
     sh_audio_t& sh = *player.sh_audio;
-    int rate = ao_data.samplerate, channels = ao_data.channels, format = ao_data.format;
-    if (!init_audio_filters(&sh, input_rate(sh, rate), &rate, &channels, &format)) {
-        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Couldn't find matching filter/ao format!\n");
-        return false;
+    // When a chain can't be made to fit, one without the filters added since may.
+    for (int attempt = 0; attempt < 2; attempt++) {
+        int rate = ao_data.samplerate, channels = ao_data.channels, format = ao_data.format;
+        const bool built = init_audio_filters(&sh, input_rate(sh, rate), &rate, &channels, &format);
+        player.mixer.afilter = sh.afilter.get();
+        if (built) return true;
     }
-    player.mixer.afilter = sh.afilter.get();
-    return true;
+    mp_msg(MSGT_CPLAYER, MSGL_ERR, "Couldn't find matching filter/ao format!\n");
+    return false;
+}
+
+void lose_sound(mp_context_t& player) {
+    uninit_player(player, INITIALIZED_AO | INITIALIZED_ACODEC);
+    player.sh_audio = nullptr;
 }
 
 bool reinit_audio_chain(mp_context_t& player) {
@@ -163,7 +170,8 @@ void change_sound(mp_context_t& player, const std::function<void()>& change) {
     const double from = player.heard.before(queued);
     const bool again = waits && queued > 0 && rewind_audio(&sh, decoded_pts(sh) - from);
     change();
-    if (!rebuild_audio_filters(player) || !again) return;
+    if (!rebuild_audio_filters(player)) return lose_sound(player);
+    if (!again) return;
 
     // The device goes on meanwhile; the new sound takes over where that has got to.
     decode_sound(player, ao_data.bps / 4);
@@ -197,6 +205,10 @@ bool play_sound(mp_context_t& player) {
         const int space = std::min(out.get_space(), most_at_once) / ao_data.outburst * ao_data.outburst;
         if (space <= 0) return true;
         const bool more = decode_sound(player, player.silence ? ao_data.outburst : space);
+        if (!sh.afilter) {  // the stream has become something that can't be played
+            lose_sound(player);
+            return false;
+        }
         if (!more && !sh.a_out_buffer_len) {
             if (!sh.ds->eof) return true;  // a damaged stretch
             player.sound_ended = true;

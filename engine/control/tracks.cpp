@@ -15,7 +15,7 @@ void switch_audio(mp_context_t& player, int id) {
     if (chosen == present) return;
     uninit_player(player, INITIALIZED_ACODEC);
     player.sh_audio = chosen;
-    if (!reinit_audio_chain(player)) player.sh_audio = nullptr;
+    if (!reinit_audio_chain(player)) lose_sound(player);
     // What the device still holds of the old track bridges most of the gap until the reader's place.
     player.sound_ended = !player.sh_audio;
     player.sound_placed = false;
