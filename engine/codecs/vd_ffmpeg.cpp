@@ -7,14 +7,19 @@
 #include <algorithm>
 #include <cstring>
 #include <deque>
+#include <future>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/lavc.h"
+#include "engine/codecs/quantisers.h"
 #include "engine/codecs/video_drivers.h"
 #include "engine/control/engine.h"
 #include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
+#include "engine/video/vf.h"
 
 int lavc_param_threads = 0;
 bool has_threadcount_saved = false;
@@ -26,12 +31,20 @@ std::string lavc_param_lowres_str;
 std::string lavc_param_skip_loop_filter_str, lavc_param_skip_idct_str, lavc_param_skip_frame_str;
 std::string lavc_avopt;
 
+using namespace std::chrono_literals;
+
 namespace {
 
 struct frame_deleter {
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
 };
 using frame_ptr = std::unique_ptr<AVFrame, frame_deleter>;
+
+// What an exported picture keeps.
+struct shown_frame {
+    frame_ptr frame;
+    quantiser_table quantisers;
+};
 
 struct vd_ffmpeg_ctx {
     AVCodecContext* avctx = nullptr;
@@ -42,6 +55,7 @@ struct vd_ffmpeg_ctx {
     AVRational last_sample_aspect_ratio{};
     bool vo_initialized = false;
     bool palette_sent = false;
+    std::unique_ptr<frame_statistics> statistics;
     AVDiscard skip_idct = AVDISCARD_DEFAULT, skip_frame = AVDISCARD_DEFAULT;
 
     ~vd_ffmpeg_ctx() {
@@ -185,6 +199,8 @@ int init(sh_video_t& sh) {
     ctx.skip_idct = avctx.skip_idct;
     ctx.skip_frame = avctx.skip_frame;
     choose_threads(avctx, *codec);
+    if (lavc_param_vstats) ctx.statistics = std::make_unique<frame_statistics>();
+    if (lavc_param_vstats || divx_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
 
     AVDictionary* options = nullptr;
     const bool opened = set_up_data(sh, avctx, options) && avcodec_open2(&avctx, codec, &options) >= 0;
@@ -197,8 +213,12 @@ int init(sh_video_t& sh) {
     return 1;
 }
 
+// Closing waits until every decoder thread is through with its picture. Whoever stops a film needn't.
 void uninit(sh_video_t& sh) {
-    sh.context.reset();
+    static std::vector<std::future<void>> closing;  // engine thread; the process ends after they have
+    std::erase_if(closing, [](const auto& task) { return task.wait_for(0s) == std::future_status::ready; });
+    closing.push_back(
+        std::async(std::launch::async, [context = std::exchange(sh.context, {})]() mutable { context.reset(); }));
 }
 
 // Configures the output for a frame that differs from the last one.
@@ -301,7 +321,14 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, frame_ptr frame) {
         mpi->pts = double(frame->pts) / AV_TIME_BASE;
     else
         mpi->pts = MP_NOPTS_VALUE;
-    mpi->memory = std::shared_ptr<AVFrame>(std::move(frame));
+    auto shown = std::make_shared<shown_frame>();
+    shown->quantisers = quantisers_of(*frame);
+    if (ctx.statistics) ctx.statistics->add(*frame, shown->quantisers, sh.frametime);
+    if (!shown->quantisers.values.empty()) mpi->qscale = shown->quantisers.values.data();
+    mpi->qstride = shown->quantisers.stride;
+    mpi->qscale_type = shown->quantisers.type;
+    shown->frame = std::move(frame);
+    mpi->memory = std::move(shown);
     return mpi;
 }
 
