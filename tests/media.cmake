@@ -32,7 +32,8 @@ sample(h264_interlaced.mkv ${pal} -pix_fmt yuv420p -c:v libx264 -preset fast -bf
 sample(h264_422.mkv ${small} -pix_fmt yuv422p -c:v libx264 -preset fast)
 sample(h264_10bit.mkv ${small} -pix_fmt yuv420p10 -c:v libx264 -preset fast)
 sample(hevc.mp4 ${wide} -pix_fmt yuv420p -c:v libx265 -preset fast -x265-params log-level=none -tag:v hvc1)
-sample(hevc_10bit.mkv ${small} -pix_fmt yuv420p10 -c:v libx265 -preset fast -x265-params log-level=none)
+sample(hevc_2020.mkv ${small} -pix_fmt yuv420p10 -c:v libx265 -preset fast
+       -x265-params log-level=none:colormatrix=bt2020nc)
 sample(vp8.webm ${odd} -pix_fmt yuv420p -c:v libvpx -b:v 1M -auto-alt-ref 1 -lag-in-frames 10)
 sample(vp9.webm ${odd} -pix_fmt yuv420p -c:v libvpx-vp9 -b:v 1M -deadline realtime -cpu-used 8)
 sample(av1.mkv ${small} -pix_fmt yuv420p -c:v libaom-av1 -cpu-used 8 -usage realtime -b:v 1M)

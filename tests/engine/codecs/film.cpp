@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
@@ -30,7 +31,8 @@ film::film(const std::string& path) {
     vo_config_count = 0;
     const vo_functions_t* const vo = init_best_video_out({});
     sh->vfilter = append_filters(vf_open_output(*vo));
-    init_best_video_codec(sh, video_codec_list, video_fm_list);
+    if (!init_best_video_codec(sh, video_codec_list, video_fm_list))
+        vf_uninit_filter_chain(std::exchange(sh->vfilter, nullptr));
 }
 
 film::~film() {

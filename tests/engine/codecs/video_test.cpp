@@ -46,9 +46,27 @@ INSTANTIATE_TEST_SUITE_P(files, decoding,
                                          sample{"vp8.webm"}, sample{"vp9.webm"}, sample{"av1.mkv"}, sample{"mpeg2.mpg"},
                                          sample{"mpeg4.avi"}, sample{"theora.ogv"},
                                          sample{"mjpeg.avi", 99, "-pix_fmt yuvj420p"}, sample{"h264_422.mkv", 40},
-                                         sample{"h264_10bit.mkv", 50}, sample{"hevc_10bit.mkv", 50},
+                                         sample{"h264_10bit.mkv", 50}, sample{"hevc_2020.mkv", 50},
                                          sample{"palette.avi", 50}, sample{"bgr24.avi", 50}),
                          name);
+
+TEST(video, tells_the_screen_its_shape_and_colours) {
+    struct {
+        const char* file;
+        float aspect;
+        bool full_range;
+        shown_picture::matrix_kind matrix;
+    } cases[] = {{"h264_interlaced.mkv", 1024 / 576.0f, false, shown_picture::bt601},
+                 {"mjpeg.avi", 320 / 240.0f, true, shown_picture::bt601},
+                 {"hevc_2020.mkv", 320 / 240.0f, false, shown_picture::bt2020}};
+    for (const auto& c : cases) {
+        film film(c.file);
+        const shown_picture& picture = *film.all().at(0);
+        EXPECT_FLOAT_EQ(picture.aspect, c.aspect) << c.file;
+        EXPECT_EQ(picture.full_range, c.full_range) << c.file;
+        EXPECT_EQ(picture.matrix, c.matrix) << c.file;
+    }
+}
 
 TEST(video, goes_on_when_the_film_changes_its_size) {
     const std::string joined = testing::TempDir() + "joined.ts";
