@@ -1,0 +1,81 @@
+// Containers that FFmpeg reads. It gets our stream for its input; its packets go on to the decoders without a copy.
+// This header is shared by the files of this folder.
+#pragma once
+#include <cstring>
+#include <span>
+
+#include "engine/codecs/lavc.h"
+#include "engine/demux/demuxer.h"
+
+namespace lavf {
+
+// Packets to use again, since FFmpeg's allocator is slow with small things.
+class packet_pool {
+  public:
+    packet_pool() = default;
+    packet_pool(const packet_pool&) = delete;
+    ~packet_pool() {
+        for (AVPacket* packet : free_) av_packet_free(&packet);
+    }
+    AVPacket* take() {
+        if (free_.empty()) return av_packet_alloc();
+        AVPacket* packet = free_.back();
+        free_.pop_back();
+        return packet;
+    }
+    void give_back(AVPacket* packet) {
+        av_packet_unref(packet);
+        free_.push_back(packet);
+    }
+
+  private:
+    std::vector<AVPacket*> free_;
+};
+
+// Streams of one kind. A track's number (what users select) is its place here, the value FFmpeg's stream index.
+using track_list = std::vector<int>;
+
+struct lavf_priv {
+    const AVInputFormat* avif = nullptr;  // null: FFmpeg finds out while it opens the input
+    AVFormatContext* avfc = nullptr;
+    AVIOContext* pb = nullptr;  // over our stream; null when FFmpeg opened the address itself
+    decltype(AVFormatContext::io_open) open_default = nullptr;
+    AVPacket* packet = nullptr;  // read last
+    bool packet_waits = false;   // it was read ahead, and is still to be delivered
+    std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it
+    track_list audio, video, subs;
+    int64_t start_time = 0;  // of the first packet, in microseconds
+    int64_t last_pts = 0;    // of the packet read last
+    int cur_program = 0;
+    unsigned nb_streams_last = 0;  // streams that have their headers
+
+    lavf_priv() = default;
+    lavf_priv(const lavf_priv&) = delete;
+    ~lavf_priv();
+};
+
+inline lavf_priv& priv_of(const demuxer_t& demuxer) {
+    return demuxer.priv.get<lavf_priv>();
+}
+
+inline bool is_one_of(std::span<const char* const> names, const char* name) {
+    for (const char* one : names)
+        if (!strcmp(one, name)) return true;
+    return false;
+}
+
+inline const char* tag(const AVDictionary* metadata, const char* key) {
+    const AVDictionaryEntry* entry = av_dict_get(metadata, key, nullptr, 0);
+    return entry ? entry->value : nullptr;
+}
+
+// open.cpp: recognises the container and opens it. False after a message.
+int check_file(demuxer_t& demuxer);
+int check_preferred_file(demuxer_t& demuxer);
+bool open_input(demuxer_t& demuxer, lavf_priv& priv);
+
+// tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
+void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);
+char subtitle_letter(const AVCodecParameters& par);  // 0 for kinds that can't be shown
+
+}  // namespace lavf

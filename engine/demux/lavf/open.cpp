@@ -1,0 +1,331 @@
+// Recognises a container, gives FFmpeg its input and has it read the headers.
+#include "engine/control/engine.h"
+#include "engine/control/mp_msg.h"
+#include "engine/demux/lavf/lavf.h"
+#include "engine/stream/ffmpeg_io.h"
+
+namespace {
+
+int opt_probesize = 0, opt_analyzeduration = 0;
+std::string opt_format, opt_cryptokey, opt_avopt;
+
+}  // namespace
+
+const m_option_t lavfdopts_conf[] = {
+    {"probesize", &opt_probesize, &m_type_int, M_OPT_RANGE, 32, INT_MAX},
+    {"format", &opt_format, &m_type_string},
+    {"analyzeduration", &opt_analyzeduration, &m_type_int, M_OPT_RANGE, 0, INT_MAX},
+    {"cryptokey", &opt_cryptokey, &m_type_string},
+    {"o", &opt_avopt, &m_type_string},
+    {nullptr, nullptr, nullptr},
+};
+
+namespace lavf {
+
+namespace {
+
+constexpr int FIRST_PROBE = 2048, PREFERRED_PROBE = 32768, MAX_PROBE = 2 << 20;
+constexpr int IO_BUFFER = 32768;
+
+// The automatic choice gives these to FFmpeg before it asks our own readers.
+constexpr const char* preferred_list[] = {
+    "cdxl", "dxa", "flv", "gxf", "nut", "nuv", "matroska,webm", "mov,mp4,m4a,3gp,3g2,mj2", "mpc", "mpc8", "mxf", "ogg",
+    "pva",  "qcp", "swf", "vqf", "w64", "wv",  "yuv4mpegpipe",
+};
+
+// Containers and codecs whose headers describe everything, and whose packets are whole frames.
+constexpr const char* described_formats[] = {"matroska,webm", "mov,mp4,m4a,3gp,3g2,mj2"};
+constexpr const char* described_video[] = {"h264", "hevc", "av1", "vp8", "vp9", "mpeg4"};
+constexpr const char* described_audio[] = {"aac", "opus", "vorbis", "ac3", "eac3", "dts", "alac"};
+
+// Playlists, whose entries FFmpeg opens by itself.
+constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
+
+// Input: our stream, and for playlists whatever they name.
+
+int mp_read(void* opaque, uint8_t* buffer, int size) {
+    stream_t* stream = static_cast<demuxer_t*>(opaque)->stream;
+    int read = stream_read(stream, buffer, size);
+    mp_msg(MSGT_HEADER, MSGL_DBG2, "%d=mp_read(%p, %p, %d), pos: %lld, eof:%d\n", read, static_cast<void*>(stream),
+           static_cast<void*>(buffer), size, static_cast<long long>(stream_tell(stream)), stream->eof);
+    return read > 0 ? read : AVERROR_EOF;
+}
+
+int64_t mp_seek(void* opaque, int64_t offset, int whence) {
+    if (!ContinueCacheLoop()) return -1;
+    stream_t* stream = static_cast<demuxer_t*>(opaque)->stream;
+    mp_msg(MSGT_HEADER, MSGL_DBG2, "mp_seek(%p, %lld, %d)\n", static_cast<void*>(stream),
+           static_cast<long long>(offset), whence);
+    int64_t position = stream_tell(stream), target = offset;
+    switch (whence) {
+        case SEEK_SET:
+            target += stream->start_pos;
+            break;
+        case SEEK_CUR:
+            target += position;
+            break;
+        case SEEK_END:
+            if (stream->end_pos <= 0) return -1;
+            target += stream->end_pos;
+            break;
+        case AVSEEK_SIZE:
+            return stream->end_pos > 0 ? stream->end_pos - stream->start_pos : -1;
+        default:
+            return -1;
+    }
+    if (target < 0) return -1;
+    if (!stream_seek(stream, target)) {
+        stream_reset(stream);
+        stream_seek(stream, position);
+        return -1;
+    }
+    return target - stream->start_pos;
+}
+
+int64_t mp_read_seek(void* opaque, int stream_index, int64_t timestamp, int) {
+    const auto& demuxer = *static_cast<demuxer_t*>(opaque);
+    const AVFormatContext* avfc = priv_of(demuxer).avfc;
+    if (stream_index >= int(avfc->nb_streams)) return AVERROR(ENOSYS);
+    AVRational base = stream_index < 0 ? AV_TIME_BASE_Q : avfc->streams[stream_index]->time_base;
+    double time = double(timestamp) * av_q2d(base);
+    int answer = stream_control(demuxer.stream, STREAM_CTRL_SEEK_TO_TIME, &time);
+    return answer < 0 ? AVERROR(ENOSYS) : answer;
+}
+
+int interrupted(void*) {
+    return !ContinueCacheLoop();
+}
+
+// Further addresses that a playlist names.
+int open_further(AVFormatContext* avfc, AVIOContext** pb, const char* url, int flags, AVDictionary** options) {
+    const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
+    AVDictionary* all = nullptr;
+    if (options) av_dict_copy(&all, *options, 0);
+    add_network_options(url, &all);
+    int result = priv_of(demuxer).open_default(avfc, pb, url, flags, &all);
+    av_dict_free(&all);
+    return result;
+}
+
+bool is_playlist(const lavf_priv& priv) {
+    return priv.avif && is_one_of(playlist_formats, priv.avif->name);
+}
+
+bool is_remote(const std::string& url) {
+    return url.find("://") != std::string::npos && !url.starts_with("file://");
+}
+
+std::string without_ffmpeg_prefix(const std::string& url) {
+    constexpr std::string_view prefix = "ffmpeg://";
+    return url.starts_with(prefix) ? url.substr(prefix.size()) : url;
+}
+
+// Recognising.
+
+void list_formats() {
+    mp_msg(MSGT_DEMUX, MSGL_INFO, "Available lavf input formats:\n");
+    void* position = nullptr;
+    while (const AVInputFormat* format = av_demuxer_iterate(&position))
+        mp_msg(MSGT_DEMUX, MSGL_INFO, "%15s : %s\n", format->name, format->long_name);
+}
+
+}  // namespace
+
+lavf_priv::~lavf_priv() {
+    avformat_close_input(&avfc);
+    if (pb) av_freep(&pb->buffer);
+    avio_context_free(&pb);
+    av_packet_free(&packet);
+}
+
+int check_file(demuxer_t& demuxer) {
+    if (!demuxer.priv) demuxer.priv.make<lavf_priv>();
+    lavf_priv& priv = priv_of(demuxer);
+    init_avformat();
+    if (!demuxer.stream->avformat_url.empty()) return DEMUXER_TYPE_LAVF;  // FFmpeg looks at it when it opens it
+    if (opt_format == "help") {
+        list_formats();
+        return 0;
+    }
+    if (!opt_format.empty()) {
+        priv.avif = av_find_input_format(opt_format.c_str());
+        if (!priv.avif) {
+            mp_msg(MSGT_DEMUX, MSGL_FATAL, "Unknown lavf format %s\n", opt_format.c_str());
+            return 0;
+        }
+        mp_msg(MSGT_DEMUX, MSGL_INFO, "Forced lavf %s demuxer\n", priv.avif->long_name);
+        return DEMUXER_TYPE_LAVF;
+    }
+
+    if (demuxer.stream->url.empty()) mp_msg(MSGT_DEMUX, MSGL_WARN, "Stream url is not set!\n");
+    std::string name = without_ffmpeg_prefix(demuxer.stream->url);
+    std::vector<uint8_t> bytes;
+    int limit = demuxer.type == DEMUXER_TYPE_LAVF_PREFERRED ? PREFERRED_PROBE : MAX_PROBE;
+    int probed = 0, wanted = FIRST_PROBE, score;
+    do {
+        bytes.resize(probed + wanted);
+        int read = stream_read(demuxer.stream, bytes.data() + probed, wanted);
+        probed += std::max(read, 0);
+        bytes.resize(probed);
+        bytes.resize(probed + AVPROBE_PADDING_SIZE);  // zeros
+        AVProbeData data{name.c_str(), bytes.data(), probed, nullptr};
+        score = 0;
+        priv.avif = av_probe_input_format2(&data, probed > 0, &score);
+        wanted = std::min(2 * read, MAX_PROBE - probed);
+    } while (score <= AVPROBE_SCORE_RETRY && wanted > 0 && probed < limit);
+
+    if (!priv.avif) {
+        mp_msg(MSGT_HEADER, MSGL_V, "LAVF_check: no clue about this gibberish!\n");
+        return 0;
+    }
+    mp_msg(MSGT_HEADER, MSGL_V, "LAVF_check: %s\n", priv.avif->long_name);
+    return DEMUXER_TYPE_LAVF;
+}
+
+int check_preferred_file(demuxer_t& demuxer) {
+    if (!check_file(demuxer)) return 0;
+    const AVInputFormat* format = priv_of(demuxer).avif;
+    return format && is_one_of(preferred_list, format->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
+}
+
+namespace {
+
+// Opening.
+
+bool apply_options(AVFormatContext* avfc) {
+    if (!opt_cryptokey.empty()) {
+        std::vector<uint8_t> key;
+        auto digit = [](char c) {
+            return c >= '0' && c <= '9' ? c - '0' : isxdigit(uint8_t(c)) ? (c | 32) - 'a' + 10 : 0;
+        };
+        for (size_t i = 0; i + 1 < opt_cryptokey.size(); i += 2)
+            key.push_back(uint8_t(digit(opt_cryptokey[i]) << 4 | digit(opt_cryptokey[i + 1])));
+        av_opt_set_bin(avfc, "cryptokey", key.data(), int(key.size()), 0);
+    }
+    if (user_correct_pts) avfc->flags |= AVFMT_FLAG_GENPTS;
+    if (!index_mode) avfc->flags |= AVFMT_FLAG_IGNIDX;
+    if (opt_probesize && av_opt_set_int(avfc, "probesize", opt_probesize, 0) < 0)
+        mp_msg(MSGT_HEADER, MSGL_ERR, "demux_lavf, couldn't set option probesize to %u\n", opt_probesize);
+    if (opt_analyzeduration &&
+        av_opt_set_int(avfc, "analyzeduration", int64_t(opt_analyzeduration) * AV_TIME_BASE, 0) < 0)
+        mp_msg(MSGT_HEADER, MSGL_ERR, "demux_lavf, couldn't set option analyzeduration to %u\n", opt_analyzeduration);
+    if (!opt_avopt.empty() && !parse_avopts(avfc, opt_avopt)) {
+        mp_msg(MSGT_HEADER, MSGL_ERR, "Your options /%s/ look like gibberish to me pal\n", opt_avopt.c_str());
+        return false;
+    }
+    return true;
+}
+
+// FFmpeg opens the address only where our stream can't serve it. Elsewhere the name says how costly a seek is.
+std::string name_for_ffmpeg(const lavf_priv& priv, const stream_t& stream) {
+    if (!stream.avformat_url.empty()) return stream.avformat_url;
+    if (is_playlist(priv)) return without_ffmpeg_prefix(stream.url);
+    if (stream.url.empty()) return "mp:foobar.dummy";
+    return is_remote(stream.url) ? masked_url(stream.url) : "file:" + stream.url;
+}
+
+bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
+    const stream_t* stream = demuxer.stream;
+    auto* buffer = static_cast<uint8_t*>(av_malloc(IO_BUFFER));
+    priv.pb = avio_alloc_context(buffer, IO_BUFFER, 0, &demuxer, mp_read, nullptr, mp_seek);
+    if (!priv.pb) {
+        av_free(buffer);
+        return false;
+    }
+    priv.pb->read_seek = mp_read_seek;
+    bool seekable = stream->end_pos && (stream->flags & MP_STREAM_SEEK) == MP_STREAM_SEEK;
+    priv.pb->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
+    priv.avfc->pb = priv.pb;
+    return true;
+}
+
+// Does the header say all that is needed? Then nothing of the film must be read and decoded to find out, and the file
+// opens at once; over a network that saves seconds.
+bool is_complete(const AVStream& st) {
+    const AVCodecParameters& par = *st.codecpar;
+    switch (par.codec_type) {
+        case AVMEDIA_TYPE_VIDEO:
+            if (st.disposition & AV_DISPOSITION_ATTACHED_PIC) return true;
+            return is_one_of(described_video, avcodec_get_name(par.codec_id)) && par.width && par.height &&
+                   (st.r_frame_rate.num || st.avg_frame_rate.num);
+        case AVMEDIA_TYPE_AUDIO:
+            return is_one_of(described_audio, avcodec_get_name(par.codec_id)) && par.sample_rate &&
+                   par.ch_layout.nb_channels;
+        default:
+            return par.codec_type != AVMEDIA_TYPE_UNKNOWN;
+    }
+}
+
+bool is_complete(const AVFormatContext& avfc) {
+    if (!is_one_of(described_formats, avfc.iformat->name) || avfc.duration <= 0) return false;
+    bool playable = false;
+    for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) {
+        // Matroska tags are those of streams taken over from AVI, whose packets don't tell when they are shown.
+        if (!is_complete(*st) ||
+            (st->codecpar->codec_tag && *avfc.iformat->name == 'm' && avfc.iformat->name[1] == 'a'))
+            return false;
+        playable |= st->codecpar->codec_type == AVMEDIA_TYPE_VIDEO || st->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+    }
+    return playable;
+}
+
+// The first packet tells when the film begins. It is delivered by the next read.
+void find_start(lavf_priv& priv) {
+    AVFormatContext& avfc = *priv.avfc;
+    priv.packet_waits = av_read_frame(&avfc, priv.packet) >= 0;
+    int64_t start = AV_NOPTS_VALUE;
+    auto consider = [&](const AVStream& st, int64_t time) {
+        if (time == AV_NOPTS_VALUE) return;
+        time = av_rescale_q(time, st.time_base, AV_TIME_BASE_Q);
+        if (start == AV_NOPTS_VALUE || time < start) start = time;
+    };
+    if (priv.packet_waits) consider(*avfc.streams[priv.packet->stream_index], priv.packet->pts);
+    for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) consider(*st, st->start_time);
+    priv.start_time = start == AV_NOPTS_VALUE ? 0 : start;
+}
+
+}  // namespace
+
+bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
+    stream_t* stream = demuxer.stream;
+    stream_seek(stream, 0);
+    priv.avfc = avformat_alloc_context();
+    priv.packet = av_packet_alloc();
+    if (!priv.avfc || !priv.packet || !apply_options(priv.avfc)) return false;
+    priv.avfc->opaque = &demuxer;
+    priv.avfc->interrupt_callback = {interrupted, nullptr};
+    priv.open_default = priv.avfc->io_open;
+    priv.avfc->io_open = open_further;
+    bool own_input = stream->avformat_url.empty() && !(priv.avif && priv.avif->flags & AVFMT_NOFILE);
+    if (own_input && !make_input(demuxer, priv)) return false;
+    std::string name = name_for_ffmpeg(priv, *stream);
+    AVDictionary* options = nullptr;
+    if (!stream->avformat_url.empty() || (is_playlist(priv) && is_remote(stream->url))) {
+        prepare_avformat_input(*stream, *priv.avfc, &options);
+    } else if (!own_input || is_playlist(priv)) {
+        av_dict_set(&options, "protocol_whitelist", "file,http,https,tcp,tls,crypto,data", 0);
+    }
+    const int result = avformat_open_input(&priv.avfc, name.c_str(), priv.avif, &options);
+    av_dict_free(&options);
+    if (result < 0) {
+        if (!stream->avformat_url.empty()) stream->error = network_error_text(result, address_t::parse(name));
+        mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_open_input_stream() failed\n");
+        return false;
+    }
+    priv.avif = priv.avfc->iformat;
+    if (is_complete(*priv.avfc)) {
+        // Packets are as the container describes them; nobody has to look into them.
+        priv.avfc->flags &= ~AVFMT_FLAG_GENPTS;
+        priv.avfc->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
+        find_start(priv);
+        return true;
+    }
+    if (avformat_find_stream_info(priv.avfc, nullptr) < 0) {
+        mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_find_stream_info() failed\n");
+        return false;
+    }
+    if (priv.avfc->start_time != AV_NOPTS_VALUE) priv.start_time = priv.avfc->start_time;
+    return true;
+}
+
+}  // namespace lavf

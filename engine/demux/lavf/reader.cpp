@@ -1,0 +1,276 @@
+// The reader: packets, seeking and switching.
+#include "engine/control/mp_msg.h"
+#include "engine/demux/lavf/lavf.h"
+#include "engine/demux/readers.h"
+
+using namespace lavf;
+
+namespace {
+
+// Without an index: times are found by looking into the file here and there.
+constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
+
+void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
+    const AVDictionaryEntry* entry = nullptr;
+    while ((entry = av_dict_get(metadata, "", entry, AV_DICT_IGNORE_SUFFIX)))
+        demux_info_add(&demuxer, entry->key, entry->value);
+}
+
+demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
+    lavf_priv& priv = priv_of(demuxer);
+    if (!open_input(demuxer, priv)) return nullptr;
+    const AVFormatContext& avfc = *priv.avfc;
+    add_clip_info(demuxer, avfc.metadata);
+    for (unsigned i = 0; i < avfc.nb_chapters; i++) {
+        const AVChapter& chapter = *avfc.chapters[i];
+        auto ms = [&](int64_t time) {
+            return uint64_t(std::max<int64_t>(av_rescale_q(time, chapter.time_base, {1, 1000}), 0));
+        };
+        const char* title = tag(chapter.metadata, "title");
+        demuxer_add_chapter(&demuxer, title ? title : "", ms(chapter.start), ms(chapter.end));
+    }
+    map_new_streams(demuxer, priv);
+    // Ogg keeps the tags of a song with its stream.
+    if (!avfc.metadata && priv.video.empty() && priv.audio.size() == 1)
+        add_clip_info(demuxer, avfc.streams[priv.audio[0]]->metadata);
+    for (unsigned i = 0; i < avfc.nb_programs; i++) {
+        const char* title = tag(avfc.programs[i]->metadata, "title");
+        mp_msg(MSGT_HEADER, MSGL_INFO, "LAVF: Program %d %s\n", avfc.programs[i]->id, title ? title : "");
+        mp_msg(MSGT_IDENTIFY, MSGL_V, "PROGRAM_ID=%d\n", avfc.programs[i]->id);
+    }
+    mp_msg(MSGT_HEADER, MSGL_V, "LAVF: %zu audio and %zu video streams found\n", priv.audio.size(), priv.video.size());
+    mp_msg(MSGT_HEADER, MSGL_V, "LAVF: build %d\n", LIBAVFORMAT_BUILD);
+    if (avfc.ctx_flags & AVFMTCTX_UNSEEKABLE) demuxer.seekable = false;
+    if (priv.audio.empty() && priv.video.empty()) {
+        mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF: no audio or video headers found - broken file?\n");
+        return nullptr;
+    }
+    if (priv.audio.empty()) demuxer.audio->id = -2;
+    if (priv.video.empty()) demuxer.video->id = -2;
+    return &demuxer;
+}
+
+// Are there zeros behind the payload, as decoders expect? Frames cut out of a larger block lack them.
+bool is_padded(const AVPacket& packet) {
+    static constexpr uint8_t zeros[MP_INPUT_BUFFER_PADDING_SIZE] = {};
+    const uint8_t* end = packet.data + packet.size;
+    return packet.buf && packet.buf->data + packet.buf->size - end >= MP_INPUT_BUFFER_PADDING_SIZE &&
+           !memcmp(end, zeros, sizeof zeros);
+}
+
+// Takes FFmpeg's packet over; only a badly padded one is copied. Null when there is no memory.
+demux_packet_ptr adopt(const lavf_priv& priv, AVPacket* packet) {
+    if (!packet->size) return new_demux_packet(0);
+    AVPacket* fresh = priv.pool->take();
+    if (!fresh) return nullptr;
+    std::shared_ptr<AVPacket> kept(fresh, [pool = priv.pool](AVPacket* used) { pool->give_back(used); });
+    if (is_padded(*packet)) {
+        av_packet_move_ref(kept.get(), packet);
+    } else {
+        if (av_new_packet(kept.get(), packet->size) < 0) return nullptr;
+        memcpy(kept->data, packet->data, packet->size);
+        av_packet_copy_props(kept.get(), packet);
+    }
+    auto result = std::make_unique<demux_packet_t>();
+    result->buffer = kept->data;
+    result->len = kept->size;
+    result->av = kept.get();
+    result->memory = std::move(kept);
+    return result;
+}
+
+// The queue that wants packets of this stream.
+demux_stream_t* queue_for(demuxer_t& demuxer, int index) {
+    if (index == demuxer.audio->id && demuxer.a_streams[index]) {
+        if (!demuxer.audio->sh) {
+            demuxer.audio->sh = demuxer.a_streams[index];
+            mp_msg(MSGT_DEMUX, MSGL_V, "Auto-selected LAVF audio ID = %d\n", index);
+        }
+        return demuxer.audio;
+    }
+    if (index == demuxer.video->id && demuxer.v_streams[index]) {
+        if (!demuxer.video->sh) {
+            demuxer.video->sh = demuxer.v_streams[index];
+            mp_msg(MSGT_DEMUX, MSGL_V, "Auto-selected LAVF video ID = %d\n", index);
+        }
+        return demuxer.video;
+    }
+    return index == demuxer.sub->id && demuxer.s_streams[index] ? demuxer.sub : nullptr;
+}
+
+int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
+    lavf_priv& priv = priv_of(demuxer);
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_lavf_fill_buffer()\n");
+    demuxer.filepos = stream_tell(demuxer.stream);
+    AVPacket* packet = priv.packet;
+    if (!priv.packet_waits && av_read_frame(priv.avfc, packet) < 0) return 0;
+    priv.packet_waits = false;
+    if (priv.nb_streams_last != priv.avfc->nb_streams) map_new_streams(demuxer, priv);
+
+    int index = packet->stream_index;
+    demux_stream_t* ds = index < MAX_V_STREAMS ? queue_for(demuxer, index) : nullptr;
+    int64_t pts = packet->pts, duration = packet->duration;
+    bool key = packet->flags & AV_PKT_FLAG_KEY;
+    demux_packet_ptr dp = ds ? adopt(priv, packet) : nullptr;
+    av_packet_unref(packet);
+    if (!dp) return 1;
+
+    if (pts != AV_NOPTS_VALUE) {
+        double base = av_q2d(priv.avfc->streams[index]->time_base);
+        dp->pts = double(pts) * base;
+        priv.last_pts = int64_t(dp->pts * AV_TIME_BASE);
+        if ((ds == demuxer.sub || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
+    }
+    dp->pos = demuxer.filepos;
+    dp->flags = key;
+    ds_add_packet(ds, std::move(dp));
+    return 1;
+}
+
+bool has_duration(const AVFormatContext* avfc) {
+    return avfc->duration != AV_NOPTS_VALUE && avfc->duration > 0;
+}
+
+// Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to
+// search for a time, it misses the first frames.
+void seek_to_start(const lavf_priv& priv) {
+    bool searches = is_one_of(searched_formats, priv.avif->name);
+    if (!searches || av_seek_frame(priv.avfc, -1, 0, AVSEEK_FLAG_BYTE) < 0)
+        av_seek_frame(priv.avfc, -1, priv.start_time, AVSEEK_FLAG_BACKWARD);
+}
+
+void demux_seek_lavf(demuxer_t& demuxer, float x, float audio_delay, int flags) {
+    lavf_priv& priv = priv_of(demuxer);
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
+           flags);
+    av_packet_unref(priv.packet);
+    priv.packet_waits = false;
+    int direction = flags & SEEK_BACKWARD ? AVSEEK_FLAG_BACKWARD : 0;
+    if (flags & SEEK_ABSOLUTE)
+        priv.last_pts = priv.start_time;
+    else if (x < 0)
+        direction = AVSEEK_FLAG_BACKWARD;
+    if (flags & SEEK_FACTOR) {
+        if (!has_duration(priv.avfc)) return;
+        priv.last_pts += int64_t(double(x) * double(priv.avfc->duration));
+    } else {
+        priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
+    }
+    if (priv.last_pts <= priv.start_time) {
+        seek_to_start(priv);
+    } else if (av_seek_frame(priv.avfc, -1, priv.last_pts, direction) < 0) {
+        av_seek_frame(priv.avfc, -1, priv.last_pts, direction ^ AVSEEK_FLAG_BACKWARD);
+    }
+}
+
+int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, int& id) {
+    int count = int(tracks.size()), current = 0;
+    while (current < count && tracks[current] != ds->id) current++;
+    int position = current;
+    if (id == -2)
+        position = -1;
+    else if (id == -1)
+        position = (current + 2) % (count + 1) - 1;
+    else if (id >= 0 && id < count)
+        position = id;
+    int wanted = position >= 0 && position < count ? tracks[position] : -2;
+    if (wanted == ds->id) return DEMUXER_CTRL_NOTIMPL;
+    ds_free_packs(ds);
+    auto discard = [&](int index, AVDiscard how) {
+        if (index >= 0 && index < int(priv.avfc->nb_streams)) priv.avfc->streams[index]->discard = how;
+    };
+    discard(ds->id, AVDISCARD_ALL);
+    discard(wanted, AVDISCARD_NONE);
+    ds->id = id = wanted;
+    return DEMUXER_CTRL_OK;
+}
+
+int identify_program(const demuxer_t& demuxer, lavf_priv& priv, demux_program_t& wanted) {
+    const AVFormatContext& avfc = *priv.avfc;
+    int count = int(avfc.nb_programs), first = 0;
+    bool next = wanted.progid == -1;
+    wanted.aid = wanted.vid = wanted.sid = -2;
+    while (first < count && avfc.programs[first]->id != (next ? priv.cur_program : wanted.progid)) first++;
+    if (!count || (!next && first == count)) return DEMUXER_CTRL_DONTKNOW;
+
+    for (int tries = 0; tries < (next ? count : 1); tries++) {
+        const AVProgram& program = *avfc.programs[(first + next + tries) % count];
+        int audio = -2, video = -2, text = -2;
+        for (unsigned i = 0; i < program.nb_stream_indexes; i++) {
+            int index = int(program.stream_index[i]);
+            const AVCodecParameters& par = *avfc.streams[index]->codecpar;
+            if (par.codec_type == AVMEDIA_TYPE_VIDEO && video == -2) video = index;
+            if (par.codec_type == AVMEDIA_TYPE_AUDIO && audio == -2) audio = index;
+            if (par.codec_type == AVMEDIA_TYPE_SUBTITLE && text == -2 && subtitle_letter(par) == 't') text = index;
+        }
+        if (next && audio == -2 && video == -2) continue;
+        if (audio >= 0 && audio < MAX_A_STREAMS && demuxer.a_streams[audio]) wanted.aid = demuxer.a_streams[audio]->aid;
+        if (video >= 0 && video < MAX_V_STREAMS && demuxer.v_streams[video]) wanted.vid = demuxer.v_streams[video]->vid;
+        wanted.sid = text;
+        wanted.progid = priv.cur_program = program.id;
+        return DEMUXER_CTRL_OK;
+    }
+    return DEMUXER_CTRL_DONTKNOW;
+}
+
+int demux_lavf_control(demuxer_t& demuxer, int command, void* argument) {
+    lavf_priv& priv = priv_of(demuxer);
+    switch (command) {
+        case DEMUXER_CTRL_GET_TIME_LENGTH:
+            if (!has_duration(priv.avfc)) return DEMUXER_CTRL_DONTKNOW;
+            *static_cast<double*>(argument) = double(priv.avfc->duration) / AV_TIME_BASE;
+            return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_GET_PERCENT_POS:
+            if (!has_duration(priv.avfc)) return DEMUXER_CTRL_DONTKNOW;
+            *static_cast<int*>(argument) = int((priv.last_pts - priv.start_time) * 100 / priv.avfc->duration);
+            return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_SWITCH_AUDIO:
+            return switch_track(priv, demuxer.audio, priv.audio, *static_cast<int*>(argument));
+        case DEMUXER_CTRL_SWITCH_VIDEO:
+            return switch_track(priv, demuxer.video, priv.video, *static_cast<int*>(argument));
+        case DEMUXER_CTRL_IDENTIFY_PROGRAM:
+            return identify_program(demuxer, priv, *static_cast<demux_program_t*>(argument));
+        case DEMUXER_CTRL_CORRECT_PTS:
+            return DEMUXER_CTRL_OK;
+        default:
+            return DEMUXER_CTRL_NOTIMPL;
+    }
+}
+
+void demux_close_lavf(demuxer_t& demuxer) {
+    demuxer.priv.reset();
+}
+
+}  // namespace
+
+const demuxer_desc_t demuxer_desc_lavf = {
+    .info = "libavformat demuxer",
+    .name = "lavf",
+    .shortdesc = "libavformat",
+    .author = "",
+    .comment = "supports many formats, requires libavformat",
+    .type = DEMUXER_TYPE_LAVF,
+    .safe_check = 0,
+    .check_file = lavf::check_file,
+    .fill_buffer = demux_lavf_fill_buffer,
+    .open = demux_open_lavf,
+    .close = demux_close_lavf,
+    .seek = demux_seek_lavf,
+    .control = demux_lavf_control,
+};
+
+const demuxer_desc_t demuxer_desc_lavf_preferred = {
+    .info = "libavformat preferred demuxer",
+    .name = "lavfpref",
+    .shortdesc = "libavformat",
+    .author = "",
+    .comment = "supports many formats, requires libavformat",
+    .type = DEMUXER_TYPE_LAVF_PREFERRED,
+    .safe_check = 1,
+    .check_file = lavf::check_preferred_file,
+    .fill_buffer = demux_lavf_fill_buffer,
+    .open = demux_open_lavf,
+    .close = demux_close_lavf,
+    .seek = demux_seek_lavf,
+    .control = demux_lavf_control,
+};

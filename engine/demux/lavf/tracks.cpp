@@ -1,0 +1,249 @@
+// FFmpeg's streams as our headers.
+#include <numeric>
+
+#include "engine/control/mp_msg.h"
+#include "engine/demux/lavf/lavf.h"
+#include "engine/demux/riff.h"
+
+namespace lavf {
+
+namespace {
+
+void take_when_free(demux_stream_t* ds, sh_common_t* sh, int index) {
+    if (ds->id != -1) return;
+    ds->id = index;
+    ds->sh = sh;
+}
+
+float frame_rate(const AVStream& st) {
+    for (AVRational rate : {st.r_frame_rate, st.avg_frame_rate})
+        if (rate.num > 0 && rate.den > 0) return float(av_q2d(rate));
+    return 25;
+}
+
+uint32_t raw_video_tag(const AVCodecParameters& par) {
+    if (par.format == AV_PIX_FMT_RGB24) return 0x52474218;
+    if (par.format == AV_PIX_FMT_BGR24) return 0x42475218;
+    return par.codec_tag ? par.codec_tag : avcodec_pix_fmt_to_codec_tag(AVPixelFormat(par.format));
+}
+
+// What the container calls the codec. Transport streams put their own stream type there, which is no tag.
+uint32_t container_tag(const lavf_priv& priv, const AVCodecParameters& par) {
+    if (par.codec_id == AV_CODEC_ID_RAWVIDEO) return raw_video_tag(par);
+    return strcmp(priv.avif->name, "mpegts") ? par.codec_tag : 0;
+}
+
+sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
+    const AVCodecParameters& par = *st.codecpar;
+    int vid = int(priv.video.size());
+    sh_video_t* sh = new_sh_video_vid(&demuxer, st.index, vid);
+    if (!sh) return nullptr;
+    priv.video.push_back(st.index);
+    sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), false);
+
+    BITMAPINFOHEADER& bih = sh->bih.make(par.extradata_size);
+    bih.biSize = sizeof bih + par.extradata_size;
+    bih.biWidth = par.width;
+    bih.biHeight = par.height;
+    bih.biBitCount = par.bits_per_coded_sample;
+    bih.biSizeImage = uint32_t(uint64_t(par.width) * par.height * bih.biBitCount / 8);
+    bih.biCompression = sh->format;
+    if (par.extradata_size) memcpy(sh->bih.extra(), par.extradata, par.extradata_size);
+
+    sh->disp_w = par.width;
+    sh->disp_h = par.height;
+    sh->video.dwRate = st.time_base.den;
+    sh->video.dwScale = st.time_base.num;
+    sh->fps = frame_rate(st);
+    sh->frametime = 1 / sh->fps;
+    AVRational sar = st.sample_aspect_ratio.num ? st.sample_aspect_ratio : par.sample_aspect_ratio;
+    if (par.height && sar.den) sh->aspect = float(double(par.width) * sar.num / (double(par.height) * sar.den));
+    sh->i_bps = int(par.bit_rate / 8);
+    sh->color_range = par.color_range;
+    sh->color_space = par.color_space;
+    sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "aspect= %d*%d/(%d*%d)\n", par.width, sar.num, par.height, sar.den);
+    if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_video_header(sh->bih, MSGL_V);
+    take_when_free(demuxer.video, sh, st.index);
+    return sh;
+}
+
+sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
+    const AVCodecParameters& par = *st.codecpar;
+    int aid = int(priv.audio.size());
+    sh_audio_t* sh = new_sh_audio_aid(&demuxer, st.index, aid, tag(st.metadata, "language"));
+    if (!sh) return nullptr;
+    priv.audio.push_back(st.index);
+    sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), true);
+
+    // Comments with a cover picture make Vorbis headers larger than a RIFF record can say.
+    bool fits = par.extradata_size <= 0xFFFF;
+    WAVEFORMATEX& wf = sh->wf.make(fits ? par.extradata_size : 0);
+    wf.wFormatTag = uint16_t(sh->format);
+    wf.nChannels = uint16_t(par.ch_layout.nb_channels);
+    wf.nSamplesPerSec = par.sample_rate;
+    wf.nAvgBytesPerSec = uint32_t(par.bit_rate / 8);
+    wf.nBlockAlign = uint16_t(par.block_align ? par.block_align : 1);
+    wf.wBitsPerSample = uint16_t(par.bits_per_coded_sample);
+    wf.cbSize = uint16_t(sh->wf.extra_size());
+    if (!fits)
+        sh->codecdata.assign(par.extradata, par.extradata + par.extradata_size);
+    else if (par.extradata_size)
+        memcpy(sh->wf.extra(), par.extradata, par.extradata_size);
+
+    sh->audio.dwSampleSize = par.block_align;
+    int64_t scale = par.block_align ? par.block_align * int64_t(8) : 8, rate = par.bit_rate;
+    if (par.frame_size && par.sample_rate) {
+        scale = par.frame_size;
+        rate = par.sample_rate;
+    }
+    int64_t common = std::max<int64_t>(std::gcd(scale, rate), 1);
+    sh->audio.dwScale = uint32_t(scale / common);
+    sh->audio.dwRate = uint32_t(rate / common);
+    sh->channels = par.ch_layout.nb_channels;
+    sh->samplerate = par.sample_rate;
+    sh->i_bps = int(par.bit_rate / 8);
+    switch (par.codec_id) {
+        case AV_CODEC_ID_PCM_S8:
+        case AV_CODEC_ID_PCM_U8:
+            sh->samplesize = 1;
+            break;
+        case AV_CODEC_ID_PCM_MULAW:
+            sh->format = 7;
+            break;
+        case AV_CODEC_ID_PCM_ALAW:
+            sh->format = 6;
+            break;
+        default:
+            break;
+    }
+    sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
+    if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_wave_header(sh->wf, MSGL_V);
+    take_when_free(demuxer.audio, sh, st.index);
+    return sh;
+}
+
+}  // namespace
+
+char subtitle_letter(const AVCodecParameters& par) {
+    if (par.codec_tag == MKTAG('c', '6', '0', '8')) return 'c';
+    switch (par.codec_id) {
+        case AV_CODEC_ID_DVD_SUBTITLE:
+            return 'v';
+        case AV_CODEC_ID_DVB_SUBTITLE:
+            return 'b';
+        case AV_CODEC_ID_TEXT:
+        case AV_CODEC_ID_SUBRIP:
+        case AV_CODEC_ID_SRT:
+        case AV_CODEC_ID_WEBVTT:
+            return 't';
+        case AV_CODEC_ID_XSUB:
+            return 'x';
+        case AV_CODEC_ID_SSA:
+        case AV_CODEC_ID_ASS:
+            return 'a';
+        case AV_CODEC_ID_MOV_TEXT:
+            return 'm';
+        case AV_CODEC_ID_HDMV_PGS_SUBTITLE:
+            return 'p';
+        case AV_CODEC_ID_DVB_TELETEXT:
+            return 'd';
+        case AV_CODEC_ID_EIA_608:
+            return 'c';
+        default:
+            return 0;
+    }
+}
+
+namespace {
+
+sh_common_t* map_subtitle(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
+    const AVCodecParameters& par = *st.codecpar;
+    char type = subtitle_letter(par);
+    if (!type) return nullptr;
+    int sid = int(priv.subs.size());
+    sh_sub_t* sh = new_sh_sub_sid(&demuxer, st.index, sid, tag(st.metadata, "language"));
+    if (!sh) return nullptr;
+    priv.subs.push_back(st.index);
+    sh->type = type;
+    sh->from_ffmpeg = true;
+    if (par.extradata_size) sh->extradata.assign(par.extradata, par.extradata + par.extradata_size);
+    sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
+    return sh;
+}
+
+void attach(demuxer_t& demuxer, const AVStream& st, const char* type, const uint8_t* data, int size) {
+    const char* name = tag(st.metadata, "filename");
+    if (const char* given = tag(st.metadata, "mimetype")) type = given;
+    if (size > 0) demuxer_add_attachment(&demuxer, name ? name : "", type, data, size);
+}
+
+// A picture that is shown for the whole file is no film.
+bool is_cover(const AVStream& st) {
+    return st.disposition & (AV_DISPOSITION_ATTACHED_PIC | AV_DISPOSITION_TIMED_THUMBNAILS);
+}
+
+void report_track(const AVStream& st, const sh_common_t& sh, const char* kind, const char* identify, int id) {
+    const AVCodec* decoder = avcodec_find_decoder(st.codecpar->codec_id);
+    const char* codec = decoder ? decoder->name : "unknown";
+    if (!decoder && *kind == 's') codec = sh_sub_type2str(static_cast<const sh_sub_t&>(sh).type);
+    std::string rest;
+    if (!sh.lang.empty()) rest = std::string(", -") + *kind + "lang " + sh.lang;
+    if (!sh.name.empty()) {
+        mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_%s_%d_NAME=%s\n", identify, id, sh.name.c_str());
+        rest += ", " + sh.name;
+    }
+    mp_msg(MSGT_DEMUX, MSGL_INFO, "[lavf] stream %d: %s (%s), -%cid %d%s\n", st.index, kind, codec, *kind, id,
+           rest.c_str());
+}
+
+void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
+    const AVCodecParameters& par = *st.codecpar;
+    sh_common_t* sh = nullptr;
+    const char *kind = nullptr, *identify = nullptr;
+    track_list* tracks = nullptr;
+    switch (par.codec_type) {
+        case AVMEDIA_TYPE_VIDEO:
+            if (is_cover(st)) {
+                attach(demuxer, st, "image/jpeg", st.attached_pic.data, st.attached_pic.size);
+                return;
+            }
+            sh = map_video(demuxer, priv, st);
+            kind = "video", identify = "VID", tracks = &priv.video;
+            break;
+        case AVMEDIA_TYPE_AUDIO:
+            sh = map_audio(demuxer, priv, st);
+            kind = "audio", identify = "AID", tracks = &priv.audio;
+            break;
+        case AVMEDIA_TYPE_SUBTITLE:
+            sh = map_subtitle(demuxer, priv, st);
+            kind = "subtitle", identify = "SID", tracks = &priv.subs;
+            break;
+        case AVMEDIA_TYPE_ATTACHMENT:
+            if (par.codec_id == AV_CODEC_ID_TTF)
+                attach(demuxer, st, "application/x-truetype-font", par.extradata, par.extradata_size);
+            else if (par.codec_id == AV_CODEC_ID_OTF)
+                attach(demuxer, st, "application/vnd.ms-opentype", par.extradata, par.extradata_size);
+            break;
+        default:
+            break;
+    }
+    if (!sh) return;
+    if (const char* title = tag(st.metadata, "title")) sh->name = title;
+    report_track(st, *sh, kind, identify, int(tracks->size()) - 1);
+}
+
+}  // namespace
+
+void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
+    for (unsigned i = priv.nb_streams_last; i < priv.avfc->nb_streams; i++)
+        map_stream(demuxer, priv, *priv.avfc->streams[i]);
+    priv.nb_streams_last = priv.avfc->nb_streams;
+    for (unsigned i = 0; i < priv.avfc->nb_streams; i++) {
+        bool read =
+            int(i) == demuxer.audio->id || int(i) == demuxer.video->id || (i < MAX_S_STREAMS && demuxer.s_streams[i]);
+        priv.avfc->streams[i]->discard = read ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    }
+}
+
+}  // namespace lavf
