@@ -1,0 +1,82 @@
+// The playback screen with the real engine behind it, in the hands of somebody very impatient. Run it under the thread
+// sanitizer too; VESMIRA_STEPS asks for more of them.
+#include <gtest/gtest.h>
+
+#include <QElapsedTimer>
+#include <QFile>
+#include <random>
+
+#include "app/player/play_view_controller.h"
+#include "app/player/player_controls.h"
+#include "app/player/player_view.h"
+#include "app/player/resume_records.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "engine/control/engine.h"
+#include "platform/ui/app_window.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+class ImpatientTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        delegate = std::make_unique<VesmiraAppDelegate>();
+        delegate->launch();
+        for (const char* name : {"h264.mp4", "hevc.mp4", "vp9.webm", "mpeg4.avi"}) {
+            const QString path = KavendorUtility::newRootDocPath() + '/' + name;
+            QFile::copy(QString(VESMIRA_MEDIA "/") + name, path);
+            films << path;
+        }
+        QFile broken(KavendorUtility::newRootDocPath() + "/broken.mkv");
+        if (broken.open(QIODevice::WriteOnly)) broken.write("This isn't a film.");
+        films << broken.fileName();
+    }
+
+    PlayViewController* screen() { return delegate->globalPlayViewController(); }
+    bool plays(int milliseconds) {
+        return touch::waitFor([&] { return screen() && screen()->isLoaded() && screen()->playerView()->hasPicture(); },
+                              milliseconds);
+    }
+
+    std::unique_ptr<VesmiraAppDelegate> delegate;
+    QStringList films;
+};
+
+TEST_F(ImpatientTest, NothingHangsBreaksOrForgets) {
+    const int steps = qEnvironmentVariableIntValue("VESMIRA_STEPS") ?: 150;
+    std::mt19937 random(7);
+    const auto upTo = [&](int limit) { return int(random() % unsigned(limit)); };
+    for (int step = 0; step < steps; ++step) {
+        PlayViewController* player = screen();
+        if (!player) {
+            PlayViewController::play({.playlist = films, .index = upTo(int(films.size()))});
+        } else {
+            const QString film = player->url();
+            const bool kept = player->isLoaded() && player->controls()->seekView->maximum() > 0;
+            const int action = upTo(12);
+            if (action < 3) player->playNext();
+            if (action == 3) player->playPrev();
+            if (action == 4) player->closeScreen();
+            if (action < 5 && kept) EXPECT_TRUE(ResumeRecords::find(film)) << film.toStdString();
+            if (action == 5 || action == 6) player->absoluteSeek(upTo(100) / 100.0);
+            if (action == 7 || action == 8) player->pauseStream();
+            if (action == 9) player->relativeSeek(upTo(3) - 1);
+            if (action == 10) player->setSpeed(0.5 + upTo(4) * 0.5);
+            if (action == 11) touch::settle(200);
+        }
+        touch::settle(upTo(4) ? upTo(30) : 0);
+    }
+    if (screen()) screen()->closeScreen();
+    touch::settle(50);
+    PlayViewController::play({.playlist = {films[0]}});
+    EXPECT_TRUE(plays(20000));
+
+    QElapsedTimer clock;
+    clock.start();
+    screen()->closeScreen();
+    EXPECT_TRUE(stop_engine(10000));
+    RecordProperty("stopped_after_ms", int(clock.elapsed()));
+}
+
+}  // namespace
