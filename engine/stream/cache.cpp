@@ -219,6 +219,7 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     reader.flags = backend_->flags;
     reader.sector_size = backend_->sector_size;
     reader.keeps_head = backend_->keeps_head;
+    reader.control = backend_->control;
     reader.start_pos = backend_->start_pos;
     reader.end_pos = end_pos_;
     reader.avformat_url = backend_->avformat_url;
@@ -293,6 +294,11 @@ double stream_cache::fill_percent() {
     return 100.0 * double(std::max<int64_t>(end_ - position_, 0)) / double(ring_.size());
 }
 
+int64_t stream_cache::position() {
+    std::lock_guard lock(mutex_);
+    return position_;
+}
+
 bool stream_cache::prefill(int64_t min) {
     std::unique_lock lock(mutex_);
     const auto size = int64_t(ring_.size());
@@ -335,13 +341,14 @@ bool cached_seek(stream_t& stream, int64_t position) {
 }
 
 int cached_control(stream_t& stream, int command, void* argument) {
+    if (command == STREAM_CTRL_RESET) return -1;  // a backend that reads ahead has nothing to reset
     return stream.cache->control(command, argument);
 }
 
 void read_through_cache(stream_t& stream) {
     stream.fill_buffer = cached_fill_buffer;
     stream.seek = cached_seek;
-    stream.control = cached_control;
+    if (stream.control) stream.control = cached_control;
 }
 
 }  // namespace

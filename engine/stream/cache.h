@@ -26,6 +26,7 @@ class stream_cache {
     int control(int command, void* argument);
     void resize(int64_t size, int64_t seek_limit);
     double fill_percent();
+    int64_t position();
     void leave();
 
   private:

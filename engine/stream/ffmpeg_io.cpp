@@ -19,11 +19,6 @@ namespace {
 
 constexpr const char* patience = "10000000";  // microseconds without an answer
 
-// What a remote file may lead to: other servers, never the files of this device.
-constexpr const char* remote_protocols =
-    "http,https,httpproxy,tcp,tls,udp,udplite,rtp,srtp,crypto,data,ftp,mmsh,mmst,rtmp,rtmpe,rtmps,rtmpt,rtmpte,rtmpts,"
-    "ffrtmphttp,ffrtmpcrypt";
-
 // FFmpeg's TLS trusts everybody unless told whom.
 const char* trusted_authorities() {
     const char* const chosen = getenv("SSL_CERT_FILE");
@@ -44,11 +39,12 @@ void add_network_options(const std::string& url, AVDictionary** options) {
         const bool tablet = GetDevcieLandscapeWidth() == 1024;
         av_dict_set(options, "user_agent", tablet ? "Vesmira/1.0 (Quendar/iPad)" : "Vesmira/1.0 (Quendar/iPhone)", 0);
         av_dict_set(options, "reconnect", "1", 0);
-        av_dict_set(options, "reconnect_delay_max", "8", 0);
+        av_dict_set(options, "reconnect_delay_max", "16", 0);
     } else if (scheme == "rtsp" && rtsp_over_tcp) {
         av_dict_set(options, "rtsp_transport", "tcp", 0);
     } else if (scheme == "udp") {
         av_dict_set(options, "overrun_nonfatal", "1", 0);
+        av_dict_set(options, "reuse", "1", 0);  // the stream before may still be closing
     }
 }
 

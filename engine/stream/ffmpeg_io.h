@@ -8,6 +8,11 @@
 struct AVDictionary;
 struct AVFormatContext;
 
+// What a remote file may lead to: other servers, never the files of this device.
+inline constexpr const char* remote_protocols =
+    "http,https,httpproxy,tcp,tls,udp,udplite,rtp,srtp,crypto,data,ftp,mmsh,mmst,rtmp,rtmpe,rtmps,rtmpt,rtmpte,rtmpts,"
+    "ffrtmphttp,ffrtmpcrypt";
+
 // For a demuxer that opens stream.avformat_url by itself. Binds the context's waits to the abort flag and adds options
 // for avformat_open_input(): User-Agent, time limits, checked TLS peers, and the protocols that may be used from there.
 void prepare_avformat_input(const stream_t& stream, AVFormatContext& context, AVDictionary** options);

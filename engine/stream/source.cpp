@@ -4,6 +4,7 @@
 
 #include "engine/control/engine.h"
 #include "engine/control/mp_msg.h"
+#include "engine/stream/cache.h"
 
 namespace {
 constexpr size_t head_size = 2 << 20;
@@ -52,6 +53,7 @@ bool stream_source::seek(int64_t position) {
 void stream_source::jumped() {
     stream_->keeps_head = false;
     head_ = {};
+    if (stream_->cache) backend_ = stream_->cache->position();
     position_ = backend_;
 }
 

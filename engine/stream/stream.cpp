@@ -167,6 +167,7 @@ int stream_control(stream_t* stream, int command, void* argument) {
     const int result = stream->control ? stream->control(*stream, command, argument) : -1;
     if (result == 1 && stream_control_jumps(command)) {
         stream->source->jumped();
+        stream->pos = stream->source->position();
         clear_buffer(*stream);
         stream->eof = false;
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "engine/codecs/lavc.h"
 #include "engine/control/engine.h"
 #include "engine/control/globals.h"
 #include "engine/demux/demuxer.h"
@@ -20,6 +21,7 @@ namespace {
 
 struct network_priv {
     address_t address;
+    std::string url;
     AVIOContext* io = nullptr;
     std::vector<uint8_t> peeked;  // read to learn what it is, not delivered yet
     ~network_priv() { avio_closep(&io); }
@@ -27,6 +29,18 @@ struct network_priv {
 
 int interrupted(void* stream) {
     return static_cast<stream_t*>(stream)->interrupted || !ContinueCacheLoop();
+}
+
+int connect(stream_t& stream) {
+    auto& priv = stream.priv.get<network_priv>();
+    avio_closep(&priv.io);
+    AVDictionary* options = nullptr;
+    add_network_options(priv.url, &options);
+    av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+    const AVIOInterruptCB interrupt = {interrupted, &stream};
+    const int result = avio_open2(&priv.io, priv.url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
+    av_dict_free(&options);
+    return result;
 }
 
 int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
@@ -37,6 +51,7 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         priv.peeked.erase(priv.peeked.begin(), priv.peeked.begin() + ptrdiff_t(count));
         return int(count);
     }
+    if (!priv.io) return -1;
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
     const int count = avio_read_partial(priv.io, buffer, size);
     if (count == AVERROR_EOF) return 0;
@@ -47,8 +62,16 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
 bool network_seek(stream_t& stream, int64_t position) {
     auto& priv = stream.priv.get<network_priv>();
     priv.peeked.clear();
-    priv.io->eof_reached = priv.io->error = 0;
-    const int64_t result = avio_seek(priv.io, position, SEEK_SET);
+    int64_t result = -1;
+    if (priv.io) {
+        priv.io->eof_reached = priv.io->error = 0;
+        result = avio_seek(priv.io, position, SEEK_SET);
+    }
+    // An interrupted connection may be beyond repair.
+    if (result < 0 && !interrupted(&stream)) {
+        result = connect(stream);
+        if (result >= 0) result = avio_seek(priv.io, position, SEEK_SET);
+    }
     if (result < 0 && result != AVERROR_EXIT) stream.error = network_error_text(int(result), priv.address);
     return result == position;
 }
@@ -58,6 +81,7 @@ int network_control(stream_t& stream, int command, void* argument) {
     auto& priv = stream.priv.get<network_priv>();
     priv.peeked.clear();
     const auto microseconds = int64_t(*static_cast<double*>(argument) * AV_TIME_BASE);
+    if (!priv.io) return 0;
     const int64_t result = avio_seek_time(priv.io, -1, microseconds, 0);
     return result == AVERROR(ENOSYS) ? -1 : result >= 0;
 }
@@ -118,8 +142,7 @@ content look_inside(network_priv& priv) {
 }
 
 bool network_open(stream_t& stream, int& file_format) {
-    static const int ready = avformat_network_init();
-    (void)ready;
+    init_avformat();
     std::string url = stream.url;
     if (!strncasecmp(url.c_str(), "ffmpeg://", 9)) url.erase(0, 9);
     address_t address = address_t::parse(url);
@@ -156,12 +179,8 @@ bool network_open(stream_t& stream, int& file_format) {
 
     auto& priv = stream.priv.make<network_priv>();
     priv.address = address;
-    AVDictionary* options = nullptr;
-    add_network_options(url, &options);
-    const AVIOInterruptCB interrupt = {interrupted, &stream};
-    const int result = avio_open2(&priv.io, url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
-    av_dict_free(&options);
-    if (result < 0) {
+    priv.url = url;
+    if (const int result = connect(stream); result < 0) {
         stream.error = explained(result, address, stream);
         return false;
     }
