@@ -4,6 +4,7 @@
 // once (pause, a seek) doesn't wait for them: the queue holds or drops them.
 #include <algorithm>
 #include <memory>
+#include <thread>
 
 #include "engine/audio/af_format.h"
 #include "engine/audio/audio_out.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr int buffers = 16;
 
 std::unique_ptr<SoundQueue> queue;
+std::jthread closing;  // fading out and giving the device back take a tenth of a second: nobody waits for that
 int buffer_size;  // bytes; space is offered in such pieces, so that the engine needn't wake up for each small one
 bool paused;
 
@@ -39,7 +41,8 @@ int init(int rate, int channels, int, int) {
     ao_data.outburst = channels * 1024;
     buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;
     ao_data.buffersize = buffers * buffer_size;
-    queue.reset();  // one device at a time
+    queue.reset();
+    closing = {};  // one device at a time
     queue = std::make_unique<SoundQueue>(rate, channels, ao_data.buffersize / frame_size());
     if (!queue->problem().empty()) {
         mp_msg(MSGT_AUDIOOUT, MSGL_WARN, "No sound device (%s): playing in silence.\n", queue->problem().c_str());
@@ -57,7 +60,7 @@ void uninit(int immed) {
         while (get_delay() > 0 && wait_unless_aborted(std::clamp(int(get_delay() * 1000), 1, 20))) {
         }
     }
-    queue.reset();
+    closing = std::jthread([old = std::move(queue)]() mutable { old.reset(); });
 }
 
 void reset() {
