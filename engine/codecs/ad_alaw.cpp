@@ -31,10 +31,12 @@ int control(sh_audio_t& sh, int command, void*) {
 }
 
 int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int) {
+    if (!begin_audio_packet(sh)) return 0;
     const int length = demux_read_data(sh.ds, buffer, minlen / 2);
     const bool alaw = sh.format == 0x6 || sh.format == MKTAG('a', 'l', 'a', 'w');
     auto* out = reinterpret_cast<int16_t*>(buffer);
     for (int i = length; i-- > 0;) out[i] = alaw ? alaw_decode(buffer[i]) : ulaw_decode(buffer[i]);  // in place
+    sh.pts_bytes += length * 2;
     return length * 2;
 }
 

@@ -38,7 +38,9 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
         sum.next_dk3(code(i + 2));
         put();
     }
-    return int(reinterpret_cast<uint8_t*>(out) - buffer);
+    const int length = int(reinterpret_cast<uint8_t*>(out) - buffer);
+    sh.pts_bytes += length;
+    return length;
 }
 
 const mp_codec_info_t info = {

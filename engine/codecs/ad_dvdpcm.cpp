@@ -69,6 +69,7 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     const width width = width_of(sh);
     const int frame = sh.channels * sh.samplesize;
     int length = 0;
+    if (!begin_audio_packet(sh)) return 0;
     if (width == width::bits16) {
         length = demux_read_data(sh.ds, buffer, std::min((minlen + frame - 1) / frame, maxlen / frame) * frame);
     } else {
@@ -81,6 +82,7 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     }
     reorder_channel_nch(buffer, AF_CHANNEL_LAYOUT_WAVE, AF_CHANNEL_LAYOUT_ENGINE, sh.channels, length / sh.samplesize,
                         sh.samplesize);
+    sh.pts_bytes += length;
     return length;
 }
 

@@ -5,17 +5,17 @@ namespace {
 
 constexpr int qt_block = 34, qt_samples = 64;  // of one channel
 
-enum class layout { wave, quicktime, dk4 };
+enum class block_layout { wave, quicktime, dk4 };
 
-layout layout_of(const sh_audio_t& sh) {
-    if (sh.format == 0x11 || sh.format == 0x1100736D) return layout::wave;
-    return sh.format == 0x61 ? layout::dk4 : layout::quicktime;
+block_layout layout_of(const sh_audio_t& sh) {
+    if (sh.format == 0x11 || sh.format == 0x1100736D) return block_layout::wave;
+    return sh.format == 0x61 ? block_layout::dk4 : block_layout::quicktime;
 }
 
 int preinit(sh_audio_t& sh) {
     if (!sh.wf) return 0;
     const int block = sh.wf->nBlockAlign, channels = sh.wf->nChannels;
-    if (layout_of(sh) == layout::quicktime) {
+    if (layout_of(sh) == block_layout::quicktime) {
         return adpcm_preinit(sh, qt_block * channels, qt_samples, qt_samples * 2 * 2);
     }
     return adpcm_preinit(sh, block, (block - 4 * channels) * 2, block * 4);
@@ -23,7 +23,7 @@ int preinit(sh_audio_t& sh) {
 
 int init(sh_audio_t& sh) {
     const int samples = int(sh.ds->ss_div);
-    adpcm_init(sh, layout_of(sh) == layout::quicktime ? samples : samples / std::min<int>(sh.wf->nChannels, 2));
+    adpcm_init(sh, layout_of(sh) == block_layout::quicktime ? samples : samples / std::min<int>(sh.wf->nChannels, 2));
     return 1;
 }
 
@@ -72,14 +72,12 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
     const uint8_t* in = sh.a_in_buffer.data();
     auto* out = reinterpret_cast<int16_t*>(buffer);
     const int length = int(sh.ds->ss_mul);
-    switch (layout_of(sh)) {
-        case layout::wave:
-            return 2 * decode_wave(in, length, out, sh.channels);
-        case layout::dk4:
-            return 2 * decode_dk4(in, length, out, sh.channels);
-        default:
-            return 2 * decode_quicktime(in, out, sh.channels);
-    }
+    const block_layout layout = layout_of(sh);
+    const int samples = layout == block_layout::wave  ? decode_wave(in, length, out, sh.channels)
+                        : layout == block_layout::dk4 ? decode_dk4(in, length, out, sh.channels)
+                                                      : decode_quicktime(in, out, sh.channels);
+    sh.pts_bytes += 2 * samples;
+    return 2 * samples;
 }
 
 const mp_codec_info_t info = {

@@ -57,6 +57,7 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
         *out++ = state[0].next(in[i] >> 4);
         *out++ = state[channels - 1].next(in[i] & 0xF);
     }
+    sh.pts_bytes += (length - 6 * channels) * 4;
     return (length - 6 * channels) * 4;
 }
 

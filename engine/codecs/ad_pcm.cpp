@@ -1,4 +1,6 @@
 // Uncompressed sound, as the many containers write it.
+#include <algorithm>
+
 #include "engine/audio/af_format.h"
 #include "engine/audio/reorder_ch.h"
 #include "engine/codecs/dec_audio.h"
@@ -83,14 +85,16 @@ int control(sh_audio_t& sh, int command, void*) {
 
 int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     const int unit = sh.samplesize * sh.channels;
-    const int length = (minlen + unit - 1) / unit * unit;
+    int length = (minlen + unit - 1) / unit * unit;
     if (length > maxlen) return -1;
+    if (!begin_audio_packet(sh)) return 0;
+    // Up to the end of the packet, because the next one has a time of its own; but no frame is torn apart.
+    length = std::min(length, std::max((sh.ds->buffer_size - sh.ds->buffer_pos) / unit, 1) * unit);
     const int got = demux_read_data(sh.ds, buffer, length);
     if (got <= 0) return 0;
-    if (sh.channels > 4) {
-        reorder_channel_nch(buffer, AF_CHANNEL_LAYOUT_WAVE, AF_CHANNEL_LAYOUT_ENGINE, sh.channels, got / sh.samplesize,
-                            sh.samplesize);
-    }
+    sh.pts_bytes += got;
+    reorder_channel_nch(buffer, AF_CHANNEL_LAYOUT_WAVE, AF_CHANNEL_LAYOUT_ENGINE, sh.channels, got / sh.samplesize,
+                        sh.samplesize);
     return got;
 }
 

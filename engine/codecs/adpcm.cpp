@@ -47,7 +47,7 @@ void adpcm_init(sh_audio_t& sh, int frames) {
 
 bool adpcm_read_block(sh_audio_t& sh, int maxlen) {
     const int block = int(sh.ds->ss_mul);
-    return sh.audio_out_minsize <= maxlen && block <= int(sh.a_in_buffer.size()) &&
+    return begin_audio_packet(sh) && sh.audio_out_minsize <= maxlen && block <= int(sh.a_in_buffer.size()) &&
            demux_read_data(sh.ds, sh.a_in_buffer.data(), block) == block;
 }
 

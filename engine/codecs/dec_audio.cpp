@@ -1,6 +1,7 @@
 #include "engine/codecs/dec_audio.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstring>
 #include <set>
@@ -26,6 +27,8 @@ namespace {
 
 constexpr int decode_ahead = 131072;  // room in the decoded buffer beyond the largest block
 constexpr int remembered = 2;         // seconds of decoded sound
+// Seconds. What is shorter may be a coarse time stamp; what is longer, the beginning of another recording.
+constexpr double shortest_gap = 0.1, longest_gap = 30;
 
 const ad_functions_t* find_driver(const std::string& name) {
     for (const ad_functions_t* const* driver = mpcodecs_ad_drivers; *driver; driver++) {
@@ -199,6 +202,39 @@ void uninit_audio(sh_audio_t* sh) {
     sh->a_out_buffer_len = sh->a_buffer_len = sh->a_in_buffer_len = 0;
 }
 
+bool audio_gap(sh_audio_t& sh, double pts) {
+    if (pts == MP_NOPTS_VALUE || sh.pts == MP_NOPTS_VALUE || sh.o_bps <= 0) return false;
+    const double gap = pts - sh.pts - double(sh.pts_bytes) / sh.o_bps;
+    if (gap < shortest_gap || gap > longest_gap) return false;
+    sh.a_silence = int(std::min<int64_t>(std::llround(gap * sh.samplerate) * sh.channels * sh.samplesize, INT_MAX));
+    return true;
+}
+
+bool begin_audio_packet(sh_audio_t& sh) {
+    if (sh.ds->buffer_pos < sh.ds->buffer_size) return true;
+    const double pts = ds_get_next_pts(sh.ds);
+    if (audio_gap(sh, pts)) return false;
+    if (pts != MP_NOPTS_VALUE) {
+        sh.pts = pts;
+        sh.pts_bytes = 0;
+    }
+    ds_fill_buffer(sh.ds);
+    return true;
+}
+
+// Like a driver's decode_audio.
+static int put_silence(sh_audio_t* sh, uint8_t* buffer, int maxlen) {
+    const int frame = sh->channels * sh->samplesize, length = std::min(sh->a_silence, maxlen / frame * frame);
+    const uint8_t value = sh->sample_format == AF_FORMAT_U8       ? 0x80
+                          : sh->sample_format == AF_FORMAT_MU_LAW ? 0xFF
+                          : sh->sample_format == AF_FORMAT_A_LAW  ? 0xD5
+                                                                  : 0;
+    std::fill_n(buffer, length, value);
+    sh->a_silence -= length;
+    sh->pts_bytes += length;
+    return length;
+}
+
 static void remember(sh_audio_t* sh, const uint8_t* samples, int length) {
     const size_t most = size_t(sh->o_bps) * remembered;
     sh->a_history.insert(sh->a_history.end(), samples, samples + length);
@@ -224,8 +260,11 @@ static int filter_n_bytes(sh_audio_t* sh, int length) {
     af_fix_parameters(&block);
     int error = 0;
     while (sh->a_buffer_len < length) {
-        const int got = sh->ad_driver->decode_audio(*sh, &sh->a_buffer[sh->a_buffer_len], length - sh->a_buffer_len,
-                                                    int(sh->a_buffer.size()) - sh->a_buffer_len);
+        uint8_t* end = &sh->a_buffer[sh->a_buffer_len];
+        const int room = int(sh->a_buffer.size()) - sh->a_buffer_len;
+        const int got = sh->a_silence ? put_silence(sh, end, std::min(room, length - sh->a_buffer_len))
+                                      : sh->ad_driver->decode_audio(*sh, end, length - sh->a_buffer_len, room);
+        if (got <= 0 && sh->a_silence) continue;
         const bool changed =
             sh->samplerate != block.rate || sh->channels != block.nch || sh->sample_format != block.format;
         if (got <= 0 || changed) {
@@ -276,8 +315,10 @@ int mp_decode_audio(sh_audio_t* sh, int minlen) {
 }
 
 void resync_audio_stream(sh_audio_t* sh) {
-    sh->a_in_buffer_len = sh->a_buffer_len = sh->a_out_buffer_len = 0;
+    sh->a_in_buffer_len = sh->a_buffer_len = sh->a_out_buffer_len = sh->a_silence = 0;
     sh->a_history.clear();
+    sh->pts = MP_NOPTS_VALUE;
+    sh->pts_bytes = 0;
     if (sh->initialized) sh->ad_driver->control(*sh, ADCTRL_RESYNC_STREAM, nullptr);
 }
 

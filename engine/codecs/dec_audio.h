@@ -33,3 +33,11 @@ bool rewind_audio(sh_audio_t* sh, double seconds);
 void resync_audio_stream(sh_audio_t* sh);
 void skip_audio_frame(sh_audio_t* sh);
 void afm_help();
+
+// For drivers.
+// True when a sample with this time comes so late that silence is due first. The driver then returns what it has; it's
+// called again when the silence is over.
+bool audio_gap(sh_audio_t& sh, double pts);
+// Drivers that take bytes as they come call this before they read: it takes the next packet when the last is used up,
+// and notes its time. False when there is a gap.
+bool begin_audio_packet(sh_audio_t& sh);

@@ -49,25 +49,30 @@ class SoundQueue::SdlDevice : public Device {
         wanted.freq = queue.rate_;
         wanted.format = AUDIO_S16LSB;
         wanted.channels = uint8_t(queue.channels_);
-        wanted.samples = 256;
-        while (wanted.samples < queue.rate_ / 32) wanted.samples *= 2;  // 30 to 60 ms: a busy machine may be that late
+        // 40 ms: a busy machine may be that late. Where SDL has to keep the time itself, it counts whole milliseconds.
+        wanted.samples = uint16_t(std::max(queue.rate_ / 25, 64));
         wanted.callback = [](void* queue, uint8_t* out, int length) {
             auto& self = *static_cast<SoundQueue*>(queue);
             self.play(reinterpret_cast<int16_t*>(out), length / (2 * self.channels_));
         };
         wanted.userdata = &queue;
-        id_ = initSdl() ? SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0) : 0;
-        if (!id_ && SDL_WasInit(SDL_INIT_AUDIO)) {  // perhaps the sound server was restarted
+        const auto open = [&] {
+            if (initSdl() && !isSilent()) id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+            return id_ || isSilent();
+        };
+        if (!open() && SDL_WasInit(SDL_INIT_AUDIO)) {  // perhaps the sound server was restarted
             SDL_QuitSubSystem(SDL_INIT_AUDIO);
-            if (initSdl()) id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+            open();
         }
+        if (isSilent()) return;
         if (!id_) {
             queue.problem_ = SDL_GetError();
             return;
         }
-        // SDL doesn't tell what waits behind it: nothing in its test drivers, two blocks in ALSA's ring, elsewhere one.
+        // SDL doesn't tell what waits behind it: two blocks in ALSA's ring, nothing when it writes a file, elsewhere
+        // one.
         const std::string driver = SDL_GetCurrentAudioDriver();
-        const int blocks = driver == "disk" || driver == "dummy" ? 0 : driver == "alsa" ? 2 : 1;
+        const int blocks = driver == "disk" ? 0 : driver == "alsa" ? 2 : 1;
         queue.latency_ = queue.duration(blocks * wanted.samples);
         SDL_PauseAudioDevice(id_, 0);
     }
@@ -77,6 +82,12 @@ class SoundQueue::SdlDevice : public Device {
     bool opened() const { return id_ != 0; }
 
   private:
+    // Somebody asked for silence, and SilentDevice keeps better time than SDL's.
+    static bool isSilent() {
+        const char* driver = SDL_GetCurrentAudioDriver();
+        return driver && !strcmp(driver, "dummy");
+    }
+
     SDL_AudioDeviceID id_ = 0;
 };
 

@@ -46,10 +46,11 @@ struct open_file {
     sh_audio_t* sh = nullptr;
     int rate = 0, channels = 0, format = AF_FORMAT_NOT_SET;
 
-    explicit open_file(const std::string& file) : stream(open_stream(file)) {
+    explicit open_file(const std::string& file, const std::vector<std::string>& codecs = {})
+        : stream(open_stream(file)) {
         demuxer = stream ? demux_open(stream.get(), 0, -1, -1, -1, file) : nullptr;
         sh = demuxer ? static_cast<sh_audio_t*>(demuxer->audio->sh) : nullptr;
-        if (!sh || !init_best_audio_codec(sh, {}, {}) || !build() || (format = AF_FORMAT_S16_LE, !build())) {
+        if (!sh || !init_best_audio_codec(sh, codecs, {}) || !build() || (format = AF_FORMAT_S16_LE, !build())) {
             throw std::runtime_error("can't open " + file);
         }
     }
@@ -69,8 +70,8 @@ struct sound {
     int rate = 0, channels = 0, changes = 0;
 };
 
-sound decode(const std::string& name) {
-    open_file file(name);
+sound decode(const std::string& name, const std::vector<std::string>& codecs = {}) {
+    open_file file(name, codecs);
     sound result{.rate = file.rate, .channels = file.channels};
     for (int answer = 0; answer != -1;) {
         answer = mp_decode_audio(file.sh, 20000);
@@ -108,6 +109,33 @@ TEST_F(AudioDecoding, StereoEqualsWhatFfmpegDecodes) {
         EXPECT_EQ(got.rate, 48000);
         EXPECT_EQ(got.channels, 2);
         EXPECT_TRUE(got.heard == reference(file));
+    }
+}
+
+TEST_F(AudioDecoding, SimpleCodecsNeedNoFfmpeg) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"pcm_alaw", "alaw"}, {"pcm_mulaw", "ulaw"}, {"adpcm_ms", "msadpcm"}, {"pcm_s32le", "pcm"}};
+    for (const auto& [codec, ours] : cases) {
+        SCOPED_TRACE(codec);
+        const std::string file = folder + "simple";
+        ffmpeg("-f lavfi -i 'aevalsrc=0.5*sin(2500*t+9*sin(7*t))|0.4*sin(900*t*t):s=44100:d=1' -f wav -c:a " +
+               std::string(codec) + " " + file);
+        EXPECT_TRUE(decode(file, {ours}).heard == reference(file));
+    }
+}
+
+TEST_F(AudioDecoding, FillsGapsWithSilence) {
+    for (const char* codec : {"pcm_s16le", "flac"}) {
+        SCOPED_TRACE(codec);
+        const std::string file = folder + "gap";
+        ffmpeg("-f lavfi -i sine=500:d=4 -af \"aselect='not(between(t,1,3))'\" -f matroska -c:a " + std::string(codec) +
+               " " + file);
+        const samples heard = decode(file).heard;
+        EXPECT_NEAR(double(heard.size()) / 44100, 4, 0.1);
+        const auto silent = [](int16_t sample) { return sample == 0; };
+        EXPECT_TRUE(std::all_of(heard.begin() + 50000, heard.begin() + 130000, silent));
+        EXPECT_FALSE(std::any_of(heard.begin() + 140000, heard.end() - 10,
+                                 [&](const int16_t& sample) { return std::all_of(&sample, &sample + 10, silent); }));
     }
 }
 
