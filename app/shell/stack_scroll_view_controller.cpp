@@ -66,6 +66,7 @@ void StackScrollViewController::addViewInSlider(ViewController* controller, View
     panes_.append(pane);
     addChild(pane, view());
     pane->view()->setGeometry(view()->width(), 0, view()->width(), view()->height());
+    pane->view()->show();
     arrange(slides);
     emit changed();
 }

@@ -23,9 +23,15 @@ void UnlockViewController::viewDidLoad() {
     const bool application = what_ == PasscodeOf::application;
     form_ = new PasscodeForm(application ? localized("Vesmira is locked") : localized("This folder is locked"), view());
     field_ = form_->addField(localized("Passcode"));
-    connect(field_, &TextField::edited, this, [this] { check(); });
+    connect(field_, &TextField::edited, this, [this] {
+        form_->setMessage({});
+        // Checking takes time on purpose; it mustn't get into the way of typing.
+        constexpr int pause = 150;
+        delayed_.after(pause, "check", [this] { check(); });
+    });
     connect(field_, &TextField::returned, this, [this] {
-        if (!field_->text().isEmpty()) form_->setMessage(localized("That isn't the passcode."));
+        if (field_->text().isEmpty() || check()) return;
+        form_->setMessage(localized("That isn't the passcode."));
         field_->beginEditing();
         field_->selectAll();
     });
@@ -47,10 +53,11 @@ bool UnlockViewController::keyPressed(QKeyEvent* event) {
     return what_ == PasscodeOf::application && event->key() == Qt::Key_Escape;  // there is no way round it
 }
 
-void UnlockViewController::check() {
-    form_->setMessage({});
-    if (!unlocked_ || !Passcodes::matches(what_, field_->text())) return;
+bool UnlockViewController::check() {
+    delayed_.cancel("check");
+    if (!unlocked_ || !Passcodes::matches(what_, field_->text())) return false;
     const std::function<void()> unlocked = std::exchange(unlocked_, nullptr);
     dismiss();
     unlocked();
+    return true;
 }

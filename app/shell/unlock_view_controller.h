@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "app/shell/passcodes.h"
+#include "platform/ui/delayed_calls.h"
 #include "platform/ui/view_controller.h"
 
 class PasscodeForm;
@@ -26,10 +27,11 @@ class UnlockViewController : public ViewController {
 
   private:
     UnlockViewController(PasscodeOf what, std::function<void()> unlocked);
-    void check();
+    bool check();
 
     const PasscodeOf what_;
     std::function<void()> unlocked_;
+    DelayedCalls delayed_;
     PasscodeForm* form_ = nullptr;
     TextField* field_ = nullptr;
 };

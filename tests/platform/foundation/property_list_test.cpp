@@ -110,7 +110,7 @@ TEST_F(PropertyListTest, SurvivesBeingKilledWhileWriting) {
     const QString path = newPath();
     ASSERT_TRUE(PropertyList::at(path).setValues({{"count", 0}, {"padding", QString(20000, u'x')}}));
     int last = 0;
-    for (int round = 0; round < 30; ++round) {
+    for (int round = 0; round < 30 || last == 0; ++round) {
         const pid_t writer = fork();
         if (writer == 0) {
             for (;;)
@@ -124,7 +124,6 @@ TEST_F(PropertyListTest, SurvivesBeingKilledWhileWriting) {
         EXPECT_GE(map["count"].toInt(), last);
         last = map["count"].toInt();
     }
-    EXPECT_GT(last, 0);
 }
 
 }  // namespace

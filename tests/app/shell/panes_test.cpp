@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+
+#include "app/shell/right_view_controller.h"
+#include "app/shell/stack_scroll_view_controller.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/app_window.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+class Pane : public RightViewController {
+  public:
+    explicit Pane(const char* title, bool narrow = false) {
+        setTitle(title);
+        setNarrow(narrow);
+    }
+};
+
+class PanesTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        animation::setEnabled(false);
+        window.setRoot(stack);
+        window.show();
+        resize(948, 768);
+    }
+
+    void resize(int width, int height) {
+        window.resize(width, height);
+        QCoreApplication::processEvents();
+    }
+
+    Pane* open(const char* title, ViewController* from, bool narrow = false) {
+        auto* pane = new Pane(title, narrow);
+        stack->addViewInSlider(pane, from, !from);
+        QCoreApplication::processEvents();
+        return pane;
+    }
+
+    // What is on screen: "Title left-right" for each pane.
+    std::string shown() const {
+        QStringList all;
+        for (NavigationController* pane : stack->panes()) {
+            if (!pane->isVisible() || !pane->view()->isVisible()) continue;
+            const QRect place = pane->view()->geometry();
+            all.append(QString("%1 %2-%3").arg(pane->root()->title()).arg(place.left()).arg(place.right() + 1));
+        }
+        return all.join(", ").toStdString();
+    }
+
+    AppWindow window;
+    StackScrollViewController* stack = new StackScrollViewController;
+};
+
+TEST_F(PanesTest, ShareTheWindow) {
+    Pane* sources = open("Sources", nullptr, true);
+    EXPECT_EQ(shown(), "Sources 0-345");
+    Pane* server = open("Server", sources);
+    EXPECT_EQ(shown(), "Sources 0-345, Server 345-948");
+    open("Folder", server);
+    EXPECT_EQ(shown(), "Server 0-345, Folder 345-948");
+
+    resize(360, 720);
+    EXPECT_EQ(shown(), "Folder 0-360");
+    Button* back = stack->panes().last()->bar()->backButton();
+    EXPECT_TRUE(back->isVisible());
+    back->click();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown(), "Server 0-360");
+    resize(948, 768);
+    EXPECT_EQ(shown(), "Sources 0-345, Server 345-948");
+
+    open("Playlists", nullptr);
+    EXPECT_EQ(shown(), "Playlists 0-948");
+}
+
+TEST_F(PanesTest, CloseForOthersOpenedFromTheSamePlace) {
+    Pane* sources = open("Sources", nullptr, true);
+    open("Folder", open("Server", sources));
+    open("Other server", sources);
+    EXPECT_EQ(stack->panes().size(), 2);
+
+    auto* inside = new ViewController;  // a screen within a pane opens from that pane
+    sources->addChild(inside, sources->view());
+    open("Third server", inside);
+    EXPECT_EQ(shown(), "Sources 0-345, Third server 345-948");
+
+    for (int i = 0; i < 3; ++i) stack->removeRightViewInSlide();
+    EXPECT_TRUE(stack->panes().isEmpty());
+}
+
+}  // namespace
