@@ -3,6 +3,8 @@
 // About three quarters of a second wait in the queue, so that sound outlives a busy machine. What needs to be heard at
 // once (pause, a seek) doesn't wait for them: the queue holds or drops them.
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <thread>
 
@@ -18,7 +20,27 @@ namespace {
 constexpr int buffers = 16;
 
 std::unique_ptr<SoundQueue> queue;
-std::jthread closing;  // fading out and giving the device back take a tenth of a second: nobody waits for that
+
+// Fading out and giving the device back take a tenth of a second. Only the next file and the end of the process wait
+// for that, and not for ever: a sound server may hang.
+struct closing_device {
+    std::atomic<bool> busy = false;
+
+    void start(std::unique_ptr<SoundQueue> old) {
+        if (!old) return;
+        wait();
+        busy = true;
+        std::thread([this, old = std::move(old)]() mutable {
+            old.reset();
+            busy = false;
+        }).detach();
+    }
+    void wait() const {
+        for (int tries = 0; busy && tries < 1000; tries++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    ~closing_device() { wait(); }
+} closing;
+
 int buffer_size;  // bytes; space is offered in such pieces, so that the engine needn't wake up for each small one
 bool paused;
 
@@ -41,8 +63,8 @@ int init(int rate, int channels, int, int) {
     ao_data.outburst = channels * 1024;
     buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;
     ao_data.buffersize = buffers * buffer_size;
-    queue.reset();
-    closing = {};  // one device at a time
+    closing.start(std::move(queue));
+    closing.wait();  // one device at a time
     queue = std::make_unique<SoundQueue>(rate, channels, ao_data.buffersize / frame_size());
     if (!queue->problem().empty()) {
         mp_msg(MSGT_AUDIOOUT, MSGL_WARN, "No sound device (%s): playing in silence.\n", queue->problem().c_str());
@@ -60,7 +82,7 @@ void uninit(int immed) {
         while (get_delay() > 0 && wait_unless_aborted(std::clamp(int(get_delay() * 1000), 1, 20))) {
         }
     }
-    closing = std::jthread([old = std::move(queue)]() mutable { old.reset(); });
+    closing.start(std::move(queue));
 }
 
 void reset() {
