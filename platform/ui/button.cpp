@@ -162,7 +162,7 @@ void Button::paintEvent(QPaintEvent* event) {
             break;
         case ButtonStyle::Filled:
             fill = ThemeColor(ColorRole::Accent).in(this);
-            front = ColorRole::Background;
+            front = readableOn(fill);
             break;
         case ButtonStyle::Danger:
             fill = ThemeColor(ColorRole::Danger).in(this);

@@ -153,6 +153,7 @@ void Slider::paintEvent(QPaintEvent*) {
     painter.drawRoundedRect(bar, radius, radius);
     const double size = m_held ? knob + 4 : knob;
     painter.setBrush(Qt::white);
+    painter.setPen(QPen(QColor(0, 0, 0, 40), 1));  // seen on white, too
     painter.drawEllipse(QPointF(x, height() / 2.0), size / 2, size / 2);
     if (hasFocus() && window()->isActiveWindow()) {
         painter.setBrush(Qt::NoBrush);

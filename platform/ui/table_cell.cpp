@@ -275,8 +275,7 @@ void TableCell::paintEvent(QPaintEvent* event) {
         painter.setPen(QPen(m_checked ? accent : secondary, 1.6));
         painter.setBrush(m_checked ? QBrush(accent) : Qt::NoBrush);
         painter.drawEllipse(circle);
-        if (m_checked)
-            Icon("check").paint(painter, circle.adjusted(3, 3, -3, -3), ThemeColor(ColorRole::Pane).in(this));
+        if (m_checked) Icon("check").paint(painter, circle.adjusted(3, 3, -3, -3), readableOn(accent));
     }
 
     if (m_separator && !m_place.last && !(m_selected && m_highlights)) {

@@ -4,6 +4,7 @@
 #include <QFontDatabase>
 #include <QPalette>
 #include <QWidget>
+#include <cmath>
 
 #include "platform/ui/view.h"
 
@@ -38,10 +39,18 @@ QStringList fontFamilies() {
     return families;
 }
 
+// How light a colour looks, 0 to 1.
+double luminance(const QColor& color) {
+    auto linear = [](double part) { return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4); };
+    return 0.2126 * linear(color.redF()) + 0.7152 * linear(color.greenF()) + 0.0722 * linear(color.blueF());
+}
+
 }  // namespace
 
 Palette Palette::overFilm() const {
     const QColor white(Qt::white);
+    QColor active = accent;
+    while (luminance(active) < 0.2) active = active.lighter(120);  // readable on the dark panel
     auto veil = [&](double alpha) { return QColor(255, 255, 255, int(alpha * 255)); };
     return {.background = Qt::black,
             .pane = QColor(0x10, 0x12, 0x1a, 158),
@@ -49,7 +58,7 @@ Palette Palette::overFilm() const {
             .line = veil(0.2),
             .text = white,
             .secondary = veil(0.72),
-            .accent = accent,
+            .accent = active,
             .selection = selection};
 }
 
@@ -75,6 +84,10 @@ QColor ThemeColor::in(const QWidget* widget) const {
         default:
             return palette.text;
     }
+}
+
+QColor readableOn(const QColor& fill) {
+    return luminance(fill) > 0.18 ? QColor(0x0d, 0x0f, 0x13) : QColor(Qt::white);  // equally far from both
 }
 
 Theme::Theme() {

@@ -43,6 +43,8 @@ class ThemeColor {
     QColor m_color;
 };
 
+QColor readableOn(const QColor& fill);  // black or white, whichever can be read better
+
 // The theme in use. A change repaints everything at once.
 class Theme : public QObject {
     Q_OBJECT

@@ -46,6 +46,17 @@ View* TouchRouter::viewAt(QWidget* window, QPointF position) {
     return static_cast<View*>(widget);
 }
 
+// The view of the innermost controller around it, or the layer that it lies on.
+QWidget* TouchRouter::screenOf(View* view) {
+    QWidget* widget = view;
+    while (widget && !widget->isWindow() && widget->parentWidget() && !widget->parentWidget()->isWindow()) {
+        auto* candidate = qobject_cast<View*>(widget);
+        if (candidate && candidate->controller()) break;
+        widget = widget->parentWidget();
+    }
+    return widget;
+}
+
 TouchRouter::Finger* TouchRouter::finger(int id) {
     for (Finger& finger : m_fingers) {
         if (finger.touch.id == id) return &finger;
@@ -131,6 +142,13 @@ void TouchRouter::began(QWidget* window, int id, QPointF position) {
     }
     finger.window = window;
     finger.view = viewAt(window, position);
+    QWidget* screen = screenOf(finger.view);
+    if (finger.touch.tapCount > 1 && screen != m_lastScreen) {
+        // The second half of a double click on what has made room for this: it was never meant for the newcomer.
+        finger.touch.tapCount = 0;
+        finger.view = nullptr;
+    }
+    m_lastScreen = screen;
     for (QWidget* widget = finger.view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
         if (auto* view = qobject_cast<View*>(widget)) {
             for (GestureRecognizer* recognizer : view->m_recognizers) {

@@ -19,6 +19,7 @@ class TouchRouter {
 
     bool claim(GestureRecognizer* recognizer);
     void forget(GestureRecognizer* recognizer);
+    void forgetTaps() { m_lastTap = {}; }  // the next tap counts as the first
 
   private:
     struct Finger {
@@ -38,9 +39,11 @@ class TouchRouter {
     void tellViews(Phase phase, const QList<int>& ids);
     Finger* finger(int id);
     QList<Touch> allIn(const QWidget* window) const;
+    static QWidget* screenOf(View* view);
     static View* viewAt(QWidget* window, QPointF position);
 
     QList<Finger> m_fingers;
     QElapsedTimer m_clock;
     Touch m_lastTap;
+    QPointer<QWidget> m_lastScreen;  // that was tapped
 };

@@ -12,6 +12,7 @@
 #include "platform/ui/app_window.h"
 #include "platform/ui/button.h"
 #include "platform/ui/table_view.h"
+#include "platform/ui/touch_router.h"
 
 namespace touch {
 
@@ -22,7 +23,8 @@ class Window : public AppWindow {
         resize(size);
         setRoot(root);
         show();
-        EXPECT_TRUE(QTest::qWaitForWindowExposed(this));
+        activateWindow();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(this));
         QCoreApplication::processEvents();
     }
 };
@@ -43,6 +45,7 @@ inline QPoint inWindow(QWidget* widget, QPoint position) {
 }
 
 inline void tap(QWidget* widget, QPoint position) {
+    TouchRouter::instance().forgetTaps();  // however quick the test is, these are single taps
     QTest::mouseClick(widget->window()->windowHandle(), Qt::LeftButton, {}, inWindow(widget, position));
     settle();
 }
@@ -53,6 +56,12 @@ inline void tap(QWidget* widget) {
         return;
     }
     tap(widget, widget->rect().center());
+}
+
+inline void doubleTap(QWidget* widget, QPoint position) {
+    tap(widget, position);
+    QTest::mouseClick(widget->window()->windowHandle(), Qt::LeftButton, {}, inWindow(widget, position));
+    settle();
 }
 
 // On the row's text, scrolling there first if need be.

@@ -2,15 +2,37 @@
 
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QLineEdit>
 
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/gestures.h"
 #include "platform/ui/label.h"
+#include "platform/ui/navigation_controller.h"
 #include "platform/ui/slider.h"
 #include "platform/ui/text_field.h"
 
 namespace {
+
+TEST(Touches, OfADoubleClickStayOffTheScreenThatItOpened) {
+    auto* first = new ViewController;
+    auto* navigation = new NavigationController(first);
+    touch::Window window(navigation);
+    int opened = 0;
+    std::function<ViewController*()> make = [&] {
+        auto* screen = new ViewController;
+        auto* button = new Button("Open", ButtonStyle::Filled, screen->view());
+        button->setGeometry(0, 0, 1024, 600);
+        QObject::connect(button, &Button::tapped, [&] {
+            ++opened;
+            navigation->push(make(), false);
+        });
+        return screen;
+    };
+    navigation->push(make(), false);
+    touch::doubleTap(&window, {500, 300});
+    EXPECT_EQ(opened, 1);
+}
 
 // A film with a panel over it.
 class Film : public ViewController {
@@ -37,8 +59,7 @@ class Film : public ViewController {
 TEST(Touches, ReachTheScreenUnlessAPanelKeepsThem) {
     auto* film = new Film;
     touch::Window window(film);
-    touch::tap(&window, {500, 300});
-    touch::tap(&window, {505, 300});
+    touch::doubleTap(&window, {500, 300});
     touch::drag(&window, {500, 300}, {600, 300});
     EXPECT_EQ(film->taps, (QList{1, 2, 0}));
 
@@ -164,12 +185,33 @@ TEST(Theme, ReachesEverythingAtOnceExceptWhatHasItsOwn) {
     const Palette before = Theme::current().palette();
     Palette other = before;
     other.text = Qt::green;
-    other.accent = Qt::blue;
+    other.accent = Qt::yellow;
     Theme::current().setPalette(other);
     EXPECT_EQ(ThemeColor(ColorRole::Text).in(label), QColor(Qt::green));
     EXPECT_EQ(ThemeColor(ColorRole::Text).in(film->pause), QColor(Qt::white));
-    EXPECT_EQ(ThemeColor(ColorRole::Accent).in(film->pause), QColor(Qt::blue));
+    EXPECT_EQ(ThemeColor(ColorRole::Accent).in(film->pause), QColor(Qt::yellow));
     Theme::current().setPalette(before);
+}
+
+TEST(Accessibility, NamesAndWorksTheControls) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* order = new SegmentedControl({"Name ▲", "Date"}, screen->view());
+    order->setAccessibleTitle(0, "Name", "Sort By Name");
+    int sorted = -1;
+    QObject::connect(order, &SegmentedControl::tapped, [&](int index) { sorted = index; });
+    QAccessibleInterface* segments = QAccessible::queryAccessibleInterface(order);
+    ASSERT_EQ(segments->childCount(), 2);
+    EXPECT_EQ(segments->child(0)->text(QAccessible::Name), "Name");
+    EXPECT_EQ(segments->child(0)->text(QAccessible::Description), "Sort By Name");
+    segments->child(1)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    EXPECT_EQ(sorted, 1);
+
+    auto* slider = new Slider(screen->view());
+    bool released = false;
+    QObject::connect(slider, &Slider::released, [&] { released = true; });
+    QAccessible::queryAccessibleInterface(slider)->valueInterface()->setCurrentValue(0.5);
+    EXPECT_TRUE(released && slider->value() == 0.5);
 }
 
 TEST(DelayedCalls, CanBeTakenBackAndEndWithTheirOwner) {
