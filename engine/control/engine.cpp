@@ -9,6 +9,7 @@
 #include "engine/control/commands.h"
 #include "engine/control/globals.h"
 #include "engine/control/mp_msg.h"
+#include "engine/control/options.h"
 
 std::atomic<bool> CorePlayerAudioOnly, CorePlayerSeekable;
 std::atomic<double> CorePlayerFileLength, CorePlayerPlayingTime;
@@ -36,12 +37,14 @@ void block_signals() {
 
 void start_engine(std::vector<std::string> arguments) {
     if (engine_thread.joinable()) return;
+    std::vector<std::string> files;
+    if (read_engine_arguments(arguments, files) != command_line_result::play) return;
     std::promise<void> end;
     engine_end = end.get_future();
-    engine_thread = std::thread([arguments = std::move(arguments), end = std::move(end)]() mutable {
+    engine_thread = std::thread([files = std::move(files), end = std::move(end)]() mutable {
         pthread_setname_np(pthread_self(), "engine");
         block_signals();
-        tovarin_main(arguments);
+        run_engine(files);
         end.set_value();
     });
 }

@@ -69,12 +69,13 @@ bool common_init() {
 
 }  // namespace
 
-int tovarin_main(const std::vector<std::string>& arguments) {
-    mp_context_t player;
+command_line_result read_engine_arguments(const std::vector<std::string>& arguments, std::vector<std::string>& files) {
     mp_msg_init();
-    std::vector<std::string> files;
-    const command_line_result parsed = parse_command_line(arguments, files);
-    if (parsed != command_line_result::play) return parsed == command_line_result::nothing_to_do ? 0 : 1;
+    return parse_command_line(arguments, files);
+}
+
+int run_engine(const std::vector<std::string>& files) {
+    mp_context_t player;
     player.subtitle_option = dvdsub_id;
     for (const std::string& file : files) player.playtree.play_tree_add_file(file);
     if (!common_init()) return 1;
@@ -93,4 +94,11 @@ int tovarin_main(const std::vector<std::string>& arguments) {
     }
     subtitles_uninit();
     return failures ? 1 : 0;
+}
+
+int tovarin_main(const std::vector<std::string>& arguments) {
+    std::vector<std::string> files;
+    const command_line_result parsed = read_engine_arguments(arguments, files);
+    if (parsed != command_line_result::play) return parsed == command_line_result::nothing_to_do ? 0 : 1;
+    return run_engine(files);
 }

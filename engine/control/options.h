@@ -10,4 +10,8 @@ command_line_result parse_command_line(const std::vector<std::string>& words, st
 // False when it has a line that can't be used; the others count all the same.
 bool parse_config_file(const std::string& path);
 
+// The two halves of tovarin_main(): the settings, which no thread may change once others run, and the playing.
+command_line_result read_engine_arguments(const std::vector<std::string>& arguments, std::vector<std::string>& files);
+int run_engine(const std::vector<std::string>& files);
+
 extern int idle_mode;  // wait for commands instead of ending with the last file
