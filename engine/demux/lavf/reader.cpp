@@ -7,6 +7,13 @@ using namespace lavf;
 
 namespace {
 
+// Times come as floats, which are up to this far off in a long film.
+constexpr int64_t ROUNDING = 4000;
+
+// Bare streams of video or pictures have no times to seek to, and in Flash films FFmpeg loses its way.
+constexpr const char* seekless_formats[] = {"h264",  "hevc", "h263", "m4v",       "mpegvideo",
+                                            "mjpeg", "vc1",  "obu",  "cavsvideo", "swf"};
+
 // Without an index: times are found by looking into the file here and there.
 constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
@@ -14,6 +21,12 @@ void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
     const AVDictionaryEntry* entry = nullptr;
     while ((entry = av_dict_get(metadata, "", entry, AV_DICT_IGNORE_SUFFIX)))
         demux_info_add(&demuxer, entry->key, entry->value);
+}
+
+bool can_seek(const AVFormatContext& avfc) {
+    std::string_view name = avfc.iformat->name;
+    return !(avfc.ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_one_of(seekless_formats, avfc.iformat->name) &&
+           !name.ends_with("_pipe");
 }
 
 demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
@@ -40,7 +53,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     }
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: %zu audio and %zu video streams found\n", priv.audio.size(), priv.video.size());
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: build %d\n", LIBAVFORMAT_BUILD);
-    if (avfc.ctx_flags & AVFMTCTX_UNSEEKABLE) demuxer.seekable = false;
+    demuxer.seekable = can_seek(avfc);
     if (priv.audio.empty() && priv.video.empty()) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF: no audio or video headers found - broken file?\n");
         return nullptr;
@@ -98,22 +111,25 @@ demux_stream_t* queue_for(demuxer_t& demuxer, int index) {
     return index == demuxer.sub->id && demuxer.s_streams[index] ? demuxer.sub : nullptr;
 }
 
-int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
-    lavf_priv& priv = priv_of(demuxer);
-    mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_lavf_fill_buffer()\n");
+// The next packet, in priv.packet. False at the end.
+bool read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     demuxer.filepos = stream_tell(demuxer.stream);
-    AVPacket* packet = priv.packet;
-    if (!priv.packet_waits && av_read_frame(priv.avfc, packet) < 0) return 0;
+    if (!priv.packet_waits && av_read_frame(priv.avfc, priv.packet) < 0) return false;
     priv.packet_waits = false;
     if (priv.nb_streams_last != priv.avfc->nb_streams) map_new_streams(demuxer, priv);
+    return true;
+}
 
+// Puts the packet into the queue that wants it.
+void deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
+    AVPacket* packet = priv.packet;
     int index = packet->stream_index;
     demux_stream_t* ds = index < MAX_V_STREAMS ? queue_for(demuxer, index) : nullptr;
     int64_t pts = packet->pts, duration = packet->duration;
     bool key = packet->flags & AV_PKT_FLAG_KEY;
     demux_packet_ptr dp = ds ? adopt(priv, packet) : nullptr;
     av_packet_unref(packet);
-    if (!dp) return 1;
+    if (!dp) return;
 
     if (pts != AV_NOPTS_VALUE) {
         double base = av_q2d(priv.avfc->streams[index]->time_base);
@@ -124,6 +140,13 @@ int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
     dp->pos = demuxer.filepos;
     dp->flags = key;
     ds_add_packet(ds, std::move(dp));
+}
+
+int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
+    lavf_priv& priv = priv_of(demuxer);
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_lavf_fill_buffer()\n");
+    if (!read_packet(demuxer, priv)) return 0;
+    deliver_packet(demuxer, priv);
     return 1;
 }
 
@@ -139,28 +162,66 @@ void seek_to_start(const lavf_priv& priv) {
         av_seek_frame(priv.avfc, -1, priv.start_time, AVSEEK_FLAG_BACKWARD);
 }
 
+bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
+    return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
+           av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+// Reads on to the first key frame, which then waits to be delivered; sound and subtitles on the way go to their queues.
+// False when it comes only behind `latest`.
+bool find_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t latest) {
+    while (read_packet(demuxer, priv)) {
+        const AVPacket& packet = *priv.packet;
+        if (packet.stream_index != demuxer.video->id) {
+            deliver_packet(demuxer, priv);
+            continue;
+        }
+        AVRational base = priv.avfc->streams[packet.stream_index]->time_base;
+        if (packet.pts != AV_NOPTS_VALUE && av_rescale_q(packet.pts, base, AV_TIME_BASE_Q) > latest) break;
+        if (packet.flags & AV_PKT_FLAG_KEY) {
+            priv.packet_waits = true;
+            return true;
+        }
+        av_packet_unref(priv.packet);
+    }
+    av_packet_unref(priv.packet);
+    return false;
+}
+
+// Lands at the last key frame that isn't behind the wanted time. Where FFmpeg has no index it lands between two, where
+// no decoder can begin, or behind the last packet: then we go back further and further.
+void seek_to_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    for (int64_t seconds : {0, 1, 3, 11}) {
+        int64_t from = time - seconds * AV_TIME_BASE;
+        if (from <= priv.start_time) return seek_to_start(priv);
+        if (!seek_to(priv, from, AVSEEK_FLAG_BACKWARD)) return;
+        if (find_key_frame(demuxer, priv, time)) return;
+        demux_flush(&demuxer);
+    }
+    seek_to(priv, time, AVSEEK_FLAG_BACKWARD);
+}
+
 void demux_seek_lavf(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     lavf_priv& priv = priv_of(demuxer);
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
            flags);
     av_packet_unref(priv.packet);
     priv.packet_waits = false;
-    int direction = flags & SEEK_BACKWARD ? AVSEEK_FLAG_BACKWARD : 0;
-    if (flags & SEEK_ABSOLUTE)
-        priv.last_pts = priv.start_time;
-    else if (x < 0)
-        direction = AVSEEK_FLAG_BACKWARD;
+    int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
+    if (flags & SEEK_ABSOLUTE) priv.last_pts = priv.start_time;
     if (flags & SEEK_FACTOR) {
         if (!has_duration(priv.avfc)) return;
         priv.last_pts += int64_t(double(x) * double(priv.avfc->duration));
     } else {
         priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
     }
-    if (priv.last_pts <= priv.start_time) {
+    if (has_duration(priv.avfc)) priv.last_pts = std::min(priv.last_pts, priv.start_time + priv.avfc->duration);
+    if (priv.last_pts <= priv.start_time)
         seek_to_start(priv);
-    } else if (av_seek_frame(priv.avfc, -1, priv.last_pts, direction) < 0) {
-        av_seek_frame(priv.avfc, -1, priv.last_pts, direction ^ AVSEEK_FLAG_BACKWARD);
-    }
+    else if (direction && demuxer.video->id >= 0)
+        seek_to_key_frame(demuxer, priv, priv.last_pts + ROUNDING);
+    else
+        seek_to(priv, priv.last_pts, direction);
 }
 
 int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, int& id) {

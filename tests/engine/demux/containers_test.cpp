@@ -65,6 +65,34 @@ TEST(Containers, AgreeWithFfprobe) {
     }
 }
 
+TEST(Containers, SeeksLandOnAKeyFrameShortlyBefore) {
+    int checked = 0;
+    for (const std::string& path : containers()) {
+        SCOPED_TRACE(path);
+        std::vector<probed_track> tracks = ffprobe(path);
+        auto video = std::find_if(tracks.begin(), tracks.end(), [](auto& track) { return track.kind == "video"; });
+        if (video == tracks.end()) continue;
+        opened_file file(path);
+        ASSERT_TRUE(file);
+        if (!file->seekable) continue;
+        checked++;
+        double start = ds_get_next_pts(file->video), length = 0;
+        for (const probed_packet& packet : video->packets) length = std::max(length, packet.pts - start);
+        for (double place : {0.8, 0.5, 0.3, 0.7, 1.0, 0.0}) {
+            double target = start + place * length, best = start;
+            demux_seek(file, float(place * length), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+            for (const probed_packet& packet : video->packets)
+                if (packet.key && packet.pts <= target + 0.001) best = std::max(best, packet.pts);
+            double pts = ds_get_next_pts(file->video);
+            EXPECT_LE(pts, best + 0.001) << place;
+            EXPECT_GE(pts, best - 1) << place;
+            ds_fill_buffer(file->video);
+            EXPECT_TRUE(file->video->flags & 1);
+        }
+    }
+    EXPECT_GT(checked, 20);
+}
+
 TEST(Containers, DamagedFilesEnd) {
     std::mt19937 random(1);
     for (const std::string& path : containers()) {
