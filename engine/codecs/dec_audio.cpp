@@ -12,11 +12,12 @@
 #include "engine/demux/demuxer.h"
 
 extern const ad_functions_t mpcodecs_ad_alaw, mpcodecs_ad_dk3adpcm, mpcodecs_ad_dvdpcm, mpcodecs_ad_ffmpeg,
-    mpcodecs_ad_imaadpcm, mpcodecs_ad_msadpcm, mpcodecs_ad_pcm;
+    mpcodecs_ad_imaadpcm, mpcodecs_ad_msadpcm, mpcodecs_ad_pcm, mpcodecs_ad_spdif;
 
 const ad_functions_t* const mpcodecs_ad_drivers[] = {
-    &mpcodecs_ad_ffmpeg,   &mpcodecs_ad_pcm,     &mpcodecs_ad_dvdpcm,   &mpcodecs_ad_alaw,
-    &mpcodecs_ad_imaadpcm, &mpcodecs_ad_msadpcm, &mpcodecs_ad_dk3adpcm, nullptr,
+    &mpcodecs_ad_ffmpeg,  &mpcodecs_ad_spdif,    &mpcodecs_ad_pcm,
+    &mpcodecs_ad_dvdpcm,  &mpcodecs_ad_alaw,     &mpcodecs_ad_imaadpcm,
+    &mpcodecs_ad_msadpcm, &mpcodecs_ad_dk3adpcm, nullptr,
 };
 
 std::vector<std::string> audio_codec_list, audio_fm_list;

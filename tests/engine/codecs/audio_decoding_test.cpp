@@ -170,6 +170,30 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
     for (const char* codec : {"flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav"}) listen(codec, seven);
 }
 
+TEST_F(AudioDecoding, WrapsCompressedSoundForReceivers) {
+    for (const std::string codec : {"ac3", "eac3", "dca"}) {
+        SCOPED_TRACE(codec);
+        const std::string file = folder + codec;
+        ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=48000 -ac 2 -strict -2 -f matroska -c:a " + codec + " " + file);
+        ffmpeg("-i " + file + " -c copy -f spdif " + (codec == "dca" ? "-dtshd_rate 768000 " : "") + file + ".raw");
+        stream_ptr stream(open_stream(file));
+        demuxer_t* demuxer = demux_open(stream.get(), 0, -1, -1, -1, file);
+        auto* sh = static_cast<sh_audio_t*>(demuxer->audio->sh);
+        ASSERT_TRUE(init_best_audio_codec(sh, {}, {"spdif"}));
+        ASSERT_STREQ(sh->ad_driver->info->short_name, "spdif");
+        EXPECT_EQ(sh->samplerate, codec == "ac3" ? 48000 : 192000);
+        std::vector<char> bursts, part(200000);
+        while (int length = sh->ad_driver->decode_audio(*sh, reinterpret_cast<uint8_t*>(part.data()), 100, 200000)) {
+            bursts.insert(bursts.end(), part.begin(), part.begin() + length);
+        }
+        std::vector<char> expected(std::filesystem::file_size(file + ".raw"));
+        std::ifstream(file + ".raw", std::ios::binary).read(expected.data(), std::streamsize(expected.size()));
+        EXPECT_TRUE(bursts == expected);
+        uninit_audio(sh);
+        free_demuxer(demuxer);
+    }
+}
+
 TEST_F(AudioDecoding, FollowsAStreamThatChangesItsRate) {
     ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=44100 -ac 2 -c:a aac -f adts " + folder + "a");
     ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=22050 -ac 1 -c:a aac -f adts " + folder + "b");
