@@ -64,7 +64,10 @@ size_t argument_size(int command) {
 }  // namespace
 
 stream_cache::stream_cache(stream_ptr backend, int64_t size)
-    : backend_(std::move(backend)), ring_(size_t(std::clamp(size, min_size, max_size))), abort_listener_([this] {
+    : backend_(std::move(backend)),
+      size_(std::clamp(size, min_size, max_size)),
+      ring_(new uint8_t[size_t(size_)]),
+      abort_listener_([this] {
           std::lock_guard lock(mutex_);
           for_reader_.notify_all();
       }) {
@@ -122,21 +125,19 @@ void stream_cache::run(bool open) {
 }
 
 int64_t stream_cache::room() const {
-    const auto size = int64_t(ring_.size());
-    return size - (end_ - std::clamp(position_ - size / 4, begin_, end_));
+    return size_ - (end_ - std::clamp(position_ - size_ / 4, begin_, end_));
 }
 
 int64_t stream_cache::chunk() const {
-    return std::min<int64_t>(int64_t(ring_.size()) / 8, 256 << 10);
+    return std::min<int64_t>(size_ / 8, 256 << 10);
 }
 
 void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
-    const auto size = int64_t(ring_.size());
-    const int64_t offset = end_ % size;
-    const int64_t count = std::min(chunk(), size - offset);
-    begin_ = std::max(begin_, end_ + count - size);  // what the new bytes replace; the reader is well past it
+    const int64_t offset = end_ % size_;
+    const int64_t count = std::min(chunk(), size_ - offset);
+    begin_ = std::max(begin_, end_ + count - size_);  // what the new bytes replace; the reader is well past it
     lock.unlock();
-    const int got = backend_->source->read(ring_.data() + offset, int(count));
+    const int got = backend_->source->read(ring_.get() + offset, int(count));
     lock.lock();
     if (got <= 0 && request_) return;  // interrupted
     end_ += got;
@@ -179,17 +180,17 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
 }
 
 void stream_cache::change_size(int64_t size) {
-    std::vector<uint8_t> ring(static_cast<size_t>(size));
-    const auto old_size = int64_t(ring_.size());
+    std::unique_ptr<uint8_t[]> ring(new uint8_t[size_t(size)]);
     const int64_t keep_from = std::max(begin_, end_ - size);
     if (position_ < keep_from) return;  // more is read ahead than the smaller one could hold
     for (int64_t at = keep_from; at < end_;) {
-        const int64_t count = std::min({end_ - at, old_size - at % old_size, size - at % size});
-        memcpy(ring.data() + at % size, ring_.data() + at % old_size, size_t(count));
+        const int64_t count = std::min({end_ - at, size_ - at % size_, size - at % size});
+        memcpy(ring.get() + at % size, ring_.get() + at % size_, size_t(count));
         at += count;
     }
     begin_ = keep_from;
     ring_ = std::move(ring);
+    size_ = size;
 }
 
 // The reader.
@@ -242,14 +243,14 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
         reader.error = error_;
         return 0;
     }
-    const int64_t offset = position_ % int64_t(ring_.size());
-    const int64_t count = std::min({int64_t(size), end_ - position_, int64_t(ring_.size()) - offset});
+    const int64_t offset = position_ % size_;
+    const int64_t count = std::min({int64_t(size), end_ - position_, size_ - offset});
     lock.unlock();  // the thread never writes between position_ and end_
-    memcpy(destination, ring_.data() + offset, size_t(count));
+    memcpy(destination, ring_.get() + offset, size_t(count));
     lock.lock();
     position_ += count;
     // Waking somebody costs more than reading a piece, so the thread sleeps until a quarter is free.
-    if (room() >= int64_t(ring_.size()) / 4) for_thread_.notify_one();
+    if (room() >= size_ / 4) for_thread_.notify_one();
     return int(count);
 }
 
@@ -286,12 +287,12 @@ void stream_cache::resize(int64_t size, int64_t seek_limit) {
     question->value = std::clamp(size, min_size, max_size);
     std::unique_lock lock(mutex_);
     seek_limit_ = seek_limit;
-    if (question->value != int64_t(ring_.size())) ask(lock, question);
+    if (question->value != size_) ask(lock, question);
 }
 
 double stream_cache::fill_percent() {
     std::lock_guard lock(mutex_);
-    return 100.0 * double(std::max<int64_t>(end_ - position_, 0)) / double(ring_.size());
+    return 100.0 * double(std::max<int64_t>(end_ - position_, 0)) / double(size_);
 }
 
 int64_t stream_cache::position() {
@@ -301,9 +302,8 @@ int64_t stream_cache::position() {
 
 bool stream_cache::prefill(int64_t min) {
     std::unique_lock lock(mutex_);
-    const auto size = int64_t(ring_.size());
-    min = std::min(min, size - size / 4 - chunk());  // the rest holds what was read already
-    const int64_t step = std::max<int64_t>(size / 200, 1);
+    min = std::min(min, size_ - size_ / 4 - chunk());  // the rest holds what was read already
+    const int64_t step = std::max<int64_t>(size_ / 200, 1);
     // A live source sends as fast as it is played: with low rates a full cache would take minutes.
     const auto patience = std::chrono::steady_clock::now() + live_prefill;
     auto enough = [&] {
@@ -315,7 +315,7 @@ bool stream_cache::prefill(int64_t min) {
         if (!ContinueCacheLoop() || (ended_ && filled <= 0 && !error_.empty())) return false;
         if (enough() || filled >= reported + step) {
             lock.unlock();
-            const double percent = 100.0 * double(filled) / double(size);
+            const double percent = 100.0 * double(filled) / double(size_);
             mp_msg(MSGT_CACHE, MSGL_V, "\rCache fill: %5.2f%% (%lld bytes)   ", percent, (long long)(filled));
             updateCacheStatus(percent);
             lock.lock();

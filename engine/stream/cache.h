@@ -7,7 +7,6 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 #include "engine/control/engine.h"
 #include "engine/stream/stream.h"
@@ -54,7 +53,8 @@ class stream_cache {
     std::condition_variable for_reader_, for_thread_;
     stream_ptr backend_;
 
-    std::vector<uint8_t> ring_;  // byte n of the stream is at n modulo its size
+    int64_t size_;
+    std::unique_ptr<uint8_t[]> ring_;  // byte n of the stream is at n modulo size_; takes memory as it fills
     int64_t begin_ = 0, end_ = 0, position_ = 0;
     int64_t seek_limit_ = 0;
     bool ended_ = false, end_told_ = false;  // nothing came after end_; the reader knows

@@ -36,21 +36,28 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way not in ("plain", "stall", "drop", "auth"):
             way, name = "", self.path[1:]
         try:
-            data = open(os.path.join(folder, urllib.parse.unquote(name)), "rb").read()
+            file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
         except OSError:
             return self.send(404, b"Not found.")
+        size = os.fstat(file.fileno()).st_size
         asked = re.match(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
         start, status, headers = 0, 200, {}
         if asked and way != "plain":
             start = int(asked[1])
-            if start >= len(data):
+            if start >= size:
                 return self.send(416, b"")
-            status, headers["Content-Range"] = 206, f"bytes {start}-{len(data) - 1}/{len(data)}"
+            status, headers["Content-Range"] = 206, f"bytes {start}-{size - 1}/{size}"
         if way != "plain":
             headers["Accept-Ranges"] = "bytes"
-        body = data[start:]
-        sent = {"stall": len(data) // 2, "drop": 300_000}.get(way, len(body))
-        self.send(status, body[:sent], len(body), **headers)
+        file.seek(start)
+        self.send(status, b"", size - start, **headers)
+        left = {"stall": size // 2, "drop": 300_000}.get(way, size)
+        while left > 0 and (piece := file.read(min(left, 65536))):
+            left -= len(piece)
+            try:
+                self.wfile.write(piece)
+            except OSError:
+                return
         if way == "stall":
             self.wfile.flush()
             time.sleep(60)

@@ -118,13 +118,14 @@ TEST_F(Network, SeekingAwayFromAStalledPlace) {
     const stream_ptr stream(open_stream(address("stall/")));
     ASSERT_TRUE(stream);
     ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 0, 0));
-    ASSERT_TRUE(stream_seek(stream.get(), 700'000));  // the server stops at half of the file
-    std::vector<uint8_t> got(40'000);
-    ASSERT_EQ(stream_read(stream.get(), got.data(), 40'000), 40'000);
+    std::vector<uint8_t> got(740'000);  // each answer ends after 750,000 bytes, without closing the connection
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 740'000), 740'000);
     std::this_thread::sleep_for(100ms);
-    ASSERT_TRUE(stream_seek(stream.get(), 1'400'000));
-    ASSERT_EQ(stream_read(stream.get(), got.data(), 40'000), 40'000);
-    EXPECT_TRUE(std::equal(got.begin(), got.end(), sample().begin() + 1'400'000));
+    for (const int place : {1'400'000, 100}) {
+        ASSERT_TRUE(stream_seek(stream.get(), place));
+        ASSERT_EQ(stream_read(stream.get(), got.data(), 40'000), 40'000);
+        EXPECT_TRUE(std::equal(got.begin(), got.begin() + 40'000, sample().begin() + place));
+    }
 }
 
 TEST_F(Network, ListsAreNotMedia) {
