@@ -91,7 +91,7 @@ void stream_cache::leave() {
     leaving_ = true;
     backend_->interrupted = true;
     for_thread_.notify_all();
-    for_reader_.wait_for(lock, 30ms, [&] { return finished_; });  // mostly it ends at once: tidy, and memory is back
+    for_reader_.wait_for(lock, 10ms, [&] { return finished_; });  // mostly it ends at once: tidy, and memory is back
 }
 
 // The thread.

@@ -8,7 +8,8 @@
 
 namespace {
 constexpr size_t head_size = 2 << 20;
-}
+constexpr int64_t nowhere = -1;
+}  // namespace
 
 // Bytes in memory are no reason to give up: nobody ever waits for them.
 bool stream_source::aborted() const {
@@ -60,7 +61,10 @@ void stream_source::jumped() {
 bool stream_source::move_backend(int64_t position) {
     if (position == backend_) return true;
     if (stream_->seek && (position < backend_ || stream_->flags & MP_STREAM_SEEK_FW)) {
-        if (!stream_->seek(*stream_, position)) return false;
+        if (!stream_->seek(*stream_, position)) {
+            if (stream_->flags & MP_STREAM_SEEK_FW) backend_ = nowhere;  // it may have gone half of the way
+            return false;
+        }
         backend_ = position;
         return true;
     }
