@@ -44,7 +44,6 @@ struct stream_lang_req {
 };
 
 inline constexpr unsigned STREAM_BUFFER_SIZE = 8192;
-inline constexpr int STREAM_BLOCK = 2048;
 
 struct stream_t;
 class stream_source;  // the backend as buffer and cache see it

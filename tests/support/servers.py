@@ -142,10 +142,13 @@ def serve_smb(home):
 
 if kind == "smb":
     with tempfile.TemporaryDirectory() as home:
+        signal.signal(signal.SIGTERM, lambda *_: sys.exit())
         port, stop = serve_smb(home)
-        print(port, flush=True)
-        sys.stdin.read()
-        stop()
+        try:
+            print(port, flush=True)
+            sys.stdin.read()
+        finally:
+            stop()
     sys.exit()
 port, run = serve_ftp() if kind == "ftp" else serve_http()
 threading.Thread(target=run, daemon=True).start()
