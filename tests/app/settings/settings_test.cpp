@@ -7,6 +7,7 @@
 
 #include "app/settings/contact.h"
 #include "app/settings/expert_settings_view_controller.h"
+#include "app/settings/folder_settings_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/simple_input_view_controller.h"
@@ -135,6 +136,29 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
     EXPECT_EQ(ThemeManager::sharedInstance().currentTheme(), "Orange");
     EXPECT_EQ(Theme::current().palette(), ThemeManager::paletteOf("Orange")) << "a theme shows at once";
     ThemeManager::sharedInstance().changeTheme("Black");
+}
+
+TEST_F(SettingsTest, AFolderIsLockedOnlyWithThePasscode) {
+    const QString folder = KavendorUtility::newRootDocPath() + "/Series";
+    ASSERT_TRUE(Passcodes::set(PasscodeOf::folders, "1234"));
+    auto* sheet = new FolderSettingsViewController(folder);
+    navigation = new NavigationController(sheet);
+    window.setRoot(navigation);
+    const auto isOn = [&] { return cell(sheet, {0, 1})->switchControl()->isOn(); };
+    EXPECT_EQ(cell(sheet, {0, 0})->detailLabel()->text(), "Series");
+    cell(sheet, {0, 1})->switchControl()->toggle();
+    ASSERT_NE(navigation->top(), sheet);
+    navigation->pop();
+    EXPECT_FALSE(isOn()) << "nobody gave the passcode";
+
+    cell(sheet, {0, 1})->switchControl()->toggle();
+    QCoreApplication::processEvents();
+    auto* field = navigation->top()->view()->findChild<TextField*>();
+    field->setText("1234");
+    emit field->returned();
+    EXPECT_EQ(navigation->top(), sheet);
+    EXPECT_TRUE(isOn());
+    EXPECT_TRUE(Passcodes::isLocked(folder));
 }
 
 TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "app/settings/settings_screen.h"
+
+// The details of one folder of the library: its name and its lock. Presented in a navigation controller.
+class FolderSettingsViewController : public SettingsScreen {
+    Q_OBJECT
+  public:
+    explicit FolderSettingsViewController(const QString& path);
+    ~FolderSettingsViewController() override;
+
+  private:
+    QString parentFolderPath_, foldName_;
+};

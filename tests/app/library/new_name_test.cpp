@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+
+#include "app/library/new_name_view_controller.h"
+#include "app/library/path_records.h"
+#include "app/player/file_settings_record.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/passcodes.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/app_window.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/text_field.h"
+
+namespace {
+
+class NewNameTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        animation::setEnabled(false);
+        QDir(root).removeRecursively();
+        QDir().mkpath(root + "/A/B");
+        QDir().mkpath(root + "/AB");
+        QFile film(root + "/A/My Film.avi");
+        ASSERT_TRUE(film.open(QIODevice::WriteOnly));
+        film.write("1234");
+        window.show();
+    }
+
+    // Types a name and taps Save; false when that can't be tapped.
+    bool save(NewNameViewController* dialog, const QString& name) {
+        auto* below = new ViewController;
+        auto* navigation = new NavigationController(below);
+        window.setRoot(navigation);
+        navigation->push(dialog);
+        QCoreApplication::processEvents();
+        auto* field = dialog->view()->findChild<TextField*>();
+        field->setText(name);
+        emit field->edited(name);
+        auto* button = qobject_cast<Button*>(dialog->rightItems().first());
+        const bool possible = button->isEnabled();
+        button->click();
+        QCoreApplication::processEvents();
+        stays = navigation->top() == dialog;
+        return possible;
+    }
+
+    const QString root = KavendorUtility::newRootDocPath();
+    AppWindow window;
+    bool stays = false;
+};
+
+TEST_F(NewNameTest, RecordsFollowTheirFiles) {
+    Passcodes::setLocked(root + "/A", true);
+    Passcodes::setLocked(root + "/A/B", true);
+    Passcodes::setLocked(root + "/AB", true);
+    PropertyList& playing = PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+    playing.setList({QVariantMap{{"FilePath", "/A/My Film.avi"}, {"FilePosition", 70}}});
+    PropertyList& settings = PropertyList::at(FileSettingsRecord::storePath());
+    settings.setMap({{FileSettingsRecord::keyOf("My Film.avi", 4), "x"}});
+
+    EXPECT_TRUE(save(NewNameViewController::forRename(root + "/A"), "C"));
+    EXPECT_FALSE(stays);
+    EXPECT_TRUE(Passcodes::isLocked(root + "/C"));
+    EXPECT_TRUE(Passcodes::isLocked(root + "/C/B"));
+    EXPECT_FALSE(Passcodes::isLocked(root + "/A"));
+    EXPECT_TRUE(Passcodes::isLocked(root + "/AB")) << "only begins like it";
+
+    EXPECT_TRUE(save(NewNameViewController::forRename(root + "/C/My Film.avi"), "Film.avi"));
+    EXPECT_EQ(playing.list()[0].toMap()["FilePath"], "/C/Film.avi");
+    EXPECT_EQ(settings.map(), (QVariantMap{{FileSettingsRecord::keyOf("Film.avi", 4), "x"}}));
+
+    PathRecords::forget(root + "/C");
+    EXPECT_TRUE(playing.list().isEmpty());
+    EXPECT_FALSE(Passcodes::isLocked(root + "/C/B"));
+}
+
+TEST_F(NewNameTest, RefusesWhatWouldHarm) {
+    for (const char* name : {"", "A", "../C", "a/b", ".hidden", "."}) {
+        EXPECT_FALSE(save(NewNameViewController::forRename(root + "/A"), name)) << name;
+    }
+    EXPECT_TRUE(save(NewNameViewController::forRename(root + "/A"), "AB"));
+    EXPECT_TRUE(stays) << "there is an AB";
+    EXPECT_TRUE(save(NewNameViewController::forNewFolder(root), "AB"));
+    EXPECT_TRUE(stays);
+    EXPECT_TRUE(save(NewNameViewController::forNewFolder(root), "New"));
+    EXPECT_FALSE(stays);
+    EXPECT_EQ(QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot), (QStringList{"A", "AB", "New"}));
+}
+
+}  // namespace
