@@ -26,6 +26,7 @@ int mirrorSetting, flipSetting;
 double seek_to_sec;
 bool only_play_audio;
 int frame_dropping = 1;
+uint64_t my_actual_filesize;
 std::string my_file_name_as_key, vobsub_name, my_custom_idxfile;
 double video_time_usage, vout_time_usage;
 bool fast_mode;

@@ -26,6 +26,7 @@ extern int mirrorSetting, flipSetting;
 extern double seek_to_sec;  // where the next file starts
 extern bool only_play_audio;
 extern int frame_dropping;               // leave out pictures when the machine is too slow
+extern uint64_t my_actual_filesize;      // as the screen found it; 0 for remote media
 extern std::string my_file_name_as_key;  // of the per-file settings; empty without any
 extern std::string vobsub_name, my_custom_idxfile;
 extern double video_time_usage, vout_time_usage;

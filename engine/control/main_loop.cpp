@@ -13,6 +13,7 @@ namespace {
 // What a load record sets, copied into the engine's globals when its file's turn has come.
 void apply(const load_record_t& load) {
     my_file_name_as_key = load.my_file_name_as_key;
+    my_actual_filesize = load.my_actual_filesize;
     stream_cache_size = load.stream_cache_size;
     stream_cache_min_percent = load.stream_cache_min_percent;
     stream_cache_seek_min_percent = load.stream_cache_seek_min_percent;

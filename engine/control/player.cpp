@@ -147,6 +147,7 @@ bool prepare_video(mp_context_t& player) {
     correct_pts = 1;
     player.picture_duration = sh.fps > 0 ? 1 / sh.fps : 0.04;
     vo_fps = sh.fps;
+    loadfileSettings(player);
     return reinit_video_chain(player);
 }
 
@@ -177,6 +178,7 @@ bool open_file(mp_context_t& player) {
     if (player.sh_video) getSelectedVideo(player.sh_video->vid);
     if (player.sh_audio) getSelectedAudio(player.sh_audio->aid);
     open_subtitles(player);
+    savefileSettings(player);
     return true;
 }
 
@@ -323,6 +325,7 @@ void uninit_player(mp_context_t& player, unsigned parts) {
         close_subtitles(player);
     }
     if (parts & INITIALIZED_DEMUXER) {
+        player.audio_filters.reset();
         current_module = "free_demuxer";
         free_demuxer(player.demuxer);
         player.demuxer = nullptr;

@@ -68,6 +68,7 @@ struct mp_context_t {
     bool exact_sound = false;                // drop what lies before that; otherwise only a gap is filled
     int silence = 0;                         // bytes to play before the next sample
     sound_clock heard;
+    std::shared_ptr<af_stream_t> audio_filters;  // of the track before this one
 
     std::vector<std::shared_ptr<external_subtitle>> text_subtitles;
     int selected_subtitles = -1;

@@ -3,25 +3,43 @@
 #include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
 #include "engine/control/player_bridge.h"
-#include "engine/subtitles/subtitles.h"
+
+namespace {
+
+constexpr double longest_silence = 0.7;  // seconds that a change of tracks may cost
+
+// The reader has gone ahead without the new track. Does that leave a gap one would notice?
+bool starts_late(mp_context_t& player, double now) {
+    const double next = ds_get_next_pts(player.demuxer->audio);
+    return player.demuxer->seekable && (next == MP_NOPTS_VALUE || next > now + longest_silence);
+}
+
+}  // namespace
 
 void switch_audio(mp_context_t& player, int id) {
     const sh_audio_t* present = player.sh_audio;
     if (present && present->aid == id) return;
-    const double resume_at = player.heard.started() ? player.heard.written() : player.screen.position();
-    const bool had_output = player.initialized & INITIALIZED_AO;
+    const double position = playing_position(player);
+    double resume_at = player.heard.started() ? player.heard.written() : player.start_pts + position;
     demuxer_switch_audio(player.demuxer, id);
     auto* chosen = static_cast<sh_audio_t*>(player.demuxer->audio->sh);
     if (chosen == present) return;
+    // Speed, balance and whatever else the filters do stays.
+    if (present) player.audio_filters = present->afilter;
     uninit_player(player, INITIALIZED_ACODEC);
     player.sh_audio = chosen;
+    if (chosen) {
+        chosen->afilter = player.audio_filters;
+        if (starts_late(player, resume_at)) {
+            seek_player(player, position, SEEK_TO_SECONDS);
+            resume_at = player.place_sound_at;
+        }
+    }
     if (!reinit_audio_chain(player)) lose_sound(player);
     // What the device still holds of the old track bridges most of the gap until the reader's place.
-    player.sound_ended = !player.sh_audio;
-    player.sound_placed = false;
+    player.sound_ended = player.sound_placed = false;
     player.exact_sound = true;
     player.place_sound_at = resume_at;
-    if (!had_output) player.heard.reset();
     getSelectedAudio(player.sh_audio ? player.sh_audio->aid : -2);
 }
 

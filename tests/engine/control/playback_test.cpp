@@ -91,6 +91,41 @@ TEST_F(Playback, SeeksWhilePaused) {
     EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
 }
 
+TEST_F(Playback, KeepsTheRecordOfEachFile) {
+    const auto play = [](const char* key) {
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone,
+                           load(film, {.my_file_name_as_key = key, .stream_cache_size = 3072})));
+        CorePlayerStop();
+    };
+    with_bridge([](engine_bridge& bridge) {
+        bridge.file_settings["old"] = "XVID:0:1:1:0:2:0:1:0:4:Greek (ISO 8859-7):1";
+        bridge.file_settings["full"] = "0:0:0:0:0:0:0:0:1:4:0:1:1:0:120.5:33:a:b:c";
+    });
+    for (const char* key : {"new", "old", "full"}) play(key);
+    with_bridge([](engine_bridge& bridge) {
+        EXPECT_EQ(bridge.file_settings["new"], "H264:ffaac:320:180:0:3:1:0:0:4:0:0:0:0:0:0:0:0:0");
+        EXPECT_EQ(bridge.file_settings["old"], "H264:ffaac:320:180:0:3:1:0:0:4:Greek (ISO 8859-7):1:0:0:0:0:0:0:0");
+        EXPECT_EQ(bridge.file_settings["full"], "H264:ffaac:320:180:0:3:1:0:1:4:0:1:1:0:120.5:33:0:0:0");
+    });
+}
+
+TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
+    const unsigned serial = load(film);
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    const auto start = std::chrono::steady_clock::now();
+    CorePlayerSetSpeed(2);
+    send("pausing_keep switch_audio 0");
+    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return bridge.selected_audio == 0; }));
+    send("pausing_keep switch_audio -2");
+    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return bridge.selected_audio == -2; }));
+    send("pausing_keep switch_audio 1");
+    ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    EXPECT_GT(took.count(), 1.3);
+    EXPECT_LT(took.count(), 2.5);
+    EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.selected_audio; }), 1);
+}
+
 TEST_F(Playback, SaysWhyAFileCannotPlay) {
     for (const char* place : {"/nowhere/film.mkv", VESMIRA_MEDIA "/texts/chapters.txt", "strange://film"}) {
         const auto failed = notice(player_notice::MoviePlayError, load(place));
