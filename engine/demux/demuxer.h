@@ -196,8 +196,8 @@ inline int ds_tell_pts(const demux_stream_t* ds) {
 
 // Stream headers. They report their track to the screen.
 sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid);
-sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang);
-sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang);
+sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang, const char* title = nullptr);
+sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang, const char* title = nullptr);
 void free_sh_audio(demuxer_t* demuxer, int slot);
 void free_sh_video(demuxer_t* demuxer, int slot);
 void free_sh_sub(demuxer_t* demuxer, int slot);

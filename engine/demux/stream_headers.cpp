@@ -35,6 +35,12 @@ const char* keep_language(sh_common_t& sh, const char* lang, const char* identif
     return sh.lang.c_str();
 }
 
+// Named by its title with the language behind it, as in "Commentary [eng]", or by the one that there is.
+void tell_track(void (*tell)(int, const char*), int id, const char* lang, const char* title) {
+    if (!title || !*title) return tell(id, lang);
+    tell(id, lang ? (std::string(title) + " [" + lang + "]").c_str() : title);
+}
+
 template <class Header, size_t Slots>
 void free_header(std::array<Header*, Slots>& table, int slot, demux_stream_t* ds, const char* kind) {
     if (slot < 0 || slot >= int(Slots) || !table[slot]) return;
@@ -97,7 +103,7 @@ sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid) {
     return sh;
 }
 
-sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang) {
+sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang, const char* title) {
     sh_audio_t* existing;
     sh_audio_t** place = free_slot(demuxer->a_streams, slot, "audio", &existing);
     if (existing) mp_msg(MSGT_DEMUXER, MSGL_WARN, "WARNING: Audio stream header %d redefined.\n", slot);
@@ -107,12 +113,12 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
     sh->ds = demuxer->audio;
     sh->aid = aid;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_ID=%d\n", aid);
-    addAudioTrack(aid, keep_language(*sh, lang, "AID", aid));
+    tell_track(addAudioTrack, aid, keep_language(*sh, lang, "AID", aid), title);
     bind_when_selected(demuxer->audio, sh, slot, aid, audio_id);
     return sh;
 }
 
-sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang) {
+sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang, const char* title) {
     sh_sub_t* existing;
     sh_sub_t** place = free_slot(demuxer->s_streams, slot, "sub", &existing);
     if (existing) mp_msg(MSGT_DEMUXER, MSGL_WARN, "Sub stream %i redefined\n", slot);
@@ -120,7 +126,7 @@ sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang
     auto* sh = *place = new sh_sub_t;
     sh->sid = sid;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_SUBTITLE_ID=%d\n", sid);
-    addSubTrack(sid, keep_language(*sh, lang, "SID", sid));
+    tell_track(addSubTrack, sid, keep_language(*sh, lang, "SID", sid), title);
     bind_when_selected(demuxer->sub, sh, slot, sid, dvdsub_id);
     return sh;
 }

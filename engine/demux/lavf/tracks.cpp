@@ -71,7 +71,7 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
 sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
     const AVCodecParameters& par = *st.codecpar;
     int aid = int(priv.audio.size());
-    sh_audio_t* sh = new_sh_audio_aid(&demuxer, st.index, aid, tag(st.metadata, "language"));
+    sh_audio_t* sh = new_sh_audio_aid(&demuxer, st.index, aid, tag(st.metadata, "language"), tag(st.metadata, "title"));
     if (!sh) return nullptr;
     priv.audio.push_back(st.index);
     sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), true);
@@ -162,7 +162,7 @@ sh_common_t* map_subtitle(demuxer_t& demuxer, lavf_priv& priv, const AVStream& s
     char type = subtitle_letter(par);
     if (!type) return nullptr;
     int sid = int(priv.subs.size());
-    sh_sub_t* sh = new_sh_sub_sid(&demuxer, st.index, sid, tag(st.metadata, "language"));
+    sh_sub_t* sh = new_sh_sub_sid(&demuxer, st.index, sid, tag(st.metadata, "language"), tag(st.metadata, "title"));
     if (!sh) return nullptr;
     priv.subs.push_back(st.index);
     sh->type = type;
