@@ -26,7 +26,7 @@ constexpr const char* channels[] = {"Left", "Mix", "Right"};
 InfoViewController::InfoViewController(PlayerTracks& tracks, const InfoState& state, InfoCategory category)
     : tracks_(tracks), state_(state), category_(category) {
     setTitle(localized(titleOf(category)));
-    setPreferredSize({340, 440});
+    setPreferredSize({380, 440});
 }
 
 View* InfoViewController::loadView() {
@@ -171,9 +171,10 @@ TableCell* InfoViewController::cellForRow(TableView& table, RowIndex index) {
             break;
     }
     const QStringList& tracks = tracksOf(section);
-    cell->setText(tracks[2 * index.row + 1]);
+    const QString &id = tracks[2 * index.row], &name = tracks[2 * index.row + 1];
+    cell->setText(name == id ? localized("Subtitle") + ' ' + id : name);
     cell->setAccessory(Accessory::Check);
-    cell->setChecked(tracks[2 * index.row].toInt() == selectedIn(section));
+    cell->setChecked(id.toInt() == selectedIn(section));
     return cell;
 }
 

@@ -170,7 +170,7 @@ void PlayViewController::viewDidLayout() {
     seekTimeLabel_->setGeometry(0, area.height() / 4, area.width(), 32);
     placePanels();
     resizeSubtitleView();
-    if (popController_ && popController_->isVisible() && popButton_) popController_->present(popButton_);
+    if (popController_ && popController_->isVisible() && popButton_) presentPopover();
     EngineBridge::setScreenSize(area.size() * view()->devicePixelRatioF());
 }
 

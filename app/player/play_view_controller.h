@@ -126,8 +126,8 @@ class PlayViewController : public ViewController, private EngineListener {
     void refreshTrackButtonsImage();
     void hideSeekLabel();
     void function_switch(InfoCategory category, QWidget* sender);
-    void showChooser(ViewController* chooser, QWidget* sender);
     void showPopover(ViewController* content, QWidget* sender);
+    void presentPopover();
     void showPanel(NudgePanel panel, bool shown);
     void placePanels();
     void nudge(NudgePanel panel, double step);

@@ -157,7 +157,15 @@ void PlayViewController::showPopover(ViewController* content, QWidget* sender) {
     popController_ = new Popover(new NavigationController(content), this);
     popController_->setContentSize(content->preferredSize());
     connect(popController_, &Popover::closed, popController_, &QObject::deleteLater);
-    popController_->present(sender);
+    presentPopover();
+}
+
+// Beside the panels that stand beside the film, else above the button.
+void PlayViewController::presentPopover() {
+    const QWidget* panel = popButton_;
+    const int centre = panel->geometry().center().x(), width = view()->width();
+    const bool isBeside = controls_->isAtSide(panel);
+    popController_->present(popButton_, {}, !isBeside ? Arrow::Down : centre < width / 2 ? Arrow::Left : Arrow::Right);
 }
 
 InfoState PlayViewController::infoState() const {
@@ -224,7 +232,7 @@ void PlayViewController::showPanel(NudgePanel panel, bool shown) {
 
 // One below the other under the top bar.
 void PlayViewController::placePanels() {
-    int top = controls_->freeArea().top() + 32;
+    int top = controls_->freeArea().top() + 48;  // below the title, and below the bar when it grows for scrubbing
     for (StepPanel* panel : panels_) {
         if (!panel || panel->isHidden()) continue;
         panel->setGeometry(QRect(QPoint((view()->width() - panelSize.width()) / 2, top), panelSize));

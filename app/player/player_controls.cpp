@@ -53,6 +53,7 @@ PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), sim
 
     movieTitleLabel = addLabel(this, TextStyle::Detail);
     movieTitleLabel->setShadow(true);
+    movieTitleLabel->setColor(ColorRole::Text);
     rightBarTopLabel = addLabel(this, TextStyle::Section);
     rightBarTopLabel->setTabular(true);
     speedScrubbingLabel_ = addLabel(this, TextStyle::Section);
@@ -71,9 +72,21 @@ QList<Button*> PlayerControls::buttons() const {
             audioTrackButton, ccSubtitleButton, tvoutButton,     deleteButton};
 }
 
+bool PlayerControls::isAtSide(const QWidget* button) const {
+    for (const Panel side : {Panel::left, Panel::right}) {
+        const View* panel = panels_[int(side)];
+        if (!panel->isHidden() && panel->geometry().contains(button->geometry().center())) return true;
+    }
+    return false;
+}
+
 void PlayerControls::setHidesFloatView(bool hides) {
     hidesFloatView_ = hides;
     setNeedsLayout();
+}
+
+bool PlayerControls::isSmall() const {
+    return width() < smallWidth || height() < smallHeight;
 }
 
 void PlayerControls::setPaused(bool paused) {
@@ -151,7 +164,7 @@ void PlayerControls::layoutSimple() {
     volumeView->setGeometry(bottom.left() + 48, bottom.bottom() - 48, bottom.width() - 72, measure::touch);
     placed_ += {volumeIcon_, volumeView};
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
-    if (hidesFloatView_) return;
+    if (hidesFloatView()) return;
 
     if (!scrubbing_) {
         movieTitleLabel->setGeometry(margin, below + 8, width() - 2 * margin, 24);
@@ -176,22 +189,24 @@ void PlayerControls::layoutClassic() {
     rightBarTopLabel->setGeometry(topRight);
     placed_.append(rightBarTopLabel);
 
-    const int bottomHeight = 128;
-    const QRect bottom(margin, height() - margin - bottomHeight, width() - 2 * margin, bottomHeight);
+    // On a television everything stays together, where one looks for it.
+    const int bottomWidth = qMin(width() - 2 * margin, 1200), bottomHeight = 128;
+    const QRect bottom((width() - bottomWidth) / 2, height() - margin - bottomHeight, bottomWidth, bottomHeight);
     place(Panel::bottom, bottom);
-    movieTitleLabel->setGeometry(bottom.left() + margin, bottom.top() + 8, bottom.width() - 2 * margin, 20);
-    seekView->setGeometry(bottom.left() + 8, bottom.top() + 28, bottom.width() - 16, measure::touch);
-    const int rowTop = bottom.top() + 72, functionsWidth = qMin(7 * 60, bottom.width() - 200);
+    movieTitleLabel->setGeometry(bottom.adjusted(margin, 8, -margin, 28 - bottomHeight));
+    seekView->setGeometry(bottom.left() + margin, bottom.top() + 28, bottom.width() - 2 * margin, measure::touch);
+    const int rowTop = bottom.top() + 72, functionsWidth = 7 * 56;
     volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
-    volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 64),
+    volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 72),
                             measure::touch);
     placed_ += {movieTitleLabel, seekView, volumeIcon_, volumeView};
-    placeRow(QRect(bottom.right() + 1 - 8 - functionsWidth, rowTop, functionsWidth, 48),
+    placeRow(QRect(bottom.right() + 1 - 4 - functionsWidth, rowTop, functionsWidth, 48),
              {repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton,
               tvoutButton});
 
     const int groupWidth = 3 * 64, groupTop = bottom.top() - 12 - 64;
-    const QRect left(margin, groupTop, groupWidth, 64), right(width() - margin - groupWidth, groupTop, groupWidth, 64);
+    const QRect left(bottom.left(), groupTop, groupWidth, 64);
+    const QRect right(bottom.right() + 1 - groupWidth, groupTop, groupWidth, 64);
     place(Panel::bottomLeft, left);
     placeRow(left, {backButton, playPauseButton, forwardButton});
     place(Panel::bottomRight, right);
@@ -213,7 +228,7 @@ void PlayerControls::layoutSmall() {
     const QList<QWidget*> more{playlistButton, airplayButton, tvoutButton, deleteButton};
     const int rowHeight = 52;
     const bool oneRow = width() >= 15 * 44;
-    const int rows = oneRow ? 1 : hidesFloatView_ ? 2 : 3;
+    const int rows = oneRow ? 1 : hidesFloatView() ? 2 : 3;
     const int bottomHeight = measure::touch + rows * rowHeight + 8;
     const QRect bottom(0, height() - bottomHeight, width(), bottomHeight);
     place(Panel::bottom, bottom, 0);
@@ -228,14 +243,14 @@ void PlayerControls::layoutSmall() {
     } else {
         placeRow(row(0), transport);
         placeRow(row(1), functions);
-        if (!hidesFloatView_) placeRow(row(2), more);
+        if (!hidesFloatView()) placeRow(row(2), more);
     }
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
 }
 
 void PlayerControls::layoutChildren() {
     placed_.clear();
-    if (width() < smallWidth || height() < smallHeight)
+    if (isSmall())
         layoutSmall();
     else if (simple_)
         layoutSimple();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "app/player/play_seek_view.h"
 #include "platform/ui/button.h"
 
@@ -34,9 +36,10 @@ class PlayerControls : public View {
     Label* movieTitleLabel;
     Label* rightBarTopLabel;  // "3 / 12"
 
-    // The panels that "More" shows and hides; the classic layout has none.
+    // What "More" shows and hides. It begins with what one sees best for the first time; the classic layout always
+    // shows everything.
     void setHidesFloatView(bool hides);
-    bool hidesFloatView() const { return hidesFloatView_; }
+    bool hidesFloatView() const { return hidesFloatView_.value_or(isSmall()); }
 
     void setPaused(bool paused);
 
@@ -46,6 +49,7 @@ class PlayerControls : public View {
     void removeScrubbingTip();
 
     QList<Button*> buttons() const;
+    bool isAtSide(const QWidget* button) const;  // on one of the panels beside the film
     // The room between the bars, for panels that come and go.
     QRect freeArea() const { return freeArea_; }
 
@@ -59,13 +63,14 @@ class PlayerControls : public View {
     void place(Panel panel, const QRect& rect, int radius = measure::radiusLarge);
     void placeRow(const QRect& area, const QList<QWidget*>& views);
     void placeColumn(const QRect& area, const QList<QWidget*>& views);
+    bool isSmall() const;
     void layoutSimple();
     void layoutClassic();
     void layoutSmall();
     int layoutTopBar(const QRect& bar);
 
     const bool simple_;
-    bool hidesFloatView_ = false;
+    std::optional<bool> hidesFloatView_;
     bool scrubbing_ = false;
     View* panels_[int(Panel::count)];
     Label* speedScrubbingLabel_;

@@ -1,12 +1,26 @@
 #include "app/player/player_tracks.h"
 
+#include <QLocale>
+#include <QRegularExpression>
+
 #include "platform/foundation/localization.h"
 
 namespace {
 
+// "eng" is "English", and "Commentary [eng]" is "Commentary (English)".
+QString readable(const QString& name) {
+    static const QRegularExpression code("^(.*?) ?\\[?\\b([a-z]{2,3})\\]?$");
+    const QRegularExpressionMatch match = code.match(name);
+    if (!match.hasMatch() || (!match.captured(1).isEmpty() && !name.endsWith(']'))) return name;
+    const QLocale::Language language = QLocale::codeToLanguage(match.captured(2));
+    if (language == QLocale::AnyLanguage || language == QLocale::C) return name;
+    const QString shown = localized(QLocale::languageToString(language));
+    return match.captured(1).isEmpty() ? shown : match.captured(1) + " (" + shown + ')';
+}
+
 void add(QStringList& tracks, int id, const QString& name, const QString& kind) {
     const QString fallback = kind + ' ' + QString::number(tracks.size() / 2);
-    tracks << QString::number(id) << (name.isEmpty() ? fallback : name);
+    tracks << QString::number(id) << (name.isEmpty() ? fallback : readable(name));
 }
 
 }  // namespace
@@ -24,7 +38,7 @@ void PlayerTracks::addSubTrack(int id, const QString& name) {
         subTrackArray << "-1" << localized("Disabled");
         selectedSubID = -1;
     }
-    subTrackArray << QString::number(id) << (name.isEmpty() ? QString::number(id) : name);
+    subTrackArray << QString::number(id) << (name.isEmpty() ? QString::number(id) : readable(name));
 }
 
 void PlayerTracks::addTextSubTrack(int id, const QString& path) {
