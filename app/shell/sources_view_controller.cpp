@@ -1,20 +1,13 @@
 #include "app/shell/sources_view_controller.h"
 
+#include "app/library/local_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 
-#if __has_include("app/library/local_view_controller.h")  // being built
-#include "app/library/local_view_controller.h"
-#endif
-
 QList<SourcesViewController::Section> SourcesViewController::sections() {
-    QList<Source> local;
-#if __has_include("app/library/local_view_controller.h")
-    local.append({"My Documents", "folder", []() -> ViewController* { return new LocalViewController; }});
-#endif
-    return {{"Local", local}};
+    return {{"Local", {{"My Documents", "folder", []() -> ViewController* { return new LocalViewController; }}}}};
 }
 
 SourcesViewController::SourcesViewController(QObject* parent) : RightViewController(parent), sections_(sections()) {

@@ -2,7 +2,7 @@
 
 #include <QCollator>
 
-int compareNames(const QString& a, const QString& b) {
+const QCollator& nameCollator() {
     thread_local const QCollator order = [] {
         const QLocale locale;
         // Without a language there would be no numbers either, just bytes.
@@ -11,5 +11,9 @@ int compareNames(const QString& a, const QString& b) {
         made.setCaseSensitivity(Qt::CaseInsensitive);
         return made;
     }();
-    return order.compare(a, b);
+    return order;
+}
+
+int compareNames(const QString& a, const QString& b) {
+    return nameCollator().compare(a, b);
 }

@@ -2,7 +2,14 @@
 
 #include <QString>
 
+class QCollator;
+
 // The order that people expect of names: letters in the order of their language whatever their case, and numbers by
 // their value, so that "Part 2" comes before "part 10". Any thread.
 int compareNames(const QString& a, const QString& b);
-inline bool nameComesBefore(const QString& a, const QString& b) { return compareNames(a, b) < 0; }
+inline bool nameComesBefore(const QString& a, const QString& b) {
+    return compareNames(a, b) < 0;
+}
+
+// The same order for many names at once: compare their sort keys. This thread only.
+const QCollator& nameCollator();

@@ -1,0 +1,112 @@
+#include "app/library/file_entry.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <QCollator>
+#include <QFile>
+#include <QFileInfo>
+#include <algorithm>
+
+#include "platform/foundation/text_order.h"
+
+namespace {
+
+bool isShown(const char* name) {
+    return name[0] != '.' && !QByteArrayView(name).endsWith(".plist");
+}
+
+// Calls `found` for each visible entry, until it answers false.
+void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
+    DIR* directory = opendir(QFile::encodeName(folder).constData());
+    if (!directory) return;
+    const QString prefix = folder.endsWith('/') ? folder : folder + '/';
+    bool more = true;
+    while (const dirent* entry = more ? readdir(directory) : nullptr) {
+        if (!isShown(entry->d_name)) continue;
+        struct stat status {};
+        // A link that leads nowhere is still an entry, which the user may want to delete.
+        if (fstatat(dirfd(directory), entry->d_name, &status, 0) != 0 &&
+            fstatat(dirfd(directory), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+            continue;
+        }
+        const QString name = QFile::decodeName(entry->d_name);
+        more = found({prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime});
+    }
+    closedir(directory);
+}
+
+bool isLink(const QString& path) {
+    struct stat status {};
+    return lstat(QFile::encodeName(path).constData(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+// A row with what its order depends on worked out once, since comparing names is slow.
+struct Sortable {
+    FileEntry entry;
+    QCollatorSortKey name;
+    QString extension;
+};
+
+}  // namespace
+
+QList<FileEntry> readFolder(const QString& folder) {
+    QList<FileEntry> files;
+    eachEntry(folder, [&](const FileEntry& entry) {
+        files.append(entry);
+        return true;
+    });
+    return files;
+}
+
+QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled) {
+    QList<FileEntry> matches;
+    QStringList folders{folder};
+    while (!folders.isEmpty()) {
+        eachEntry(folders.takeFirst(), [&](const FileEntry& entry) {
+            if (cancelled && cancelled()) {
+                folders.clear();
+                return false;
+            }
+            if (entry.name.contains(text, Qt::CaseInsensitive)) matches.append(entry);
+            if (entry.isFolder && !isLink(entry.path)) folders.append(entry.path);  // links could lead in circles
+            return true;
+        });
+    }
+    return matches;
+}
+
+void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {
+    const QCollator& collator = nameCollator();
+    std::vector<Sortable> rows;
+    rows.reserve(size_t(files.size()));
+    for (FileEntry& file : files) {
+        QCollatorSortKey name = collator.sortKey(file.name);
+        rows.push_back({std::move(file), std::move(name), {}});
+        if (column == SortColumn::Kind) rows.back().extension = QFileInfo(rows.back().entry.name).suffix().toLower();
+    }
+    const int direction = ascending ? 1 : -1;
+    auto compare = [&](const Sortable& a, const Sortable& b) {
+        const int byName = a.name.compare(b.name);
+        const int foldersFirst = int(b.entry.isFolder) - int(a.entry.isFolder);
+        switch (column) {
+            case SortColumn::Name:
+                return foldersFirst ? foldersFirst : byName * direction;
+            case SortColumn::Date:
+                if (a.entry.date != b.entry.date) return (a.entry.date < b.entry.date ? -1 : 1) * direction;
+                return byName;
+            case SortColumn::Size:
+                if (foldersFirst) return -foldersFirst;
+                if (a.entry.isFolder || a.entry.size == b.entry.size) return byName;
+                return (a.entry.size < b.entry.size ? -1 : 1) * direction;
+            case SortColumn::Kind:
+                if (foldersFirst) return foldersFirst * direction;
+                if (const int byKind = a.extension.compare(b.extension)) return byKind * direction;
+                return byName * direction;
+        }
+        return 0;
+    };
+    std::stable_sort(rows.begin(), rows.end(), [&](const Sortable& a, const Sortable& b) { return compare(a, b) < 0; });
+    for (qsizetype i = 0; i < files.size(); i++) files[i] = std::move(rows[size_t(i)].entry);
+}

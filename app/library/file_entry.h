@@ -1,0 +1,27 @@
+// The rows of file lists, and their order.
+#pragma once
+
+#include <QList>
+#include <QString>
+#include <functional>
+
+struct FileEntry {
+    QString path;  // full
+    QString name;
+    quint64 size = 0;
+    bool isFolder = false;  // also a link to one
+    qint64 date = 0;        // when it came here, in seconds since 1970
+
+    bool operator==(const FileEntry&) const = default;
+};
+
+// What a folder shows: everything but hidden entries and property lists, in no order. Empty if it can't be read.
+QList<FileEntry> readFolder(const QString& folder);
+
+// Everything below a folder whose name contains the text, whatever the case. Any thread; gives up when told to.
+QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled = {});
+
+enum class SortColumn { Name, Date, Size, Kind };
+inline constexpr int sortColumnCount = 4;
+
+void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending);
