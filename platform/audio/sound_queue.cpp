@@ -20,6 +20,9 @@ std::atomic<float> volume = 1;
 
 constexpr int64_t kSecond = 1'000'000'000;
 constexpr int64_t kNever = INT64_MIN / 4;
+// What the device asks for at a time is 40 ms: a busy machine may be that late. (Where SDL has to keep the time itself,
+// it counts whole milliseconds.)
+constexpr int kBlocksPerSecond = 25;
 
 int64_t now() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -49,8 +52,7 @@ class SoundQueue::SdlDevice : public Device {
         wanted.freq = queue.rate_;
         wanted.format = AUDIO_S16LSB;
         wanted.channels = uint8_t(queue.channels_);
-        // 40 ms: a busy machine may be that late. Where SDL has to keep the time itself, it counts whole milliseconds.
-        wanted.samples = uint16_t(std::max(queue.rate_ / 25, 64));
+        wanted.samples = uint16_t(std::max(queue.rate_ / kBlocksPerSecond, 64));
         wanted.callback = [](void* queue, uint8_t* out, int length) {
             auto& self = *static_cast<SoundQueue*>(queue);
             self.play(reinterpret_cast<int16_t*>(out), length / (2 * self.channels_));
@@ -69,8 +71,7 @@ class SoundQueue::SdlDevice : public Device {
             queue.problem_ = SDL_GetError();
             return;
         }
-        // SDL doesn't tell what waits behind it: two blocks in ALSA's ring, nothing when it writes a file, elsewhere
-        // one.
+        // SDL doesn't tell what waits behind it: two blocks in ALSA's ring, none in a file, elsewhere one.
         const std::string driver = SDL_GetCurrentAudioDriver();
         const int blocks = driver == "disk" ? 0 : driver == "alsa" ? 2 : 1;
         queue.latency_ = queue.duration(blocks * wanted.samples);
@@ -95,7 +96,7 @@ class SoundQueue::SilentDevice : public Device {
   public:
     explicit SilentDevice(SoundQueue& queue)
         : thread_([&queue](std::stop_token stop) {
-              const int frames = std::max(queue.rate_ / 100, 1);
+              const int frames = std::max(queue.rate_ / kBlocksPerSecond, 1);
               std::vector<int16_t> nobody(size_t(frames) * queue.channels_);
               std::mutex mutex;
               std::unique_lock lock(mutex);

@@ -1,4 +1,5 @@
-// The sound device. It takes any rate and channel count, and signed 16-bit samples only: the filter chain converts.
+// The sound device. It takes any usual rate and channel count, and signed 16-bit samples only: the filter chain
+// converts.
 //
 // About three quarters of a second wait in the queue, so that sound outlives a busy machine. What needs to be heard at
 // once (pause, a seek) doesn't wait for them: the queue holds or drops them.
@@ -18,6 +19,7 @@
 namespace {
 
 constexpr int buffers = 16;
+constexpr int highest_rate = 192000;  // what devices take; the filter chain converts the others
 
 std::unique_ptr<SoundQueue> queue;
 
@@ -56,6 +58,7 @@ int control(int command, void* argument) {
 
 int init(int rate, int channels, int, int) {
     if (rate < 1 || channels < 1 || channels > 8) return 0;
+    rate = std::min(rate, highest_rate);
     ao_data.samplerate = rate;
     ao_data.channels = channels;
     ao_data.format = AF_FORMAT_S16_LE;
