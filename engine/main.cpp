@@ -205,6 +205,13 @@ int main(int argc, char** argv) {
         }
     }
     arguments.erase(arguments.begin(), arguments.begin() + long(used));
-    if (arguments.empty()) arguments.push_back("-help");
+    if (arguments.empty() || arguments[0] == "--help") arguments = {"-help"};
+    if (arguments[0] == "-help" || arguments[0] == "-h") {
+        std::printf(
+            "Usage: tovarin [--fast] [--report] [--seek S] [OPTIONS] FILE...\n\n"
+            "  --fast    no waiting for clocks, and the sound goes nowhere\n"
+            "  --report  one JSON object for each file, and nothing else on standard output\n"
+            "  --seek S  start at second S\n\n");
+    }
     return tovarin_main(arguments);
 }

@@ -16,8 +16,11 @@
 #include "engine/control/mp_msg.h"
 #include "engine/control/text.h"
 #include "engine/demux/demuxer.h"
+#include "engine/stream/mf.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
+#include "engine/video/filters/vf_scale.h"
+#include "engine/video/output/window_fit.h"
 #include "engine/video/vf.h"
 #include "engine/video/video_out.h"
 
@@ -200,6 +203,25 @@ const m_option_t lavdopts_conf[] = {
     {},
 };
 
+const m_option_t mf_conf[] = {
+    value("w", mf_w, m_type_int),
+    value("h", mf_h, m_type_int),
+    value("fps", mf_fps, m_type_double),
+    value("type", mf_type, m_type_string),
+    {},
+};
+
+// Fine tuning of the scaler: how much luma and chroma are blurred, sharpened and shifted.
+const m_option_t ssf_conf[] = {
+    range("lgb", sws_lum_gblur, m_type_float, 0, 100),
+    range("cgb", sws_chr_gblur, m_type_float, 0, 100),
+    range("ls", sws_lum_sharpen, m_type_float, -100, 100),
+    range("cs", sws_chr_sharpen, m_type_float, -100, 100),
+    value("chs", sws_chr_hshift, m_type_int),
+    value("cvs", sws_chr_vshift, m_type_int),
+    {},
+};
+
 const m_option_t af_adv_conf[] = {
     range("force", af_cfg.force, m_type_int, 0, 7),
     value("list", af_cfg.list, m_type_strings),
@@ -227,6 +249,15 @@ const m_option_t options[] = {
     value("demuxer", demuxer_name, demuxer_or_help),
     value("audio-demuxer", audio_demuxer_name, demuxer_or_help),
     value("sub-demuxer", sub_demuxer_name, demuxer_or_help),
+    group("lavfdopts", lavfdopts_conf),
+    group("mf", mf_conf),
+    value("audiofile", audio_stream, m_type_string),
+    range("audiofile-cache", audio_stream_cache, m_type_int, 50, 65536),
+    value("subfile", sub_stream, m_type_string),
+    flag("extbased", extension_parsing),
+    flag("noextbased", extension_parsing, 0),
+    flag("hr-mp3-seek", hr_mp3_seek),
+    flag("nohr-mp3-seek", hr_mp3_seek, 0),
     range("ss", seek_to_sec, m_type_double, 0, 1e9),
     range("aid", audio_id, m_type_int, -2, 8190),
     range("vid", video_id, m_type_int, -2, 8190),
@@ -273,6 +304,12 @@ const m_option_t options[] = {
     flag("novm", vidmode, 0),
     flag("zoom", softzoom),
     flag("nozoom", softzoom, 0),
+    range("sws", sws_flags, m_type_int, 0, 10),
+    group("ssf", ssf_conf),
+    range("monitoraspect", force_monitor_aspect, m_type_float, 0, 9),
+    range("monitorpixelaspect", monitor_pixel_aspect, m_type_float, 0.2, 9),
+    value("geometry", vo_geometry, m_type_string),
+    value("wid", WinID, m_type_int),
     range("gamma", vo_gamma_gamma, m_type_int, -100, 100),
     range("brightness", vo_gamma_brightness, m_type_int, -100, 100),
     range("contrast", vo_gamma_contrast, m_type_int, -100, 100),
@@ -316,7 +353,7 @@ const m_option_t options[] = {
 };
 
 void print_options() {
-    mp_msg(MSGT_GLOBAL, MSGL_INFO, "Usage: tovarin [OPTIONS] FILE...\n\nOptions:\n");
+    mp_msg(MSGT_GLOBAL, MSGL_INFO, "Options of the engine:\n");
     for (const m_option_t* option = options; option->name; option++)
         mp_msg(MSGT_GLOBAL, MSGL_INFO, "  -%-20s %s\n", option->name,
                option->type->takes_value ? option->type->name : "");

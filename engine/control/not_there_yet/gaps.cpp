@@ -1,24 +1,10 @@
 // Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
-#include "engine/audio/af_format.h"
-#include "engine/codecs/dec_audio.h"
-#include "engine/control/engine.h"
-#include "engine/control/player_bridge.h"
 #include "engine/subtitles/closed_captions.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/subtitles/osd.h"
 #include "engine/subtitles/subtitles.h"
 
 #define not_there_yet __attribute__((weak))
-
-not_there_yet int af_str2fmt_short(std::string_view) {
-    return -1;
-}
-
-// The engine's thread: nothing plays.
-not_there_yet void start_engine(std::vector<std::string>) {}
-not_there_yet bool stop_engine(int) {
-    return true;
-}
 
 // On-screen display: nothing is ever visible.
 not_there_yet int vo_osd_changed_flag = 0;
@@ -31,7 +17,6 @@ not_there_yet int vo_osd_check_range_update(int, int, int, int) {
 not_there_yet bool vo_picture_subtitles_selected() {
     return false;
 }
-not_there_yet void resync_audio_stream(sh_audio_t*) {}
 not_there_yet std::vector<ass_event_t> visible_subtitles() {
     return {};
 }
@@ -49,10 +34,3 @@ void vo_draw_alpha_rgb32(int, int, const uint8_t*, const uint8_t*, int, uint8_t*
 not_there_yet void eosd_configure(const eosd_settings_t&) {}
 not_there_yet void eosd_render_frame(double, eosd_image_list_t*) {}
 not_there_yet void eosd_uninit() {}
-
-// The bridge of `tovarin`.
-not_there_yet void updateScreen(std::shared_ptr<const shown_picture>) {}
-not_there_yet void updateCacheStatus(double) {}
-not_there_yet int GetWidthOrHeight(int which) {
-    return which ? 1024 : 768;
-}
