@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int buttonWidth = 60, buttonHeight = 56, buttonGap = 6;
-constexpr int maximumTabs = 5;
+constexpr int maximumTabs = 5, tabWidth = 80;
 
 Button* makeButton(const char* title, const char* icon, QWidget* parent) {
     auto* button = new Button(localized(title), ButtonStyle::Plain, parent);
@@ -68,9 +68,9 @@ void MenuViewController::viewDidLayout() {
     }
     more_->setVisible(tabs.size() < buttons_.size());
     if (tabs.size() < buttons_.size()) tabs.append(more_);
+    const int slot = area.width() / int(tabs.size()), width = std::min(slot - 4, tabWidth);
     for (qsizetype index = 0; index < tabs.size(); ++index) {
-        const int left = int(area.width() * index / tabs.size()), right = int(area.width() * (index + 1) / tabs.size());
-        tabs[index]->setGeometry(left + 2, 3, right - left - 4, area.height() - 6);
+        tabs[index]->setGeometry(slot * int(index) + (slot - width) / 2, 3, width, area.height() - 6);
     }
 }
 
