@@ -1,4 +1,10 @@
 // FFmpeg's streams as our headers.
+extern "C" {
+#include <libavutil/display.h>
+}
+
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "engine/control/mp_msg.h"
@@ -19,6 +25,22 @@ float frame_rate(const AVStream& st) {
     for (AVRational rate : {st.r_frame_rate, st.avg_frame_rate})
         if (rate.num > 0 && rate.den > 0) return float(av_q2d(rate));
     return 25;
+}
+
+// Bytes per second, 0 when nobody tells. Matroska keeps it in a tag.
+int byte_rate(const AVStream& st) {
+    if (st.codecpar->bit_rate) return int(st.codecpar->bit_rate / 8);
+    const AVDictionaryEntry* bps = av_dict_get(st.metadata, "BPS", nullptr, AV_DICT_IGNORE_SUFFIX);
+    return bps ? int(std::clamp<int64_t>(atoll(bps->value) / 8, 0, INT_MAX)) : 0;
+}
+
+// Phones film in portrait by telling players to turn the picture.
+int rotation(const AVStream& st) {
+    const uint8_t* matrix = av_stream_get_side_data(&st, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    if (!matrix) return 0;
+    double counterclockwise = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
+    if (std::isnan(counterclockwise)) return 0;
+    return int(std::lround(-counterclockwise / 90) * 90 + 360) % 360;
 }
 
 uint32_t raw_video_tag(const AVCodecParameters& par) {
@@ -58,9 +80,10 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh->frametime = 1 / sh->fps;
     AVRational sar = st.sample_aspect_ratio.num ? st.sample_aspect_ratio : par.sample_aspect_ratio;
     if (par.height && sar.den) sh->aspect = float(double(par.width) * sar.num / (double(par.height) * sar.den));
-    sh->i_bps = int(par.bit_rate / 8);
+    sh->i_bps = byte_rate(st);
     sh->color_range = par.color_range;
     sh->color_space = par.color_space;
+    sh->rotation = rotation(st);
     sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "aspect= %d*%d/(%d*%d)\n", par.width, sar.num, par.height, sar.den);
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_video_header(sh->bih, MSGL_V);
@@ -82,7 +105,7 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     wf.wFormatTag = uint16_t(sh->format);
     wf.nChannels = uint16_t(par.ch_layout.nb_channels);
     wf.nSamplesPerSec = par.sample_rate;
-    wf.nAvgBytesPerSec = uint32_t(par.bit_rate / 8);
+    wf.nAvgBytesPerSec = uint32_t(byte_rate(st));
     wf.nBlockAlign = uint16_t(par.block_align ? par.block_align : 1);
     wf.wBitsPerSample = uint16_t(par.bits_per_coded_sample);
     wf.cbSize = uint16_t(sh->wf.extra_size());
@@ -102,7 +125,7 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh->audio.dwRate = uint32_t(rate / common);
     sh->channels = par.ch_layout.nb_channels;
     sh->samplerate = par.sample_rate;
-    sh->i_bps = int(par.bit_rate / 8);
+    sh->i_bps = byte_rate(st);
     switch (par.codec_id) {
         case AV_CODEC_ID_PCM_S8:
         case AV_CODEC_ID_PCM_U8:

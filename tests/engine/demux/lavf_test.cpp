@@ -45,6 +45,12 @@ TEST(Lavf, TellsTracksChaptersTagsAndFonts) {
     EXPECT_FALSE(file->s_streams[4]->extradata.empty());
 }
 
+TEST(Lavf, TellsHowAPhoneWasHeld) {
+    opened_file file(VESMIRA_MEDIA "/portrait.mp4");
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->v_streams[0]->rotation, 90);
+}
+
 TEST(Lavf, SwitchesTracks) {
     opened_file file(film);
     ASSERT_TRUE(file);
