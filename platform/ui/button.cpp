@@ -194,7 +194,7 @@ void Button::paintEvent(QPaintEvent* event) {
         painter.setBrush(veil);
         painter.drawRoundedRect(shape, measure::radius, measure::radius);
     }
-    if (hasFocus() && window()->isActiveWindow()) {
+    if (showsFocus()) {
         painter.setBrush(Qt::NoBrush);
         painter.setPen(QPen(ThemeColor(ColorRole::Accent).in(this), 2));
         painter.drawRoundedRect(shape.adjusted(1, 1, -1, -1), measure::radius - 1, measure::radius - 1);

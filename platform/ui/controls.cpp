@@ -11,7 +11,6 @@ constexpr int switchWidth = 48, switchHeight = 28;
 constexpr int segmentHeight = 36;
 
 void paintFocus(QPainter& painter, const QWidget* widget, const QRectF& shape, double radius) {
-    if (!widget->hasFocus() || !widget->window()->isActiveWindow()) return;
     painter.setBrush(Qt::NoBrush);
     painter.setPen(QPen(ThemeColor(ColorRole::Accent).in(widget), 2));
     painter.drawRoundedRect(shape.adjusted(-2, -2, 2, 2), radius + 2, radius + 2);
@@ -86,7 +85,7 @@ void SwitchControl::paintEvent(QPaintEvent*) {
     const double side = switchHeight - 6;
     painter.setBrush(Qt::white);
     painter.drawEllipse(QRectF(track.x() + 3 + (switchWidth - switchHeight) * m_place, track.y() + 3, side, side));
-    paintFocus(painter, this, track, switchHeight / 2.0);
+    if (showsFocus()) paintFocus(painter, this, track, switchHeight / 2.0);
 }
 
 SegmentedControl::SegmentedControl(const QStringList& titles, QWidget* parent) : View(parent), m_titles(titles) {
@@ -217,7 +216,7 @@ void SegmentedControl::paintEvent(QPaintEvent*) {
         painter.drawText(place, Qt::AlignCenter,
                          metrics.elidedText(m_titles[index], Qt::ElideRight, place.width() - 8));
     }
-    paintFocus(painter, this, shape.adjusted(3, 3, -3, -3), measure::radius - 3);
+    if (showsFocus()) paintFocus(painter, this, shape.adjusted(3, 3, -3, -3), measure::radius - 3);
 }
 
 ProgressBar::ProgressBar(QWidget* parent) : View(parent) {

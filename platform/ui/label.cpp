@@ -37,6 +37,23 @@ QList<Line> breakLines(const QString& text, const QFont& font, int width, int ma
     return lines;
 }
 
+// Lines of about the same length: no single word is left over at the end.
+QList<Line> breakEvenly(const QString& text, const QFont& font, int width) {
+    QList<Line> lines = breakLines(text, font, width, 0, Qt::ElideNone);
+    if (lines.size() < 2 || lines.size() > 4) return lines;
+    for (int low = width / 2, high = width; high - low > 4;) {
+        const int middle = (low + high) / 2;
+        const QList<Line> narrower = breakLines(text, font, middle, 0, Qt::ElideNone);
+        if (narrower.size() == lines.size()) {
+            lines = narrower;
+            high = middle;
+        } else {
+            low = middle;
+        }
+    }
+    return lines;
+}
+
 double figureWidth(const QFontMetricsF& metrics) {
     double widest = 0;
     for (char figure = '0'; figure <= '9'; ++figure) {
@@ -191,6 +208,8 @@ void Label::paintEvent(QPaintEvent* event) {
             const QString text = metrics.elidedText(m_text, m_elide, this->width());
             lines.append({text, metrics.horizontalAdvance(text)});
         }
+    } else if (m_lines == 0 && m_alignment & Qt::AlignHCenter) {
+        lines = breakEvenly(m_text, font(), width());
     } else {
         lines = breakLines(m_text, font(), width(), m_lines, m_elide);
     }

@@ -2,11 +2,13 @@
 
 #include <QKeyEvent>
 #include <QPainter>
+#include <QTimer>
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/gestures.h"
 #include "platform/ui/label.h"
+#include "platform/ui/scroll_view.h"
 
 namespace {
 
@@ -197,6 +199,13 @@ void NavigationController::change(const QList<ViewController*>& stack, bool anim
     ViewController* now = top();
     const int duration = animated && isVisible() && isViewLoaded() ? animation::slide : 0;
     if (isViewLoaded()) {
+        QWidget* focus = view()->window()->focusWidget();
+        if (before && now != before && before->isViewLoaded() && focus && before->view()->isAncestorOf(focus)) {
+            // Who walks through a list with keys goes on in the next one; a keyboard on the screen goes away.
+            auto* list = now && qobject_cast<ScrollView*>(focus) ? now->view()->findChild<ScrollView*>() : nullptr;
+            focus->clearFocus();
+            if (list) QTimer::singleShot(0, list, [list] { list->setFocus(); });
+        }
         if (now != before || (now && now->view()->parentWidget() != m_container)) {
             const bool forward = !old.contains(now);
             const int width = m_container->width();

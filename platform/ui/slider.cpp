@@ -155,7 +155,7 @@ void Slider::paintEvent(QPaintEvent*) {
     painter.setBrush(Qt::white);
     painter.setPen(QPen(QColor(0, 0, 0, 40), 1));  // seen on white, too
     painter.drawEllipse(QPointF(x, height() / 2.0), size / 2, size / 2);
-    if (hasFocus() && window()->isActiveWindow()) {
+    if (showsFocus()) {
         painter.setBrush(Qt::NoBrush);
         painter.setPen(QPen(ThemeColor(ColorRole::Accent).in(this), 2));
         painter.drawEllipse(QPointF(x, height() / 2.0), size / 2 + 2, size / 2 + 2);

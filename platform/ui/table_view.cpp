@@ -319,7 +319,7 @@ void TableView::Private::placeCell(RowIndex row, TableCell* cell) {
                     .last = row.row == int(section.bottoms.size()) - 1 && style == TableStyle::Grouped,
                     .leading = edits && source->editStyle(row) == EditStyle::Delete ? int(editWidth * editPart) : 0,
                     .trailing = edits && source->canMove(row) ? int(editWidth * editPart) : 0,
-                    .focused = focused == row && table->hasFocus(),
+                    .focused = focused == row && table->showsFocus(),
                     .moving = moving});
     cell->setSelected(table->m_selected == row);
     cell->setPressed(pressed == row && !pressTimer.isActive());

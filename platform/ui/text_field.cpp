@@ -1,6 +1,6 @@
 #include "platform/ui/text_field.h"
 
-#include <QFocusEvent>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
 #include <QProxyStyle>
@@ -9,6 +9,7 @@
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/label.h"
+#include "platform/ui/touch_router.h"
 
 namespace {
 
@@ -206,7 +207,10 @@ void TextField::changeEvent(QEvent* event) {
 }
 
 bool TextField::eventFilter(QObject* object, QEvent* event) {
-    if (event->type() == QEvent::FocusIn) {
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
+    } else if (event->type() == QEvent::FocusIn) {
         if (m_clearsOnBegin) m_input->clear();
         updateClearButton();
         update();

@@ -132,6 +132,7 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
 }
 
 void TouchRouter::began(QWidget* window, int id, QPointF position) {
+    m_usesKeyboard = false;
     if (Finger* lost = finger(id)) ended(id, lost->touch.position, Phase::Cancelled);
 
     Finger finger;

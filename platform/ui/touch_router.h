@@ -21,6 +21,10 @@ class TouchRouter {
     void forget(GestureRecognizer* recognizer);
     void forgetTaps() { m_lastTap = {}; }  // the next tap counts as the first
 
+    // Whether the last thing that happened was a key rather than a finger.
+    bool usesKeyboard() const { return m_usesKeyboard; }
+    void setUsesKeyboard(bool uses) { m_usesKeyboard = uses; }
+
   private:
     struct Finger {
         Touch touch;
@@ -45,5 +49,6 @@ class TouchRouter {
     QList<Finger> m_fingers;
     QElapsedTimer m_clock;
     Touch m_lastTap;
+    bool m_usesKeyboard = false;
     QPointer<QWidget> m_lastScreen;  // that was tapped
 };

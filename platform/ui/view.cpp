@@ -173,6 +173,10 @@ bool View::pinchFromDesktop(QEvent* event) {
     return false;
 }
 
+bool View::showsFocus() const {
+    return hasFocus() && window()->isActiveWindow() && TouchRouter::instance().usesKeyboard();
+}
+
 bool View::event(QEvent* event) {
     if (TouchRouter::instance().handle(this, event)) return true;
     switch (event->type()) {
@@ -186,6 +190,7 @@ bool View::event(QEvent* event) {
             layOut();
             return true;
         case QEvent::KeyPress:
+            TouchRouter::instance().setUsesKeyboard(true);
             QWidget::event(event);
             if (!event->isAccepted() && m_controller && m_controller->keyPressed(static_cast<QKeyEvent*>(event))) {
                 event->accept();

@@ -62,6 +62,9 @@ class View : public QWidget {
     // True while a recognizer further out must not take the fingers over (a slider that is held).
     virtual bool holdsTouches() const { return false; }
 
+    // It has the keyboard, and the keyboard is what is used: time to show where one is.
+    bool showsFocus() const;
+
     // Places the children. Runs after each change of size and after setNeedsLayout().
     virtual void layoutChildren() {}
 

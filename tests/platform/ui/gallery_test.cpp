@@ -118,6 +118,30 @@ class Settings : public ViewController, public TableSource {
     void viewDidLayout() override { table->setGeometry(view()->rect()); }
 };
 
+class Empty : public ViewController, public TableSource {
+  public:
+    Empty() { setTitle("Lighthouse keepers, a documentary in four parts"); }
+    int rowCount(int) override { return 0; }
+    TableCell* cellForRow(TableView&, RowIndex) override { return nullptr; }
+
+  protected:
+    void viewDidLoad() override {
+        table = new TableView(TableStyle::Plain, view());
+        table->setSource(this);
+        auto* header = new View;
+        auto* column = new QVBoxLayout(header);
+        column->setContentsMargins(16, 8, 16, 8);
+        column->addWidget(new SearchBar);
+        table->setHeaderView(header);
+        table->setEmptyText("Nothing here yet", "Copy films into this folder, or send them over Wi-Fi.");
+        setRightItems({editButton()});
+    }
+    void viewDidLayout() override { table->setGeometry(view()->rect()); }
+
+  private:
+    TableView* table = nullptr;
+};
+
 // All that isn't a list.
 class Controls : public ViewController {
   public:
@@ -210,6 +234,8 @@ TEST_P(Gallery, Lists) {
     files->search->field()->beginEditing();
     files->search->setText("Coast");
     checkAndKeep("files-editing");
+    navigation->push(new Empty, false);
+    checkAndKeep("empty");
 }
 
 TEST_P(Gallery, SettingsInASheet) {
