@@ -260,7 +260,10 @@ void PlayViewController::movieLoadedDoneNotify() {
     if (!hiddenControl_) delayed_.after(controlsStay, "autohide", [this] { hideControls(true); });
     showMusicInfo();
 
-    QThreadPool::globalInstance()->start([title = title(), url = url_] { addToRecentPlayedList(title, url); });
+    if (local_)
+        addToRecentPlayedList(title(), url_);
+    else  // a password may go to the keyring, which may ask its user
+        QThreadPool::globalInstance()->start([title = title(), url = url_] { addToRecentPlayedList(title, url); });
     if (playlistArray_.size() > 1) {
         delegate().currentPlaylistDetailIndex = playlistIndex_;
         post("CurrentPlayChanged");

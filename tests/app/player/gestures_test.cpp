@@ -1,0 +1,143 @@
+#include "app/player/player_view.h"
+#include "app/player/subtitle_label.h"
+#include "platform/ui/label.h"
+#include "tests/app/player/player_test_screen.h"
+
+namespace {
+
+class GesturesTest : public PlayerTestScreen {
+  protected:
+    void SetUp() override {
+        PlayerTestScreen::SetUp();
+        delegate->full_screen = delegate->lockSubtitlePos = false;
+    }
+    void start(double position = 60) {
+        open({"a.mkv", "b.mkv"});
+        loaded();
+        playedTo(position);
+        screen->hideControls();
+        touch::settle(350);
+    }
+    QString labelText(const QString& containing) {
+        for (Label* label : screen->view()->findChildren<Label*>())
+            if (label->isVisible() && label->text().contains(containing)) return label->text();
+        return {};
+    }
+    // The last point stays under the finger, so that what it shows can be read.
+    void slide(QPoint from, QPoint by) { touch::drag(screen->view(), from, from + by, 40, false); }
+    void lift(QPoint at) {
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, at);
+        touch::settle();
+    }
+};
+
+TEST_F(GesturesTest, SlidingSeeks) {
+    const struct {
+        double from;
+        QPoint by;
+        const char *shows, *seeks;
+    } cases[] = {
+        {60, {25, 0}, "+00:15 (00:01:15)", "pausing_keep seek 75 2"},
+        {5, {-25, 0}, "-00:05 (00:00:00)", "pausing_keep seek 0 2"},
+        {3595, {200, 0}, "+00:05 (01:00:00)", "pausing_keep seek 3600 2"},
+        {60, {60, 70}, "", ""},  // mostly downwards
+        {60, {10, 0}, "", ""},
+    };
+    for (const auto& [from, by, shows, seeks] : cases) {
+        start(from);
+        const QPoint at(300, 300);
+        slide(at, by);
+        EXPECT_EQ(labelText("(00:").toStdString() + labelText("(01:").toStdString(), shows);
+        lift(at + by);
+        EXPECT_EQ(command(), seeks) << shows;
+        TearDown();
+    }
+}
+
+TEST_F(GesturesTest, TapsShowFillAndPause) {
+    start();
+    PlayerControls* controls = screen->controls();
+    EXPECT_FALSE(controls->isVisible());
+    touch::tap(screen->view(), {300, 300});
+    EXPECT_FALSE(controls->isVisible());  // perhaps a second tap follows
+    EXPECT_TRUE(touch::waitFor([&] { return controls->isVisible(); }));
+
+    touch::settle(400);
+    touch::doubleTap(screen->view(), {300, 300});
+    EXPECT_TRUE(delegate->full_screen);
+    touch::settle(400);
+    EXPECT_TRUE(controls->isVisible());
+
+    screen->hideControls();
+    touch::settle(400);
+    touch::tap(screen->view(), {512, 668});
+    EXPECT_TRUE(screen->isPaused());
+    EXPECT_FALSE(controls->isVisible());
+}
+
+TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
+    start();
+    ass_event_t event;
+    std::strcpy(event.Text, "{\\an8}When the ice came,\\Nthe light stayed on.");
+    EngineListener* listener = EngineBridge::listener();
+    listener->renderSubtitle({event});
+    SubtitleLabel* label = screen->subtitleLabel();
+    EXPECT_EQ(label->text(), "When the ice came,\nthe light stayed on.");
+    EXPECT_EQ(label->y(), 600);
+
+    const QPoint on = label->geometry().center();
+    slide(on, {40, -200});
+    EXPECT_NEAR(label->geometry().center().y(), on.y() - 200, 1);
+    lift(on + QPoint(40, -200));
+    EXPECT_TRUE(commands().empty());
+
+    // Leaving it at the side turns the drag into a seek, above it too.
+    slide({300, label->y() - 30}, {25, 0});
+    lift({325, label->y() - 30});
+    EXPECT_EQ(command(), "pausing_keep seek 75 2");
+
+    const double size = label->fontSize();
+    touch::pinch(screen->view(), {500, 200}, 100, 200);
+    EXPECT_DOUBLE_EQ(label->fontSize(), size + 10);
+    touch::pinch(screen->view(), {500, 200}, 900, 100);
+    EXPECT_DOUBLE_EQ(label->fontSize(), 10);
+
+    delegate->lockSubtitlePos = true;
+    touch::pinch(screen->view(), {500, 200}, 100, 200);
+    EXPECT_DOUBLE_EQ(label->fontSize(), 10);
+
+    // The next film has them in the same place.
+    const int y = label->y();
+    delegate->lockSubtitlePos = false;
+    screen->playNext();
+    commands();
+    EngineBridge::listener()->renderSubtitle({event});
+    EXPECT_NEAR(label->y(), y, 1);
+}
+
+TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
+    open({"a.mkv"});
+    loaded();
+    PlaySeekView* bar = screen->controls()->seekView;
+    Slider* slider = bar->seekSlider();
+    const QPoint middle = slider->rect().center();
+    touch::drag(slider, {12, middle.y()}, middle, 40, false);
+    EXPECT_NEAR(bar->value(), 1800, 60);
+    const double held = bar->value();
+    playedTo(5);
+    EXPECT_EQ(bar->value(), held);
+    EXPECT_EQ(bar->playedTimeLabel()->text(), timeText(held));
+    EXPECT_TRUE(commands().empty());
+
+    // Lifted far below the bar, where the finger scrubs finely.
+    const QPoint below = slider->mapTo(&window, middle) + QPoint(0, 60);
+    QTest::mouseMove(window.windowHandle(), below);
+    lift(below);
+    EXPECT_FALSE(bar->isSeeking());
+    EXPECT_TRUE(QString::fromStdString(command()).startsWith("pausing_keep seek 1"));
+    playedTo(1900);
+    EXPECT_EQ(bar->value(), 1900);
+    EXPECT_EQ(bar->leftTimeLabel()->text(), "-00:28:20");
+}
+
+}  // namespace

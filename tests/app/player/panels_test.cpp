@@ -1,0 +1,148 @@
+#include "app/player/file_settings_record.h"
+#include "app/player/file_settings_view_controller.h"
+#include "app/player/info_view_controller.h"
+#include "app/player/step_panel.h"
+#include "platform/ui/label.h"
+#include "platform/ui/navigation_controller.h"
+#include "tests/app/player/player_test_screen.h"
+
+namespace {
+
+using Record = FileSettingsRecord;
+using Commands = std::vector<std::string>;
+
+class PanelsTest : public PlayerTestScreen {
+  protected:
+    void tapRow(const QString& text) {
+        for (TableView* table : window.findChildren<TableView*>()) {
+            if (!table->isVisible()) continue;
+            for (RowIndex row; row.section < table->sectionCount(); ++row.section) {
+                for (row.row = 0; row.row < table->rowCount(row.section); ++row.row) {
+                    table->scrollToRow(row, false);
+                    touch::settle();
+                    if (table->visibleCell(row)->textLabel()->text() != text) continue;
+                    if (SwitchControl* control = table->visibleCell(row)->switchControl();
+                        control && control->isVisible())
+                        touch::tap(control);
+                    else
+                        touch::tapRow(table, row);
+                    return;
+                }
+            }
+        }
+        ADD_FAILURE() << "no row " << text.toStdString();
+    }
+    void closePopover() { touch::key(&window, Qt::Key_Escape); }
+};
+
+TEST_F(PanelsTest, ChooseTracks) {
+    open({"a.mkv"});
+    addVideoTrack(0, nullptr);
+    addAudioTrack(1, "eng");
+    addAudioTrack(2, "Commentary [deu]");
+    addSubTrack(3, nullptr);
+    getSelectedAudio(1);
+    loaded();
+    PlayerControls* controls = screen->controls();
+
+    touch::tap(controls->audioTrackButton);
+    tapRow("Commentary (German)");
+    tapRow("Left");
+    EXPECT_EQ(commands(), (Commands{"pausing_keep switch_audio 2", "pausing_keep balance -1 0"}));
+    closePopover();
+    touch::tap(controls->ccSubtitleButton);
+    tapRow("Subtitle 3");
+    EXPECT_TRUE(controls->ccSubtitleButton->isActive());
+    tapRow("Disabled");
+    EXPECT_FALSE(controls->ccSubtitleButton->isActive());
+    EXPECT_EQ(commands(), (Commands{"pausing_keep sub_select 3", "pausing_keep sub_select -1"}));
+    closePopover();
+
+    addTextSubTrack(-2, "a.srt");
+    addTextSubTrack(4, "a.srt");  // the engine has it now
+    touch::settle();
+    touch::tap(controls->ccSubtitleButton);
+    tapRow("a.srt");
+    EXPECT_EQ(commands(), Commands{"pausing_keep sub_select 4"});
+}
+
+TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
+    open({"a.mkv"});
+    addSubTrack(3, nullptr);
+    loaded();
+    const auto panel = [&] {
+        for (StepPanel* one : window.findChildren<StepPanel*>())
+            if (one->isVisible()) return one;
+        return static_cast<StepPanel*>(nullptr);
+    };
+    const auto shows = [&](const char* text) {
+        for (Label* label : panel()->findChildren<Label*>())
+            if (label->text() == text) return true;
+        return false;
+    };
+    touch::tap(screen->controls()->ccSubtitleButton);
+    tapRow("Show Subtitle Delay Panel");
+    closePopover();
+    ASSERT_TRUE(panel());
+    screen->pauseStream();
+    commands();
+    for (int i = 0; i < 3; ++i) touch::tap(panel()->step(0));
+    EXPECT_TRUE(shows("-0.3 s"));
+    EXPECT_EQ(commands(), Commands(3, "pausing_keep sub_delay 0.1 0"));
+    EXPECT_TRUE(screen->isPaused());
+    touch::tap(touch::button(panel(), "Close"));
+    EXPECT_FALSE(panel());
+
+    touch::tap(screen->controls()->videoTrackButton);  // one video track: speed is all there is to choose
+    ASSERT_TRUE(panel());
+    screen->setSpeed(1.95);
+    commands();
+    touch::tap(panel()->step(3));
+    EXPECT_TRUE(shows("2.00"));
+    EXPECT_TRUE(commands().back().starts_with("pausing_keep_force set_property speed 2.0"));
+    screen->setSpeed(0.15);
+    touch::tap(panel()->step(0));
+    EXPECT_TRUE(shows("0.10"));
+}
+
+TEST_F(PanelsTest, ChooseAspectAndRepeatMode) {
+    PropertyList& state = PropertyList::at(KavendorUtility::newMergedConfigFilePath());
+    SettingsStore::set("VideoAspectRadio", "4:3");
+    open({"a.mkv"});
+    loaded();
+    touch::tap(screen->controls()->ratioButton);
+    EXPECT_EQ(state.value("VideoAspectRadio"), "4:3");
+    tapRow("16:9");
+    EXPECT_EQ(state.value("VideoAspectRadio"), "16:9");
+    closePopover();
+    touch::tap(screen->controls()->repeatModeButton);
+    EXPECT_EQ(state.value("RepeatModeKey"), "Repeat All");
+    tapRow("Repeat Random");
+    EXPECT_EQ(state.value("RepeatModeKey"), "Repeat Random");
+}
+
+TEST_F(PanelsTest, FileSettingsKeepWhatOthersStore) {
+    const QString path = film("my movie.avi"), key = "myQuendar%20movie.avi_13";
+    PropertyList::at(Record::storePath()).setMap({});
+    window.root()->present(FileSettingsViewController::sheetFor(path, 13));
+    touch::settle();
+    EXPECT_FALSE(Record::load(key));  // looking changes nothing
+    tapRow("Flip Horizontal");
+    ASSERT_TRUE(Record::load(key));
+    EXPECT_EQ((*Record::load(key))[Record::mirrorSet], "1");
+    EXPECT_EQ((*Record::load(key))[Record::cacheSize], "2");
+
+    // The engine plays the file meanwhile and stores what it has found.
+    Record::change(key, [](Record& record) { record[Record::videoFourcc] = "H264"; });
+    tapRow("Video Settings");
+    tapRow("Cache Size");
+    tapRow("40 MB");
+    touch::key(&window, Qt::Key_Escape);
+    tapRow("Skip Frame");
+    const Record record = *Record::load(key);
+    EXPECT_EQ(record[Record::videoFourcc], "H264");
+    EXPECT_EQ(record[Record::cacheSize], "40");
+    EXPECT_TRUE(record.isOn(Record::useSkipframe) && record.isOn(Record::mirrorSet));
+}
+
+}  // namespace
