@@ -82,6 +82,7 @@ class Popover::Panel : public CardLayer {
 
 Popover::Popover(ViewController* content, QObject* parent) : QObject(parent), m_content(content) {
     if (!content->parent()) content->setParent(this);
+    content->m_popover = this;
     connect(content, &ViewController::preferredSizeChanged, this, [this] {
         if (m_panel) m_panel->setNeedsLayout();
     });

@@ -6,6 +6,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/navigation_controller.h"
+#include "platform/ui/popover.h"
 #include "platform/ui/presentation_layer.h"
 
 ViewController::ViewController(QObject* parent) : QObject(parent) {}
@@ -143,6 +144,11 @@ void ViewController::dismiss(std::function<void()> done) {
     }
     for (ViewController* above = this; above; above = above->m_parentController) {
         if (above->m_layer) return above->m_layer->dismiss(std::move(done));
+        if (above->m_popover && above->m_popover->isVisible()) {
+            above->m_popover->dismiss();
+            if (done) done();
+            return;
+        }
     }
 }
 

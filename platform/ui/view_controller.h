@@ -9,6 +9,7 @@
 #include "platform/ui/view.h"
 
 class NavigationController;
+class Popover;
 class PresentationLayer;
 
 // FormSheet: a card in the middle of a wide window. In a narrow one all of them cover it.
@@ -52,7 +53,8 @@ class ViewController : public QObject {
     // Shows a controller above everything in this window, sliding up. Several can lie one above another.
     void present(ViewController* controller, Presentation style = Presentation::FullScreen,
                  std::function<void()> done = {});
-    // Closes what this screen has presented; if that is nothing, the presentation that it is in, however deep.
+    // Closes what this screen has presented; if that is nothing, the presentation or popover that it is in, however
+    // deep.
     void dismiss(std::function<void()> done = {});
     ViewController* presented() const;
     bool isInPresentation() const;
@@ -116,6 +118,7 @@ class ViewController : public QObject {
     QPointer<Button> m_editButton;
     QPointer<ViewController> m_presented;
     QPointer<PresentationLayer> m_layer;  // that carries it
+    QPointer<Popover> m_popover;          // the same
     ViewController* m_parentController = nullptr;
     QList<ViewController*> m_children;
     QList<ViewController*> m_shownChildren;
