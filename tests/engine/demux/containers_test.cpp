@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <future>
+#include <map>
 #include <random>
 
 #include "tests/engine/demux/probe.h"
@@ -16,6 +18,16 @@ std::vector<std::string> containers() {
         result.push_back(entry.path());
     std::sort(result.begin(), result.end());
     return result;
+}
+
+// What ffprobe says of each, asked all at once.
+const std::vector<probed_track>& probed(const std::string& path) {
+    static const auto answers = [] {
+        std::map<std::string, std::shared_future<std::vector<probed_track>>> result;
+        for (const std::string& file : containers()) result[file] = std::async(std::launch::async, ffprobe, file);
+        return result;
+    }();
+    return answers.at(path).get();
 }
 
 void expect_same(const std::vector<probed_packet>& got, const std::vector<probed_packet>& wanted) {
@@ -49,7 +61,7 @@ TEST(Containers, AgreeWithFfprobe) {
     for (const std::string& path : containers()) {
         SCOPED_TRACE(path);
         int audio = 0, video = 0, sub = 0;
-        for (const probed_track& track : ffprobe(path)) {
+        for (const probed_track& track : probed(path)) {
             bool is_audio = track.kind == "audio", is_video = track.kind == "video";
             SCOPED_TRACE(track.kind + " " + std::to_string(is_audio ? audio : is_video ? video : sub));
             opened_file file(path, is_audio ? audio++ : -1, is_video ? video++ : -1,
@@ -69,7 +81,7 @@ TEST(Containers, SeeksLandOnAKeyFrameShortlyBefore) {
     int checked = 0;
     for (const std::string& path : containers()) {
         SCOPED_TRACE(path);
-        std::vector<probed_track> tracks = ffprobe(path);
+        const std::vector<probed_track>& tracks = probed(path);
         auto video = std::find_if(tracks.begin(), tracks.end(), [](auto& track) { return track.kind == "video"; });
         if (video == tracks.end()) continue;
         opened_file file(path);
