@@ -83,6 +83,7 @@ sample(film.mkv
 sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:d=1 -map 0 -map 1 -frames:v 1 -c:v mjpeg
     -disposition:v attached_pic)
 
+sample(cut.mp4 -ss 0.5 -i ${media_folder}/film.mkv -map 0:v -c copy)  # begins between two key frames
 sample(portrait.mp4 -i ${media_folder}/film.mkv -map 0:v -c copy -metadata:s:v rotate=270)
 
 # One file for every container that ffmpeg writes, in the folder "containers".

@@ -276,9 +276,15 @@ void receive_frames(vd_ffmpeg_ctx& ctx) {
 
 void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
     AVPacket& packet = *ctx.packet;
-    packet.data = data;
-    packet.size = len;
-    packet.flags = sh.ds && sh.ds->flags & 1 ? AV_PKT_FLAG_KEY : 0;
+    // FFmpeg's own packets are taken without a copy. They also say which pictures only exist for others to refer to.
+    const AVPacket* original = sh.ds && sh.ds->current ? sh.ds->current->av : nullptr;
+    if (original && data == original->data && len == original->size) {
+        av_packet_ref(&packet, original);
+    } else {
+        packet.data = data;
+        packet.size = len;
+        packet.flags = sh.ds && sh.ds->flags & 1 ? AV_PKT_FLAG_KEY : 0;
+    }
     packet.pts = sh.packet_pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : llrint(sh.packet_pts * AV_TIME_BASE);
     if (data) attach_palette(sh, ctx);
     int result = avcodec_send_packet(ctx.avctx, data ? &packet : nullptr);

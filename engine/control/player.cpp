@@ -155,8 +155,10 @@ bool prepare_video(mp_context_t& player) {
 double first_pts(const mp_context_t& player) {
     double first = MP_NOPTS_VALUE;
     for (const demux_stream_t* ds : {player.demuxer->video, player.demuxer->audio}) {
-        if (!ds->sh || ds->queue.empty()) continue;
-        const double pts = ds->queue.front()->pts;
+        const auto shown = std::find_if(ds->queue.begin(), ds->queue.end(),
+                                        [](const auto& packet) { return !(packet->flags & DP_FLAG_HIDDEN); });
+        if (!ds->sh || shown == ds->queue.end()) continue;
+        const double pts = (*shown)->pts;
         if (pts != MP_NOPTS_VALUE && (first == MP_NOPTS_VALUE || pts < first)) first = pts;
     }
     return first == MP_NOPTS_VALUE ? 0 : first;

@@ -82,6 +82,11 @@ struct demux_program_t {
     int progid, aid, vid, sid;
 };
 
+enum demux_packet_flags {
+    DP_FLAG_KEY = 1,
+    DP_FLAG_HIDDEN = 2  // only decoded for others that refer to it: the film was cut to begin later
+};
+
 struct demux_packet_t {
     int len = 0;
     double pts = MP_NOPTS_VALUE;
@@ -89,7 +94,7 @@ struct demux_packet_t {
     double stream_pts = MP_NOPTS_VALUE;
     int64_t pos = 0;
     uint8_t* buffer = nullptr;     // `len` bytes and MP_INPUT_BUFFER_PADDING_SIZE zeros; null when empty
-    int flags = 0;                 // bit 0: key frame
+    int flags = 0;                 // demux_packet_flags
     std::shared_ptr<void> memory;  // keeps `buffer` alive; clones share it
     const AVPacket* av = nullptr;  // as FFmpeg read it: side data, and bytes that decoders take without a copy
 };

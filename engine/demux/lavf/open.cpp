@@ -279,7 +279,8 @@ void find_start(lavf_priv& priv) {
         time = av_rescale_q(time, st.time_base, AV_TIME_BASE_Q);
         if (start == AV_NOPTS_VALUE || time < start) start = time;
     };
-    if (priv.packet_waits) consider(*avfc.streams[priv.packet->stream_index], priv.packet->pts);
+    if (priv.packet_waits && !(priv.packet->flags & AV_PKT_FLAG_DISCARD))
+        consider(*avfc.streams[priv.packet->stream_index], priv.packet->pts);
     for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) consider(*st, st->start_time);
     priv.start_time = start == AV_NOPTS_VALUE ? 0 : start;
 }

@@ -126,7 +126,7 @@ void deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     int index = packet->stream_index;
     demux_stream_t* ds = index < MAX_V_STREAMS ? queue_for(demuxer, index) : nullptr;
     int64_t pts = packet->pts, duration = packet->duration;
-    bool key = packet->flags & AV_PKT_FLAG_KEY;
+    bool key = packet->flags & AV_PKT_FLAG_KEY, hidden = packet->flags & AV_PKT_FLAG_DISCARD;
     demux_packet_ptr dp = ds ? adopt(priv, packet) : nullptr;
     av_packet_unref(packet);
     if (!dp) return;
@@ -138,7 +138,7 @@ void deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
         if ((ds == demuxer.sub || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
     }
     dp->pos = demuxer.filepos;
-    dp->flags = key;
+    dp->flags = key | (hidden ? DP_FLAG_HIDDEN : 0);
     ds_add_packet(ds, std::move(dp));
 }
 

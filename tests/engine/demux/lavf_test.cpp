@@ -51,6 +51,14 @@ TEST(Lavf, TellsHowAPhoneWasHeld) {
     EXPECT_EQ(file->v_streams[0]->rotation, 90);
 }
 
+TEST(Lavf, TellsWhatACutFilmMustNotShow) {
+    opened_file file(VESMIRA_MEDIA "/cut.mp4");
+    ASSERT_TRUE(file);
+    while (ds_fill_buffer(file->video))
+        EXPECT_EQ(bool(file->video->flags & DP_FLAG_HIDDEN), file->video->current->pts < -0.001);
+    EXPECT_EQ(file->video->pack_no, 75);
+}
+
 TEST(Lavf, SwitchesTracks) {
     opened_file file(film);
     ASSERT_TRUE(file);
