@@ -124,6 +124,48 @@ TEST_F(AudioDecoding, SimpleCodecsNeedNoFfmpeg) {
     }
 }
 
+TEST_F(AudioDecoding, PutsFramesTogetherFromPieces) {
+    static const demuxer_desc_t no_more = {.fill_buffer = [](demuxer_t&, demux_stream_t&) { return 0; }};
+    const std::pair<const char*, uint32_t> cases[] = {{"ac3", 0x2000}, {"mp2", 0x50}, {"adts", 0x1600}};
+    for (const auto& [format, tag] : cases) {
+        SCOPED_TRACE(format);
+        const std::string file = folder + format;
+        ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=48000 -ac 2 -f " + std::string(format) + " " + file);
+        std::vector<char> bytes(std::filesystem::file_size(file));
+        std::ifstream(file, std::ios::binary).read(bytes.data(), std::streamsize(bytes.size()));
+
+        demuxer_t demuxer;
+        demux_stream_t ds;
+        sh_audio_t sh;
+        demuxer.desc = &no_more;
+        demuxer.audio = demuxer.video = demuxer.sub = &ds;
+        ds.demuxer = &demuxer;
+        ds.sh = &sh;
+        sh.ds = &ds;
+        sh.format = tag;
+        sh.needs_parsing = 1;
+        constexpr size_t piece = 1000;
+        for (size_t i = 0; i < bytes.size(); i += piece) {
+            auto packet = new_demux_packet(int(std::min(piece, bytes.size() - i)));
+            std::copy_n(&bytes[i], packet->len, packet->buffer);
+            if (i % 5000 == 0) packet->pts = 100 + double(i) / double(bytes.size());
+            ds_add_packet(&ds, std::move(packet));
+        }
+        ASSERT_TRUE(init_best_audio_codec(&sh, {"-mp3", ""}, {}));
+        int rate = 0, channels = 0, wanted = AF_FORMAT_NOT_SET;
+        ASSERT_TRUE(init_audio_filters(&sh, sh.samplerate, &rate, &channels, &wanted));
+        wanted = AF_FORMAT_S16_LE;
+        ASSERT_TRUE(init_audio_filters(&sh, sh.samplerate, &rate, &channels, &wanted));
+        while (mp_decode_audio(&sh, sh.a_out_buffer_len + 10000) == 0) {
+        }
+        const size_t expected = reference(file).size() * 2;
+        EXPECT_EQ(size_t(sh.a_out_buffer_len), expected);
+        EXPECT_NEAR(sh.pts + double(sh.pts_bytes) / sh.o_bps, 101, 0.05);
+        uninit_audio(&sh);
+        ds_clear_parser(&sh);
+    }
+}
+
 TEST_F(AudioDecoding, FillsGapsWithSilence) {
     for (const char* codec : {"pcm_s16le", "flac"}) {
         SCOPED_TRACE(codec);
