@@ -4,10 +4,10 @@
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusMessage>
-#include <QFile>
 #include <QVariantMap>
 
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/session_bus.h"
 
 namespace {
 
@@ -30,11 +30,8 @@ class ApplicationAdaptor : public QDBusAbstractAdaptor {
     VesmiraAppDelegate& application_;
 };
 
-// Asking for a bus where there is none would start one, and take its time.
-bool hasBus() {
-    if (qEnvironmentVariableIsSet("VESMIRA_HOME")) return false;
-    return qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS") ||
-           QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/bus"));
+bool canMeet() {
+    return !qEnvironmentVariableIsSet("VESMIRA_HOME") && hasSessionBus();
 }
 
 }  // namespace
@@ -42,7 +39,7 @@ bool hasBus() {
 namespace SingleInstance {
 
 bool handOver(const QStringList& addresses) {
-    if (!hasBus()) return false;
+    if (!canMeet()) return false;
     QDBusConnection bus = QDBusConnection::sessionBus();
     if (!bus.isConnected() || !bus.interface()->isServiceRegistered(service)) return false;
     QDBusMessage call = QDBusMessage::createMethodCall(service, path, "org.freedesktop.Application",
@@ -54,7 +51,7 @@ bool handOver(const QStringList& addresses) {
 }
 
 void answerFor(VesmiraAppDelegate& application) {
-    if (!hasBus()) return;
+    if (!canMeet()) return;
     QDBusConnection bus = QDBusConnection::sessionBus();
     new ApplicationAdaptor(application);
     if (bus.registerObject(path, &application)) bus.registerService(service);

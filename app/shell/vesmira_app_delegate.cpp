@@ -12,6 +12,8 @@
 #include "app/shell/theme_manager.h"
 #include "app/shell/unlock_view_controller.h"
 #include "engine/control/engine.h"
+#include "platform/foundation/keep_awake.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/ui/app_window.h"
@@ -89,14 +91,21 @@ void VesmiraAppDelegate::open(const QStringList& addresses) {
 }
 
 void VesmiraAppDelegate::didStartNetworking() {
-    MainThread::post(this, [this] {
-        if (++transfers_ == 1) emit networkActivityChanged(true);
-    });
+    countTransfers(1);
 }
 
 void VesmiraAppDelegate::didStopNetworking() {
-    MainThread::post(this, [this] {
-        if (transfers_ > 0 && --transfers_ == 0) emit networkActivityChanged(false);
+    countTransfers(-1);
+}
+
+void VesmiraAppDelegate::countTransfers(int change) {
+    MainThread::post(this, [this, change] {
+        const bool were = transfers_ > 0;
+        transfers_ = std::max(0, transfers_ + change);
+        const bool are = transfers_ > 0;
+        if (are == were) return;
+        awake_ = are ? std::make_unique<KeepAwake>(localized("Transferring files")) : nullptr;
+        emit networkActivityChanged(are);
     });
 }
 

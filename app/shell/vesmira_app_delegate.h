@@ -6,6 +6,7 @@
 #include <memory>
 
 class AppWindow;
+class KeepAwake;
 class PlayViewController;
 class RootViewController;
 
@@ -32,7 +33,7 @@ class VesmiraAppDelegate : public QObject {
     PlayViewController* globalPlayViewController() const { return globalPlayViewController_; }
     void setGlobalPlayViewController(PlayViewController* screen) { globalPlayViewController_ = screen; }
 
-    // Counts the network transfers under way. Any thread.
+    // Counts the network transfers under way; the screen stays on meanwhile. Any thread.
     void didStartNetworking();
     void didStopNetworking();
 
@@ -59,6 +60,7 @@ class VesmiraAppDelegate : public QObject {
 
   private:
     void play(const QStringList& addresses);
+    void countTransfers(int change);
 
     std::unique_ptr<AppWindow> window_;
     RootViewController* rootController_ = nullptr;
@@ -66,4 +68,5 @@ class VesmiraAppDelegate : public QObject {
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;
     int transfers_ = 0;
+    std::unique_ptr<KeepAwake> awake_;
 };

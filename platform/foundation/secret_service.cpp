@@ -7,7 +7,8 @@
 #include <QDBusObjectPath>
 #include <QDBusVariant>
 #include <QEventLoop>
-#include <QFile>
+
+#include "platform/foundation/session_bus.h"
 
 struct KeptSecret {
     QDBusObjectPath session;
@@ -107,10 +108,7 @@ ObjectPaths find(const SecretService::Attributes& attributes) {
 }  // namespace
 
 bool SecretService::isThere() {
-    // Asking for a bus where there is none would start one, and take its time.
-    const bool hasBus = qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS") ||
-                        QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/bus"));
-    return hasBus && !session().path().isEmpty();
+    return hasSessionBus() && !session().path().isEmpty();
 }
 
 std::optional<QString> SecretService::secret(const Attributes& attributes) {
