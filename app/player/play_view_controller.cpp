@@ -250,6 +250,7 @@ void PlayViewController::openingEnds() {
 void PlayViewController::movieLoadedDoneNotify() {
     sendToEngine("sub_delay", {-configuration_.mySubDelay}, PAUSING_KEEP);
     movieLoadedDone_ = true;
+    awake_ = CorePlayerAudioOnly ? nullptr : std::make_unique<KeepAwake>(localized("Playing a film"));
     couldCheckSkipEnding_ = true;
     failuresInARow_ = 0;
     openingEnds();
@@ -377,6 +378,7 @@ void PlayViewController::close() {
     EngineBridge::setListener(nullptr);
     EngineBridge::setLogin({});
     delayed_.cancelAll();
+    awake_.reset();
     playerView_->stopUpdateSreen();
     if (popController_) popController_->dismiss();
     if (question_) question_->dismiss();

@@ -11,6 +11,7 @@
 #include "app/player/player_tracks.h"
 #include "app/player/slide_seek.h"
 #include "app/player/subtitle_place.h"
+#include "platform/foundation/keep_awake.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/view_controller.h"
 
@@ -219,4 +220,5 @@ class PlayViewController : public ViewController, private EngineListener {
     QPointer<InfoViewController> infoPanel_;
     QPointer<Alert> question_;
     DelayedCalls delayed_;
+    std::unique_ptr<KeepAwake> awake_;  // while a film is open
 };
