@@ -271,9 +271,11 @@ void copy_setup_data(const sh_audio_t& sh, AVCodecContext& context) {
 int init(sh_audio_t& sh) {
     mp_msg(MSGT_DECAUDIO, MSGL_V, "FFmpeg's libavcodec audio codec\n");
     init_avcodec();
-    const AVCodec* codec = avcodec_find_decoder_by_name(sh.codec->dll.c_str());
+    const std::string& name = sh.codec->dll;  // none: whatever the stream needs
+    const AVCodecID id = sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, true);
+    const AVCodec* codec = name.empty() ? avcodec_find_decoder(id) : avcodec_find_decoder_by_name(name.c_str());
     if (!codec) {
-        mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", sh.codec->dll.c_str());
+        mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", name.c_str());
         return 0;
     }
     auto& s = sh.context.make<ffmpeg_audio>();

@@ -72,7 +72,9 @@ int init(sh_audio_t& sh) {
     const encoding found = find_encoding(sh.format, size);
     sh.sample_format = found.format;
     sh.samplesize = found.size ? found.size : size ? size : 2;
-    return 1;
+    // Some containers give others the same tags.
+    const bool other = sh.av_codec && (sh.av_codec < AV_CODEC_ID_PCM_S16LE || sh.av_codec >= AV_CODEC_ID_ADPCM_IMA_QT);
+    return !other && af_fmt2bits(sh.sample_format) == 8 * sh.samplesize;
 }
 
 void uninit(sh_audio_t&) {}

@@ -33,6 +33,8 @@ constexpr codec_tag mp_codecid_override_tags[] = {
     {AV_CODEC_ID_PAF_AUDIO, MKTAG('P', 'A', 'F', 'A')},
     {AV_CODEC_ID_PAF_VIDEO, MKTAG('P', 'A', 'F', 'V')},
     {AV_CODEC_ID_PCM_BLURAY, MKTAG('B', 'P', 'C', 'M')},
+    {AV_CODEC_ID_PCM_F32BE, MKTAG('f', 'l', '3', '2')},
+    {AV_CODEC_ID_PCM_F32LE, 0x3},
     {AV_CODEC_ID_PCM_S8, MKTAG('t', 'w', 'o', 's')},
     {AV_CODEC_ID_PCM_U8, 0x1},
     {AV_CODEC_ID_PCM_S16BE, MKTAG('t', 'w', 'o', 's')},

@@ -150,7 +150,10 @@ int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs
     sh->initialized = false;
     static const std::vector<std::string> any = {""};
     const auto& entries = codecs.empty() ? any : codecs;
-    if (!std::any_of(entries.begin(), entries.end(), try_entry)) {
+    // The table can't keep up with FFmpeg: what no row decodes, one row tries.
+    const bool anything = std::find(entries.begin(), entries.end(), "") != entries.end();
+    if (!std::any_of(entries.begin(), entries.end(), try_entry) &&
+        !(anything && init_audio(sh, "+ffother", "", -1, tried))) {
         mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec for audio format 0x%X.\n", sh->format);
         return 0;
     }

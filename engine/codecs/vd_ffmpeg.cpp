@@ -170,8 +170,8 @@ bool set_up_data(sh_video_t& sh, AVCodecContext& avctx, AVDictionary*& options) 
 int init(sh_video_t& sh) {
     init_avcodec();
     const std::string& name = sh.codec->dll;
-    const AVCodec* const codec = name.empty() ? avcodec_find_decoder(mp_tag2codec_id(sh.format, false))
-                                              : avcodec_find_decoder_by_name(name.c_str());
+    const AVCodecID id = sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, false);
+    const AVCodec* const codec = name.empty() ? avcodec_find_decoder(id) : avcodec_find_decoder_by_name(name.c_str());
     if (!codec) {
         mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", name.c_str());
         return 0;

@@ -62,6 +62,7 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     if (!sh) return nullptr;
     priv.video.push_back(st.index);
     sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), false);
+    sh->av_codec = par.codec_id;
 
     BITMAPINFOHEADER& bih = sh->bih.make(par.extradata_size);
     bih.biSize = sizeof bih + par.extradata_size;
@@ -98,6 +99,7 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     if (!sh) return nullptr;
     priv.audio.push_back(st.index);
     sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), true);
+    sh->av_codec = par.codec_id;
 
     // Comments with a cover picture make Vorbis headers larger than a RIFF record can say.
     bool fits = par.extradata_size <= 0xFFFF;
