@@ -201,7 +201,9 @@ bool pictures_are_out(const mp_context_t& player) {
 void keep_time(mp_context_t& player) {
     if (fast_mode || player.paused) return;
     if (player.heard.started() && !sound_is_out(player)) {
-        const double heard = player.heard.heard(player.audio_out->get_delay());
+        const double delay = player.audio_out->get_delay();
+        if (delay <= 0) mp_msg(MSGT_AVSYNC, MSGL_V, "\nThe sound ran dry at %.2f s.\n", player.heard.written());
+        const double heard = player.heard.heard(delay);
         const double offset =
             audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) - player.sh_audio->stream_delay;
         player.screen.follow(heard - offset, player.heard.speed());
@@ -209,6 +211,30 @@ void keep_time(mp_context_t& player) {
         return;  // not yet
     }
     player.screen.run(true);
+}
+
+// Bytes that last for so long, as far as that is known.
+int64_t bytes_for(const mp_context_t& player, double seconds) {
+    const int64_t rate =
+        int64_t(player.sh_video ? player.sh_video->i_bps : 0) + (player.sh_audio ? player.sh_audio->i_bps : 0);
+    return rate > 0 ? int64_t(double(rate) * seconds) : 65536;
+}
+
+// While a source is slower than the film, nobody asks it for more: a read would wait, and no command be heard. What is
+// decoded already plays on; when nothing is left, the film stands still until some more has gathered.
+bool waits_for_source(mp_context_t& player) {
+    if (fast_mode || (player.video_ended && player.sound_ended)) return false;
+    if (stream_is_ready(player.stream, bytes_for(player, player.is_starved ? 1.5 : 0.1))) {
+        player.is_starved = false;
+        return false;
+    }
+    const bool silent = !player.heard.started() || player.audio_out->get_delay() <= 0;
+    if (!player.is_starved && silent && player.screen.empty()) {
+        mp_msg(MSGT_CACHE, MSGL_V, "\nThe source is too slow: waiting at %.2f s.\n", playing_position(player));
+        player.is_starved = true;
+        player.screen.run(false);
+    }
+    return true;
 }
 
 void report_position(mp_context_t& player) {
@@ -228,16 +254,23 @@ int patience(const mp_context_t& player) {
     return 200'000;
 }
 
+// Decodes what there is room for. True when there is more to do at once.
+bool decode_ahead(mp_context_t& player) {
+    bool busy = false;
+    if (player.sh_video && !player.video_ended && player.screen.has_room()) busy = play_picture(player);
+    const bool waits_for_picture = player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
+    if (!player.paused && !waits_for_picture) {
+        const bool sounds = play_sound(player);
+        if (fast_mode) busy |= sounds;
+    }
+    return busy;
+}
+
 void play_loop(mp_context_t& player) {
     while (player.eof == file_end::none) {
-        bool busy = false;
-        if (player.sh_video && !player.video_ended && player.screen.has_room()) busy = play_picture(player);
-        const bool waits_for_picture = player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
-        if (!player.paused && !waits_for_picture) {
-            const bool sounds = play_sound(player);
-            if (fast_mode) busy |= sounds;
-        }
-        keep_time(player);
+        const bool waits = waits_for_source(player);
+        const bool busy = !waits && decode_ahead(player);
+        if (!player.is_starved) keep_time(player);
         if (!player.sh_video && player.sh_audio)
             update_subtitles(nullptr, player.screen.position(), player.demuxer->sub, false);
         report_position(player);
@@ -246,7 +279,8 @@ void play_loop(mp_context_t& player) {
         else if (pictures_are_out(player) && sound_is_out(player))
             player.eof = file_end::finished;
         if (player.eof != file_end::none) return;
-        if (const auto cmd = mp_input_get_cmd(busy ? 0 : patience(player))) run_command(player, *cmd);
+        const int pause = busy ? 0 : waits ? 20'000 : patience(player);
+        if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
     }
 }
 

@@ -48,6 +48,7 @@ struct mp_context_t {
     mixer_t mixer;
     presenter screen;
     bool paused = false;
+    bool is_starved = false;  // the film stands still because its source is too slow
     double start_pts = 0;  // time stamp that counts as position 0
 
     sh_video_t* sh_video = nullptr;

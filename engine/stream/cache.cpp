@@ -295,6 +295,11 @@ double stream_cache::fill_percent() {
     return 100.0 * double(std::max<int64_t>(end_ - position_, 0)) / double(size_);
 }
 
+bool stream_cache::is_ready(int64_t bytes) {
+    std::lock_guard lock(mutex_);
+    return ended_ || end_ - position_ >= std::min(bytes, size_ / 2);
+}
+
 int64_t stream_cache::position() {
     std::lock_guard lock(mutex_);
     return position_;
@@ -386,6 +391,11 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
     }
     stream->cache->resize(size, seek_limit);
     return stream->cache->prefill(min);
+}
+
+bool stream_is_ready(const stream_t* stream, int64_t bytes) {
+    bytes -= stream->buf_len - stream->buf_pos;
+    return !stream->cache || bytes <= 0 || stream->cache->is_ready(bytes);
 }
 
 double stream_cache_fill_percent(const stream_t* stream) {

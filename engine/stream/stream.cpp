@@ -89,6 +89,11 @@ bool stream_skip(stream_t* stream, int64_t length) {
     return true;
 }
 
+int stream_read_some(stream_t* stream, void* destination, int length) {
+    if (stream->buf_pos >= stream->buf_len && !cache_stream_fill_buffer(stream)) return 0;
+    return stream_read(stream, destination, std::min<int>(length, int(stream->buf_len - stream->buf_pos)));
+}
+
 int stream_read(stream_t* stream, void* destination, int length) {
     auto* out = static_cast<uint8_t*>(destination);
     int left = length;

@@ -99,6 +99,8 @@ void free_stream(stream_t* stream);
 // streams that need no cache.
 bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t seek_limit);
 double stream_cache_fill_percent(const stream_t* stream);  // -1 without a cache
+// Can so much be read without waiting for the source? True also at its end, and without a cache.
+bool stream_is_ready(const stream_t* stream, int64_t bytes);
 
 stream_t* new_memory_stream(const uint8_t* data, int length);  // holds a copy of its own
 struct demux_stream_t;
@@ -109,7 +111,8 @@ bool cache_stream_seek_long(stream_t* stream, int64_t position);
 void stream_reset(stream_t* stream);
 int stream_control(stream_t* stream, int command, void* argument);  // -1: the backend can't answer
 
-int stream_read(stream_t* stream, void* destination, int length);  // fewer only at the end
+int stream_read(stream_t* stream, void* destination, int length);       // fewer only at the end
+int stream_read_some(stream_t* stream, void* destination, int length);  // what is there, but waits for the first byte
 bool stream_skip(stream_t* stream, int64_t length);
 bool stream_seek(stream_t* stream, int64_t position);
 

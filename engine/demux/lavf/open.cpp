@@ -45,7 +45,8 @@ constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
 
 int mp_read(void* opaque, uint8_t* buffer, int size) {
     stream_t* stream = static_cast<demuxer_t*>(opaque)->stream;
-    int read = stream_read(stream, buffer, size);
+    // A live source may take seconds to fill the buffer that FFmpeg offers.
+    int read = stream->cache ? stream_read_some(stream, buffer, size) : stream_read(stream, buffer, size);
     mp_msg(MSGT_HEADER, MSGL_DBG2, "%d=mp_read(%p, %p, %d), pos: %lld, eof:%d\n", read, static_cast<void*>(stream),
            static_cast<void*>(buffer), size, static_cast<long long>(stream_tell(stream)), stream->eof);
     return read > 0 ? read : AVERROR_EOF;

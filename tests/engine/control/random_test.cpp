@@ -128,7 +128,8 @@ void play_round(unsigned seed) {
     }
     const bool ended = stop_engine(20'000);
     std::filesystem::remove_all(home);
-    std::exit(ended ? 0 : 3);
+    if (std::getenv("TOVARIN_FUZZ")) std::exit(ended ? 0 : 3);  // looks for leaks; only alone, not behind other tests
+    std::_Exit(ended ? 0 : 3);
 }
 
 }  // namespace
