@@ -4,6 +4,7 @@
 
 #include <QElapsedTimer>
 #include <QFile>
+#include <QTcpServer>
 #include <random>
 
 #include "app/player/play_view_controller.h"
@@ -72,11 +73,19 @@ TEST_F(ImpatientTest, NothingHangsBreaksOrForgets) {
     PlayViewController::play({.playlist = {films[0]}});
     EXPECT_TRUE(plays(20000));
 
+    // A server that takes the call and says nothing holds nobody up.
+    QTcpServer silent;
+    silent.listen(QHostAddress::LocalHost);
+    const QString address = QString("http://127.0.0.1:%1/film.mkv").arg(silent.serverPort());
+    PlayViewController::play({.playlist = {address}, .remoteStreamType = otherAddress});
+    EXPECT_TRUE(touch::waitFor([&] { return silent.hasPendingConnections(); }));
+    touch::settle(100);
     QElapsedTimer clock;
     clock.start();
     screen()->closeScreen();
+    EXPECT_LT(clock.elapsed(), 100);
     EXPECT_TRUE(stop_engine(10000));
-    RecordProperty("stopped_after_ms", int(clock.elapsed()));
+    std::printf("closed and stopped after %d ms\n", int(clock.elapsed()));
 }
 
 }  // namespace
