@@ -1139,7 +1139,6 @@ audiocodec spdifmpa driver spdif dll mpa status working
     format 0x55005354
 audiocodec spdifthd driver spdif dll thd status working
     fourcc TRHD
-audiocodec ffother driver ffmpeg status working info "whatever else FFmpeg decodes"
 audiocodec ffwavesynth driver ffmpeg dll wavesynth status working info "Wave synthesis pseudo-codec"
     fourcc FFWS
 )conf";

@@ -82,6 +82,42 @@ void report_decoder(const sh_audio_t* sh) {
            sh->samplerate, sh->channels);
 }
 
+// Tries the row that sh->codec points to.
+bool open_row(sh_audio_t* sh) {
+    const codecs_t& row = *sh->codec;
+    sh->ad_driver = find_driver(row.drv);
+    if (!sh->ad_driver) {
+        mp_msg(MSGT_DECAUDIO, MSGL_ERR,
+               "Requested audio codec family [%s] (afm=%s) not available.\nEnable it at compilation.\n",
+               row.name.c_str(), row.drv.c_str());
+        return false;
+    }
+    mp_msg(MSGT_DECAUDIO, MSGL_INFO, "Opening audio decoder: [%s] %s\n", sh->ad_driver->info->short_name,
+           sh->ad_driver->info->name);
+    if (!open_decoder(sh)) {
+        mp_msg(MSGT_DECAUDIO, MSGL_INFO, "ADecoder init failed :(\n");
+        return false;
+    }
+    if (!sh->o_bps) sh->o_bps = sh->channels * sh->samplerate * sh->samplesize;
+    report_decoder(sh);
+    sh->a_out_buffer.clear();
+    sh->a_out_buffer_len = 0;
+    return true;
+}
+
+// The table can't keep up with FFmpeg: what no row decodes, FFmpeg may know by itself.
+bool open_unlisted(sh_audio_t* sh) {
+    static const codecs_t other = [] {
+        codecs_t row{};
+        row.name = "ffother";
+        row.info = "Whatever else FFmpeg decodes";
+        row.drv = "ffmpeg";
+        return row;
+    }();
+    sh->codec = &other;
+    return open_row(sh);
+}
+
 // Tries the rows of the codec table that fit, until a decoder runs. An empty name or family fits all.
 bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int status, std::set<std::string>& tried) {
     const uint16_t tag = sh->wf ? sh->wf->wFormatTag : 0;
@@ -99,24 +135,7 @@ bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int
             continue;
         }
         tried.insert(sh->codec->name);
-        sh->ad_driver = find_driver(sh->codec->drv);
-        if (!sh->ad_driver) {
-            mp_msg(MSGT_DECAUDIO, MSGL_ERR,
-                   "Requested audio codec family [%s] (afm=%s) not available.\nEnable it at compilation.\n",
-                   sh->codec->name.c_str(), sh->codec->drv.c_str());
-            continue;
-        }
-        mp_msg(MSGT_DECAUDIO, MSGL_INFO, "Opening audio decoder: [%s] %s\n", sh->ad_driver->info->short_name,
-               sh->ad_driver->info->name);
-        if (!open_decoder(sh)) {
-            mp_msg(MSGT_DECAUDIO, MSGL_INFO, "ADecoder init failed :(\n");
-            continue;
-        }
-        if (!sh->o_bps) sh->o_bps = sh->channels * sh->samplerate * sh->samplesize;
-        report_decoder(sh);
-        sh->a_out_buffer.clear();
-        sh->a_out_buffer_len = 0;
-        return true;
+        if (open_row(sh)) return true;
     }
 }
 
@@ -150,10 +169,8 @@ int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs
     sh->initialized = false;
     static const std::vector<std::string> any = {""};
     const auto& entries = codecs.empty() ? any : codecs;
-    // The table can't keep up with FFmpeg: what no row decodes, one row tries.
     const bool anything = std::find(entries.begin(), entries.end(), "") != entries.end();
-    if (!std::any_of(entries.begin(), entries.end(), try_entry) &&
-        !(anything && init_audio(sh, "+ffother", "", -1, tried))) {
+    if (!std::any_of(entries.begin(), entries.end(), try_entry) && !(anything && open_unlisted(sh))) {
         mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec for audio format 0x%X.\n", sh->format);
         return 0;
     }
