@@ -57,7 +57,7 @@ int main(int argc, char** argv) {
         QProcess process;
         process.start(argv[0], {QString::number(now())});
         process.waitForFinished();
-        times.push_back(process.readAllStandardOutput().trimmed().toDouble() / 1000);
+        times.push_back(process.readAllStandardOutput().trimmed().split('\n').last().toDouble() / 1000);
     }
     std::sort(times.begin(), times.end());
     std::printf("first frame after %.0f ms (%.0f to %.0f)\n", times[10], times.front(), times.back());

@@ -2,7 +2,7 @@
 
 #include <QDir>
 #include <QEvent>
-#include <QIcon>
+#include <QScreen>
 #include <QWindow>
 
 #include "app/player/play_view_controller.h"
@@ -16,6 +16,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
+#include "platform/foundation/property_list.h"
 #include "platform/ui/app_window.h"
 
 namespace {
@@ -30,6 +31,10 @@ QString streamOf(const QString& address) {
     return address;
 }
 
+PropertyList& screenState() {
+    return PropertyList::at(KavendorUtility::newMergedConfigFilePath());
+}
+
 }  // namespace
 
 VesmiraAppDelegate::VesmiraAppDelegate() {
@@ -37,6 +42,7 @@ VesmiraAppDelegate::VesmiraAppDelegate() {
 }
 
 VesmiraAppDelegate::~VesmiraAppDelegate() {
+    if (window_) screenState().setValue("WindowGeometry", window_->saveGeometry());
     delete globalPlayViewController_;
     // Whoever waits for the main thread would wait for ever now.
     MainThread::shutDown();
@@ -56,8 +62,8 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
     rootController_ = new RootViewController;
     window_ = std::make_unique<AppWindow>();
     window_->setWindowTitle("Vesmira");
-    window_->resize(1024, 768);
-    window_->setMinimumSize(360, 480);
+    window_->setMinimumSize(320, 320);
+    placeWindow();
     window_->setRoot(rootController_);
     window_->show();
     window_->setFocus();  // the keyboard begins nowhere in particular
@@ -76,6 +82,15 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
         }));
     } else {
         play(addresses);
+    }
+}
+
+// Where it was the last time, else as large as a tablet, or as the screen allows.
+void VesmiraAppDelegate::placeWindow() {
+    if (window_->restoreGeometry(screenState().value("WindowGeometry").toByteArray())) {
+        window_->setWindowState(window_->windowState() & ~Qt::WindowFullScreen);
+    } else {
+        window_->resize(QSize(1024, 768).boundedTo(window_->screen()->availableSize()));
     }
 }
 

@@ -59,6 +59,7 @@ class VesmiraAppDelegate : public QObject {
     bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
+    void placeWindow();
     void play(const QStringList& addresses);
     void countTransfers(int change);
 
