@@ -1,6 +1,5 @@
 // Files on SMB shares. The library's calls can't be interrupted; being on the cache's thread, they needn't be.
 #include <fcntl.h>
-#include <libsmbclient.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -25,8 +24,8 @@ struct smb_priv {
 
     ~smb_priv() {
         const std::lock_guard lock(smb_library_mutex());
-        if (file) smbc_getFunctionClose(context)(context, file);
-        if (context) smbc_free_context(context, 1);
+        if (file) smb(smbc_getFunctionClose)(context)(context, file);
+        if (context) smb(smbc_free_context)(context, 1);
     }
 };
 
@@ -37,7 +36,7 @@ void copy_text(const std::string& text, char* destination, int size) {
 // The context belongs to this one file, so its login goes to no other server.
 void give_login(SMBCCTX* context, const char*, const char*, char* workgroup, int workgroup_size, char* user,
                 int user_size, char* password, int password_size) {
-    const auto& address = static_cast<smb_priv*>(smbc_getOptionUserData(context))->address;
+    const auto& address = static_cast<smb_priv*>(smb(smbc_getOptionUserData)(context))->address;
     const size_t domain = address.user.find_first_of(";\\");
     if (domain != std::string::npos) copy_text(address.user.substr(0, domain), workgroup, workgroup_size);
     copy_text(domain == std::string::npos ? address.user : address.user.substr(domain + 1), user, user_size);
@@ -54,7 +53,7 @@ std::string error_text(int error, const address_t& address) {
 int smb_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     auto& priv = stream.priv.get<smb_priv>();
     const std::lock_guard lock(smb_library_mutex());
-    const ssize_t count = smbc_getFunctionRead(priv.context)(priv.context, priv.file, buffer, size_t(size));
+    const ssize_t count = smb(smbc_getFunctionRead)(priv.context)(priv.context, priv.file, buffer, size_t(size));
     if (count < 0) stream.error = error_text(errno, priv.address);
     return int(count);
 }
@@ -62,7 +61,7 @@ int smb_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
 bool smb_seek(stream_t& stream, int64_t position) {
     auto& priv = stream.priv.get<smb_priv>();
     const std::lock_guard lock(smb_library_mutex());
-    return smbc_getFunctionLseek(priv.context)(priv.context, priv.file, position, SEEK_SET) == position;
+    return smb(smbc_getFunctionLseek)(priv.context)(priv.context, priv.file, position, SEEK_SET) == position;
 }
 
 std::string server_part(const address_t& address) {
@@ -80,26 +79,30 @@ bool smb_open(stream_t& stream, int&) {
     priv.address = address_t::parse(stream.url);
     priv.address.complete_credentials();
     const std::lock_guard lock(smb_library_mutex());
-    priv.context = smbc_new_context();
+    if (!smb_library_function("smbc_new_context")) {
+        stream.error = "The SMB library isn't installed.";
+        return false;
+    }
+    priv.context = smb(smbc_new_context)();
     if (!priv.context) return false;
-    smbc_setDebug(priv.context, 0);
-    smbc_setTimeout(priv.context, patience);
-    smbc_setOptionUserData(priv.context, &priv);
-    smbc_setFunctionAuthDataWithContext(priv.context, give_login);
-    if (!smbc_init_context(priv.context)) {
+    smb(smbc_setDebug)(priv.context, 0);
+    smb(smbc_setTimeout)(priv.context, patience);
+    smb(smbc_setOptionUserData)(priv.context, &priv);
+    smb(smbc_setFunctionAuthDataWithContext)(priv.context, give_login);
+    if (!smb(smbc_init_context)(priv.context)) {
         stream.error = "The SMB library doesn't start.";
         return false;
     }
     // Browsers hand over names as they are, links have them encoded.
     const std::string& path = priv.address.path;
-    const auto open_file = smbc_getFunctionOpen(priv.context);
+    const auto open_file = smb(smbc_getFunctionOpen)(priv.context);
     const std::string server = server_part(priv.address);
     priv.file = open_file(priv.context, (server + encoded_path(path)).c_str(), O_RDONLY, 0);
     if (!priv.file && errno == ENOENT && path.find('%') != path.npos) {
         priv.file = open_file(priv.context, (server + encoded_path(percent_decoded(path))).c_str(), O_RDONLY, 0);
     }
     struct stat info = {};
-    if (!priv.file || smbc_getFunctionFstat(priv.context)(priv.context, priv.file, &info) != 0) {
+    if (!priv.file || smb(smbc_getFunctionFstat)(priv.context)(priv.context, priv.file, &info) != 0) {
         stream.error = error_text(errno, priv.address);
         return false;
     }
@@ -114,11 +117,6 @@ bool smb_open(stream_t& stream, int&) {
 const char* const protocols[] = {"smb", nullptr};
 
 }  // namespace
-
-std::mutex& smb_library_mutex() {
-    static auto* const mutex = new std::mutex;  // threads may outlive the end of main()
-    return *mutex;
-}
 
 const stream_info_t stream_info_smb = {
     .info = "SMB", .name = "smb", .protocols = protocols, .remote = true, .open = smb_open};
