@@ -86,17 +86,17 @@ AVChannelLayout engine_layout(const AVChannelLayout& layout) {
         av_channel_layout_default(&result, layout.nb_channels);
         if (layout.nb_channels == 4) av_channel_layout_from_mask(&result, AV_CH_LAYOUT_QUAD);
     } else {
-        av_channel_layout_from_mask(&result, layout.nb_channels <= 4   ? AV_CH_LAYOUT_5POINT0_BACK
-                                             : layout.nb_channels <= 6 ? AV_CH_LAYOUT_5POINT1_BACK
-                                                                       : AV_CH_LAYOUT_7POINT1);
+        const bool low = av_channel_layout_index_from_channel(&layout, AV_CHAN_LOW_FREQUENCY) >= 0;
+        av_channel_layout_from_mask(&result, layout.nb_channels > 6           ? AV_CH_LAYOUT_7POINT1
+                                             : low || layout.nb_channels == 6 ? AV_CH_LAYOUT_5POINT1_BACK
+                                                                              : AV_CH_LAYOUT_5POINT0_BACK);
     }
     return result;
 }
 
 bool set_up_converter(ffmpeg_audio& s) {
     const AVFrame& frame = *s.frame;
-    if (s.converter && s.in_format == frame.format && s.output.samplerate &&
-        av_channel_layout_compare(&s.in_layout, &frame.ch_layout) == 0) {
+    if (s.converter && s.in_format == frame.format && av_channel_layout_compare(&s.in_layout, &frame.ch_layout) == 0) {
         return true;
     }
     s.in_format = frame.format;
@@ -205,10 +205,8 @@ sent send_packet(sh_audio_t& sh, ffmpeg_audio& s) {
 bool next_frame(sh_audio_t& sh, ffmpeg_audio& s) {
     for (int damaged = 0; damaged < most_damaged_packets;) {
         const int result = avcodec_receive_frame(s.context.get(), s.frame.get());
-        if (result == 0) {
-            if (s.frame->nb_samples > 0 && s.frame->sample_rate > 0 && convert_frame(sh, s)) return true;
-            continue;
-        }
+        if (result == 0 && s.frame->nb_samples == 0) continue;
+        if (result == 0 && s.frame->sample_rate > 0 && convert_frame(sh, s)) return true;
         sent next = sent::damaged;
         if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) next = send_packet(sh, s);
         if (next == sent::end) return false;

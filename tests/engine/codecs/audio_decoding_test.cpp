@@ -189,13 +189,17 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
                                     {90, 0.1, 0.1}, {700, 0.2, 0}, {800, 0, 0.2}};
     const std::vector<speaker> seven{{400, 0.4, 0},  {500, 0, 0.4},  {600, 0.25, 0.25}, {90, 0.1, 0.1},
                                      {700, 0.15, 0}, {800, 0, 0.15}, {900, 0.1, 0},     {1000, 0, 0.1}};
-    const auto listen = [](const std::string& codec, const std::vector<speaker>& speakers) {
+    // One speaker behind the listener counts for both sides.
+    const std::vector<speaker> cross{{400, 0.5, 0}, {500, 0, 0.5}, {600, 0.3, 0.3}, {700, 0.14, 0.14}};
+    const std::vector<speaker> six_and_one{{400, 0.4, 0},   {500, 0, 0.4}, {600, 0.25, 0.25}, {90, 0.1, 0.1},
+                                           {700, 0.1, 0.1}, {800, 0.1, 0}, {900, 0, 0.1}};
+    const auto listen = [](const std::string& codec, const std::vector<speaker>& speakers, const std::string& layout) {
         SCOPED_TRACE(codec);
         std::string tones;
         for (const speaker& speaker : speakers) {
             tones += (tones.empty() ? "" : "|") + ("0.5*sin(2*PI*t*" + std::to_string(speaker.frequency) + ")");
         }
-        const std::string file = folder + "surround", layout = speakers.size() == 6 ? "5.1" : "7.1";
+        const std::string file = folder + "surround";
         ffmpeg("-f lavfi -i 'aevalsrc=" + tones + ":c=" + layout + ":s=48000:d=3' -c:a " + codec + " " + file);
         const sound got = decode(file);
         ASSERT_EQ(got.channels, 2);
@@ -207,9 +211,12 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
     };
     for (const char* codec : {"aac -b:a 500k -f mp4", "ac3 -b:a 640k -f ac3", "eac3 -b:a 900k -f matroska",
                               "flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav", "pcm_s24le -f wav"}) {
-        listen(codec, five);
+        listen(codec, five, "5.1");
     }
-    for (const char* codec : {"flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav"}) listen(codec, seven);
+    for (const char* codec : {"flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav"})
+        listen(codec, seven, "7.1");
+    listen("ac3 -b:a 500k -f ac3", cross, "4.0");
+    listen("flac -f flac", six_and_one, "6.1");
 }
 
 TEST_F(AudioDecoding, WrapsCompressedSoundForReceivers) {
