@@ -1,5 +1,5 @@
 // Random options, configuration files, playlists and commands. Nothing that comes from outside may end the player.
-// TOVARIN_FUZZ=SECONDS runs it for longer, and TOVARIN_SEED repeats a round that failed.
+// TOVARIN_FUZZ=SECONDS runs it for longer.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -128,22 +128,31 @@ void play_round(unsigned seed) {
     }
     const bool ended = stop_engine(20'000);
     std::filesystem::remove_all(home);
-    if (std::getenv("TOVARIN_FUZZ")) std::exit(ended ? 0 : 3);  // looks for leaks; only alone, not behind other tests
-    std::_Exit(ended ? 0 : 3);
+    EXPECT_TRUE(ended);
 }
 
 }  // namespace
 
+// One round, in a process of its own.
+TEST(RandomInput, DISABLED_Round) {
+    const char* seed = std::getenv("TOVARIN_SEED");
+    play_round(seed ? unsigned(std::atoi(seed)) : 1);
+}
+
 TEST(RandomInput, NeverEndsThePlayer) {
-    const char *longer = std::getenv("TOVARIN_FUZZ"), *again = std::getenv("TOVARIN_SEED");
+    const char* longer = std::getenv("TOVARIN_FUZZ");
     const time_t end = time(nullptr) + (longer ? std::atoi(longer) : 0);
-    unsigned seed = again ? unsigned(std::atoi(again)) : longer ? unsigned(time(nullptr)) : 1;
-    do {
+    const unsigned first = longer ? unsigned(time(nullptr)) : 1;
+    for (unsigned seed = first; seed < first + 3 || time(nullptr) < end; seed++) {
         const pid_t child = fork();
-        if (!child) play_round(seed);
+        if (!child) {
+            setenv("TOVARIN_SEED", std::to_string(seed).c_str(), 1);
+            execl("/proc/self/exe", "round", "--gtest_filter=*Round", "--gtest_also_run_disabled_tests", nullptr);
+            _exit(4);
+        }
         int status = 0;
         waitpid(child, &status, 0);
-        ASSERT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0) << "TOVARIN_SEED=" << seed;
-        seed++;
-    } while (!again && (time(nullptr) < end || seed < 4));
+        ASSERT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0)
+            << "TOVARIN_SEED=" << seed << " --gtest_filter=*Round --gtest_also_run_disabled_tests";
+    }
 }
