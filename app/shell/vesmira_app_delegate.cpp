@@ -4,6 +4,8 @@
 #include <QEvent>
 #include <QScreen>
 #include <QWindow>
+#include <iterator>
+#include <sstream>
 
 #include "app/player/play_view_controller.h"
 #include "app/shell/kavendor_utility.h"
@@ -22,6 +24,14 @@
 namespace {
 
 VesmiraAppDelegate* shared = nullptr;
+
+// The screen draws the texts, finds the subtitle files and hands them over in UTF-8.
+std::vector<std::string> engineArguments() {
+    std::istringstream words(
+        "-idle -ass -osdlevel 0 -noautosub -subcp UTF-8 -ass-color 0xFFFFFFFF -ass-border-color 0x000000FF "
+        "-subfont-text-scale 8 -subfont-osd-scale 6");
+    return {std::istream_iterator<std::string>(words), {}};
+}
 
 // "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
 QString streamOf(const QString& address) {
@@ -71,7 +81,7 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
 
     // What a conversion left behind when it was cut short.
     QDir(KavendorUtility::newRootDocPath() + "/.TempMP4Mov").removeRecursively();
-    start_engine({"-idle", "-ass", "-subcp", "UTF-8"});
+    start_engine(engineArguments());
 
     if (Passcodes::isSet(PasscodeOf::application)) {
         isLocked_ = true;
