@@ -23,9 +23,11 @@ void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
         demux_info_add(&demuxer, entry->key, entry->value);
 }
 
-bool can_seek(const AVFormatContext& avfc) {
-    std::string_view name = avfc.iformat->name;
-    return !(avfc.ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_one_of(seekless_formats, avfc.iformat->name) &&
+bool can_seek(const demuxer_t& demuxer, const lavf_priv& priv) {
+    // Of the inputs that only go forward, RTMP servers jump to a time by themselves.
+    if (priv.pb && !priv.pb->seekable && !demuxer.stream->url.starts_with("rtmp")) return false;
+    std::string_view name = priv.avif->name;
+    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_one_of(seekless_formats, priv.avif->name) &&
            !name.ends_with("_pipe");
 }
 
@@ -53,7 +55,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     }
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: %zu audio and %zu video streams found\n", priv.audio.size(), priv.video.size());
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: build %d\n", LIBAVFORMAT_BUILD);
-    demuxer.seekable = can_seek(avfc);
+    demuxer.seekable = can_seek(demuxer, priv);
     if (priv.audio.empty() && priv.video.empty()) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF: no audio or video headers found - broken file?\n");
         return nullptr;
