@@ -2,6 +2,7 @@
 // This header is shared by the files of this folder.
 #pragma once
 #include <cstring>
+#include <map>
 #include <span>
 
 #include "engine/codecs/lavc.h"
@@ -47,7 +48,8 @@ struct lavf_priv {
     int64_t start_time = 0;  // of the first packet, in microseconds
     int64_t last_pts = 0;    // of the packet read last
     int cur_program = 0;
-    unsigned nb_streams_last = 0;  // streams that have their headers
+    unsigned nb_streams_last = 0;       // streams that have their headers
+    std::map<int64_t, int64_t> places;  // positions by time, as learnt while seeking in a file without an index
 
     lavf_priv() = default;
     lavf_priv(const lavf_priv&) = delete;
@@ -64,6 +66,10 @@ inline bool is_one_of(std::span<const char* const> names, const char* name) {
     return false;
 }
 
+inline bool has_duration(const AVFormatContext* avfc) {
+    return avfc->duration != AV_NOPTS_VALUE && avfc->duration > 0;
+}
+
 inline const char* tag(const AVDictionary* metadata, const char* key) {
     const AVDictionaryEntry* entry = av_dict_get(metadata, key, nullptr, 0);
     return entry ? entry->value : nullptr;
@@ -77,5 +83,12 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv);
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);
 char subtitle_letter(const AVCodecParameters& par);  // 0 for kinds that can't be shown
+
+// reader.cpp
+bool read_packet(demuxer_t& demuxer, lavf_priv& priv);     // the next one, into priv.packet; false at the end
+void deliver_packet(demuxer_t& demuxer, lavf_priv& priv);  // from there to the queue that wants it
+
+// seek.cpp: the reader's seek operation.
+void seek(demuxer_t& demuxer, float x, float audio_delay, int flags);
 
 }  // namespace lavf

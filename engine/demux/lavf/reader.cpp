@@ -7,15 +7,9 @@ using namespace lavf;
 
 namespace {
 
-// Times come as floats, which are up to this far off in a long film.
-constexpr int64_t ROUNDING = 4000;
-
 // Bare streams of video or pictures have no times to seek to, and in Flash films FFmpeg loses its way.
 constexpr const char* seekless_formats[] = {"h264",  "hevc", "h263", "m4v",       "mpegvideo",
                                             "mjpeg", "vc1",  "obu",  "cavsvideo", "swf"};
-
-// Without an index: times are found by looking into the file here and there.
-constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
 void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
     const AVDictionaryEntry* entry = nullptr;
@@ -113,8 +107,9 @@ demux_stream_t* queue_for(demuxer_t& demuxer, int index) {
     return index == demuxer.sub->id && demuxer.s_streams[index] ? demuxer.sub : nullptr;
 }
 
-// The next packet, in priv.packet. False at the end.
-bool read_packet(demuxer_t& demuxer, lavf_priv& priv) {
+}  // namespace
+
+bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     demuxer.filepos = stream_tell(demuxer.stream);
     if (!priv.packet_waits && av_read_frame(priv.avfc, priv.packet) < 0) return false;
     priv.packet_waits = false;
@@ -122,8 +117,7 @@ bool read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     return true;
 }
 
-// Puts the packet into the queue that wants it.
-void deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
+void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     AVPacket* packet = priv.packet;
     int index = packet->stream_index;
     demux_stream_t* ds = index < MAX_V_STREAMS ? queue_for(demuxer, index) : nullptr;
@@ -144,86 +138,14 @@ void deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     ds_add_packet(ds, std::move(dp));
 }
 
+namespace {
+
 int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
     lavf_priv& priv = priv_of(demuxer);
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_lavf_fill_buffer()\n");
     if (!read_packet(demuxer, priv)) return 0;
     deliver_packet(demuxer, priv);
     return 1;
-}
-
-bool has_duration(const AVFormatContext* avfc) {
-    return avfc->duration != AV_NOPTS_VALUE && avfc->duration > 0;
-}
-
-// Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to
-// search for a time, it misses the first frames.
-void seek_to_start(const lavf_priv& priv) {
-    bool searches = is_one_of(searched_formats, priv.avif->name);
-    if (!searches || av_seek_frame(priv.avfc, -1, 0, AVSEEK_FLAG_BYTE) < 0)
-        av_seek_frame(priv.avfc, -1, priv.start_time, AVSEEK_FLAG_BACKWARD);
-}
-
-bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
-    return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
-           av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
-}
-
-// Reads on to the first key frame, which then waits to be delivered; sound and subtitles on the way go to their queues.
-// False when it comes only behind `latest`.
-bool find_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t latest) {
-    while (read_packet(demuxer, priv)) {
-        const AVPacket& packet = *priv.packet;
-        if (packet.stream_index != demuxer.video->id) {
-            deliver_packet(demuxer, priv);
-            continue;
-        }
-        AVRational base = priv.avfc->streams[packet.stream_index]->time_base;
-        if (packet.pts != AV_NOPTS_VALUE && av_rescale_q(packet.pts, base, AV_TIME_BASE_Q) > latest) break;
-        if (packet.flags & AV_PKT_FLAG_KEY) {
-            priv.packet_waits = true;
-            return true;
-        }
-        av_packet_unref(priv.packet);
-    }
-    av_packet_unref(priv.packet);
-    return false;
-}
-
-// Lands at the last key frame that isn't behind the wanted time. Where FFmpeg has no index it lands between two, where
-// no decoder can begin, or behind the last packet: then we go back further and further.
-void seek_to_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
-    for (int64_t seconds : {0, 1, 3, 11}) {
-        int64_t from = time - seconds * AV_TIME_BASE;
-        if (from <= priv.start_time) return seek_to_start(priv);
-        if (!seek_to(priv, from, AVSEEK_FLAG_BACKWARD)) return;
-        if (find_key_frame(demuxer, priv, time)) return;
-        demux_flush(&demuxer);
-    }
-    seek_to(priv, time, AVSEEK_FLAG_BACKWARD);
-}
-
-void demux_seek_lavf(demuxer_t& demuxer, float x, float audio_delay, int flags) {
-    lavf_priv& priv = priv_of(demuxer);
-    mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
-           flags);
-    av_packet_unref(priv.packet);
-    priv.packet_waits = false;
-    int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
-    if (flags & SEEK_ABSOLUTE) priv.last_pts = priv.start_time;
-    if (flags & SEEK_FACTOR) {
-        if (!has_duration(priv.avfc)) return;
-        priv.last_pts += int64_t(double(x) * double(priv.avfc->duration));
-    } else {
-        priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
-    }
-    if (has_duration(priv.avfc)) priv.last_pts = std::min(priv.last_pts, priv.start_time + priv.avfc->duration);
-    if (priv.last_pts <= priv.start_time)
-        seek_to_start(priv);
-    else if (direction && demuxer.video->id >= 0)
-        seek_to_key_frame(demuxer, priv, priv.last_pts + ROUNDING);
-    else
-        seek_to(priv, priv.last_pts, direction);
 }
 
 int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, int& id) {
@@ -318,7 +240,7 @@ const demuxer_desc_t demuxer_desc_lavf = {
     .fill_buffer = demux_lavf_fill_buffer,
     .open = demux_open_lavf,
     .close = demux_close_lavf,
-    .seek = demux_seek_lavf,
+    .seek = lavf::seek,
     .control = demux_lavf_control,
 };
 
@@ -334,6 +256,6 @@ const demuxer_desc_t demuxer_desc_lavf_preferred = {
     .fill_buffer = demux_lavf_fill_buffer,
     .open = demux_open_lavf,
     .close = demux_close_lavf,
-    .seek = demux_seek_lavf,
+    .seek = lavf::seek,
     .control = demux_lavf_control,
 };

@@ -1,0 +1,136 @@
+// Seeking: lands where a decoder can begin.
+#include "engine/control/mp_msg.h"
+#include "engine/demux/lavf/lavf.h"
+
+namespace lavf {
+
+namespace {
+
+// Times come as floats, which are up to this far off in a long film.
+constexpr int64_t ROUNDING = 4000;
+
+// Without an index: times are found by looking into the file here and there.
+constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
+
+constexpr int64_t SLACK = AV_TIME_BASE / 2;
+
+void forget_packet(lavf_priv& priv) {
+    av_packet_unref(priv.packet);
+    priv.packet_waits = false;
+}
+
+// Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to
+// search for a time, it misses the first frames.
+void seek_to_start(const lavf_priv& priv) {
+    bool searches = is_one_of(searched_formats, priv.avif->name);
+    if (!searches || av_seek_frame(priv.avfc, -1, 0, AVSEEK_FLAG_BYTE) < 0)
+        av_seek_frame(priv.avfc, -1, priv.start_time, AVSEEK_FLAG_BACKWARD);
+}
+
+bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
+    return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
+           av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+// Reads on to the first key frame, which then waits to be delivered; sound and subtitles on the way go to their queues.
+// False when it comes only behind `latest`.
+bool find_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t latest) {
+    while (read_packet(demuxer, priv)) {
+        const AVPacket& packet = *priv.packet;
+        if (packet.stream_index != demuxer.video->id) {
+            deliver_packet(demuxer, priv);
+            continue;
+        }
+        AVRational base = priv.avfc->streams[packet.stream_index]->time_base;
+        if (packet.pts != AV_NOPTS_VALUE && av_rescale_q(packet.pts, base, AV_TIME_BASE_Q) > latest) break;
+        if (packet.flags & AV_PKT_FLAG_KEY) {
+            priv.packet_waits = true;
+            return true;
+        }
+        av_packet_unref(priv.packet);
+    }
+    av_packet_unref(priv.packet);
+    return false;
+}
+
+// Reads on to a picture that tells its time, and leaves it to be delivered. AV_NOPTS_VALUE when there is none.
+int64_t next_picture_time(demuxer_t& demuxer, lavf_priv& priv) {
+    while (read_packet(demuxer, priv)) {
+        const AVPacket& packet = *priv.packet;
+        if (packet.stream_index != demuxer.video->id) {
+            deliver_packet(demuxer, priv);
+        } else if (packet.pts == AV_NOPTS_VALUE) {
+            av_packet_unref(priv.packet);
+        } else {
+            priv.packet_waits = true;
+            return av_rescale_q(packet.pts, priv.avfc->streams[packet.stream_index]->time_base, AV_TIME_BASE_Q);
+        }
+    }
+    return AV_NOPTS_VALUE;
+}
+
+// Lands shortly before a time by guessing its place from others that are known. FFmpeg would look for it by halving,
+// from the end of the file each time, which over a network takes seconds; this needs two or three jumps.
+bool guess_place(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    if (priv.places.empty()) {
+        int64_t size = avio_size(priv.avfc->pb);
+        if (size <= 0 || !has_duration(priv.avfc)) return false;
+        priv.places = {{priv.start_time, 0}, {priv.start_time + priv.avfc->duration, size}};
+    }
+    for (int tries = 0; tries < 6; tries++) {
+        auto behind = priv.places.upper_bound(time);
+        if (behind == priv.places.begin() || behind == priv.places.end()) return false;
+        auto before = std::prev(behind);
+        double share = double(time - SLACK / 2 - before->first) / double(behind->first - before->first);
+        int64_t place = before->second + int64_t(std::max(share, 0.0) * double(behind->second - before->second));
+        if (av_seek_frame(priv.avfc, -1, place, AVSEEK_FLAG_BYTE) < 0) return false;
+        int64_t found = next_picture_time(demuxer, priv);
+        if (found == AV_NOPTS_VALUE) return false;
+        priv.places[found] = place;
+        if (found <= time && found > time - SLACK) return true;
+        forget_packet(priv);
+        demux_flush(&demuxer);
+    }
+    return false;
+}
+
+// Lands at the last key frame that isn't behind the wanted time. Where FFmpeg has no index it lands between two, where
+// no decoder can begin, or behind the last packet: then we go back further and further.
+void seek_to_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    bool searches = is_one_of(searched_formats, priv.avif->name);
+    for (int64_t seconds : {0, 1, 3, 11}) {
+        if (searches && !seconds) continue;
+        int64_t from = time - seconds * AV_TIME_BASE;
+        if (from <= priv.start_time) return seek_to_start(priv);
+        if (!(searches && guess_place(demuxer, priv, from)) && !seek_to(priv, from, AVSEEK_FLAG_BACKWARD)) return;
+        if (find_key_frame(demuxer, priv, time)) return;
+        demux_flush(&demuxer);
+    }
+    seek_to(priv, time, AVSEEK_FLAG_BACKWARD);
+}
+
+}  // namespace
+
+void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
+    lavf_priv& priv = priv_of(demuxer);
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
+           flags);
+    forget_packet(priv);
+    int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
+    if (flags & SEEK_ABSOLUTE) priv.last_pts = priv.start_time;
+    if (flags & SEEK_FACTOR) {
+        if (!has_duration(priv.avfc)) return;
+        priv.last_pts += int64_t(double(x) * double(priv.avfc->duration));
+    } else {
+        priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
+    }
+    if (has_duration(priv.avfc)) priv.last_pts = std::min(priv.last_pts, priv.start_time + priv.avfc->duration);
+    if (priv.last_pts <= priv.start_time)
+        seek_to_start(priv);
+    else if (direction && demuxer.video->id >= 0)
+        seek_to_key_frame(demuxer, priv, priv.last_pts + ROUNDING);
+    else
+        seek_to(priv, priv.last_pts, direction);
+}
+
+}  // namespace lavf
