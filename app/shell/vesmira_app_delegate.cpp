@@ -52,7 +52,7 @@ VesmiraAppDelegate::VesmiraAppDelegate() {
 }
 
 VesmiraAppDelegate::~VesmiraAppDelegate() {
-    if (window_) screenState().setValue("WindowGeometry", window_->saveGeometry());
+    if (window_) rememberWindow();
     delete globalPlayViewController_;
     // Whoever waits for the main thread would wait for ever now.
     MainThread::shutDown();
@@ -95,13 +95,18 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
     }
 }
 
-// Where it was the last time, else as large as a tablet, or as the screen allows.
+// As large as the last time, else as a tablet, and never larger than the screen. Where it goes is the desktop's choice.
 void VesmiraAppDelegate::placeWindow() {
-    if (window_->restoreGeometry(screenState().value("WindowGeometry").toByteArray())) {
-        window_->setWindowState(window_->windowState() & ~Qt::WindowFullScreen);
-    } else {
-        window_->resize(QSize(1024, 768).boundedTo(window_->screen()->availableSize()));
-    }
+    const QVariantMap last = screenState().map();
+    const QSize size(last.value("WindowWidth", 1024).toInt(), last.value("WindowHeight", 768).toInt());
+    window_->resize(size.boundedTo(window_->screen()->availableSize()));
+    if (last.value("WindowMaximized").toBool()) window_->setWindowState(Qt::WindowMaximized);
+}
+
+void VesmiraAppDelegate::rememberWindow() {
+    const QSize size = window_->normalGeometry().size();
+    screenState().setValues(
+        {{"WindowWidth", size.width()}, {"WindowHeight", size.height()}, {"WindowMaximized", window_->isMaximized()}});
 }
 
 void VesmiraAppDelegate::open(const QStringList& addresses) {

@@ -60,6 +60,7 @@ class VesmiraAppDelegate : public QObject {
 
   private:
     void placeWindow();
+    void rememberWindow();
     void play(const QStringList& addresses);
     void countTransfers(int change);
 
