@@ -340,6 +340,7 @@ const codecs_t* find_audio_codec(uint32_t fourcc, uint32_t* fourccmap, const cod
 }
 
 void list_codecs(bool audio) {
+    if (video_codecs.empty() && audio_codecs.empty()) parse_codec_cfg(nullptr);  // asked for before start-up
     mp_msg(MSGT_CODECCFG, MSGL_INFO, "%s",
            audio ? "ac:     afm:      status:   info:  [lib/dll]\n" : "vc:     vfm:      status:   info:  [lib/dll]\n");
     for (const codecs_t& row : audio ? audio_codecs : video_codecs) {
