@@ -33,16 +33,17 @@ void compound_seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
             if (!demux_fill_buffer(part.video, &video)) break;
         if (video.packs && video.queue.front()->pts != MP_NOPTS_VALUE) pos = float(video.queue.front()->pts);
     }
+    const int absolute = SEEK_ABSOLUTE | (flags & SEEK_BACKWARD);
     if (part.own_audio() && part.audio->audio->sh) {
         demux_stream_t& audio = *part.audio->audio;
         const auto& sh = static_cast<sh_audio_t&>(*audio.sh);
-        demux_seek(part.audio, pos, audio_delay, SEEK_ABSOLUTE);
+        demux_seek(part.audio, pos, audio_delay, absolute);
         if (!audio.pts) {
             audio.pts = pos;
             if (sh.i_bps) audio.pts -= float(ds_tell_pts(&audio) - sh.a_in_buffer_len) / float(sh.i_bps);
         }
     }
-    if (part.sub != part.video) demux_seek(part.sub, pos, audio_delay, SEEK_ABSOLUTE);
+    if (part.sub != part.video) demux_seek(part.sub, pos, audio_delay, absolute);
 }
 
 void compound_close(demuxer_t& demuxer) {

@@ -12,6 +12,9 @@ constexpr int64_t ROUNDING = 4000;
 // Without an index: times are found by looking into the file here and there.
 constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
+// Sound decoders need some packets before theirs is right.
+constexpr int64_t PREROLL = AV_TIME_BASE / 5;
+
 constexpr int64_t SLACK = AV_TIME_BASE / 2;
 
 void forget_packet(lavf_priv& priv) {
@@ -19,17 +22,17 @@ void forget_packet(lavf_priv& priv) {
     priv.packet_waits = false;
 }
 
+bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
+    return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
+           av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
 // Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to
 // search for a time, it misses the first frames.
 void seek_to_start(const lavf_priv& priv) {
     bool searches = is_one_of(searched_formats, priv.avif->name);
     if (!searches || av_seek_frame(priv.avfc, -1, 0, AVSEEK_FLAG_BYTE) < 0)
-        av_seek_frame(priv.avfc, -1, priv.start_time, AVSEEK_FLAG_BACKWARD);
-}
-
-bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
-    return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
-           av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
+        seek_to(priv, priv.start_time - AV_TIME_BASE, AVSEEK_FLAG_BACKWARD);
 }
 
 // Reads on to the first key frame, which then waits to be delivered; sound and subtitles on the way go to their queues.
@@ -125,9 +128,11 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
         priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
     }
     if (has_duration(priv.avfc)) priv.last_pts = std::min(priv.last_pts, priv.start_time + priv.avfc->duration);
+    const bool early = flags & SEEK_BACKWARD, has_picture = demuxer.video->id >= 0;
+    if (early && !has_picture) priv.last_pts -= PREROLL;
     if (priv.last_pts <= priv.start_time)
         seek_to_start(priv);
-    else if (direction && demuxer.video->id >= 0)
+    else if (direction && has_picture)
         seek_to_key_frame(demuxer, priv, priv.last_pts + ROUNDING);
     else
         seek_to(priv, priv.last_pts, direction);
