@@ -39,6 +39,18 @@ void expect_same(const std::vector<probed_packet>& got, const std::vector<probed
     }
 }
 
+// A file that comes as from a slow network: a few bytes at a time.
+stream_t* open_in_pieces(const std::string& path) {
+    static int (*whole)(stream_t&, uint8_t*, int);
+    stream_t* stream = open_stream(path);
+    if (!stream) return nullptr;
+    whole = stream->fill_buffer;
+    stream->fill_buffer = [](stream_t& source, uint8_t* buffer, int size) {
+        return whole(source, buffer, std::min(size, 777));
+    };
+    return stream;
+}
+
 // Both queues in turn, as a player does it.
 int drain(demuxer_t* demuxer) {
     int packets = 0;
@@ -64,8 +76,8 @@ TEST(Containers, AgreeWithFfprobe) {
         for (const probed_track& track : probed(path)) {
             bool is_audio = track.kind == "audio", is_video = track.kind == "video";
             SCOPED_TRACE(track.kind + " " + std::to_string(is_audio ? audio : is_video ? video : sub));
-            opened_file file(path, is_audio ? audio++ : -1, is_video ? video++ : -1,
-                             !is_audio && !is_video ? sub++ : -2);
+            opened_file file(is_audio ? open_in_pieces(path) : open_stream(path), is_audio ? audio++ : -1,
+                             is_video ? video++ : -1, !is_audio && !is_video ? sub++ : -2);
             ASSERT_TRUE(file);
             demux_stream_t* ds = is_audio ? file->audio : is_video ? file->video : file->sub;
             ASSERT_TRUE(ds->sh);
