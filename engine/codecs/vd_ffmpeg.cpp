@@ -248,7 +248,9 @@ bool init_vo(sh_video_t& sh, vd_ffmpeg_ctx& ctx, const AVFrame& frame) {
 }
 
 void attach_palette(sh_video_t& sh, vd_ffmpeg_ctx& ctx) {
-    if (ctx.palette_sent || !sh.bih || sh.bih->biBitCount > 8 || sh.bih->biBitCount == 0) return;
+    if (ctx.palette_sent || av_packet_get_side_data(ctx.packet, AV_PKT_DATA_PALETTE, nullptr) || !sh.bih ||
+        sh.bih->biBitCount > 8 || sh.bih->biBitCount == 0)
+        return;
     ctx.palette_sent = true;
     const uint8_t* from = sh.bih.extra();
     size_t size = sh.bih.extra_size();
@@ -285,6 +287,7 @@ void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
         packet.size = len;
         packet.flags = sh.ds && sh.ds->flags & 1 ? AV_PKT_FLAG_KEY : 0;
     }
+    packet.dts = AV_NOPTS_VALUE;  // it would be in another unit
     packet.pts = sh.packet_pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : llrint(sh.packet_pts * AV_TIME_BASE);
     if (data) attach_palette(sh, ctx);
     int result = avcodec_send_packet(ctx.avctx, data ? &packet : nullptr);

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <set>
+#include <string>
 
 #include "engine/codecs/lavc.h"
 #include "engine/video/img_format.h"
@@ -67,33 +69,32 @@ TEST_F(codec_file, with_a_mistake_is_rejected_whole) {
     EXPECT_FALSE(read(many));
 }
 
-// Every codec that FFmpeg decodes must end up at its decoder, or at none in the table.
+// Every codec that FFmpeg decodes must end up at its decoder, or at no row at all: then FFmpeg is asked.
 TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
     ASSERT_TRUE(parse_codec_cfg(nullptr));
-    EXPECT_EQ(audio_codecs.size(), 198u);
+    // The decoders of their relatives take these, or they are frames inside the process.
+    const std::set<std::string> others = {"jpegls", "h263p", "wrapped_avframe", "mp1", "adpcm_zork"};
     const AVCodecDescriptor* codec = nullptr;
     int listed = 0;
     while ((codec = avcodec_descriptor_next(codec))) {
-        if (codec->type != AVMEDIA_TYPE_VIDEO || !avcodec_find_decoder(codec->id)) continue;
-        // Frames inside the process; and two that the decoder of their elder relative takes as well.
-        if (codec->id == AV_CODEC_ID_WRAPPED_AVFRAME || codec->id == AV_CODEC_ID_JPEGLS ||
-            codec->id == AV_CODEC_ID_H263P)
-            continue;
-        const uint32_t tag = mp_codec_id2tag(codec->id, 0, false);
-        uint32_t map = 0;
-        const codecs_t* found = find_video_codec(tag, &map, nullptr, false);
-        while (found && found->drv != "ffmpeg" && found->drv != "null")
-            found = find_video_codec(tag, &map, found, false);
-        if (!found || found->drv == "null") {
-            EXPECT_EQ(mp_tag2codec_id(tag, false), codec->id) << codec->name;
+        const bool audio = codec->type == AVMEDIA_TYPE_AUDIO;
+        if ((!audio && codec->type != AVMEDIA_TYPE_VIDEO) || !avcodec_find_decoder(codec->id)) continue;
+        if (others.contains(codec->name)) continue;
+        const uint32_t tag = mp_codec_id2tag(codec->id, 0, audio);
+        const auto find = audio ? find_audio_codec : find_video_codec;
+        const codecs_t* row = find(tag, nullptr, nullptr, false);
+        if (!row || row->drv == "null") {
+            EXPECT_EQ(mp_tag2codec_id(tag, audio), codec->id) << codec->name;
             continue;
         }
+        while (row && row->drv != "ffmpeg") row = find(tag, nullptr, row, false);
+        if (!row) continue;  // the engine's own
         listed++;
-        const AVCodec* const decoder = avcodec_find_decoder_by_name(found->dll.c_str());
-        ASSERT_TRUE(decoder) << found->name;
-        EXPECT_EQ(decoder->id, codec->id) << codec->name << " opens " << found->name;
+        const AVCodec* const decoder = avcodec_find_decoder_by_name(row->dll.c_str());
+        ASSERT_TRUE(decoder) << row->name;
+        EXPECT_EQ(decoder->id, codec->id) << codec->name << " opens " << row->name;
     }
-    EXPECT_GT(listed, 130);
+    EXPECT_GT(listed, 200);
 }
 
 }  // namespace
