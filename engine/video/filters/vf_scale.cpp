@@ -154,8 +154,10 @@ SwsContext* make_context(const scaler_sides& from, const scaler_sides& to, int f
     return nullptr;
 }
 
-// Makes the contexts anew for pictures of these colours.
-bool make_contexts(scale_priv& p, const colours& source) {
+// Makes sure that the contexts are there, and for pictures of these colours. They start threads: not worth doing before
+// the first picture comes and tells its colours.
+bool need_contexts(scale_priv& p, const colours& source) {
+    if (p.context && source == p.source) return true;
     sws_freeContext(std::exchange(p.context, nullptr));
     sws_freeContext(std::exchange(p.second_field, nullptr));
     p.source = source;
@@ -174,6 +176,7 @@ bool make_contexts(scale_priv& p, const colours& source) {
     if (p.interlaced) p.second_field = make_context(from, to, flags, p.param, p.param2, threads);
     if (!p.context || (p.interlaced && !p.second_field)) {
         mp_msg(MSGT_VFILTER, MSGL_WARN, "Couldn't init SwScaler for this setup\n");
+        sws_freeContext(std::exchange(p.context, nullptr));
         return false;
     }
     if (source.space != AVCOL_SPC_UNSPECIFIED && is_yuv(from.format) && !is_yuv(to.format))
@@ -300,7 +303,7 @@ int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_he
 
     p.in_w = width, p.in_h = height, p.in_fmt = outfmt;
     p.out_w = w, p.out_h = h, p.out_fmt = best;
-    if (!make_contexts(p, p.source)) return 0;
+    sws_freeContext(std::exchange(p.context, nullptr));
     build_palette(p);
 
     // Keep the display's aspect, and make neither side smaller than the picture.
@@ -325,7 +328,8 @@ mp_image_t* output_picture(vf_instance_t& vf) {
 
 void scale_start_slice(vf_instance_t& vf, mp_image_t& mpi) {
     if (!(mpi.flags & MP_IMGFLAG_DRAW_CALLBACK)) return;
-    vf.dmpi = output_picture(vf);
+    auto& p = vf.priv.get<scale_priv>();
+    vf.dmpi = need_contexts(p, p.source) ? output_picture(vf) : nullptr;
 }
 
 // Rows y to y + h, field by field when asked.
@@ -393,9 +397,8 @@ bool scale_picture(scale_priv& p, const mp_image_t& from, mp_image_t& to) {
 int scale_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     auto& p = vf.priv.get<scale_priv>();
     mp_image_t* dmpi = mpi.flags & MP_IMGFLAG_DRAW_CALLBACK ? std::exchange(vf.dmpi, nullptr) : nullptr;
-    const colours source{mpi.color_range, mpi.color_space};
-    if (source != p.source && !make_contexts(p, source)) return 0;
     if (!dmpi) {
+        if (!need_contexts(p, {mpi.color_range, mpi.color_space})) return 0;
         dmpi = output_picture(vf);
         if (!dmpi || !scale_picture(p, mpi, *dmpi)) return 0;
     }
@@ -411,7 +414,7 @@ int scale_control(vf_instance_t& vf, int request, void* data) {
     auto& p = vf.priv.get<scale_priv>();
     int *inverse, *table, from_range, to_range, brightness, contrast, saturation;
     const bool equalizer = request == VFCTRL_SET_EQUALIZER || request == VFCTRL_GET_EQUALIZER;
-    if (!equalizer || !p.context ||
+    if (!equalizer || !need_contexts(p, p.source) ||
         sws_getColorspaceDetails(p.context, &inverse, &from_range, &table, &to_range, &brightness, &contrast,
                                  &saturation) < 0)
         return vf_next_control(vf, request, data);
