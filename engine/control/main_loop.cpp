@@ -49,6 +49,7 @@ void play_entry(mp_context_t& player) {
     allow_waits_for_this_file();
     for (const std::string& place : player.entry.places) {
         play_file(player, place);
+        mp_msg(MSGT_CPLAYER, MSGL_STATUS, "\n");
         if (player.eof != file_end::failed) break;
     }
     if (!player.playtree.empty()) return;

@@ -1,5 +1,6 @@
 #include "engine/control/mp_msg.h"
 
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -9,7 +10,17 @@
 #include "engine/control/globals.h"
 #include "engine/control/text.h"
 
-int mp_msg_levels[MSGT_MAX];
+namespace {
+
+// Thresholds of single modules, plus 1; 0 when a module has none. Lines for programs are written when asked for.
+std::array<int, MSGT_MAX> mp_msg_levels = [] {
+    std::array<int, MSGT_MAX> levels{};
+    levels[MSGT_IDENTIFY] = MSGL_WARN + 1;
+    return levels;
+}();
+
+}  // namespace
+
 int mp_msg_level_all = MSGL_STATUS;
 bool mp_msg_module, mp_msg_to_stderr;
 std::string mp_msg_charset = "noconv";
@@ -60,12 +71,12 @@ int mp_msg_module_by_name(std::string_view name) {
 
 bool mp_msg_test(int module, int level) {
     if (module < 0 || module >= MSGT_MAX) module = MSGT_GLOBAL;
-    const int own = mp_msg_levels[module];  // 0: none set
+    const int own = mp_msg_levels[size_t(module)];
     return level <= (own ? own - 1 : mp_msg_level_all) + verbose;
 }
 
 void mp_msg_set_level(int module, int level) {
-    mp_msg_levels[module] = level < 0 ? 0 : level + 1;
+    mp_msg_levels[size_t(module)] = level < 0 ? 0 : level + 1;
 }
 
 void mp_msg_va(int module, int level, const char* format, va_list arguments) {

@@ -154,6 +154,9 @@ void more_verbose() {
 void quiet() {
     mp_msg_level_all = MSGL_HINT;
 }
+void identify() {
+    mp_msg_set_level(MSGT_IDENTIFY, MSGL_INFO);
+}
 void really_quiet() {
     verbose = -10;
 }
@@ -235,6 +238,7 @@ const m_option_t options[] = {
     call<more_verbose>("v"),
     call<quiet>("quiet"),
     call<really_quiet>("really-quiet"),
+    call<identify>("identify"),
     {"msglevel", nullptr, &message_levels},
     value("msgcharset", mp_msg_charset, m_type_string),
     {"include", nullptr, &include_type},
