@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <fstream>
 
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
@@ -59,9 +60,13 @@ const std::string film = VESMIRA_MEDIA "/film.mkv";
 }  // namespace
 
 TEST_F(Playback, PlaysAFileToItsEnd) {
+    const std::string name = testing::TempDir() + "/ it's\n\"a\"\tstop %20\\ \xFF?.mkv";  // names may hold anything
+    unlink(name.c_str());
+    ASSERT_EQ(symlink(film.c_str(), name.c_str()), 0);
     const auto start = std::chrono::steady_clock::now();
-    const unsigned serial = load(film);
+    const unsigned serial = load(name);
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    unlink(name.c_str());
     EXPECT_NEAR(CorePlayerFileLength, 3, 0.1);
     EXPECT_FALSE(CorePlayerAudioOnly);
     ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
@@ -124,6 +129,16 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     EXPECT_GT(took.count(), 1.3);
     EXPECT_LT(took.count(), 2.5);
     EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.selected_audio; }), 1);
+}
+
+// Two films, the first with an alternative because its first place is gone.
+TEST_F(Playback, PlaysAListToItsEnd) {
+    const std::string list = testing::TempDir() + "/films.asx";
+    std::ofstream(list) << "<asx><entry><ref href='/gone.mkv'/><ref href='" << film << "'/></entry><entry><ref href='"
+                        << film << "'/></entry></asx>";
+    const unsigned serial = load(list, {.playback_speed = 4}, "loadlist");
+    ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+    with_bridge([](engine_bridge& bridge) { EXPECT_EQ(bridge.notices.size(), 3u) << "two starts and one end"; });
 }
 
 TEST_F(Playback, SaysWhyAFileCannotPlay) {
