@@ -106,17 +106,18 @@ void resize_demux_packet(demux_packet_t& packet, int len);  // smaller or larger
 
 struct demuxer_t;
 
+// The queue of one kind of stream, and the place where its consumer reads.
 struct demux_stream_t {
-    int buffer_pos = 0, buffer_size = 0;
+    int buffer_pos = 0, buffer_size = 0;  // in the current packet
     uint8_t* buffer = nullptr;
-    double pts = 0;
-    int pts_bytes = 0;
-    bool eof = false;
-    int64_t pos = 0, dpos = 0;
-    int pack_no = 0;
-    int flags = 0;
-    bool non_interleaved = false;
-    int packs = 0;
+    double pts = 0;                // last time that a packet told
+    int pts_bytes = 0;             // taken since then, that packet included
+    bool eof = false;              // packets that come later are delivered all the same
+    int64_t pos = 0, dpos = 0;     // position of the current packet; bytes taken in all
+    int pack_no = 0;               // packets taken in all
+    int flags = 0;                 // of the current packet
+    bool non_interleaved = false;  // read from a file of its own
+    int packs = 0;                 // in the queue
     int64_t bytes = 0;
     std::deque<demux_packet_ptr> queue;
     demux_packet_ptr current;
@@ -124,10 +125,11 @@ struct demux_stream_t {
     demuxer_t* demuxer = nullptr;
     demux_packet_ptr asf_packet;
     int asf_seq = -1;
-    unsigned ss_mul = 0, ss_div = 0;
+    unsigned ss_mul = 0, ss_div = 0;  // compressed size of samples, for QuickTime's MACE
     sh_common_t* sh = nullptr;
 };
 
+// One container reader. Operations that it lacks are null.
 struct demuxer_desc_t {
     const char* info;
     const char* name;
@@ -135,10 +137,12 @@ struct demuxer_desc_t {
     const char* author;
     const char* comment;
     int type;
-    int safe_check;
+    int safe_check;  // 1: the check is strict enough to run before the file name's extension counts
+    // 0 not this format, `type` accepted, another type: try that one, DEMUXER_TYPE_PLAYLIST: its entries are queued as
+    // packets of the video queue.
     int (*check_file)(demuxer_t& demuxer);
-    int (*fill_buffer)(demuxer_t& demuxer, demux_stream_t& ds);
-    demuxer_t* (*open)(demuxer_t& demuxer);
+    int (*fill_buffer)(demuxer_t& demuxer, demux_stream_t& ds);  // queues what comes next, for any queue; 0 at the end
+    demuxer_t* (*open)(demuxer_t& demuxer);                      // reads the headers; null on failure
     void (*close)(demuxer_t& demuxer);
     void (*seek)(demuxer_t& demuxer, float x, float audio_delay, int flags);
     int (*control)(demuxer_t& demuxer, int command, void* argument);
@@ -180,26 +184,32 @@ demuxer_t* alloc_demuxer(stream_t* stream, int type, const std::string& filename
 demuxer_t* new_demuxer(stream_t* stream, int type, int a_id, int v_id, int s_id, const std::string& filename);
 void free_demuxer(demuxer_t* demuxer);
 
-// Queues.
+// Queues. Bytes that they give out stay valid until the next packet is taken.
 void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet);
 void ds_read_packet(demux_stream_t* ds, stream_t* stream, int len, double pts, int64_t pos, int flags);
 void ds_free_packs(demux_stream_t* ds);
 void demux_flush(demuxer_t* demuxer);
 int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds);
-int ds_fill_buffer(demux_stream_t* ds);
+int ds_fill_buffer(demux_stream_t* ds);  // makes the next packet current; 0 at the end
+// The unread rest of the current packet, or the next one; its length, -1 at the end.
 int ds_get_packet(demux_stream_t* ds, uint8_t** start);
 int ds_get_packet_pts(demux_stream_t* ds, uint8_t** start, double* pts);
+// Subtitles that are due at the time in `pts`, which gets theirs. Never reads on in the file; -1 when there are none.
 int ds_get_packet_sub(demux_stream_t* ds, uint8_t** start, double* pts, double* endpts);
 int demux_read_data(demux_stream_t* ds, uint8_t* destination, int len);
+// Reads until these three bytes (the upper ones of `pattern`) have passed. False when they don't come within `maxlen`.
 int demux_pattern_3(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern);
-double ds_get_next_pts(demux_stream_t* ds);
+double ds_get_next_pts(demux_stream_t* ds);  // takes nothing
+// Passes bytes through the header's parser when it needs one: how many were consumed, and a whole frame or nothing.
 int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos);
 void ds_clear_parser(sh_common_t* sh);
 inline int ds_tell_pts(const demux_stream_t* ds) {
     return ds->pts_bytes - ds->buffer_size + ds->buffer_pos;
 }
 
-// Stream headers. They report their track to the screen.
+// Stream headers. `slot` is the place in the demuxer's table and what a queue's `id` names; the last number is the
+// track's id for users. They report their track to the screen, and return the one that is there already. Null when the
+// slot is out of range.
 sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid);
 sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang, const char* title = nullptr);
 sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang, const char* title = nullptr);
@@ -212,6 +222,7 @@ int demuxer_audio_track_by_lang(demuxer_t* demuxer, const std::string& langs);
 int demuxer_sub_track_by_lang(demuxer_t* demuxer, const std::string& langs);
 int demuxer_audio_lang(demuxer_t* demuxer, int slot, std::string& lang);
 int demuxer_sub_lang(demuxer_t* demuxer, int slot, std::string& lang);
+// Wanted: a track's id, -1 the next one, -2 none. The result is what the reader selected.
 int demuxer_switch_audio(demuxer_t* demuxer, int id);
 int demuxer_switch_video(demuxer_t* demuxer, int id);
 
@@ -229,13 +240,15 @@ extern int hr_mp3_seek;
 extern const m_option_t lavfdopts_conf[];  // of the FFmpeg reader
 
 // Seeking, control, clip information.
-int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);
+int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);  // 0 when it can't
 int demux_control(demuxer_t* demuxer, int command, void* argument);
 double demuxer_get_time_length(demuxer_t* demuxer);
 int demuxer_get_percent_pos(demuxer_t* demuxer);
 double demuxer_get_current_time(demuxer_t* demuxer);
 int demuxer_add_chapter(demuxer_t* demuxer, const std::string& name, uint64_t start, uint64_t end);
 int demuxer_get_current_chapter(demuxer_t* demuxer);
+// Where to seek for a chapter (mode 1: its index, else relative to the current one); `seek_pts` -1: done already. The
+// chapter reached, or -1.
 int demuxer_seek_chapter(demuxer_t* demuxer, int chapter, int mode, float* seek_pts, int* num_chapters,
                          std::string* chapter_name);
 std::string demuxer_chapter_display_name(demuxer_t* demuxer, int chapter);
@@ -249,5 +262,6 @@ int demuxer_add_attachment(demuxer_t* demuxer, const std::string& name, const st
                            size_t size);
 
 // Frames for the decoder (video_frames.cpp).
-int video_read_properties(sh_video_t* sh_video);
+int video_read_properties(sh_video_t* sh_video);  // once, before the decoder is chosen; 0 when it can't be played
+// Length of the next frame, -1 at the end, and how long it is shown.
 int video_read_frame(sh_video_t* sh_video, float* frame_time, uint8_t** start, int force_fps);

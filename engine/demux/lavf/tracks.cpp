@@ -244,11 +244,13 @@ void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
             sh = map_subtitle(demuxer, priv, st);
             kind = "subtitle", identify = "SID", tracks = &priv.subs;
             break;
-        case AVMEDIA_TYPE_ATTACHMENT:
+        case AVMEDIA_TYPE_ATTACHMENT:  // fonts can be large: one copy is enough
             if (par.codec_id == AV_CODEC_ID_TTF)
                 attach(demuxer, st, "application/x-truetype-font", par.extradata, par.extradata_size);
             else if (par.codec_id == AV_CODEC_ID_OTF)
                 attach(demuxer, st, "application/vnd.ms-opentype", par.extradata, par.extradata_size);
+            av_freep(&st.codecpar->extradata);
+            st.codecpar->extradata_size = 0;
             break;
         default:
             break;
