@@ -25,6 +25,8 @@ extern "C" {
 #include "engine/control/player.h"
 #include "engine/control/player_bridge.h"
 #include "engine/control/text.h"
+#include "engine/subtitles/markup.h"
+#include "engine/subtitles/subtitles.h"
 
 namespace {
 
@@ -160,7 +162,11 @@ void addTextSubTrack(int, const char*) {}
 void getSelectedVideo(int) {}
 void getSelectedAudio(int) {}
 void getSelectedSub(int) {}
-void updateSubtitle() {}
+void updateSubtitle() {
+    for (const ass_event_t& event : visible_subtitles())
+        if (const std::string text = ass_plain_text(event.Text); !text.empty())
+            mp_msg(MSGT_CPLAYER, MSGL_INFO, "\r%s\n", text.c_str());
+}
 void removeSubtitle() {}
 int GetWidthOrHeight(int which) {
     return which ? 1024 : 768;

@@ -80,6 +80,8 @@ sample(film.mkv
     -attach ${media_folder}/texts/english.srt -metadata:s:t mimetype=application/x-truetype-font
     -metadata:s:t filename=letters.ttf)
 
+sample(film_vtt.webm -i ${media_folder}/film.mkv -map 0:v -map 0:s:0 -c:v libvpx -deadline realtime -cpu-used 8 -c:s webvtt)
+
 sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:d=1 -map 0 -map 1 -frames:v 1 -c:v mjpeg
     -disposition:v attached_pic)
 

@@ -174,7 +174,7 @@ bool play_picture(mp_context_t& player) {
     if (is_before_target(player, pts)) return true;
 
     current_module = "update_subtitles";
-    update_subtitles(&sh, pts, player.demuxer->sub, false);
+    update_subtitles(pts, player.demuxer->sub, false);
     adjust_quality(player, pts - player.screen.position());
     current_module = "filter_video";
     if (filter_video(&sh, picture, pts) > 0) hand_on(player, pts);

@@ -179,7 +179,6 @@ bool open_file(mp_context_t& player) {
     }
     if (player.sh_video) getSelectedVideo(player.sh_video->vid);
     if (player.sh_audio) getSelectedAudio(player.sh_audio->aid);
-    open_subtitles(player);
     savefileSettings(player);
     return true;
 }
@@ -271,8 +270,7 @@ void play_loop(mp_context_t& player) {
         const bool waits = waits_for_source(player);
         const bool busy = !waits && decode_ahead(player);
         if (!player.is_starved) keep_time(player);
-        if (!player.sh_video && player.sh_audio)
-            update_subtitles(nullptr, player.screen.position(), player.demuxer->sub, false);
+        if (!player.sh_video && player.sh_audio) refresh_subtitles(player, false);
         report_position(player);
         if (!ContinueCacheLoop())
             player.eof = file_end::stopped;
@@ -316,6 +314,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     target = std::max(target, 0.0);
 
     current_module = "seek";
+    read_subtitles_before(player, target);
     if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
     player.video_ended = false;
@@ -326,7 +325,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     player.screen.restart(pts);
     player.exact_sound = true;
     restart_sound(player, pts);
-    update_subtitles(player.sh_video, pts, player.demuxer->sub, true);
+    refresh_subtitles(player, true);
     player.reported_position = -1;
 }
 
@@ -394,6 +393,7 @@ void play_file(mp_context_t& player, const std::string& place) {
 
     if (open_file(player)) {
         player.start_pts = first_pts(player);
+        open_subtitles(player);
         CorePlayerAudioOnly = !player.sh_video;
         CorePlayerSeekable = player.demuxer->seekable;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);

@@ -113,6 +113,8 @@ void switch_video(mp_context_t& player, int id);
 void select_subtitles(mp_context_t& player, int id);                      // -1 none, -2 the next one
 bool load_subtitles_from(mp_context_t& player, const std::string& path);  // and selects them
 void open_subtitles(mp_context_t& player);
+void read_subtitles_before(mp_context_t& player, double position);  // those that begin before the place of a seek
+void refresh_subtitles(mp_context_t& player, bool reset);  // something about them has changed; with `reset`, everything
 void close_subtitles(mp_context_t& player);
 
 // What a play of a file came to, for `tovarin`'s reports. Called when it ends, while everything is still up.

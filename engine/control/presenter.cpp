@@ -5,6 +5,7 @@
 
 #include "engine/control/commands.h"
 #include "engine/control/globals.h"
+#include "engine/subtitles/subtitles.h"
 
 namespace {
 
@@ -34,8 +35,9 @@ void presenter::restart(double position) {
     changes_++;
     running_ = false;
     first_ = true;
-    base_ = position;
+    base_ = subtitles_at_ = position;
     base_time_ = clock::now();
+    changed_.notify_all();
     changed_.wait(lock, [this] { return !showing_; });
 }
 
@@ -120,6 +122,7 @@ void presenter::add(std::shared_ptr<const shown_picture> picture, double positio
     if (at_once_) {
         shown_ = position;
         if (picture) updateScreen(std::move(picture));
+        show_subtitles(position);
         return;
     }
     {
@@ -130,29 +133,53 @@ void presenter::add(std::shared_ptr<const shown_picture> picture, double positio
     changed_.notify_all();
 }
 
+void presenter::refresh_subtitles() {
+    {
+        std::lock_guard lock(mutex_);
+        changes_++;
+    }
+    changed_.notify_all();
+}
+
+// Small corrections of the clock don't take back what has just appeared.
+double presenter::subtitle_position(clock::time_point time) {
+    const double position = position_at(time);
+    if (position > subtitles_at_ || position < subtitles_at_ - far_away) subtitles_at_ = position;
+    return subtitles_at_;
+}
+
 void presenter::show_pictures(std::stop_token stop) {
     std::unique_lock lock(mutex_);
-    while (true) {
-        changed_.wait(lock, stop, [this] { return !waiting_.empty() && (running_ || first_); });
-        if (stop.stop_requested()) return;
-        if (!first_) {
-            const clock::time_point time = due(waiting_.front().position), now = clock::now();
-            if (time > now) {
-                changed_.wait_until(lock, stop, time, [&, seen = changes_] { return changes_ != seen; });
-                continue;
+    while (!stop.stop_requested()) {
+        const clock::time_point now = clock::now();
+        if (waiting_.empty() || !(first_ || (running_ && due(waiting_.front().position) <= now))) {
+            const unsigned seen = changes_;
+            const double position = subtitle_position(now);
+            lock.unlock();
+            const double next_subtitle = show_subtitles(position);
+            lock.lock();
+            const auto changed = [&] { return changes_ != seen; };
+            if (!running_) {
+                changed_.wait(lock, stop, changed);
+            } else {
+                const double next =
+                    waiting_.empty() ? next_subtitle : std::min(next_subtitle, waiting_.front().position);
+                changed_.wait_until(lock, stop, due(next), changed);
             }
-            while (waiting_.size() > 1 && due(waiting_[1].position) <= now) {
-                waiting_.pop_front();
-                late_++;
-            }
+            continue;
+        }
+        while (running_ && !first_ && waiting_.size() > 1 && due(waiting_[1].position) <= now) {
+            waiting_.pop_front();
+            late_++;
         }
         waiting_picture next = std::move(waiting_.front());
         waiting_.pop_front();
         first_ = false;
-        shown_ = next.position;
+        shown_ = subtitles_at_ = next.position;
         showing_ = true;
         lock.unlock();
         if (next.picture) updateScreen(std::move(next.picture));
+        show_subtitles(next.position);
         wake_engine();
         lock.lock();
         showing_ = false;

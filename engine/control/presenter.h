@@ -1,5 +1,5 @@
-// Shows decoded pictures when their time has come, on a thread of its own: neither the sound nor a picture that takes
-// long to decode makes the next one late. It keeps the clock of what plays, which follows the sound.
+// Shows decoded pictures and subtitles when their time has come, on a thread of its own: neither the sound nor a
+// picture that takes long to decode makes the next one late. It keeps the clock of what plays, which follows the sound.
 //
 // The engine thread fills it; the screen gets the pictures through updateScreen().
 #pragma once
@@ -30,8 +30,9 @@ class presenter {
     bool has_room() const;
     bool empty() const;                                                       // and nothing is being shown
     void add(std::shared_ptr<const shown_picture> picture, double position);  // null: a picture that went elsewhere
-    double shown() const;  // position of the picture on the screen, MP_NOPTS_VALUE before the first
-    int late() const;      // pictures that were never shown because the next one was due
+    void refresh_subtitles();  // others are there, or their delay has changed
+    double shown() const;      // position of the picture on the screen, MP_NOPTS_VALUE before the first
+    int late() const;          // pictures that were never shown because the next one was due
 
   private:
     using clock = std::chrono::steady_clock;
@@ -43,6 +44,7 @@ class presenter {
     void show_pictures(std::stop_token stop);
     double position_at(clock::time_point time) const;
     clock::time_point due(double position) const;
+    double subtitle_position(clock::time_point time);
 
     mutable std::mutex mutex_;
     std::condition_variable_any changed_;
@@ -51,6 +53,7 @@ class presenter {
     double base_ = 0, speed_ = 1;  // position at base_time_
     clock::time_point base_time_, run_since_;
     double shown_;
+    double subtitles_at_ = 0;  // the position that they were last looked up for
     int late_ = 0;
     unsigned changes_ = 0;  // whatever may alter what is due next
     std::jthread thread_;

@@ -112,7 +112,7 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             select_subtitles(player, argument<int>(cmd, 0));
             break;
         case MP_CMD_SUB_STEP:
-            if (subdata) step_sub(subdata.get(), float(player.screen.position()), argument<int>(cmd, 0));
+            step_sub(player.screen.position(), argument<int>(cmd, 0));
             break;
         case MP_CMD_SWITCH_AUDIO:
             switch_audio(player, argument<int>(cmd, 0));
@@ -143,5 +143,7 @@ void run_command(mp_context_t& player, const mp_cmd_t& cmd) {
     mp_msg(MSGT_CPLAYER, MSGL_V, "Command: %s\n", cmd.name.c_str());
     const bool playing = player.initialized, was_paused = player.paused;
     if (!run_always(player, cmd) && playing) run_while_playing(player, cmd);
-    if (playing && player.eof == file_end::none) apply_pausing(player, cmd, was_paused);
+    if (!playing || player.eof != file_end::none) return;
+    refresh_subtitles(player, false);  // their delay, perhaps
+    apply_pausing(player, cmd, was_paused);
 }

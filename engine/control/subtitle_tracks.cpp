@@ -5,6 +5,7 @@
 #include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
 #include "engine/control/player_bridge.h"
+#include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {
@@ -37,20 +38,20 @@ void select_subtitles(mp_context_t& player, int id) {
         return;
     }
     demux_stream_t& ds = *player.demuxer->sub;
+    update_subtitles(player.screen.position(), &ds, false);
     ds_free_packs(&ds);
     ds.id = slot;
     ds.sh = slot >= 0 ? player.demuxer->s_streams[slot] : nullptr;
     dvdsub_id = slot >= 0 ? id : -1;
-    const bool from_file = id >= first_file_id;
-    subdata = from_file ? player.text_subtitles[file]->text : nullptr;
-    current_ass_track = from_file ? player.text_subtitles[file]->track : nullptr;
     player.selected_subtitles = id;
-    update_subtitles(player.sh_video, player.screen.position(), &ds, true);
+    use_subtitles(id >= first_file_id ? player.text_subtitles[file] : nullptr, static_cast<sh_sub_t*>(ds.sh),
+                  player.start_pts);
+    refresh_subtitles(player, true);
     getSelectedSub(id);
 }
 
 bool load_subtitles_from(mp_context_t& player, const std::string& path) {
-    const float fps = player.sh_video ? player.sh_video->fps : 25;
+    const double fps = player.sh_video ? double(player.sh_video->fps) : 0;
     std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp);
     if (!loaded) return false;
     // The same file again comes in another encoding.
@@ -73,10 +74,33 @@ void open_subtitles(mp_context_t& player) {
     if (id == -1 && !dvdsub_lang.empty()) id = demuxer_sub_track_by_lang(player.demuxer, dvdsub_lang);
     if (id == -1) id = demuxer_default_sub_track(player.demuxer);
     if (id >= 0) select_subtitles(player, id);
+    if (!sub_name.empty()) load_subtitles_from(player, sub_name);
+}
+
+void read_subtitles_before(mp_context_t& player, double position) {
+    constexpr double long_subtitle = 5;     // seconds
+    constexpr uint32_t unnoticed = 50'000;  // microseconds
+    demuxer_t& demuxer = *player.demuxer;
+    const auto* stream = static_cast<const sh_sub_t*>(demuxer.sub->sh);
+    if (!stream || !stream->track || !demuxer.video->sh || player.stream->info->remote || !demuxer.seekable) return;
+    const uint32_t start = GetTimer();
+    demux_seek(&demuxer, float(std::max(position - long_subtitle, 0.)), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+    bool arrived = false;
+    while (!arrived && GetTimer() - start < unnoticed && demux_fill_buffer(&demuxer, demuxer.sub)) {
+        const auto& pictures = demuxer.video->queue;
+        arrived = !pictures.empty() && pictures.back()->pts >= position + player.start_pts;
+        ds_free_packs(demuxer.video);
+        ds_free_packs(demuxer.audio);
+    }
+    update_subtitles(position + player.start_pts, demuxer.sub, false);
+}
+
+void refresh_subtitles(mp_context_t& player, bool reset) {
+    update_subtitles(player.screen.position(), player.demuxer->sub, reset);
+    player.screen.refresh_subtitles();
 }
 
 void close_subtitles(mp_context_t& player) {
-    subdata.reset();
-    current_ass_track = nullptr;
+    use_subtitles(nullptr, nullptr, 0);
     player.text_subtitles.clear();
 }

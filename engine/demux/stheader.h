@@ -10,12 +10,12 @@
 
 struct AVCodecContext;
 struct AVCodecParserContext;
-struct ass_track;
 struct af_stream_t;
 struct ad_functions_t;
 struct codecs_t;
 struct demux_stream_t;
 struct vd_functions_t;
+class subtitle_track;
 struct vf_instance_t;
 
 // The published RIFF records: little-endian, extra bytes directly behind them.
@@ -145,9 +145,8 @@ struct sh_sub_t : sh_common_t {
     std::vector<uint8_t> extradata;
     // Text is UTF-8. ASS packets of the FFmpeg reader hold one event each, "ReadOrder,Layer,Style,Name,MarginL,MarginR,
     // MarginV,Effect,Text"; their times are those of the packet.
-    bool from_ffmpeg = false;
-    ::ass_track* ass_track = nullptr;  // owned; made by the subtitles when the track is first shown
-    ~sh_sub_t();                       // frees the track
+    bool is_webvtt = false;                 // text in its markup
+    std::shared_ptr<subtitle_track> track;  // made by the subtitles when it is first shown
 };
 
 const char* sh_sub_type2str(int letter);

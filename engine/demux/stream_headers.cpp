@@ -1,5 +1,4 @@
 // Stream headers: made by the readers, reported to the screen, picked by language, switched.
-#include <ass/ass.h>
 
 #include <cstring>
 
@@ -83,10 +82,6 @@ void rebind(demux_stream_t* ds, const Table& headers) {
 }
 
 }  // namespace
-
-sh_sub_t::~sh_sub_t() {
-    if (ass_track) ass_free_track(ass_track);
-}
 
 sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid) {
     sh_video_t* existing;

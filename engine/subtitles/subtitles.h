@@ -1,4 +1,5 @@
-// Subtitles: what the main loop, the demuxers and the screen use of them.
+// Subtitles: what the main loop, the demuxers and the screen use of them. Engine thread only, unless a line says
+// otherwise.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -7,64 +8,61 @@
 
 #include "engine/control/globals.h"
 
-struct ass_library;
-struct ass_track;
+struct demux_packet_t;
 struct demux_stream_t;
-struct demuxer_t;
 struct sh_sub_t;
-struct sh_video_t;
-struct stream_t;
+class subtitle_track;
 
-inline constexpr int SUB_MAX_TEXT = 12;
+inline constexpr int SUB_MAX_TEXT = 12;  // lines of one entry
 struct subtitle_t {
-    int lines = 0;
-    unsigned long start = 0, end = 0;  // hundredths of a second, or frames
-    std::string text[SUB_MAX_TEXT];
-    double endpts[SUB_MAX_TEXT] = {};
-    uint8_t alignment = 0;  // 0 none, else 1-9 as on a number pad
+    uint32_t start = 0, end = 0;    // hundredths of a second, or frames
+    std::vector<std::string> text;  // lines
+    uint8_t alignment = 0;          // 0 none, else 1-9 as on a number pad
 };
 struct sub_data_t {
-    std::vector<subtitle_t> subtitles;
+    std::vector<subtitle_t> subtitles;  // in the order of their starts
     std::string filename;
-    bool sub_uses_time = true;
-    int sub_errors = 0;
+    bool sub_uses_time = true;  // else frames
+    double fps = 25;            // of these frames
 };
 
-// The visible subtitle event that the screen draws. Written by the engine thread before updateSubtitle(); read it with
-// visible_subtitles() from any other thread.
+// One event that the screen shows.
 struct ass_event_t {
     int64_t Start = 0, Duration = 0;  // milliseconds
     int ReadOrder = 0, Layer = 0, Style = 0, MarginL = 0, MarginR = 0, MarginV = 0;
-    char Text[2048] = {};
+    std::string Text;  // with its override tags, see ass_plain_text() in markup.h
+    bool operator==(const ass_event_t&) const = default;
 };
-extern ass_event_t ass_event;
-std::vector<ass_event_t> visible_subtitles();  // a copy of all that are visible now, in drawing order
+std::vector<ass_event_t> visible_subtitles();  // all that are visible now, in the order of their track; any thread
 
-extern int ass_enabled;
-extern ass_library* ass_library_handle;
-extern ass_track* current_ass_track;
-extern std::shared_ptr<sub_data_t> subdata;  // the selected text subtitle file
-extern float sub_fps;                        // the user's; 0 not given
+extern int ass_enabled;  // the filter "ass" is part of every video chain
+extern float sub_fps;    // the user's, for files that count frames; 0: not given
 extern std::string sub_cp;
 extern int sub_visibility;
 
-// Start and end of the engine.
-void subtitles_init();
+void subtitles_init();  // start and end of the engine
 void subtitles_uninit();
-// One subtitle file, read and kept for a file's playing time.
+
+// One subtitle file, read and kept for a film's playing time.
 struct external_subtitle {
     std::string path;
-    std::shared_ptr<sub_data_t> text;
-    ass_track* track = nullptr;  // owned
-    ~external_subtitle();
+    std::shared_ptr<subtitle_track> track;
 };
-// Reads one in any format. `encoding` is a charset name, empty for the option's. Null, after a message, when it can't.
-std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, float fps, const std::string& encoding);
+// Reads one in any format, from anywhere. `encoding` is a charset name; empty: the text tells. Null, after a message,
+// when it can't. Any thread.
+std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, double fps, const std::string& encoding);
 
-// A track for an embedded stream, from its codec data when it is ASS, else the default one.
-ass_track* ass_default_track(ass_library* library);
-ass_track* new_ass_track_for(const sh_sub_t& sh);
+// Which subtitles are on: those of a file, those of an embedded stream, or none. Times in files count from
+// `file_start`.
+void use_subtitles(std::shared_ptr<external_subtitle> file, sh_sub_t* stream, double file_start);
+// A packet of a stream that isn't selected: when it is later, the present text is there at once.
+void keep_subtitle(sh_sub_t& stream, const demux_packet_t& packet);
+// Takes in what has been read of the selected stream. With each picture (each turn without video), and after a seek or
+// a switch of subtitles with `reset`: then the screen is told again what it may have cleared.
+void update_subtitles(double refpts, demux_stream_t* d_dvdsub, bool reset);
+// Sets the delay so that the entry so many steps away is shown now.
+void step_sub(double pts, int movement);
 
-// Each frame, after a seek and after a switch of subtitles (reset).
-void update_subtitles(sh_video_t* sh_video, double refpts, demux_stream_t* d_dvdsub, bool reset);
-void step_sub(sub_data_t* set, float pts, int movement);
+// Tells the screen what is visible at this time stamp, when that has changed. Returns when it may change next. Called
+// by whoever keeps the clock, on any thread.
+double show_subtitles(double pts);

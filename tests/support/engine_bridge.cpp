@@ -3,6 +3,9 @@
 #include <chrono>
 #include <condition_variable>
 
+#include "engine/subtitles/markup.h"
+#include "engine/subtitles/subtitles.h"
+
 std::function<void(const shown_picture& picture)> picture_listener;
 
 namespace {
@@ -72,10 +75,12 @@ void updateScreen(std::shared_ptr<const shown_picture> picture) {
     });
 }
 void updateSubtitle() {
-    record([](engine_bridge& bridge) { bridge.subtitle_updates++; });
+    std::string text;
+    for (const ass_event_t& event : visible_subtitles()) text += (text.empty() ? "" : "|") + ass_plain_text(event.Text);
+    record([&](engine_bridge& bridge) { bridge.subtitles.emplace_back(bridge.last_pts, text); });
 }
 void removeSubtitle() {
-    record([](engine_bridge& bridge) { bridge.subtitle_removals++; });
+    record([](engine_bridge& bridge) { bridge.subtitles.emplace_back(bridge.last_pts, ""); });
 }
 int GetWidthOrHeight(int which) {
     return which ? 1024 : 768;

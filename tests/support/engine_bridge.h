@@ -28,7 +28,8 @@ struct engine_bridge {
     int pictures_shown = 0;
     double first_pts = -1, last_pts = -1;
     bool keep_pictures = false;
-    int subtitle_updates = 0, subtitle_removals = 0, slider_updates = 0;
+    std::vector<std::pair<double, std::string>> subtitles;  // the last picture's time, and all that is visible then
+    int slider_updates = 0;
     double cache_percent = 0;
     bool repair = true;  // the answer to alert_repair
     std::map<std::string, std::string> file_settings;

@@ -1,8 +1,6 @@
 // Stands in for rooms that are still being filled, so that the engine links. Each goes when the real one arrives.
 #include "engine/subtitles/closed_captions.h"
-#include "engine/subtitles/eosd.h"
 #include "engine/subtitles/osd.h"
-#include "engine/subtitles/subtitles.h"
 
 #define not_there_yet __attribute__((weak))
 
@@ -17,9 +15,6 @@ not_there_yet int vo_osd_check_range_update(int, int, int, int) {
 not_there_yet bool vo_picture_subtitles_selected() {
     return false;
 }
-not_there_yet std::vector<ass_event_t> visible_subtitles() {
-    return {};
-}
 not_there_yet void subcc_process_data(const uint8_t*, int) {}
 not_there_yet void ty_processuserdata(const uint8_t*, int) {}
 not_there_yet vo_draw_alpha_t vo_draw_alpha_yv12, vo_draw_alpha_yuy2, vo_draw_alpha_rgb12, vo_draw_alpha_rgb15,
@@ -31,6 +26,3 @@ void vo_draw_alpha_rgb15(int, int, const uint8_t*, const uint8_t*, int, uint8_t*
 void vo_draw_alpha_rgb16(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
 void vo_draw_alpha_rgb24(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
 void vo_draw_alpha_rgb32(int, int, const uint8_t*, const uint8_t*, int, uint8_t*, int) {}
-not_there_yet void eosd_configure(const eosd_settings_t&) {}
-not_there_yet void eosd_render_frame(double, eosd_image_list_t*) {}
-not_there_yet void eosd_uninit() {}

@@ -2,6 +2,7 @@
 #include "engine/control/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/readers.h"
+#include "engine/subtitles/subtitles.h"
 
 using namespace lavf;
 
@@ -121,9 +122,10 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     AVPacket* packet = priv.packet;
     int index = packet->stream_index;
     demux_stream_t* ds = index < MAX_V_STREAMS ? queue_for(demuxer, index) : nullptr;
+    sh_sub_t* unselected = !ds && index < MAX_S_STREAMS ? demuxer.s_streams[index] : nullptr;
     int64_t pts = packet->pts, duration = packet->duration;
     bool key = packet->flags & AV_PKT_FLAG_KEY, hidden = packet->flags & AV_PKT_FLAG_DISCARD;
-    demux_packet_ptr dp = ds ? adopt(priv, packet) : nullptr;
+    demux_packet_ptr dp = ds || unselected ? adopt(priv, packet) : nullptr;
     av_packet_unref(packet);
     if (!dp) return;
 
@@ -131,10 +133,11 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
         double base = av_q2d(priv.avfc->streams[index]->time_base);
         dp->pts = double(pts) * base;
         priv.last_pts = int64_t(dp->pts * AV_TIME_BASE);
-        if ((ds == demuxer.sub || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
+        if ((ds == demuxer.sub || unselected || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
     }
     dp->pos = demuxer.filepos;
     dp->flags = key | (hidden ? DP_FLAG_HIDDEN : 0);
+    if (unselected) return keep_subtitle(*unselected, *dp);
     ds_add_packet(ds, std::move(dp));
 }
 

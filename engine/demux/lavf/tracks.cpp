@@ -191,7 +191,7 @@ sh_common_t* map_subtitle(demuxer_t& demuxer, lavf_priv& priv, const AVStream& s
     if (!sh) return nullptr;
     priv.subs.push_back(st.index);
     sh->type = type;
-    sh->from_ffmpeg = true;
+    sh->is_webvtt = par.codec_id == AV_CODEC_ID_WEBVTT;
     if (par.extradata_size) sh->extradata.assign(par.extradata, par.extradata + par.extradata_size);
     sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
     return sh;

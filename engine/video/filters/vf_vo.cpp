@@ -75,6 +75,7 @@ int vo_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 }
 
 int draw_eosd(vf_instance_t& vf) {
+    if (!(vf.caps & VFCAP_EOSD)) return CONTROL_FALSE;  // nobody would see them
     eosd_settings_t settings;
     settings.unscaled = vf.caps & VFCAP_EOSD_UNSCALED ? 1 : 0;
     if (driver(vf).control(VOCTRL_GET_EOSD_RES, &settings) == VO_TRUE) eosd_configure(settings);

@@ -4,8 +4,10 @@
 
 #include <functional>
 
+#include "engine/codecs/dec_video.h"
 #include "engine/codecs/ffmpeg.h"
 #include "engine/control/globals.h"
+#include "engine/subtitles/options.h"
 #include "engine/video/video_out.h"
 
 namespace {
@@ -107,6 +109,29 @@ TEST_F(chain, scales_to_the_size_that_was_asked_for_whatever_came_before) {
         }
         vf_uninit_filter(std::exchange(head, head->next));
     }
+}
+
+TEST_F(chain, leaves_room_for_subtitles_and_keeps_them_out_of_the_picture) {
+    ass_top_margin = 20, ass_bottom_margin = 30;
+    open("ass", {{"auto", "1"}});
+    ASSERT_TRUE(configure(640, 360, IMGFMT_YV12, 1280, 720));
+    ass_top_margin = ass_bottom_margin = 0;
+    EXPECT_EQ(output.h, 410);
+    EXPECT_EQ(output.d_h, 820);
+    mp_image_t& mpi = picture(640, 360, IMGFMT_YV12);
+    output.look = [&](const mp_image_t& shown) {
+        EXPECT_EQ(memcmp(shown.planes[0] + 20 * shown.stride[0], mpi.planes[0], 640), 0);
+        EXPECT_EQ(shown.planes[0][19 * shown.stride[0]], 0);
+        EXPECT_EQ(shown.planes[0][380 * shown.stride[0]], 0);
+    };
+    EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+    EXPECT_EQ(head->control(*head, VFCTRL_DRAW_EOSD, nullptr), CONTROL_TRUE);
+    EXPECT_FALSE(head->query_format(*head, IMGFMT_YUY2));
+
+    output.answer |= VFCAP_EOSD;
+    vf_instance_t* const out = vf_open_output(driver);
+    EXPECT_FALSE(vf_open_filter(out, "ass", {{"auto", "1"}})) << "this output draws them";
+    vf_uninit_filter_chain(out);
 }
 
 TEST_F(chain, expands_to_a_black_border) {

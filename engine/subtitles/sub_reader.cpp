@@ -1,0 +1,150 @@
+#include "engine/subtitles/sub_reader.h"
+
+#include <uchardet.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/control/mp_msg.h"
+#include "engine/control/text.h"
+#include "engine/subtitles/options.h"
+#include "engine/subtitles/text_formats.h"
+
+namespace {
+
+constexpr int detection_lines = 100;
+constexpr uint32_t longest = 600;       // hundredths of a second that an entry without an end stays
+constexpr uint32_t short_overlap = 20;  // one that two entries share
+
+// Texts without a mark are UTF-16 when every other byte is nearly always 0.
+const char* utf16_without_mark(std::string_view bytes) {
+    bytes = bytes.substr(0, 4096);
+    size_t zeros[2] = {};
+    for (size_t i = 0; i < bytes.size(); i++) zeros[i % 2] += !bytes[i];
+    const size_t many = bytes.size() / 5;
+    if (bytes.size() < 4 || zeros[0] + zeros[1] < many) return nullptr;
+    return zeros[1] > zeros[0] ? "UTF-16LE" : "UTF-16BE";
+}
+
+std::string guessed_charset(const std::string& bytes) {
+    const std::unique_ptr<uchardet, decltype(&uchardet_delete)> detector(uchardet_new(), uchardet_delete);
+    uchardet_handle_data(detector.get(), bytes.data(), bytes.size());
+    uchardet_data_end(detector.get());
+    const std::string name = uchardet_get_charset(detector.get());
+    return name.empty() ? "WINDOWS-1252" : name;
+}
+
+bool names_utf8(const std::string& name) {
+    for (const std::string_view end : {".utf-8", ".utf8", ".utf"})
+        if (name.size() > end.size() &&
+            equals_ignoring_case(std::string_view(name).substr(name.size() - end.size()), end))
+            return true;
+    return false;
+}
+
+const text_format_t* find_format(std::string_view text) {
+    subtitle_text lines(text);
+    for (int i = 0; i < detection_lines; i++) {
+        const char* line = lines.next_line();
+        if (!line) return nullptr;
+        for (const text_format_t* format = text_formats; format->name; format++)
+            if (format->matches(line)) return format;
+    }
+    return nullptr;
+}
+
+std::vector<subtitle_t> read_entries(const text_format_t& format, subtitle_text& text) {
+    std::vector<subtitle_t> entries;
+    bool lasts = false;  // does the last one, until the next one says otherwise?
+    while (std::optional<subtitle_t> entry = format.read(text)) {
+        if (const uint32_t end = std::exchange(text.previous_end, 0); end && lasts) entries.back().end = end;
+        lasts = !entry->text.empty();
+        if (lasts) entries.push_back(std::move(*entry));
+    }
+    const auto by_start = [](const subtitle_t& a, const subtitle_t& b) { return a.start < b.start; };
+    std::stable_sort(entries.begin(), entries.end(), by_start);
+    return entries;
+}
+
+// Gives an end to entries without one and, unless they may overlap, lets each end before the next one begins. `second`
+// is the unit of their times.
+void adjust_subs_time(std::vector<subtitle_t>& entries, double second, bool may_overlap) {
+    const auto most = uint32_t(longest * second / 100), window = uint32_t(short_overlap * second / 100);
+    int adjusted = 0;
+    size_t next = 0;
+    for (size_t i = 0; i < entries.size(); i++) {
+        subtitle_t& entry = entries[i];
+        const subtitle_t before = entry;
+        if (entry.end <= entry.start) entry.end = entry.start + std::min(most, UINT32_MAX - entry.start);
+        // Entries with the same start are meant to be seen together.
+        while (next < entries.size() && entries[next].start <= entry.start) next++;
+        if (!may_overlap && next < entries.size()) {
+            uint32_t following = entries[next].start;
+            if (entry.end > following && entry.end - following <= window) {
+                const uint32_t delta = entry.end - following, half = delta / 2;
+                entry.end -= half + 1;
+                for (size_t k = next; k < entries.size() && entries[k].start == following; k++)
+                    entries[k].start += delta - half;
+                following += delta - half;
+            }
+            if (entry.end >= following) entry.end = entry.start + std::min(following - 1 - entry.start, most);
+        }
+        adjusted += entry.end != before.end;
+    }
+    if (adjusted) mp_msg(MSGT_SUBREADER, MSGL_V, "SUB: Adjusted %d subtitle(s).\n", adjusted);
+}
+
+void scale_times(std::vector<subtitle_t>& entries, double factor) {
+    for (subtitle_t& entry : entries) {
+        entry.start = subtitle_time(entry.start * factor);
+        entry.end = subtitle_time(entry.end * factor);
+    }
+}
+
+}  // namespace
+
+std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding) {
+    static constexpr struct {
+        std::string_view mark;
+        const char* charset;
+    } marks[] = {{"\xEF\xBB\xBF", "UTF-8"}, {"\xFF\xFE", "UTF-16LE"}, {"\xFE\xFF", "UTF-16BE"}};
+    for (const auto& [mark, charset] : marks)
+        if (bytes.starts_with(mark)) return convert_text(std::string_view(bytes).substr(mark.size()), charset, "UTF-8");
+    if (const char* charset = utf16_without_mark(bytes)) return convert_text(bytes, charset, "UTF-8");
+    if (names_utf8(name)) return bytes;
+    if (encoding.empty()) return is_utf8(bytes) ? bytes : convert_text(bytes, guessed_charset(bytes), "UTF-8");
+    return equals_ignoring_case(encoding, "UTF-8") ? bytes : convert_text(bytes, encoding, "UTF-8");
+}
+
+std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, const std::string& name, double fps) {
+    const text_format_t* format = find_format(text);
+    if (!format) {
+        mp_msg(MSGT_SUBREADER, MSGL_WARN, "SUB: Could not determine file format\n");
+        return nullptr;
+    }
+    mp_msg(MSGT_SUBREADER, MSGL_V, "SUB: Detected subtitle file format: %s\n", format->name);
+    subtitle_text reader(text);
+    std::vector<subtitle_t> entries = read_entries(*format, reader);
+    if (reader.error) {
+        mp_msg(MSGT_SUBREADER, MSGL_ERR, "SUB: This file of the format %s is damaged: there is %s.\n", format->name,
+               reader.error);
+        return nullptr;
+    }
+    mp_msg(MSGT_SUBREADER, MSGL_V, "SUB: Read %zu subtitles, 0 bad line(s).\n", entries.size());
+    if (entries.empty()) return nullptr;
+
+    auto set = std::make_shared<sub_data_t>();
+    set->filename = name;
+    set->sub_uses_time = format->uses_time;
+    for (const double known : {double(sub_fps), reader.fps, fps, 25.})
+        if (known > 0) {
+            set->fps = known;
+            break;
+        }
+    const bool has_places = format->read == read_jacosub || format->name == std::string_view("ssa");
+    const bool stacked = suboverlap_enabled == 2 || (suboverlap_enabled && has_places);
+    adjust_subs_time(entries, set->sub_uses_time ? 100 : set->fps, stacked);
+    if (set->sub_uses_time && sub_fps > 0 && fps > 0) scale_times(entries, double(sub_fps) / fps);
+    set->subtitles = stacked ? merge_overlapping(std::move(entries)) : std::move(entries);
+    return set;
+}

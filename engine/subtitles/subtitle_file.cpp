@@ -1,0 +1,44 @@
+// Subtitle files: from an address to a track.
+#include "engine/control/mp_msg.h"
+#include "engine/stream/stream.h"
+#include "engine/subtitles/ass_bridge.h"
+#include "engine/subtitles/options.h"
+#include "engine/subtitles/sub_reader.h"
+#include "engine/subtitles/track.h"
+
+namespace {
+
+constexpr size_t largest_file = 100 << 20;
+
+// Nothing, after a message, when there is nothing to read.
+std::string read_all(const std::string& path) {
+    const stream_ptr stream(open_stream(path));
+    std::string bytes;
+    if (!stream) return bytes;
+    char block[65536];
+    while (const int length = stream_read(stream.get(), block, sizeof block)) {
+        bytes.append(block, size_t(length));
+        if (bytes.size() < largest_file) continue;
+        mp_msg(MSGT_ASS, MSGL_INFO, "[ass] ass_read_file(%s): Refusing to load subtitles larger than 100M\n",
+               masked_url(path).c_str());
+        return {};
+    }
+    return bytes;
+}
+
+}  // namespace
+
+std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, double fps,
+                                                      const std::string& encoding) {
+    auto result = std::make_shared<external_subtitle>();
+    result->path = path;
+    const std::string text = subtitle_file_text(read_all(path), path, encoding);
+    if (!text.empty()) result->track = read_ass(text);
+    std::shared_ptr<sub_data_t> set;
+    if (!text.empty() && (!result->track || sub_dump_type)) set = sub_read_file(text, path, fps);
+    if (!result->track && set) result->track = track_of(*set);
+    if (set && sub_dump_type) dump_subtitles(sub_dump_type, *set, fps);
+    if (result->track) return result;
+    mp_msg(MSGT_CPLAYER, MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(path).c_str());
+    return nullptr;
+}

@@ -1,0 +1,152 @@
+#include "engine/subtitles/subtitles.h"
+
+#include <cmath>
+#include <limits>
+#include <mutex>
+#include <utility>
+
+#include "engine/control/player_bridge.h"
+#include "engine/control/text.h"
+#include "engine/demux/demuxer.h"
+#include "engine/subtitles/ass_bridge.h"
+#include "engine/subtitles/markup.h"
+#include "engine/subtitles/track.h"
+
+namespace {
+
+constexpr int most_ahead = 1000;  // packets of the film that are read early for the sake of its subtitles
+constexpr int64_t most_bytes_ahead = 64 << 20;
+
+// What the thread that shows pictures needs to know. It may outlive the end of main().
+struct selection {
+    std::mutex mutex;
+    std::shared_ptr<subtitle_track> track;
+    double start = 0;  // time stamp at which the track's time is 0
+    double delay = 0;
+    bool hidden = false;
+    bool tell_again = false;
+    std::vector<ass_event_t> visible;
+    std::mutex telling;  // held longer: the screen hears one thing after the other
+};
+selection& selected = *new selection;
+
+int64_t milliseconds(double seconds) {
+    return std::abs(seconds) < 1e12 ? int64_t(std::floor(seconds * 1000 + 0.5)) : 0;  // options may say anything
+}
+
+std::string text_of(const sh_sub_t& stream, std::string_view packet) {
+    if (stream.type == 'm') {  // its length, the text, and boxes that style it
+        if (packet.size() < 2) return {};
+        const size_t length = size_t(uint8_t(packet[0]) << 8 | uint8_t(packet[1]));
+        packet = packet.substr(2, length);
+    }
+    std::string text = to_utf8(trimmed(packet.substr(0, packet.find('\0'))));
+    std::erase(text, '\r');
+    return subassconvert_subrip(stream.is_webvtt ? webvtt_to_subrip(text) : text);
+}
+
+bool has_track(sh_sub_t& stream) {
+    const bool text = stream.type == 'a' || stream.type == 't' || stream.type == 'm';
+    if (text && !stream.track) stream.track = new_track_for(stream);
+    return stream.track != nullptr;
+}
+
+void take_packet(const sh_sub_t& stream, const uint8_t* data, int length, double pts, double endpts) {
+    if (pts == MP_NOPTS_VALUE || length <= 0) return;
+    const std::string_view packet(reinterpret_cast<const char*>(data), size_t(length));
+    const int64_t duration = endpts == MP_NOPTS_VALUE ? subtitle_track::without_end : milliseconds(endpts - pts);
+    if (stream.type == 'a') return stream.track->add_packet(packet, milliseconds(pts), duration);
+    const std::string text = text_of(stream, packet);
+    if (text.empty()) return;
+    stream.track->add(text, milliseconds(pts), duration);
+}
+
+// Subtitles that are shown earlier than the film has them must be read earlier.
+void read_ahead(demux_stream_t& ds, double until) {
+    demuxer_t& demuxer = *ds.demuxer;
+    const demux_stream_t& pace = demuxer.video->sh ? *demuxer.video : *demuxer.audio;
+    while (pace.packs < most_ahead && pace.bytes < most_bytes_ahead &&
+           (pace.queue.empty() || pace.queue.back()->pts < until))
+        if (!demux_fill_buffer(&demuxer, &ds)) return;
+}
+
+void read_packets(demux_stream_t& ds, double pts) {
+    auto* const stream = static_cast<sh_sub_t*>(ds.sh);
+    if (!stream || !has_track(*stream)) return;
+    if (sub_delay > 0) read_ahead(ds, pts + double(sub_delay));
+    // The track knows when each event is due, so it can have them as soon as they are there.
+    while (!ds.non_interleaved || ds_get_next_pts(&ds) <= pts + double(sub_delay)) {
+        uint8_t* packet;
+        double start = MP_NOPTS_VALUE, end;
+        const int length = ds_get_packet_sub(&ds, &packet, &start, &end);
+        if (length < 0) return;
+        take_packet(*stream, packet, length, start, end);
+    }
+}
+
+}  // namespace
+
+void subtitles_init() {
+    eosd_ass_init();
+}
+
+void subtitles_uninit() {
+    use_subtitles(nullptr, nullptr, 0);
+}
+
+void use_subtitles(std::shared_ptr<external_subtitle> file, sh_sub_t* stream, double file_start) {
+    if (stream) has_track(*stream);
+    {
+        const std::lock_guard lock(selected.mutex);
+        selected.track = file ? file->track : stream ? stream->track : nullptr;
+        selected.start = file ? file_start : 0;
+    }
+    if (!file && !stream) show_subtitles(0);
+}
+
+void keep_subtitle(sh_sub_t& stream, const demux_packet_t& packet) {
+    if (has_track(stream)) take_packet(stream, packet.buffer, packet.len, packet.pts, packet.endpts);
+}
+
+void update_subtitles(double refpts, demux_stream_t* d_dvdsub, bool reset) {
+    read_packets(*d_dvdsub, refpts);
+    const std::lock_guard lock(selected.mutex);
+    selected.delay = double(sub_delay);
+    selected.hidden = !sub_visibility;
+    selected.tell_again |= reset;
+}
+
+void step_sub(double pts, int movement) {
+    const std::lock_guard lock(selected.mutex);
+    if (!selected.track) return;
+    const double time = pts - selected.start;
+    sub_delay = float(double(selected.track->step(milliseconds(time + double(sub_delay)), movement)) / 1000 - time);
+    selected.delay = double(sub_delay);
+}
+
+subtitle_moment subtitles_at(double pts) {
+    const std::lock_guard lock(selected.mutex);
+    return {selected.hidden ? nullptr : selected.track, milliseconds(pts - selected.start + selected.delay)};
+}
+
+double show_subtitles(double pts) {
+    const std::lock_guard order(selected.telling);
+    const subtitle_moment moment = subtitles_at(pts);
+    int64_t next_change = std::numeric_limits<int64_t>::max();
+    std::vector<ass_event_t> events;
+    if (moment.track) events = moment.track->visible(moment.milliseconds, next_change);
+    const bool any = !events.empty();
+    bool changed;
+    {
+        const std::lock_guard lock(selected.mutex);
+        changed = std::exchange(selected.tell_again, false) || events != selected.visible;
+        selected.visible = std::move(events);
+    }
+    if (changed) any ? updateSubtitle() : removeSubtitle();
+    return pts + (double(next_change) - double(moment.milliseconds)) / 1000 + 0.0005;
+}
+
+std::vector<ass_event_t> visible_subtitles() {
+    const std::lock_guard lock(selected.mutex);
+    return selected.visible;
+}

@@ -1,0 +1,139 @@
+// From files and packets to the screen: the right text at the right moment.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "engine/control/commands.h"
+#include "engine/control/engine.h"
+#include "engine/control/globals.h"
+#include "engine/subtitles/subtitles.h"
+#include "tests/support/engine_bridge.h"
+
+namespace {
+
+const std::string film = VESMIRA_MEDIA "/film.mkv";
+constexpr double tolerance = 0.07;  // one picture, and the little by which containers shift all times
+
+class Subtitles : public testing::Test {
+  protected:
+    static void SetUpTestSuite() { start_engine({"-idle", "-ass", "-subcp", "UTF-8", "-quiet"}); }
+    static void TearDownTestSuite() { EXPECT_TRUE(stop_engine()); }
+    void SetUp() override { reset_bridge(); }
+    void TearDown() override {
+        CorePlayerStop();
+        fast_mode = false;
+    }
+
+    static void send(const char* name, std::vector<mp_cmd_arg_t> arguments, mp_pausing pausing = PAUSING_KEEP) {
+        mp_input_queue_cmd(*mp_input_make_cmd(name, std::move(arguments), pausing));
+    }
+    static void load(const std::string& path, load_record_t record = {}) {
+        record.serial = next_load_serial();
+        record.sub_cp = "UTF-8";
+        auto cmd = mp_input_make_cmd("loadfile", {path});
+        cmd->load = std::make_shared<load_record_t>(record);
+        mp_input_queue_cmd(*cmd);
+        ASSERT_TRUE(reached([&](const engine_bridge& bridge) {
+            return !bridge.notices.empty() && bridge.notices.back().serial == record.serial;
+        }));
+    }
+    static bool reached(const std::function<bool(const engine_bridge&)>& done) { return wait_for_bridge(10'000, done); }
+    static bool played() {
+        return reached([](const engine_bridge& bridge) {
+            return bridge.notices.size() == 2 && bridge.notices.back().kind == player_notice::MoviePlayedDone;
+        });
+    }
+    static std::string shown() {
+        return with_bridge([](engine_bridge& bridge) {
+            return bridge.subtitles.empty() ? "nothing yet" : bridge.subtitles.back().second;
+        });
+    }
+    static bool shows(const std::string& text) {
+        return reached([&](const engine_bridge& bridge) {
+            return !bridge.subtitles.empty() && bridge.subtitles.back().second == text;
+        });
+    }
+    static std::string write(const std::string& name, const std::string& text) {
+        const std::string path = testing::TempDir() + '/' + name;
+        std::ofstream(path) << text;
+        return path;
+    }
+
+    // What was shown, from the first text on.
+    static void expect_texts(const std::vector<std::pair<double, std::string>>& expected) {
+        with_bridge([&](engine_bridge& bridge) {
+            auto& texts = bridge.subtitles;
+            while (!texts.empty() && texts.front().second.empty()) texts.erase(texts.begin());
+            ASSERT_EQ(texts.size(), expected.size());
+            for (size_t i = 0; i < texts.size(); i++) {
+                EXPECT_EQ(texts[i].second, expected[i].second);
+                EXPECT_NEAR(texts[i].first, expected[i].first, tolerance) << expected[i].second;
+            }
+        });
+    }
+};
+
+}  // namespace
+
+TEST_F(Subtitles, OfAFilmAppearWithTheirPictures) {
+    // SubRip and ASS in Matroska, timed text in MP4, WebVTT in WebM.
+    for (const auto& [path, track] :
+         {std::pair<std::string, int>(film, 0), {film, 1}, {"containers/film.mp4", 0}, {"film_vtt.webm", 0}}) {
+        SCOPED_TRACE(path + " " + std::to_string(track));
+        reset_bridge();
+        fast_mode = true;
+        load(path == film ? film : VESMIRA_MEDIA "/" + path);
+        send("sub_select", {track});
+        ASSERT_TRUE(played());
+        expect_texts({{0.5, "Good morning."}, {1.2, ""}, {1.5, "It is late."}, {2.5, ""}});
+    }
+}
+
+TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
+    load(film, {.sub_delay = 0.4f});  // earlier
+    send("pause", {});
+    send("sub_select", {0});
+    send("seek", {0.2f, 2});
+    EXPECT_TRUE(shows("Good morning."));
+    send("sub_delay", {-1.f, 0});
+    EXPECT_TRUE(shows(""));
+    send("seek", {2.2f, 2});
+    EXPECT_TRUE(shows("It is late."));
+    reset_bridge();
+    send("seek", {2.4f, 2});
+    EXPECT_TRUE(shows("It is late.")) << "the screen has cleared it, and is told again";
+    send("set_property", {"sub_visibility", "0"});
+    EXPECT_TRUE(shows(""));
+    send("set_property", {"sub_visibility", "1"});
+    EXPECT_TRUE(shows("It is late."));
+    send("sub_step", {-1});
+    EXPECT_TRUE(shows("Good morning."));
+    send("sub_select", {-1});
+    EXPECT_TRUE(shows(""));
+}
+
+TEST_F(Subtitles, OfAFileAppearInTime) {
+    const std::string path = write("film.txt", "{10}{20}one\n{15}{30}two\n{1000}{}never\n");
+    load(film, {.playback_speed = 2});
+    send("pause", {});
+    send("sub_load", {path});
+    ASSERT_TRUE(reached([](const engine_bridge& bridge) { return bridge.selected_sub >= 10'000; }));
+    with_bridge([](engine_bridge& bridge) { EXPECT_EQ(bridge.tracks.back().name, "film.txt"); });
+    send("pause", {});
+    ASSERT_TRUE(played());
+    expect_texts({{0.4, "one"}, {0.72, "two"}, {1.2, ""}});
+    load(VESMIRA_MEDIA "/containers/song.m4a");
+    reset_bridge();
+    send("sub_load", {write("song.ass",
+                            "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nFormat: Name, Fontname\n"
+                            "Style: D,Sans\n[Events]\nFormat: Start, End, Style, Text\n"
+                            "Dialogue: 0:00:01.00,0:00:02.00,D,la\nDialogue: 0:00:01.50,0:00:02.20,D,{\\i1}lala\n")});
+    EXPECT_TRUE(shows("la"));
+    EXPECT_TRUE(shows("la|lala"));
+    EXPECT_TRUE(shows("lala"));
+    EXPECT_NEAR(CorePlayerPlayingTime, 2, 0.3);
+    EXPECT_TRUE(shows(""));
+    send("sub_load", {write("nothing.srt", "no subtitles\n")});
+    send("sub_load", {"/nowhere.srt"});
+}
