@@ -7,6 +7,7 @@
 #include "app/player/player_view.h"
 #include "app/player/subtitle_label.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "engine/subtitles/markup.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/popover.h"
@@ -162,7 +163,7 @@ void PlayViewController::resizeSubtitleView() {
 void PlayViewController::renderSubtitle(const std::vector<ass_event_t>& events) {
     QStringList texts;
     for (const ass_event_t& event : events) {
-        const QString text = plainSubtitleText(event.Text);
+        const QString text = QString::fromStdString(ass_plain_text(event.Text));
         if (!text.isEmpty() && !texts.contains(text)) texts << text;
     }
     subtitleImageView_->setText(texts.join('\n'));

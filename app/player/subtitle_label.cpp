@@ -50,38 +50,6 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
 
 }  // namespace
 
-QString plainSubtitleText(std::string_view event) {
-    std::string text;
-    bool drawing = false;
-    for (size_t i = 0; i < event.size(); ++i) {
-        const char c = event[i];
-        const char next = i + 1 < event.size() ? event[i + 1] : '\0';
-        if (c == '{') {
-            const size_t end = event.find('}', i);
-            if (end == std::string_view::npos) break;
-            const std::string_view block = event.substr(i + 1, end - i - 1);
-            for (size_t at = block.find("\\p"); at != std::string_view::npos; at = block.find("\\p", at + 2))
-                if (at + 2 < block.size() && std::isdigit(static_cast<unsigned char>(block[at + 2])))
-                    drawing = block[at + 2] != '0';
-            i = end;
-        } else if (c == '}' || drawing) {
-            continue;
-        } else if (c == '\\' && (next == 'N' || next == 'n')) {
-            text += '\n';
-            ++i;
-        } else if (c == '\\' && next == 'h') {
-            text += ' ';
-            ++i;
-        } else if (c == '\\' && (next == '{' || next == '}')) {
-            text += next;
-            ++i;
-        } else if (c != '\r') {
-            text += c;
-        }
-    }
-    return QString::fromUtf8(text).trimmed();
-}
-
 SubtitleLabel::SubtitleLabel(QWidget* parent) : View(parent) {
     setAttribute(Qt::WA_TransparentForMouseEvents);
 }

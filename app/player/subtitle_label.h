@@ -1,12 +1,8 @@
 #pragma once
 
 #include <QPixmap>
-#include <string_view>
 
 #include "platform/ui/view.h"
-
-// What an ASS event says, without its markup. Lines are separated by '\n'.
-QString plainSubtitleText(std::string_view event);
 
 // Subtitles over the film: bold, with an outline that holds on any picture, in lines of even length. Touches pass
 // through. It is as wide as the film's view and as high as its text needs.

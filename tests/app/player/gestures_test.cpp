@@ -78,7 +78,7 @@ TEST_F(GesturesTest, TapsShowFillAndPause) {
 TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     start();
     ass_event_t event;
-    std::strcpy(event.Text, "{\\an8}When the ice came,\\Nthe light stayed on.");
+    event.Text = "{\\an8}When the ice came,\\Nthe light stayed on.";
     EngineListener* listener = EngineBridge::listener();
     listener->renderSubtitle({event});
     SubtitleLabel* label = screen->subtitleLabel();
