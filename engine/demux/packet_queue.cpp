@@ -119,9 +119,10 @@ demux_packet_ptr clone_demux_packet(const demux_packet_t& packet) {
 void resize_demux_packet(demux_packet_t& packet, int len) {
     if (len <= 0) {
         packet.memory.reset();
+        packet.av = nullptr;
         packet.buffer = nullptr;
         packet.len = 0;
-    } else if (len < packet.len && packet.memory.use_count() == 1) {
+    } else if (len < packet.len && packet.memory.use_count() == 1 && !packet.av) {
         packet.len = len;
         memset(packet.buffer + len, 0, MP_INPUT_BUFFER_PADDING_SIZE);
     } else if (len != packet.len) {
@@ -132,6 +133,7 @@ void resize_demux_packet(demux_packet_t& packet, int len) {
         if (kept) memcpy(buffer, packet.buffer, kept);
         memset(buffer + kept, 0, len - kept);
         packet.memory = std::move(memory);
+        packet.av = nullptr;
         packet.buffer = buffer;
         packet.len = len;
     }

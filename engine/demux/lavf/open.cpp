@@ -259,12 +259,11 @@ bool is_complete(const AVStream& st) {
 
 bool is_complete(const AVFormatContext& avfc) {
     if (!is_one_of(described_formats, avfc.iformat->name) || avfc.duration <= 0) return false;
+    const bool matroska = !strcmp(avfc.iformat->name, "matroska,webm");
     bool playable = false;
     for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) {
         // Matroska tags are those of streams taken over from AVI, whose packets don't tell when they are shown.
-        if (!is_complete(*st) ||
-            (st->codecpar->codec_tag && *avfc.iformat->name == 'm' && avfc.iformat->name[1] == 'a'))
-            return false;
+        if (!is_complete(*st) || (matroska && st->codecpar->codec_tag)) return false;
         playable |= st->codecpar->codec_type == AVMEDIA_TYPE_VIDEO || st->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
     }
     return playable;

@@ -15,6 +15,7 @@ constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 // Sound decoders need some packets before theirs is right.
 constexpr int64_t PREROLL = AV_TIME_BASE / 5;
 
+// A guessed place may be this much too early.
 constexpr int64_t SLACK = AV_TIME_BASE / 2;
 
 void forget_packet(lavf_priv& priv) {
@@ -35,6 +36,20 @@ void seek_to_start(const lavf_priv& priv) {
         seek_to(priv, priv.start_time - AV_TIME_BASE, AVSEEK_FLAG_BACKWARD);
 }
 
+int64_t time_of(const lavf_priv& priv, const AVPacket& packet) {
+    if (packet.pts == AV_NOPTS_VALUE) return AV_NOPTS_VALUE;
+    return av_rescale_q(packet.pts, priv.avfc->streams[packet.stream_index]->time_base, AV_TIME_BASE_Q);
+}
+
+// Sound that was read on the way to a picture and is over by then. Some codecs have a thousand packets a second.
+void drop_sound_before(demux_stream_t& ds, int64_t time) {
+    while (ds.packs && ds.queue.front()->pts * AV_TIME_BASE < double(time)) {
+        ds.packs--;
+        ds.bytes -= ds.queue.front()->len;
+        ds.queue.pop_front();
+    }
+}
+
 // Reads on to the first key frame, which then waits to be delivered; sound and subtitles on the way go to their queues.
 // False when it comes only behind `latest`.
 bool find_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t latest) {
@@ -44,8 +59,11 @@ bool find_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t latest) {
             deliver_packet(demuxer, priv);
             continue;
         }
-        AVRational base = priv.avfc->streams[packet.stream_index]->time_base;
-        if (packet.pts != AV_NOPTS_VALUE && av_rescale_q(packet.pts, base, AV_TIME_BASE_Q) > latest) break;
+        int64_t time = time_of(priv, packet);
+        if (time != AV_NOPTS_VALUE) {
+            if (time > latest) break;
+            drop_sound_before(*demuxer.audio, time - PREROLL);
+        }
         if (packet.flags & AV_PKT_FLAG_KEY) {
             priv.packet_waits = true;
             return true;
@@ -66,7 +84,7 @@ int64_t next_picture_time(demuxer_t& demuxer, lavf_priv& priv) {
             av_packet_unref(priv.packet);
         } else {
             priv.packet_waits = true;
-            return av_rescale_q(packet.pts, priv.avfc->streams[packet.stream_index]->time_base, AV_TIME_BASE_Q);
+            return time_of(priv, packet);
         }
     }
     return AV_NOPTS_VALUE;
@@ -120,22 +138,23 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
            flags);
     forget_packet(priv);
     int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
-    if (flags & SEEK_ABSOLUTE) priv.last_pts = priv.start_time;
+    int64_t target = flags & SEEK_ABSOLUTE ? priv.start_time : priv.last_pts;
     if (flags & SEEK_FACTOR) {
         if (!has_duration(priv.avfc)) return;
-        priv.last_pts += int64_t(double(x) * double(priv.avfc->duration));
+        target += int64_t(double(x) * double(priv.avfc->duration));
     } else {
-        priv.last_pts += int64_t(double(x) * AV_TIME_BASE);
+        target += int64_t(double(x) * AV_TIME_BASE);
     }
-    if (has_duration(priv.avfc)) priv.last_pts = std::min(priv.last_pts, priv.start_time + priv.avfc->duration);
-    const bool early = flags & SEEK_BACKWARD, has_picture = demuxer.video->id >= 0;
-    if (early && !has_picture) priv.last_pts -= PREROLL;
-    if (priv.last_pts <= priv.start_time)
+    if (has_duration(priv.avfc)) target = std::min(target, priv.start_time + priv.avfc->duration);
+    priv.last_pts = std::max(target, priv.start_time);
+    const bool has_picture = demuxer.video->id >= 0;
+    if (flags & SEEK_BACKWARD && !has_picture) target -= PREROLL;
+    if (target <= priv.start_time)
         seek_to_start(priv);
     else if (direction && has_picture)
-        seek_to_key_frame(demuxer, priv, priv.last_pts + ROUNDING);
+        seek_to_key_frame(demuxer, priv, target + ROUNDING);
     else
-        seek_to(priv, priv.last_pts, direction);
+        seek_to(priv, target, direction);
 }
 
 }  // namespace lavf
