@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "app/shell/kavendor_utility.h"
-#include "app/shell/settings_store.h"
+#include "app/shell/passcodes.h"
 #include "platform/foundation/credentials.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
@@ -73,13 +73,12 @@ void ResumeRecords::remove(const QString& url) {
 void addToRecentPlayedList(const QString& title, const QString& url) {
     QVariantMap entry{{"RecentPlayedName", title}, {"RecentPlayedUrl", url}};
     if (Paths::isLocal(url)) {
-        if (needPwd(QFileInfo(Paths::fromUrl(url)).path(), true)) return;
+        if (Passcodes::isGuarded(QFileInfo(Paths::fromUrl(url)).path(), Passcodes::Or::above)) return;
         entry["RecentPlayedUrl"] = KavendorUtility::recordKey(url);
     } else if (url.startsWith("ipod-library://")) {
         entry["RecentPlayedName"] = url;
     } else if (isFileServer(url)) {
-        const QUrl address(url);
-        if (!address.password().isEmpty()) Credentials::setPassword(accountOf(address), address.password());
+        keepPassword(url);
         entry["RecentPlayedUrl"] = withoutPassword(url);
     } else {
         return;
@@ -91,14 +90,6 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
     });
 }
 
-bool needPwd(const QString& folder, bool withSubFolder) {
-    if (!SettingsStore::isOn("FolderPasswordOn")) return false;
-    const QString key = KavendorUtility::recordKey(folder);
-    const QStringList locked = PropertyList::at(KavendorUtility::folderPwdConfigPath()).map().keys();
-    return std::any_of(locked.begin(), locked.end(),
-                       [&](const QString& one) { return key == one || (withSubFolder && key.startsWith(one + '/')); });
-}
-
 QString withStoredPassword(const QString& url) {
     if (!isFileServer(url)) return url;
     QUrl address(url);
@@ -107,6 +98,11 @@ QString withStoredPassword(const QString& url) {
     if (!password) return url;
     address.setPassword(*password);
     return address.toString(QUrl::FullyEncoded);
+}
+
+void keepPassword(const QString& url) {
+    const QUrl address(url);
+    if (!address.password().isEmpty()) Credentials::setPassword(accountOf(address), address.password());
 }
 
 QString withoutPassword(const QString& url) {

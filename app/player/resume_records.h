@@ -23,10 +23,9 @@ void remove(const QString& url);
 // come again, files in locked folders) are left out, and a password in an address goes to the credential store.
 void addToRecentPlayedList(const QString& title, const QString& url);
 
-// Whether this folder has a passcode, by itself or through a folder above it.
-bool needPwd(const QString& folder, bool withSubFolder);
-
 // An address with a user but no password gets the one that was kept for it; anything else comes back as it is.
 QString withStoredPassword(const QString& url);
+// Keeps the password in an address, if there is one. The desktop may first ask its user: not on the main thread.
+void keepPassword(const QString& url);
 // For messages and lists.
 QString withoutPassword(const QString& url);

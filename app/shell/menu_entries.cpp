@@ -1,3 +1,4 @@
+#include "app/library/play_list_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
 #include "app/shell/menu_view_controller.h"
@@ -12,6 +13,8 @@ const QList<MenuEntry>& menuEntries() {
              menu.showPane(sources);
              sources->openFirst();
          }},
+        {"Playlists", "playlist", Place::top, true, true,
+         [](MenuViewController& menu, QWidget*) { menu.showPane(new PlayListViewController); }},
         {"Settings", "settings", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
         {"More", "more", Place::bottom, false, false,

@@ -121,5 +121,5 @@ void MenuViewController::showPane(ViewController* pane) {
 }
 
 void MenuViewController::showSheet(ViewController* screen) {
-    parentController()->present(new NavigationController(screen), Presentation::FormSheet);
+    qobject_cast<RootViewController*>(parentController())->presentSheet(screen);
 }

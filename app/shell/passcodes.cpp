@@ -1,5 +1,7 @@
 #include "app/shell/passcodes.h"
 
+#include <algorithm>
+
 #include "app/shell/kavendor_utility.h"
 #include "app/shell/settings_store.h"
 #include "platform/foundation/passcode.h"
@@ -43,6 +45,19 @@ bool isLocked(const QString& folder) {
 
 bool setLocked(const QString& folder, bool locked) {
     return lockedFolders().setValue(KavendorUtility::recordKey(folder), locked ? QVariant("1") : QVariant());
+}
+
+QStringList guarded() {
+    return SettingsStore::isOn(switchKey(PasscodeOf::folders)) ? lockedFolders().map().keys() : QStringList();
+}
+
+bool isGuarded(const QString& folder, Or others) {
+    const QString key = KavendorUtility::recordKey(folder);
+    const QStringList all = guarded();
+    return std::any_of(all.begin(), all.end(), [&](const QString& one) {
+        return one == key || (others == Or::above && key.startsWith(one + u'/')) ||
+               (others == Or::below && (key == u"/" || one.startsWith(key + u'/')));
+    });
 }
 
 }  // namespace Passcodes

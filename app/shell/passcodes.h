@@ -1,8 +1,8 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
-// The two passcodes among the settings: of Vesmira itself, and of all locked folders. Main thread.
+// The two passcodes among the settings: of Vesmira itself, and of all locked folders. Any thread.
 enum class PasscodeOf { application, folders };
 
 namespace Passcodes {
@@ -18,5 +18,11 @@ bool set(PasscodeOf what, const QString& passcode);
 // settings say.
 bool isLocked(const QString& folder);
 bool setLocked(const QString& folder, bool locked);
+
+// The keys of all folders that the passcode guards now; none while it is switched off.
+QStringList guarded();
+enum class Or { nothing, above, below };
+// Whether it guards this folder, or one that this folder lies in, or one in this folder.
+bool isGuarded(const QString& folder, Or others = Or::nothing);
 
 }  // namespace Passcodes

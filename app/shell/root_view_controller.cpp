@@ -19,6 +19,10 @@ void tellOrientation(Orientation orientation) {
 RootViewController::RootViewController(QObject* parent)
     : ViewController(parent), menu_(new MenuViewController(this)), stack_(new StackScrollViewController(this)) {}
 
+void RootViewController::presentSheet(ViewController* screen) {
+    present(new NavigationController(screen), Presentation::FormSheet);
+}
+
 void RootViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
     addChild(menu_, view());

@@ -13,6 +13,8 @@ class RootViewController : public ViewController {
 
     MenuViewController* menuViewController() const { return menu_; }
     StackScrollViewController* stackScrollViewController() const { return stack_; }
+    // Shows a screen with a navigation bar of its own, on a card above everything.
+    void presentSheet(ViewController* screen);
 
   protected:
     void viewDidLoad() override;

@@ -71,6 +71,14 @@ void StackScrollViewController::addViewInSlider(ViewController* controller, View
     emit changed();
 }
 
+void StackScrollViewController::closePanesAfter(ViewController* controller) {
+    const qsizetype first = indexOf(controller) + 1;
+    if (first >= panes_.size()) return;
+    close(first, true);
+    arrange(true);
+    emit changed();
+}
+
 void StackScrollViewController::removeRightViewInSlide() {
     if (panes_.isEmpty()) return;
     close(panes_.size() - 1, true);

@@ -14,6 +14,8 @@ class StackScrollViewController : public ViewController {
     // Shows a pane to the right of the one that opened it, where others close for it; a start view closes all of them.
     // The opener may be anywhere inside its pane. The stack owns the pane, and gives it a navigation bar if need be.
     void addViewInSlider(ViewController* controller, ViewController* invokeByController, bool isStackStartView);
+    // Closes those to the right of the one that this screen is in.
+    void closePanesAfter(ViewController* controller);
     // Closes the last pane. Nothing when there is none.
     void removeRightViewInSlide();
 
