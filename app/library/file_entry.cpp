@@ -60,17 +60,22 @@ QList<FileEntry> readFolder(const QString& folder) {
     return files;
 }
 
-QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled) {
+QList<FileEntry> searchFolder(const QString& folder, const QString& text,
+                              const std::function<bool(const QString& path)>& isHidden,
+                              const std::function<bool()>& cancelled) {
     QList<FileEntry> matches;
     QStringList folders{folder};
     while (!folders.isEmpty()) {
-        eachEntry(folders.takeFirst(), [&](const FileEntry& entry) {
+        const QString current = folders.takeFirst();
+        eachEntry(current, [&](const FileEntry& entry) {
             if (cancelled && cancelled()) {
                 folders.clear();
                 return false;
             }
-            if (entry.name.contains(text, Qt::CaseInsensitive)) matches.append(entry);
-            if (entry.isFolder && !isLink(entry.path)) folders.append(entry.path);  // links could lead in circles
+            const bool hidden = entry.isFolder && isHidden && isHidden(entry.path);
+            if (entry.name.contains(text, Qt::CaseInsensitive) && (!hidden || current == folder)) matches.append(entry);
+            // Links could lead in circles.
+            if (entry.isFolder && !hidden && !isLink(entry.path)) folders.append(entry.path);
             return true;
         });
     }
@@ -84,11 +89,14 @@ void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {
     for (FileEntry& file : files) {
         QCollatorSortKey name = collator.sortKey(file.name);
         rows.push_back({std::move(file), std::move(name), {}});
-        if (column == SortColumn::Kind) rows.back().extension = QFileInfo(rows.back().entry.name).suffix().toLower();
+        const FileEntry& entry = rows.back().entry;
+        if (column == SortColumn::Kind && !entry.isFolder)
+            rows.back().extension = QFileInfo(entry.name).suffix().toLower();
     }
     const int direction = ascending ? 1 : -1;
     auto compare = [&](const Sortable& a, const Sortable& b) {
-        const int byName = a.name.compare(b.name);
+        int byName = a.name.compare(b.name);
+        if (byName == 0) byName = a.entry.name.compare(b.entry.name);  // they differ in their case only
         const int foldersFirst = int(b.entry.isFolder) - int(a.entry.isFolder);
         switch (column) {
             case SortColumn::Name:

@@ -18,8 +18,11 @@ struct FileEntry {
 // What a folder shows: everything but hidden entries and property lists, in no order. Empty if it can't be read.
 QList<FileEntry> readFolder(const QString& folder);
 
-// Everything below a folder whose name contains the text, whatever the case. Any thread; gives up when told to.
-QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled = {});
+// Everything below a folder whose name contains the text, whatever the case. A hidden folder is only found in `folder`
+// itself, and nothing in it. Any thread; gives up when told to.
+QList<FileEntry> searchFolder(const QString& folder, const QString& text,
+                              const std::function<bool(const QString& path)>& isHidden = {},
+                              const std::function<bool()>& cancelled = {});
 
 enum class SortColumn { Name, Date, Size, Kind };
 inline constexpr int sortColumnCount = 4;

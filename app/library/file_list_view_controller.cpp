@@ -3,22 +3,27 @@
 #include <QDateTime>
 #include <QLocale>
 #include <QThreadPool>
+#include <atomic>
+#include <chrono>
+#include <future>
 
-#include "app/player/file_settings_view_controller.h"
+#include "app/library/add_to_play_list_view_controller.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/resume_records.h"
 #include "app/player/ui_state.h"
 #include "app/shell/kavendor_utility.h"
-#include "app/shell/root_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/ui/animation.h"
 #include "platform/ui/text_field.h"
 
 namespace {
 
 constexpr const char* columnTitles[sortColumnCount] = {"Name", "Date", "Size", "Kind"};
 constexpr const char* columnHints[sortColumnCount] = {"Sort By Name", "Sort By Date", "Sort By Size", "Sort By Kind"};
+// A folder that is read in this time is there at once; for a slower one the screen doesn't wait.
+constexpr std::chrono::milliseconds patience(100);
 
 // Search and sort order above the rows; they scroll away with them.
 class ListHeader : public View {
@@ -42,6 +47,28 @@ class ListHeader : public View {
     SegmentedControl* sort_;
 };
 
+// What can be done with the chosen rows. The last button stands at the right.
+class EditToolbar : public View {
+  public:
+    EditToolbar(const QList<Button*>& buttons, QWidget* parent) : View(parent), buttons_(buttons) {
+        setBackground(ColorRole::Raised);
+        for (Button* button : buttons) button->setParent(this);
+    }
+    static constexpr int height = 60;
+
+  protected:
+    void layoutChildren() override {
+        const int slot = std::min(width() / int(buttons_.size()), 96);
+        for (qsizetype i = 0; i < buttons_.size(); i++) {
+            const bool last = i == buttons_.size() - 1;
+            buttons_[i]->setGeometry(last ? width() - slot : int(i) * slot, 0, slot, height);
+        }
+    }
+
+  private:
+    QList<Button*> buttons_;
+};
+
 QString dateText(qint64 seconds) {
     return QLocale().toString(QDateTime::fromSecsSinceEpoch(seconds).date(), QLocale::ShortFormat);
 }
@@ -56,15 +83,26 @@ QString resumeText(qint64 position, qint64 end) {
     return clockText(position) + " / " + (end > 0 ? clockText(end) : QStringLiteral("--:--:--"));
 }
 
-Icon iconOf(const FileEntry& entry) {
-    if (entry.isFolder) return "folder";
-    if (KavendorUtility::isMoviesType(entry.name)) return "video";
-    if (KavendorUtility::isMusicType(entry.name)) return "music";
-    if (KavendorUtility::isSubtitleType(entry.name)) return "subtitles";
-    if (KavendorUtility::isPictureType(entry.name)) return "picture";
-    if (KavendorUtility::isCompressType(entry.name)) return "archive";
+Icon iconOf(const QString& fileName) {
+    if (KavendorUtility::isMoviesType(fileName)) return "video";
+    if (KavendorUtility::isMusicType(fileName)) return "music";
+    if (KavendorUtility::isSubtitleType(fileName)) return "subtitles";
+    if (KavendorUtility::isPictureType(fileName)) return "picture";
+    if (KavendorUtility::isCompressType(fileName)) return "archive";
     return "file";
 }
+
+bool isPlayable(const QString& fileName) {
+    return !KavendorUtility::isSubtitleType(fileName) && !KavendorUtility::isPictureType(fileName) &&
+           !KavendorUtility::isCompressType(fileName);
+}
+
+struct FileListViewController::Reading {
+    SortWay sortWay;
+    QList<FileEntry> files;
+    std::atomic<bool> cancelled = false;
+    std::promise<void> done;
+};
 
 FileListViewController::FileListViewController(QObject* parent) : RightViewController(parent) {
     searchDelay_.setSingleShot(true);
@@ -73,8 +111,7 @@ FileListViewController::FileListViewController(QObject* parent) : RightViewContr
 }
 
 FileListViewController::~FileListViewController() {
-    if (searchCancelled_) *searchCancelled_ = true;
-    MainThread::release(this);
+    if (reading_) reading_->cancelled = true;
 }
 
 void FileListViewController::viewDidLoad() {
@@ -94,13 +131,11 @@ void FileListViewController::viewDidLoad() {
     connect(segControl_, &SegmentedControl::tapped, this, &FileListViewController::clickSegControl);
 
     table_ = new TableView(TableStyle::Plain, view());
-    header_ = new ListHeader(mySearchBar_, segControl_);
-    table_->setHeaderView(header_);
+    table_->setHeaderView(new ListHeader(mySearchBar_, segControl_));
     table_->setSource(this);
-
-    PropertyList& state = uiState();
-    column_ = SortColumn(std::clamp(state.value("SortWayKey", 0).toInt(), 0, sortColumnCount - 1));
-    ascending_ = state.value("AscFlagKey", 1).toInt() != 0;
+    busy_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
+    busy_->hide();
+    setRightItems({editButton()});
     readDir();
 }
 
@@ -109,103 +144,118 @@ void FileListViewController::viewWillAppear() {
 }
 
 void FileListViewController::viewDidLayout() {
-    table_->setGeometry(view()->rect());
+    QRect area = view()->rect();
+    if (toolbar_ && isEditing()) {
+        toolbar_->setGeometry(0, area.height() - EditToolbar::height, area.width(), EditToolbar::height);
+        area.setBottom(toolbar_->y() - 1);
+    }
+    table_->setGeometry(area);
+    busy_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
 }
+
+// Rows
 
 void FileListViewController::readDir() {
-    if (searchCancelled_) *searchCancelled_ = true;
     searchDelay_.stop();
-    if (isSearching()) {
-        search(searchText_);
-    } else {
-        show(readRows());
-    }
-}
+    if (reading_) reading_->cancelled = true;
+    PropertyList& state = uiState();
+    if (!state.contains("SortWayKey") || !state.contains("AscFlagKey"))
+        state.setValues({{"SortWayKey", state.value("SortWayKey", 0)}, {"AscFlagKey", state.value("AscFlagKey", 1)}});
+    sortWay_.column = SortColumn(std::clamp(state.value("SortWayKey").toInt(), 0, sortColumnCount - 1));
+    sortWay_.ascending = state.value("AscFlagKey", 1).toInt() != 0;
+    for (int i = 0; i < sortColumnCount; i++)
+        ascending_[i] = SortColumn(i) == SortColumn::Name || SortColumn(i) == SortColumn::Kind;
+    ascending_[int(sortWay_.column)] = sortWay_.ascending;
 
-void FileListViewController::search(const QString& text) {
-    const auto cancelled = std::make_shared<std::atomic<bool>>(false);
-    searchCancelled_ = cancelled;
-    QThreadPool::globalInstance()->start([this, cancelled, run = searchFor(text)] {
-        const QList<FileEntry> found = run([cancelled] { return cancelled->load(); });
-        if (*cancelled) return;
-        MainThread::post(this, [this, cancelled, found] {
-            if (!*cancelled) show(found);
+    const auto reading = std::make_shared<Reading>();
+    const std::future<void> done = reading->done.get_future();
+    reading_ = reading;
+    reading->sortWay = sortWay_;
+    const QPointer<FileListViewController> self(this);  // looked at on the main thread only
+    QThreadPool::globalInstance()->start([self, reading, rows = rowsFor(searchText_)] {
+        reading->files = rows([&] { return reading->cancelled.load(); });
+        if (!reading->cancelled) sortFiles(reading->files, reading->sortWay.column, reading->sortWay.ascending);
+        reading->done.set_value();
+        MainThread::post(reading.get(), [self, reading] {
+            if (self) self->arrived(reading);
         });
     });
+    if (isSearching()) return;
+    if (done.wait_for(patience) == std::future_status::ready) return arrived(reading);
+    if (fileArray_.isEmpty()) busy_->start();
 }
 
-void FileListViewController::show(QList<FileEntry> files) {
-    sortFiles(files, column_, ascending_);
-    fileArray_ = std::move(files);
+void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
+    if (reading != reading_) return;
+    reading_.reset();
+    busy_->stop();
+    fileArray_ = std::move(reading->files);
+    if (reading->sortWay != sortWay_) sortFiles(fileArray_, sortWay_.column, sortWay_.ascending);
+    selected_.clear();
+    show();
+}
+
+void FileListViewController::show() {
+    const bool searching = isSearching();
+    table_->setEmptyText(searching ? localized("Nothing found") : emptyTitle_, searching ? QString() : emptyDetail_);
     updateSegments();
-    if (isSearching()) table_->setEmptyText(localized("Nothing found"));
+    updateSelection();
     table_->reload();
 }
 
-void FileListViewController::changeSortWay(SortColumn column, bool ascending) {
-    column_ = column;
-    ascending_ = ascending;
-    uiState().setValues({{"SortWayKey", int(column)}, {"AscFlagKey", int(ascending)}});
-    show(fileArray_);
-    table_->scrollToRow({0, 0}, false);
-}
-
-void FileListViewController::clickSegControl(int index) {
-    const auto column = SortColumn(index);
-    bool& ascending = remembered_[index];
-    if (column == column_) ascending = !ascending_;
-    changeSortWay(column, ascending);
-}
-
-void FileListViewController::updateSegments() {
-    for (int i = 0; i < sortColumnCount; i++) {
-        const QString title = localized(columnTitles[i]);
-        segControl_->setTitle(i, i != int(column_) ? title : title + (ascending_ ? " ▲" : " ▼"));
-        segControl_->setAccessibleTitle(i, title, localized(columnHints[i]));
+void FileListViewController::removeRows(const QStringList& paths) {
+    const QSet<QString> gone(paths.begin(), paths.end());
+    QList<RowIndex> rows;
+    QList<FileEntry> left;
+    for (int row = 0; row < fileArray_.size(); row++) {
+        if (gone.contains(fileArray_[row].path)) {
+            rows.append({0, row});
+        } else {
+            left.append(fileArray_[row]);
+        }
     }
-    segControl_->setSelected(int(column_));
+    fileArray_ = left;
+    selected_.clear();
+    updateSelection();
+    constexpr int canBeSeen = 50;
+    if (rows.size() > canBeSeen) return table_->reload();
+    table_->deleteRows(rows);
 }
 
 TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {
     const FileEntry& entry = fileArray_[row.row];
-    auto* cell = table.cell(entry.isFolder ? "DirectoryCell" : "EditCell");
-    if (cell->property("made").isNull()) {
-        cell->setProperty("made", true);
-        cell->textLabel()->setElide(Qt::ElideMiddle);
-        Button* button = entry.isFolder ? cell->addButton("play", localized("Play"))
-                                        : cell->addButton("more", localized("File info"));
-        connect(button, &Button::tapped, this, [this, button] {
-            const auto tapped = entryOf(button);
-            if (!tapped) return;
-            if (tapped->isFolder) return playFolder(*tapped);
-            VesmiraAppDelegate::sharedAppDelegate()->rootController()->present(
-                FileSettingsViewController::sheetFor(tapped->path, tapped->size), Presentation::FormSheet);
-        });
-    }
-    cell->setIcon(iconOf(entry));
-    cell->setText(entry.name);
-    const QString date = dateText(entry.date);
-    cell->setDetail(entry.isFolder ? date : KavendorUtility::displayFileSize(entry.size) + "   " + date);
-    cell->setAccessory(entry.isFolder ? Accessory::Disclosure : Accessory::None);
-    const auto resume = entry.isFolder ? std::nullopt : ResumeRecords::find(entry.path);
-    if (resume) {
-        cell->setProgress(resume->end > 0 ? double(resume->position) / double(resume->end) : 0,
-                          resumeText(resume->position, resume->end));
-    } else {
-        cell->clearProgress();
-    }
+    auto* cell = table.cell<FileCell>();
+    fillCell(*cell, entry);
+    if (isEditing()) cell->setAccessory(Accessory::Mark);
+    cell->setChecked(selected_.contains(entry.path));
     return cell;
 }
 
-std::optional<FileEntry> FileListViewController::entryOf(const QWidget* button) const {
-    const auto row = table_->rowOf(button);
-    if (!row || row->row >= fileArray_.size()) return {};
-    return fileArray_[row->row];
+void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
+    cell.setText(entry.name);
+    if (entry.isFolder) {
+        cell.setIcon("folder");
+        cell.setDetail(dateText(entry.date));
+        cell.setAccessory(Accessory::Disclosure);
+        return cell.clearProgress();
+    }
+    cell.setIcon(iconOf(entry.name));
+    cell.setDetail(KavendorUtility::displayFileSize(entry.size) + "   " + dateText(entry.date));
+    cell.setAccessory(Accessory::None);
+    const std::optional<ResumeRecord> resume = ResumeRecords::find(entry.path);
+    if (!resume) return cell.clearProgress();
+    cell.setProgress(resume->end > 0 ? double(resume->position) / double(resume->end) : 0,
+                     resumeText(resume->position, resume->end));
 }
 
 void FileListViewController::rowTapped(RowIndex row) {
     const FileEntry entry = fileArray_[row.row];
     table_->deselect();
+    if (isEditing()) {
+        if (!selected_.remove(entry.path)) selected_.insert(entry.path);
+        table_->reloadRow(row);
+        return updateSelection();
+    }
     mySearchBar_->endEditing();
     if (entry.isFolder) {
         openFolder(entry);
@@ -214,15 +264,106 @@ void FileListViewController::rowTapped(RowIndex row) {
     }
 }
 
-void FileListViewController::play(const FileEntry& file) {
+void FileListViewController::play(const QList<FileEntry>& files, const QString& first) {
     PlayRequest request;
-    for (const FileEntry& entry : fileArray_) {
-        if (entry.isFolder || KavendorUtility::isSubtitleType(entry.name) || KavendorUtility::isPictureType(entry.name))
-            continue;
-        if (entry.path == file.path) request.index = int(request.playlist.size());
+    for (const FileEntry& entry : files) {
+        if (entry.isFolder || !isPlayable(entry.name)) continue;
+        if (entry.path == first) request.index = int(request.playlist.size());
         request.playlist.append(entry.path);
     }
     VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
     application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
     PlayViewController::play(request);
+}
+
+// Order
+
+void FileListViewController::changeSortWay(SortColumn column, bool ascending) {
+    sortWay_ = {column, ascending};
+    uiState().setValues({{"SortWayKey", int(column)}, {"AscFlagKey", int(ascending)}});
+    sortFiles(fileArray_, column, ascending);
+    show();
+    table_->setOffset({0, 0});
+}
+
+void FileListViewController::clickSegControl(int index) {
+    const auto column = SortColumn(index);
+    if (column == sortWay_.column) ascending_[index] = !ascending_[index];
+    changeSortWay(column, ascending_[index]);
+}
+
+void FileListViewController::updateSegments() {
+    for (int i = 0; i < sortColumnCount; i++) {
+        const QString title = localized(columnTitles[i]);
+        segControl_->setTitle(i, i != int(sortWay_.column) ? title : title + (sortWay_.ascending ? " ▲" : " ▼"));
+        segControl_->setAccessibleTitle(i, title, localized(columnHints[i]));
+    }
+    segControl_->setSelected(int(sortWay_.column));
+}
+
+// Choosing several
+
+Button* FileListViewController::makeEditButton(const char* icon, const QString& title, const QString& accessibleName) {
+    auto* button = new Button(title);
+    button->setIcon(icon);
+    button->setStacked(true);
+    button->setAccessibleName(accessibleName);
+    return button;
+}
+
+void FileListViewController::setEditing(bool editing) {
+    if (editing == isEditing()) return;
+    RightViewController::setEditing(editing);
+    view();
+    if (!toolbar_) {
+        selectedAllButton_ = makeEditButton("select-all", localized("Select All"), localized("Selected all files"));
+        connect(selectedAllButton_, &Button::tapped, this, &FileListViewController::selectAllFile);
+        toolbar_ = new EditToolbar(makeEditButtons() + QList<Button*>{selectedAllButton_}, view());
+    }
+    if (editing) {
+        auto* add = new Button("add-to-playlist", localized("Add to Playlist"), ButtonStyle::Bar);
+        connect(add, &Button::tapped, this, &FileListViewController::addToPlaylist);
+        setLeftItems({add});
+        animation::fadeIn(toolbar_);
+    } else {
+        setLeftItems({});
+        toolbar_->hide();
+    }
+    mySearchBar_->endEditing();
+    mySearchBar_->setEnabled(!editing);
+    segControl_->setEnabled(!editing);
+    selected_.clear();
+    updateSelection();
+    viewDidLayout();
+    table_->reload();
+}
+
+QList<FileEntry> FileListViewController::selectedFiles() const {
+    QList<FileEntry> files;
+    for (const FileEntry& entry : fileArray_) {
+        if (selected_.contains(entry.path)) files.append(entry);
+    }
+    return files;
+}
+
+void FileListViewController::selectAllFile() {
+    const bool all = selected_.size() == fileArray_.size();
+    selected_.clear();
+    for (const FileEntry& entry : fileArray_) {
+        if (!all) selected_.insert(entry.path);
+    }
+    updateSelection();
+    table_->reload();
+}
+
+void FileListViewController::updateSelection() {
+    if (!toolbar_) return;
+    selectedAllButton_->setActive(!fileArray_.isEmpty() && selected_.size() == fileArray_.size());
+    selectionChanged();
+}
+
+void FileListViewController::addToPlaylist() {
+    QList<PlaylistItem> items;
+    for (const FileEntry& entry : selectedFiles()) items.append(playlistItemsOf(entry));
+    if (!items.isEmpty()) AddToPlayListViewController::present(items);
 }

@@ -1,15 +1,18 @@
-// A list of files with search and sorting: the base of every list that is made of files, whatever they come from.
+// A list of files with search, sorting and a mode for choosing several: the base of every list that is made of files,
+// whatever they come from.
 #pragma once
 
+#include <QSet>
 #include <QTimer>
-#include <atomic>
 #include <memory>
-#include <optional>
 
+#include "app/library/file_cell.h"
 #include "app/library/file_entry.h"
+#include "app/library/playlists.h"
 #include "app/shell/right_view_controller.h"
 #include "platform/ui/table_view.h"
 
+class ActivityIndicator;
 class SearchBar;
 class SegmentedControl;
 
@@ -23,26 +26,39 @@ class FileListViewController : public RightViewController, protected TableSource
     TableView* fileListTableView() const { return table_; }
     bool isSearching() const { return !searchText_.isEmpty(); }
 
-    // Reads the rows anew, or searches anew.
+    // Reads the rows anew, or searches anew. Nothing is chosen afterwards.
     void readDir();
     // The choice holds for all lists.
     void changeSortWay(SortColumn column, bool ascending);
 
+    void setEditing(bool editing) override;
+    QList<FileEntry> selectedFiles() const;  // in edit mode, as shown
+    void selectAllFile();                    // or none, if all are
+
   protected:
-    // Where the rows come from.
-    virtual QList<FileEntry> readRows() = 0;
-    // Runs on another thread: take along what it needs. `cancelled` turns true when the result is no longer wanted.
-    using Search = std::function<QList<FileEntry>(const std::function<bool()>& cancelled)>;
-    virtual Search searchFor(const QString& text) = 0;
+    // Reads the rows, or those that match a text. It runs on another thread: it takes along what it needs, and gives up
+    // when `cancelled` answers true.
+    using Rows = std::function<QList<FileEntry>(const std::function<bool()>& cancelled)>;
+    virtual Rows rowsFor(const QString& search) = 0;
 
     virtual void openFile(const FileEntry& file) = 0;
     virtual void openFolder(const FileEntry& folder) {}
-    virtual void playFolder(const FileEntry& folder) {}
+    // What a row says, and its buttons. The base shows name, size, date and how far a film has been seen.
+    virtual void fillCell(FileCell& cell, const FileEntry& entry);
+    // What adding a row to a playlist adds.
+    virtual QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) = 0;
+    // What can be done with the chosen rows, besides adding them to a playlist. Called once; the list owns the buttons.
+    virtual QList<Button*> makeEditButtons() { return {}; }
+    virtual void selectionChanged() {}
 
-    // Plays a file, with all others of the list that can be played as its playlist.
-    void play(const FileEntry& file);
-    // The row that a button of the list was tapped in.
-    std::optional<FileEntry> entryOf(const QWidget* button) const;
+    // Plays one of these, or the first one, with all that can be played as its playlist.
+    static void play(const QList<FileEntry>& files, const QString& first = {});
+    void sortAsShown(QList<FileEntry>& files) const { sortFiles(files, sortWay_.column, sortWay_.ascending); }
+    // What stands in place of rows when there are none.
+    void setEmptyText(const QString& title, const QString& detail) { emptyTitle_ = title, emptyDetail_ = detail; }
+    // Takes rows away that are gone.
+    void removeRows(const QStringList& paths);
+    static Button* makeEditButton(const char* icon, const QString& title, const QString& accessibleName);
 
     void viewDidLoad() override;
     void viewWillAppear() override;
@@ -53,26 +69,39 @@ class FileListViewController : public RightViewController, protected TableSource
     void rowTapped(RowIndex row) override;
 
   private:
+    struct SortWay {
+        SortColumn column = SortColumn::Name;
+        bool ascending = true;
+        bool operator==(const SortWay&) const = default;
+    };
+    struct Reading;
+
     void clickSegControl(int column);
-    void search(const QString& text);
-    void show(QList<FileEntry> files);
+    void arrived(const std::shared_ptr<Reading>& reading);
+    void show();
     void updateSegments();
+    void updateSelection();
+    void addToPlaylist();
 
     QList<FileEntry> fileArray_;
-    QString searchText_;
-    std::shared_ptr<std::atomic<bool>> searchCancelled_;
+    QSet<QString> selected_;  // paths
+    QString searchText_, emptyTitle_, emptyDetail_;
     QTimer searchDelay_;
+    std::shared_ptr<Reading> reading_;  // under way
 
-    SortColumn column_ = SortColumn::Name;
-    bool ascending_ = true;
-    bool remembered_[sortColumnCount] = {true, false, false, true};  // ascending? for the columns not in use
+    SortWay sortWay_;
+    bool ascending_[sortColumnCount] = {};  // remembered for each column
 
-    View* header_ = nullptr;
     SearchBar* mySearchBar_ = nullptr;
     SegmentedControl* segControl_ = nullptr;
     TableView* table_ = nullptr;
+    ActivityIndicator* busy_ = nullptr;
+    View* toolbar_ = nullptr;
+    Button* selectedAllButton_ = nullptr;
 };
 
 // How far a file has been seen, as "01:02:05 / 02:02:02".
 QString resumeText(qint64 position, qint64 end);
-Icon iconOf(const FileEntry& entry);
+Icon iconOf(const QString& fileName);
+// Whatever the player may know how to open: all but subtitles, pictures and archives.
+bool isPlayable(const QString& fileName);

@@ -4,22 +4,54 @@
 #include <QDir>
 #include <QUrl>
 
-#include "app/player/play_view_controller.h"
-#include "app/player/resume_records.h"
+#include "app/library/add_to_play_list_view_controller.h"
+#include "app/library/archive.h"
+#include "app/library/clipboard.h"
+#include "app/library/file_operations.h"
+#include "app/library/file_task.h"
+#include "app/library/new_name_view_controller.h"
+#include "app/player/file_settings_view_controller.h"
+#include "app/settings/folder_settings_view_controller.h"
 #include "app/shell/kavendor_utility.h"
+#include "app/shell/passcodes.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/ui/alert.h"
 #include "platform/ui/navigation_controller.h"
+
+namespace {
+
+RootViewController& root() {
+    return *VesmiraAppDelegate::sharedAppDelegate()->rootController();
+}
+
+void tell(const QString& message) {
+    (new Alert({}, message, {localized("OK")}))->show();
+}
+
+// Names the first of the files that something couldn't be done with.
+void tellOfFailures(const QStringList& paths, const char* one, const char* several) {
+    if (paths.isEmpty()) return;
+    const QString name = paths.first().section('/', -1);
+    tell(paths.size() == 1 ? localized(one).arg(name) : localized(several).arg(name).arg(paths.size() - 1));
+}
+
+}  // namespace
 
 LocalViewController::LocalViewController(const QString& folder)
     : currentDir_(folder.isEmpty() ? KavendorUtility::newRootDocPath() : folder) {
     if (folder.isEmpty()) {
         QDir().mkpath(currentDir_);
+        Clipboard::clear();
+        setEmptyText(localized("No films yet"),
+                     localized("Copy films, music and subtitles into this folder, and they appear here.") + "\n\n" +
+                         QDir::toNativeSeparators(currentDir_));
     } else {
         setTitle(QDir(folder).dirName());
+        setEmptyText(localized("This folder is empty"), {});
     }
 }
 
@@ -28,10 +60,8 @@ LocalViewController::~LocalViewController() {
 }
 
 void LocalViewController::viewDidLoad() {
+    Archive::removeLeftovers(currentDir_);
     FileListViewController::viewDidLoad();
-    fileListTableView()->setEmptyText(
-        localized("No films yet"),
-        localized("Copy films, music and subtitles into this folder, and they appear here."));
 
     auto& notices = NotificationCenter::defaultCenter();
     for (const char* name : {"FileNameChangedKey", "PasteOperationKey"})
@@ -52,36 +82,81 @@ void LocalViewController::viewDidLoad() {
     });
 }
 
-QList<FileEntry> LocalViewController::readRows() {
-    return readFolder(currentDir_);
-}
+// Rows
 
-FileListViewController::Search LocalViewController::searchFor(const QString& text) {
-    return [folder = currentDir_, text](const std::function<bool()>& cancelled) {
-        return searchFolder(folder, text, cancelled);
+FileListViewController::Rows LocalViewController::rowsFor(const QString& search) {
+    if (search.isEmpty()) return [folder = currentDir_](const auto&) { return readFolder(folder); };
+    return [folder = currentDir_, search, key = KavendorUtility::recordKey(currentDir_),
+            locked = Passcodes::guarded()](const std::function<bool()>& cancelled) {
+        // What lies in locked folders isn't found, however deep.
+        const auto isHidden = [&](const QString& path) {
+            const QString place = (key == u"/" ? QString() : key) + path.mid(folder.size());
+            return std::any_of(locked.begin(), locked.end(),
+                               [&](const QString& one) { return place == one || place.startsWith(one + u'/'); });
+        };
+        return searchFolder(folder, search, isHidden, cancelled);
     };
 }
+
+void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
+    FileListViewController::fillCell(cell, entry);
+    if (isEditing()) {
+        return cell.setActions(
+            {{"rename", localized("Rename"), [entry] {
+                  root().presentSheet(entry.isFolder
+                                          ? static_cast<ViewController*>(new FolderSettingsViewController(entry.path))
+                                          : NewNameViewController::forRename(entry.path));
+              }}});
+    }
+    if (entry.isFolder) {
+        if (Passcodes::isGuarded(entry.path)) cell.setAccessoryIcon("lock", localized("Locked"));
+        return cell.setActions({{"add-to-playlist", localized("Add to Playlist"),
+                                 [this, entry] { withPasscode(Action::addToPlaylist, entry); }},
+                                {"play", localized("Play"), [this, entry] { withPasscode(Action::play, entry); }}});
+    }
+    QList<FileCell::Action> actions;
+    if (KavendorUtility::isCompressType(entry.name))
+        actions.append({"unpack", localized("Decompress"), [this, entry] { unArchive(entry); }});
+    actions.append({"more", localized("File info"), [entry] {
+                        root().present(FileSettingsViewController::sheetFor(entry.path, entry.size),
+                                       Presentation::FormSheet);
+                    }});
+    cell.setActions(actions);
+}
+
+QList<FileEntry> LocalViewController::filesIn(const QString& folder) const {
+    QList<FileEntry> files = readFolder(folder);
+    files.removeIf([](const FileEntry& entry) { return entry.isFolder; });
+    sortAsShown(files);
+    return files;
+}
+
+QList<PlaylistItem> LocalViewController::playlistItemsOf(const FileEntry& entry) {
+    if (!entry.isFolder) return {playlistItemFor(entry.path)};
+    if (Passcodes::isGuarded(entry.path, Passcodes::Or::below)) return {};
+    QList<PlaylistItem> items;
+    for (const FileEntry& file : filesIn(entry.path)) items.append(playlistItemFor(file.path));
+    return items;
+}
+
+// Opening
 
 void LocalViewController::openFile(const FileEntry& file) {
     if (KavendorUtility::isSubtitleType(file.name)) return;
     if (KavendorUtility::isPictureType(file.name)) {
         QDesktopServices::openUrl(QUrl::fromLocalFile(file.path));
+    } else if (KavendorUtility::isCompressType(file.name)) {
+        unArchive(file);
     } else {
-        play(file);
+        play(fileArray(), file.path);
     }
 }
 
-void LocalViewController::openFolder(const FileEntry& folder) {
-    withPasscode(Action::open, folder);
-}
-void LocalViewController::playFolder(const FileEntry& folder) {
-    withPasscode(Action::play, folder);
-}
-
 void LocalViewController::withPasscode(Action action, const FileEntry& folder) {
-    if (!needPwd(folder.path, false)) return run(action, folder);
+    const auto others = action == Action::addToPlaylist ? Passcodes::Or::below : Passcodes::Or::nothing;
+    if (!Passcodes::isGuarded(folder.path, others)) return run(action, folder);
     pending_ = {action, folder};
-    VesmiraAppDelegate::sharedAppDelegate()->rootController()->present(new UnlockViewController(currentDir_));
+    root().present(new UnlockViewController(currentDir_));
 }
 
 void LocalViewController::passwordEnterNotify(const QString& folderName) {
@@ -92,6 +167,124 @@ void LocalViewController::passwordEnterNotify(const QString& folderName) {
 
 void LocalViewController::run(Action action, const FileEntry& folder) {
     if (action == Action::open) return navigationController()->push(new LocalViewController(folder.path));
-    const QStringList files = KavendorUtility::subFiles(folder.path);
-    if (!files.isEmpty()) PlayViewController::play({files});
+    const QList<FileEntry> files = filesIn(folder.path);
+    if (action == Action::play) return play(files);
+    QList<PlaylistItem> items;
+    for (const FileEntry& file : files) items.append(playlistItemFor(file.path));
+    AddToPlayListViewController::present(items);
+}
+
+void LocalViewController::unArchive(const FileEntry& archive) {
+    const bool fromInbox = currentDir_.endsWith("/Inbox");
+    const QString folder = fromInbox ? KavendorUtility::newRootDocPath() : QFileInfo(archive.path).path();
+    const QString newFolder = fromInbox ? QString() : QFileInfo(archive.name).completeBaseName();
+    const auto outcome = std::make_shared<Archive::Outcome>();
+    const auto work = [=, path = archive.path](FileTask::State& state) {
+        *outcome = Archive::unpack(path, folder, newFolder, [&](double progress) {
+            state.progress = progress;
+            return !state.cancelled;
+        });
+    };
+    const auto done = [=, this] {
+        readDir();
+        switch (*outcome) {
+            case Archive::Outcome::done:
+                return tell(fromInbox ? localized("Decompress file to parent folder completed")
+                                      : localized("Decompress File Completed"));
+            case Archive::Outcome::cancelled:
+                return;
+            case Archive::Outcome::diskFull:
+                return tell(localized("There isn't enough room to decompress this file."));
+            case Archive::Outcome::notWritable:
+                return tell(localized("Nothing can be written to this folder."));
+            case Archive::Outcome::locked:
+                return tell(localized("Archives with a password can't be decompressed."));
+            case Archive::Outcome::damaged:
+                return tell(localized("This archive is damaged and can't be decompressed."));
+        }
+    };
+    new FileTask(localized("Decompressing"), true, work, done, this);
+}
+
+// Choosing several
+
+void LocalViewController::setEditing(bool editing) {
+    FileListViewController::setEditing(editing);
+    if (editing) {
+        pasteFilesButton_->setEnabled(!Clipboard::files().isEmpty());
+    } else {
+        readDir();  // what has changed meanwhile
+    }
+}
+
+QList<Button*> LocalViewController::makeEditButtons() {
+    auto* newFolderButton = makeEditButton("new-folder", localized("New Folder"), localized("New Folder"));
+    connect(newFolderButton, &Button::tapped, this,
+            [this] { root().presentSheet(NewNameViewController::forNewFolder(currentDir_)); });
+    cutFilesButton_ = makeEditButton("cut", localized("Cut"), localized("Cut files"));
+    connect(cutFilesButton_, &Button::tapped, this, &LocalViewController::cutFile);
+    pasteFilesButton_ = makeEditButton("paste", localized("Paste"), localized("Paste files"));
+    connect(pasteFilesButton_, &Button::tapped, this, &LocalViewController::pasteFile);
+    deleteFilesButton_ = makeEditButton("delete", localized("Delete"), localized("Delete files"));
+    connect(deleteFilesButton_, &Button::tapped, this, &LocalViewController::askToDelete);
+    return {newFolderButton, cutFilesButton_, pasteFilesButton_, deleteFilesButton_};
+}
+
+void LocalViewController::selectionChanged() {
+    const bool any = !selectedFiles().isEmpty();
+    cutFilesButton_->setEnabled(any);
+    deleteFilesButton_->setEnabled(any);
+}
+
+void LocalViewController::cutFile() {
+    QStringList paths;
+    for (const FileEntry& file : selectedFiles()) paths.append(file.path);
+    if (!Clipboard::set(paths)) return tell(localized("These files couldn't be cut."));
+    setEditing(false);
+}
+
+void LocalViewController::pasteFile() {
+    const auto failed = std::make_shared<QStringList>();
+    new FileTask(
+        localized("Moving"), false,
+        [failed, paths = Clipboard::files(), folder = currentDir_](FileTask::State&) {
+            *failed = FileOperations::paste(paths, folder);
+        },
+        [this, failed] {
+            Clipboard::clear();
+            pasteFilesButton_->setEnabled(false);
+            NotificationCenter::defaultCenter().post("PasteOperationKey");
+            tellOfFailures(*failed, "%1 couldn't be moved.", "%1 and %2 more couldn't be moved.");
+        },
+        this);
+}
+
+void LocalViewController::askToDelete() {
+    constexpr int deleteTag = 3000;
+    auto* alert = new Alert({}, localized("Delete selected files?"), {localized("Cancel"), localized("OK")}, deleteTag);
+    alert->setDangerButton(1);
+    connect(alert, &Alert::answered, this, [this](int button) {
+        if (button == 1) deleteFiles(selectedFiles());
+    });
+    alert->show(view());
+}
+
+void LocalViewController::deleteRow(RowIndex row) {
+    deleteFiles({fileArray()[row.row]});
+}
+
+void LocalViewController::deleteFiles(const QList<FileEntry>& files) {
+    QStringList paths;
+    for (const FileEntry& file : files) paths.append(file.path);
+    const auto left = std::make_shared<QStringList>();
+    new FileTask(
+        localized("Deleting"), false, [paths, left](FileTask::State&) { *left = FileOperations::remove(paths); },
+        [this, paths, left] {
+            const QSet<QString> stay(left->begin(), left->end());
+            QStringList gone = paths;
+            gone.removeIf([&](const QString& path) { return stay.contains(path); });
+            removeRows(gone);
+            tellOfFailures(*left, "%1 couldn't be deleted.", "%1 and %2 more couldn't be deleted.");
+        },
+        this);
 }

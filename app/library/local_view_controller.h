@@ -1,10 +1,12 @@
-// A folder of the library.
 #pragma once
 
 #include <QFileSystemWatcher>
+#include <optional>
 
 #include "app/library/file_list_view_controller.h"
 
+// A folder of the library: its files can be opened, put in order and deleted, and its locked folders ask for the
+// passcode.
 class LocalViewController : public FileListViewController {
     Q_OBJECT
   public:
@@ -12,25 +14,41 @@ class LocalViewController : public FileListViewController {
     ~LocalViewController() override;
 
     const QString& currentDir() const { return currentDir_; }
+    void setEditing(bool editing) override;
 
   protected:
     void viewDidLoad() override;
 
-    QList<FileEntry> readRows() override;
-    Search searchFor(const QString& text) override;
+    Rows rowsFor(const QString& search) override;
     void openFile(const FileEntry& file) override;
-    void openFolder(const FileEntry& folder) override;
-    void playFolder(const FileEntry& folder) override;
+    void openFolder(const FileEntry& folder) override { withPasscode(Action::open, folder); }
+    void fillCell(FileCell& cell, const FileEntry& entry) override;
+    QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
+    QList<Button*> makeEditButtons() override;
+    void selectionChanged() override;
+
+    EditStyle editStyle(RowIndex row) override { return isEditing() ? EditStyle::None : EditStyle::Delete; }
+    void deleteRow(RowIndex row) override;
 
   private:
-    // What waits for the passcode of a locked folder.
-    enum class Action { open, play };
+    // What may have to wait for the passcode of a locked folder.
+    enum class Action { open, play, addToPlaylist };
     void withPasscode(Action action, const FileEntry& folder);
     void run(Action action, const FileEntry& folder);
     void passwordEnterNotify(const QString& folderName);
+
+    void cutFile();
+    void pasteFile();
+    void askToDelete();
+    void deleteFiles(const QList<FileEntry>& files);
+    void unArchive(const FileEntry& archive);
+    QList<FileEntry> filesIn(const QString& folder) const;
 
     const QString currentDir_;
     QFileSystemWatcher watcher_;
     QTimer rereadDelay_;
     std::optional<std::pair<Action, FileEntry>> pending_;
+    Button* cutFilesButton_ = nullptr;
+    Button* pasteFilesButton_ = nullptr;
+    Button* deleteFilesButton_ = nullptr;
 };

@@ -1,7 +1,6 @@
 #include "app/library/path_records.h"
 
 #include <QFileInfo>
-#include <optional>
 
 #include "app/player/file_settings_record.h"
 #include "app/shell/kavendor_utility.h"
@@ -9,72 +8,102 @@
 
 namespace {
 
-// The new key of a record after a move; the same one if it isn't concerned, none if its file is gone.
-class KeyChange {
-  public:
-    KeyChange(const QString& from, const QString& to) : from_(from), to_(to) {}
-
-    std::optional<QString> operator()(const QString& key) const {
-        if (key != from_ && !key.startsWith(from_ + u'/')) return key;
-        if (to_.isEmpty()) return std::nullopt;
-        return to_ + key.mid(from_.size());
-    }
-
-  private:
-    QString from_, to_;
-};
-
-void changeList(const QString& path, const QString& field, const KeyChange& change) {
-    PropertyList::at(path).changeList([&](QVariantList& records) {
-        QVariantList kept;
-        for (const QVariant& one : records) {
-            QVariantMap record = one.toMap();
-            const std::optional<QString> key = change(record.value(field).toString());
-            if (!key) continue;
-            if (record.contains(field)) record.insert(field, *key);
-            kept.append(record);
-        }
-        records = kept;
-    });
+bool isAtOrIn(const QString& key, const QString& place) {
+    return key.startsWith(place) && (key.size() == place.size() || key[place.size()] == u'/');
 }
 
-void change(const KeyChange& change) {
-    if (PropertyList& locks = PropertyList::at(KavendorUtility::folderPwdConfigPath());
-        locks.state() == PropertyList::State::good) {
-        locks.changeMap([&](QVariantMap& folders) {
-            QVariantMap kept;
-            for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
-                if (const std::optional<QString> key = change(folder.key())) kept.insert(*key, *folder);
-            }
-            folders = kept;
-        });
+// Where the thing with this key is now.
+QString moved(const QString& key, const PathRecords::Moves& moves) {
+    for (const auto& [from, to] : moves) {
+        if (isAtOrIn(key, from)) return to + key.mid(from.size());
     }
-    const QString playing = KavendorUtility::newConfigFilePath(".Playing.plist");
-    if (QFileInfo::exists(playing)) changeList(playing, "FilePath", change);
-    const QString recent = KavendorUtility::recentPlayedFilePath();
-    if (QFileInfo::exists(recent)) changeList(recent, "RecentPlayedUrl", change);
+    return key;
+}
+
+// Changes the places in these records, and what they are called where that is the file's own name.
+void moveRecords(QVariantList& records, const PathRecords::Moves& moves, const char* placeKey,
+                 const char* nameKey = nullptr) {
+    for (QVariant& one : records) {
+        QVariantMap record = one.toMap();
+        const QString place = record.value(placeKey).toString(), now = moved(place, moves);
+        if (now == place) continue;
+        record[placeKey] = now;
+        if (nameKey && record.value(nameKey) == place.section('/', -1)) record[nameKey] = now.section('/', -1);
+        one = record;
+    }
+}
+
+PropertyList* existing(const QString& path) {
+    PropertyList& store = PropertyList::at(path);
+    return store.state() == PropertyList::State::good ? &store : nullptr;
 }
 
 }  // namespace
 
 namespace PathRecords {
 
-void follow(const QString& from, const QString& to) {
-    change({KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)});
+void follow(const Moves& moves) {
+    if (moves.isEmpty()) return;
+    Moves keys;
+    QList<std::pair<QString, QString>> settings;
+    for (const auto& [from, to] : moves) {
+        keys.append({KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)});
+        const QFileInfo file(to);
+        if (file.fileName() == QFileInfo(from).fileName() || !file.isFile()) continue;
+        settings.append({FileSettingsRecord::keyOf(from, quint64(file.size())),
+                         FileSettingsRecord::keyOf(to, quint64(file.size()))});
+    }
 
-    const QFileInfo file(to);
-    const QString store = FileSettingsRecord::storePath();
-    if (!file.isFile() || !QFileInfo::exists(store)) return;
-    const QString oldKey = FileSettingsRecord::keyOf(from, quint64(file.size()));
-    const QString newKey = FileSettingsRecord::keyOf(to, quint64(file.size()));
-    if (oldKey == newKey) return;
-    PropertyList::at(store).changeMap([&](QVariantMap& records) {
-        if (records.contains(oldKey)) records.insert(newKey, records.take(oldKey));
-    });
+    if (PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath())) {
+        locks->changeMap([&](QVariantMap& folders) {
+            QVariantMap now;
+            for (auto folder = folders.begin(); folder != folders.end(); ++folder)
+                now.insert(moved(folder.key(), keys), *folder);
+            folders = now;
+        });
+    }
+    if (PropertyList* playing = existing(KavendorUtility::newConfigFilePath(".Playing.plist")))
+        playing->changeList([&](QVariantList& records) { moveRecords(records, keys, "FilePath"); });
+    if (PropertyList* recent = existing(KavendorUtility::recentPlayedFilePath()))
+        recent->changeList(
+            [&](QVariantList& records) { moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName"); });
+    if (PropertyList* playlists = existing(KavendorUtility::newPlaylistConfigFilePath())) {
+        playlists->changeList([&](QVariantList& records) {
+            for (QVariant& one : records) {
+                QVariantMap playlist = one.toMap();
+                QVariantList items = playlist.value("MovieDetail").toList();
+                if (items.isEmpty()) continue;
+                moveRecords(items, keys, "MoviePath", "MovieName");
+                playlist["MovieDetail"] = items;
+                one = playlist;
+            }
+        });
+    }
+    if (PropertyList* store = settings.isEmpty() ? nullptr : existing(FileSettingsRecord::storePath())) {
+        store->changeMap([&](QVariantMap& records) {
+            for (const auto& [from, to] : settings) {
+                if (records.contains(from)) records.insert(to, records.take(from));
+            }
+        });
+    }
 }
 
-void forget(const QString& path) {
-    change({KavendorUtility::recordKey(path), {}});
+void forget(const QStringList& paths, const QStringList& settingsKeys) {
+    if (PropertyList* locks = paths.isEmpty() ? nullptr : existing(KavendorUtility::folderPwdConfigPath())) {
+        QStringList gone;
+        for (const QString& path : paths) gone.append(KavendorUtility::recordKey(path));
+        locks->changeMap([&](QVariantMap& folders) {
+            folders.removeIf([&](const std::pair<const QString&, QVariant&>& folder) {
+                return std::any_of(gone.begin(), gone.end(),
+                                   [&](const QString& place) { return isAtOrIn(folder.first, place); });
+            });
+        });
+    }
+    if (PropertyList* settings = settingsKeys.isEmpty() ? nullptr : existing(FileSettingsRecord::storePath())) {
+        settings->changeMap([&](QVariantMap& records) {
+            for (const QString& key : settingsKeys) records.remove(key);
+        });
+    }
 }
 
 }  // namespace PathRecords

@@ -74,9 +74,10 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     EXPECT_EQ(playing.list()[0].toMap()["FilePath"], "/C/Film.avi");
     EXPECT_EQ(settings.map(), (QVariantMap{{FileSettingsRecord::keyOf("Film.avi", 4), "x"}}));
 
-    PathRecords::forget(root + "/C");
-    EXPECT_TRUE(playing.list().isEmpty());
+    PathRecords::forget({root + "/C"}, {FileSettingsRecord::keyOf("Film.avi", 4)});
     EXPECT_FALSE(Passcodes::isLocked(root + "/C/B"));
+    EXPECT_TRUE(settings.map().isEmpty());
+    EXPECT_EQ(playing.list().size(), 1) << "a film that comes back goes on where it was left";
 }
 
 TEST_F(NewNameTest, RefusesWhatWouldHarm) {

@@ -1,0 +1,32 @@
+#include "app/library/file_cell.h"
+
+#include "platform/foundation/localization.h"
+
+FileCell::FileCell() {
+    textLabel()->setElide(Qt::ElideMiddle);
+}
+
+void FileCell::setActions(const QList<Action>& actions) {
+    actions_ = actions;
+    while (buttons_.size() < actions.size()) {
+        const qsizetype index = buttons_.size();
+        buttons_.append(addButton({}, {}));
+        connect(buttons_.last(), &Button::tapped, this, [this, index] {
+            const auto run = actions_[index].run;  // the row may change meanwhile
+            run();
+        });
+    }
+    for (qsizetype i = 0; i < buttons_.size(); i++) {
+        buttons_[i]->setVisible(i < actions.size());
+        if (i >= actions.size()) continue;
+        buttons_[i]->setIcon(actions[i].icon);
+        buttons_[i]->setAccessibleName(actions[i].name);
+        buttons_[i]->setToolTip(actions[i].name);
+    }
+    setNeedsLayout();
+}
+
+void FileCell::setPlaying(bool playing) {
+    textLabel()->setColor(playing ? ColorRole::Accent : ColorRole::Text);
+    if (playing) setAccessoryIcon("audio", localized("Playing"));
+}

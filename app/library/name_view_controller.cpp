@@ -1,0 +1,49 @@
+#include "app/library/name_view_controller.h"
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/text_field.h"
+
+NameViewController::NameViewController(const QString& title, const QString& oldName) : oldName_(oldName) {
+    setTitle(title);
+    setPreferredSize({400, 160});
+}
+
+void NameViewController::viewDidLoad() {
+    if (navigationController()->root() == this) {
+        auto* cancel = new Button(localized("Cancel"), ButtonStyle::Bar);
+        connect(cancel, &Button::tapped, this, &NameViewController::close);
+        setLeftItems({cancel});
+    }
+    save_ = new Button(localized("Save"), ButtonStyle::Bar);
+    save_->setEnabled(false);
+    connect(save_, &Button::tapped, this, [this] {
+        const QString problem = save(newName_->text());
+        if (problem.isEmpty()) return close();
+        (new Alert({}, problem, {localized("OK")}))->show(view());
+    });
+    setRightItems({save_});
+
+    newName_ = new TextField(view());
+    newName_->setText(oldName_);
+    newName_->setClearButton(true);
+    connect(newName_, &TextField::edited, this, [this](const QString& name) { save_->setEnabled(isPossible(name)); });
+    connect(newName_, &TextField::returned, this, [this] { save_->click(); });
+}
+
+void NameViewController::viewDidAppear() {
+    newName_->beginEditing();
+}
+
+void NameViewController::viewDidLayout() {
+    newName_->setGeometry(measure::margin, 24, view()->width() - 2 * measure::margin, measure::touch);
+}
+
+void NameViewController::close() {
+    if (navigationController()->root() == this) {
+        dismiss();
+    } else {
+        navigationController()->pop();
+    }
+}

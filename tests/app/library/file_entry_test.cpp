@@ -1,0 +1,73 @@
+#include "app/library/file_entry.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include "app/library/file_list_view_controller.h"
+
+namespace {
+
+// Folders end in "/".
+std::string names(const QList<FileEntry>& files) {
+    QStringList names;
+    for (const FileEntry& file : files) names.append(file.name + (file.isFolder ? "/" : ""));
+    return names.join(' ').toStdString();
+}
+
+TEST(FileEntryTest, Order) {
+    const QList<FileEntry> files{
+        {"/x10.avi", "x10.avi", 5, false, 3}, {"/b", "b", 0, true, 1},          {"/X9.mkv", "X9.mkv", 7, false, 2},
+        {"/a.zip", "a.zip", 0, true, 5},      {"/c.avi", "c.avi", 1, false, 4},
+    };
+    const struct {
+        SortColumn column;
+        const char *up, *down;
+    } cases[] = {
+        {SortColumn::Name, "a.zip/ b/ c.avi X9.mkv x10.avi", "b/ a.zip/ x10.avi X9.mkv c.avi"},
+        {SortColumn::Date, "b/ X9.mkv x10.avi c.avi a.zip/", "a.zip/ c.avi x10.avi X9.mkv b/"},
+        {SortColumn::Size, "c.avi x10.avi X9.mkv a.zip/ b/", "X9.mkv x10.avi c.avi a.zip/ b/"},
+        {SortColumn::Kind, "a.zip/ b/ c.avi x10.avi X9.mkv", "X9.mkv x10.avi c.avi b/ a.zip/"},
+    };
+    for (const auto& [column, up, down] : cases) {
+        QList<FileEntry> sorted = files;
+        sortFiles(sorted, column, true);
+        EXPECT_EQ(names(sorted), up) << int(column);
+        sortFiles(sorted, column, false);
+        EXPECT_EQ(names(sorted), down) << int(column);
+    }
+}
+
+TEST(FileEntryTest, ReadAndSearch) {
+    const QTemporaryDir folder;
+    const auto path = [&](const char* name) { return folder.filePath(name); };
+    for (const char* name : {".hidden", "Locked/Sub", "Locked2", "Mp4Files/deep/.mp4cache"}) QDir().mkpath(path(name));
+    for (const char* name : {"a.plist", "b.PLIST", "Locked/clip.avi", "Locked/Sub/clip2.avi", "Locked2/clip.avi",
+                             "Mp4Files/deep/Clip.MP4", "Mp4Files/deep/.mp4cache/clip.avi"}) {
+        QFile file(path(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    }
+    QFile::link(folder.path(), path("Mp4Files/circle"));
+    QFile::link("/nowhere", path("broken"));
+
+    const auto sorted = [](QList<FileEntry> files) {
+        sortFiles(files, SortColumn::Name, true);
+        return names(files);
+    };
+    EXPECT_EQ(sorted(readFolder(folder.path())), "Locked/ Locked2/ Mp4Files/ b.PLIST broken");
+    EXPECT_TRUE(readFolder("/nowhere").isEmpty());
+
+    const auto isLocked = [&](const QString& folder) { return folder == path("Locked"); };
+    const auto search = [&](const char* text) { return sorted(searchFolder(folder.path(), text, isLocked)); };
+    EXPECT_EQ(search("clip"), "clip.avi Clip.MP4");
+    EXPECT_EQ(search("locked"), "Locked/ Locked2/") << "the list's own rows are never left out";
+    EXPECT_EQ(search("mp4"), "Mp4Files/ Clip.MP4");
+}
+
+TEST(FileEntryTest, HowFarAFilmHasBeenSeen) {
+    EXPECT_EQ(resumeText(3725, 7322), "01:02:05 / 02:02:02");
+    EXPECT_EQ(resumeText(59, 0), "00:00:59 / --:--:--");
+}
+
+}  // namespace

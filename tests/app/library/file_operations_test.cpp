@@ -1,0 +1,142 @@
+#include "app/library/file_operations.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QDirIterator>
+#include <csignal>
+
+#include "app/player/file_settings_record.h"
+#include "app/player/resume_records.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/passcodes.h"
+#include "platform/foundation/property_list.h"
+#include "tests/app/library/disk.h"
+
+namespace {
+
+class FileOperationsTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        QDir(root).removeRecursively();
+        QDir().mkpath(root);
+    }
+
+    QString path(const char* name) const { return root + '/' + name; }
+
+    QString write(const QString& path, const QByteArray& content = "film") const {
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+        return path;
+    }
+    QString write(const char* name, const QByteArray& content = "film") const { return write(path(name), content); }
+
+    static QByteArray read(const QString& path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
+    }
+
+    const QString root = KavendorUtility::newRootDocPath();
+};
+
+TEST_F(FileOperationsTest, MovesNeverReplace) {
+    write("a/x.avi", "mine");
+    write("b/x.avi", "yours");
+    EXPECT_FALSE(FileOperations::move(path("a/x.avi"), path("b/x.avi")));
+    QDir().mkpath(path("a/Series.2"));
+    QDir().mkpath(path("b/Series.2"));
+    const QStringList cut{path("a/x.avi"), path("gone.avi"), path("a/Series.2"), path("b")};
+    EXPECT_EQ(FileOperations::paste(cut, path("b")), QStringList{path("b")}) << "a folder doesn't go into itself";
+    EXPECT_EQ(read(path("b/x.avi")), "yours");
+    EXPECT_EQ(read(path("b/x 2.avi")), "mine");
+    EXPECT_EQ(QDir(path("b")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 2);
+    EXPECT_TRUE(QDir(path("a")).isEmpty());
+    EXPECT_TRUE(FileOperations::paste({path("b/x.avi")}, path("b")).isEmpty());
+    EXPECT_EQ(read(path("b/x.avi")), "yours") << "pasted where it was cut";
+}
+
+TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
+    write("a/L/x.avi");
+    QDir().mkpath(path("a/L/sub"));
+    QDir().mkpath(path("b"));
+    for (const char* folder : {"a/L", "a/L/sub", "a/Lx"}) Passcodes::setLocked(path(folder), true);
+    ResumeRecords::save(path("a/L/x.avi"), {600, 3600});
+    PropertyList& playlists = PropertyList::at(KavendorUtility::newPlaylistConfigFilePath());
+    const auto playlist = [](const char* name, const char* place) {
+        const QVariantMap item{{"MovieName", name}, {"MoviePath", place}};
+        return QVariantList{QVariantMap{{"MovieName", "Evening"}, {"MovieDetail", QVariantList{item}}}};
+    };
+    playlists.setList(playlist("x.avi", "/a/L/x.avi"));
+
+    EXPECT_TRUE(FileOperations::paste({path("a/L")}, path("b")).isEmpty());
+    EXPECT_TRUE(Passcodes::isLocked(path("b/L")) && Passcodes::isLocked(path("b/L/sub")));
+    EXPECT_TRUE(Passcodes::isLocked(path("a/Lx")) && !Passcodes::isLocked(path("a/L")));
+    EXPECT_EQ(ResumeRecords::find(path("b/L/x.avi")).value().position, 600);
+    EXPECT_EQ(playlists.list(), playlist("x.avi", "/b/L/x.avi"));
+}
+
+TEST_F(FileOperationsTest, DeletesWhatWasChosenAndNothingElse) {
+    const QTemporaryDir elsewhere;
+    const QString precious = write(elsewhere.filePath("precious.avi"));
+    write("Series/.hidden");
+    write("Series/sub/x y.avi");
+    write("keep.avi");
+    QFile::link(elsewhere.path(), path("Series/link"));
+    QFile::link(elsewhere.path(), path("link"));
+    Passcodes::setLocked(path("Series/sub"), true);
+    PropertyList& settings = PropertyList::at(FileSettingsRecord::storePath());
+    const QString kept = FileSettingsRecord::keyOf("keep.avi", 4);
+    settings.setMap({{FileSettingsRecord::keyOf("x y.avi", 4), "1"}, {kept, "2"}});
+
+    EXPECT_TRUE(FileOperations::remove({path("Series"), path("link")}).isEmpty());
+    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"keep.avi"});
+    EXPECT_EQ(read(precious), "film");
+    EXPECT_FALSE(Passcodes::isLocked(path("Series/sub")));
+    EXPECT_EQ(settings.map(), (QVariantMap{{kept, "2"}}));
+}
+
+TEST_F(FileOperationsTest, ReadOnlyFoldersStayAsTheyAre) {
+    SmallDisk disk(256);
+    if (!disk.isMounted()) GTEST_SKIP() << "may not mount";
+    const QString film = write(disk.path() + "/Series/film.avi");
+    const QString incoming = write("new.avi");
+    ASSERT_TRUE(disk.protect());
+    Passcodes::setLocked(disk.path() + "/Series", true);
+    EXPECT_EQ(FileOperations::remove({disk.path() + "/Series"}).size(), 1);
+    EXPECT_TRUE(Passcodes::isLocked(disk.path() + "/Series")) << "still there, so still locked";
+    EXPECT_EQ(FileOperations::paste({film}, root), QStringList{film});
+    EXPECT_EQ(FileOperations::paste({incoming}, disk.path()), QStringList{incoming});
+    EXPECT_EQ(read(film) + read(incoming), "filmfilm");
+}
+
+// Power goes whenever it likes.
+TEST_F(FileOperationsTest, NothingIsLostWhenItIsEndedHalfWay) {
+    constexpr int files = 1000;
+    for (int i = 0; i < files; i++) {
+        write(path("a/") + QString::number(i) + ".avi", "mine");
+        write(path("b/") + QString::number(i * 3) + ".avi", "yours");
+    }
+    for (int round = 0; round < 10; round++) {
+        const QDir from(path(round % 2 ? "b" : "a"));
+        QStringList cut;
+        for (const QString& name : from.entryList(QDir::Files)) cut.append(from.filePath(name));
+        const pid_t child = fork();
+        if (child == 0) {
+            FileOperations::paste(cut, path(round % 2 ? "a" : "b"));
+            _exit(0);
+        }
+        usleep(useconds_t(round * 1500));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+    }
+    int mine = 0, yours = 0;
+    for (QDirIterator all(root, {"*.avi"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();)
+        ++(read(all.next()) == "mine" ? mine : yours);
+    EXPECT_EQ(mine, files);
+    EXPECT_EQ(yours, files);
+}
+
+}  // namespace
