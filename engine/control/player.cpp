@@ -151,17 +151,15 @@ bool prepare_video(mp_context_t& player) {
     return reinit_video_chain(player);
 }
 
-// The first time stamp counts as position 0, because readers measure their seeks from there.
+// The time stamp of position 0.
 double first_pts(const mp_context_t& player) {
-    double first = MP_NOPTS_VALUE;
-    for (const demux_stream_t* ds : {player.demuxer->video, player.demuxer->audio}) {
-        const auto shown = std::find_if(ds->queue.begin(), ds->queue.end(),
-                                        [](const auto& packet) { return !(packet->flags & DP_FLAG_HIDDEN); });
-        if (!ds->sh || shown == ds->queue.end()) continue;
-        const double pts = (*shown)->pts;
-        if (pts != MP_NOPTS_VALUE && (first == MP_NOPTS_VALUE || pts < first)) first = pts;
-    }
-    return first == MP_NOPTS_VALUE ? 0 : first;
+    double start = 0;
+    if (demux_control(player.demuxer, DEMUXER_CTRL_GET_START_TIME, &start) == DEMUXER_CTRL_OK) return start;
+    // The sound's first packet has been decoded already.
+    const double sound = player.sh_audio ? player.sh_audio->pts : MP_NOPTS_VALUE;
+    const double picture = player.sh_video ? ds_get_next_pts(player.demuxer->video) : MP_NOPTS_VALUE;
+    if (sound == MP_NOPTS_VALUE || picture == MP_NOPTS_VALUE) return std::max({sound, picture, 0.0});
+    return std::max(std::min(sound, picture), 0.0);
 }
 
 bool open_file(mp_context_t& player) {

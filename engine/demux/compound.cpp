@@ -68,6 +68,7 @@ int compound_control(demuxer_t& demuxer, int command, void* argument) {
             *static_cast<int*>(argument) = demuxer_get_percent_pos(video);
             return DEMUXER_CTRL_OK;
         case DEMUXER_CTRL_CORRECT_PTS:
+        case DEMUXER_CTRL_GET_START_TIME:
             return demux_control(video, command, argument);
         default:
             return DEMUXER_CTRL_NOTIMPL;

@@ -67,7 +67,8 @@ enum demuxer_ctrl {
     DEMUXER_CTRL_RESYNC = 13,
     DEMUXER_CTRL_SWITCH_VIDEO = 14,      // int*, in and out
     DEMUXER_CTRL_IDENTIFY_PROGRAM = 15,  // demux_program_t*
-    DEMUXER_CTRL_CORRECT_PTS = 16
+    DEMUXER_CTRL_CORRECT_PTS = 16,
+    DEMUXER_CTRL_GET_START_TIME = 17  // double*: the time stamp that seeks count from
 };
 enum demuxer_ctrl_answer {
     DEMUXER_CTRL_NOTIMPL = -1,

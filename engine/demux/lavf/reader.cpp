@@ -220,6 +220,9 @@ int demux_lavf_control(demuxer_t& demuxer, int command, void* argument) {
             return identify_program(demuxer, priv, *static_cast<demux_program_t*>(argument));
         case DEMUXER_CTRL_CORRECT_PTS:
             return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_GET_START_TIME:
+            *static_cast<double*>(argument) = double(priv.start_time) / AV_TIME_BASE;
+            return DEMUXER_CTRL_OK;
         default:
             return DEMUXER_CTRL_NOTIMPL;
     }
