@@ -132,10 +132,21 @@ class negotiation {
     bool taken_ = false, palette_possible_ = false;
 };
 
-bool has_automatic_flip(const vf_instance_t* head) {
+bool has_automatic(const vf_instance_t* head, const vf_info_t& info) {
     for (; head; head = head->next)
-        if (head->info == &vf_info_flip && head->automatic) return true;
+        if (head->info == &info && head->automatic) return true;
     return false;
+}
+
+// A phone that was held upright tells how to turn its film. Half a turn is a mirror here and a flip at the end.
+void put_upright(sh_video_t& sh) {
+    const bool half = sh.rotation == 180;
+    const vf_info_t& info = half ? vf_info_mirror : vf_info_rotate;
+    if (sh.rotation == 0 || has_automatic(sh.vfilter, info)) return;
+    vf_instance_t* const vf = vf_open_filter(sh.vfilter, info.name, {{"_oldargs_", sh.rotation == 90 ? "1" : "2"}});
+    if (!vf) return;
+    vf->automatic = true;
+    sh.vfilter = vf;
 }
 
 int even(int size) {
@@ -190,6 +201,7 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     if (divx_quality && get_video_quality_max(sh) <= 0)
         if (vf_instance_t* pp = vf_open_filter(sh->vfilter, "pp")) sh->vfilter = pp;
 
+    put_upright(*sh);
     negotiation formats(*sh, sh->vfilter, preferred_format);
     const bool agreed = formats.run();
     sh->vfilter = formats.head();
@@ -208,8 +220,10 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     bool flipped = flip > 0;
     if (flip < 0) flipped = (chosen.flags & (CODECS_FLAG_FLIP | CODECS_FLAG_NOFLIP)) == CODECS_FLAG_FLIP;
     if (flipSetting > 0) flipped = !flipped;
+    if (sh->rotation == 180) flipped = !flipped;
     if (vo_flags & VFCAP_FLIPPED) flipped = !flipped;
-    if (flipped && !(vo_flags & VFCAP_FLIP) && !has_automatic_flip(sh->vfilter)) vf_add_before_vo(&sh->vfilter, "flip");
+    if (flipped && !(vo_flags & VFCAP_FLIP) && !has_automatic(sh->vfilter, vf_info_flip))
+        vf_add_before_vo(&sh->vfilter, "flip");
 
     if (movie_aspect > -1)
         sh->aspect = movie_aspect;

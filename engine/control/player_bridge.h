@@ -9,9 +9,9 @@
 // One finished picture in 4:2:0. Whoever holds the record keeps its planes alive and unchanged.
 struct shown_picture {
     const uint8_t* planes[3] = {};  // Y, U, V
-    int strides[3] = {};
-    int width = 0, height = 0;  // luma; chroma is half of it, rounded up
-    float aspect = -1;          // display width / height, -1 when it can't be told
+    int strides[3] = {};            // positive
+    int width = 0, height = 0;      // luma; chroma is half of it, rounded up
+    float aspect = -1;              // display width / height, -1 when it can't be told
     bool full_range = false;
     enum matrix_kind { bt601, bt709, bt2020 } matrix = bt601;
     double pts = 0;  // seconds

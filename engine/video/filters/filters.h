@@ -3,4 +3,4 @@
 #include "engine/video/vf.h"
 
 extern const vf_info_t vf_info_ass, vf_info_expand, vf_info_scale, vf_info_vo, vf_info_flip, vf_info_mirror,
-    vf_info_palette;
+    vf_info_palette, vf_info_rotate;

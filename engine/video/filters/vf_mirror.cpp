@@ -1,4 +1,5 @@
-// Mirrors pictures left to right while `mirrorSetting` is on, from one picture to the next.
+// Mirrors pictures left to right while `mirrorSetting` is on, from one picture to the next. One that the engine put in
+// always does: together with a flip it turns pictures by half.
 #include <algorithm>
 #include <cstring>
 
@@ -55,7 +56,8 @@ row_function plane_rows(const mp_image_t& mpi, int plane) {
 int mirror_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
     const row_function packed = planar ? nullptr : packed_rows(mpi);
-    if (mirrorSetting <= 0 || (!planar && !packed)) return vf_next_put_image(vf, mpi, pts);
+    const bool wanted = vf.automatic || mirrorSetting > 0;
+    if (!wanted || (!planar && !packed)) return vf_next_put_image(vf, mpi, pts);
 
     mp_image_t* const dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP,
                                           MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_OVERWRITE, mpi.w, mpi.h);

@@ -199,8 +199,8 @@ uint32_t best_output(vf_instance_t& vf, uint32_t fmt) {
         if (answer & VFCAP_CSP_SUPPORTED_BY_HW || (answer & VFCAP_CSP_SUPPORTED && !best)) best = candidate;
         return bool(answer & VFCAP_CSP_SUPPORTED_BY_HW);
     };
-    // A palette picture stays one only on its way to the screen: the scaler can't write its palette.
-    if (!imgfmt_is_ffmpeg(fmt) && wins(fmt)) return best;
+    const bool writable = !imgfmt_is_ffmpeg(fmt);  // such pictures can't be allocated
+    if (writable && wins(fmt)) return best;
     for (const auto& [from, to] : preferred_conversions)
         if (from == fmt && wins(to)) return best;
     for (uint32_t candidate : general_outputs)

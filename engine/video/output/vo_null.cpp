@@ -83,8 +83,9 @@ void draw_image(const mp_image_t& mpi) {
     picture->matrix = matrix(mpi);
     picture->pts = mpi.pts;
     picture->memory = mpi.memory;
-    // Planes that nobody keeps for us will be gone when the screen looks.
-    for (int i = 0; i < 3 && !mpi.memory; i++)
+    // Planes that nobody keeps for us will be gone when the screen looks, and screens read from top to bottom.
+    const bool as_it_is = mpi.memory && mpi.stride[0] > 0;
+    for (int i = 0; i < 3 && !as_it_is; i++)
         if (!copy_plane(*picture, i)) return;
     next_picture = std::move(picture);
 }

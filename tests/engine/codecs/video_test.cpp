@@ -104,6 +104,24 @@ TEST(video, puts_pictures_on_their_feet) {
     EXPECT_GT(psnr(raw_planes(*film.shown[0]), expected.at(0)), 50);
 }
 
+TEST(video, stands_upright_however_the_phone_was_held) {
+    for (const char* turn : {"90", "180", "270"}) {
+        const std::string path = testing::TempDir() + "turned_by_" + turn + ".mp4";
+        const std::string command = "ffmpeg -nostdin -v error -y -i " VESMIRA_MEDIA
+                                    "/h264.mp4 -c copy -frames 3 "
+                                    "-metadata:s:v:0 rotate=" +
+                                    std::string(turn) + " " + path;
+        ASSERT_EQ(system(command.c_str()), 0);
+        film film(path);
+        ASSERT_TRUE(film);
+        const shown_picture& picture = *film.all().at(0);
+        EXPECT_EQ(picture.width, strcmp(turn, "180") ? 480 : 854);
+        EXPECT_GT(picture.strides[0], 0);
+        EXPECT_NEAR(picture.aspect, float(picture.width) / float(picture.height), 0.01);
+        EXPECT_EQ(psnr(raw_planes(picture), reference_pictures(path, picture).at(0)), 99) << turn;
+    }
+}
+
 TEST(video, gives_nothing_more_once_it_is_stopped) {
     film film("h264.mp4");
     ASSERT_TRUE(film);

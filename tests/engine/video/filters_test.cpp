@@ -207,6 +207,30 @@ TEST_F(chain, mirrors_while_it_is_told_to) {
     }
 }
 
+TEST_F(chain, turns_every_pixel_of_every_size) {
+    output.accepted = {IMGFMT_YV12, IMGFMT_BGR24};
+    for (const uint32_t fmt : {IMGFMT_YV12, IMGFMT_BGR24})
+        for (const auto& [w, h] : {std::pair(2, 1), std::pair(100, 75), std::pair(77, 130)})
+            for (int direction = 0; direction < 4; direction++) {
+                open("rotate", {{"_oldargs_", std::to_string(direction)}});
+                ASSERT_TRUE(configure(w, h, fmt));
+                ASSERT_EQ(output.w, h);
+                mp_image_t& mpi = picture(w, h, fmt);
+                const int bytes = fmt == IMGFMT_YV12 ? 1 : 3;
+                output.look = [&](const mp_image_t& shown) {
+                    for (int y = 0; y < w; y++)
+                        for (int x = 0; x < h; x++) {
+                            const int from_x = direction & 2 ? w - 1 - y : y, from_y = direction & 1 ? h - 1 - x : x;
+                            ASSERT_EQ(shown.planes[0][y * shown.stride[0] + x * bytes],
+                                      mpi.planes[0][from_y * mpi.stride[0] + from_x * bytes])
+                                << direction << ": " << x << ", " << y;
+                        }
+                };
+                EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+                vf_uninit_filter(std::exchange(head, head->next));
+            }
+}
+
 TEST_F(chain, gives_palettes_their_colours) {
     output.accepted = {IMGFMT_BGR24};
     open("palette");
