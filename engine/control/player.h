@@ -49,7 +49,7 @@ struct mp_context_t {
     presenter screen;
     bool paused = false;
     bool is_starved = false;  // the film stands still because its source is too slow
-    double start_pts = 0;  // time stamp that counts as position 0
+    double start_pts = 0;     // time stamp that counts as position 0
 
     sh_video_t* sh_video = nullptr;
     bool video_ended = false;
@@ -102,6 +102,8 @@ void seek_player(mp_context_t& player, double amount, int kind);
 double playing_position(const mp_context_t& player);
 void set_pause(mp_context_t& player, bool paused);
 
+// Opens player.filename as far as it can be played; false, with `eof` and `error`, when there is nothing to play.
+bool open_file(mp_context_t& player);
 // Plays one place of an entry. The player's `eof` and `error` say how it ended.
 void play_file(mp_context_t& player, const std::string& place);
 

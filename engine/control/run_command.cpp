@@ -4,6 +4,7 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/engine.h"
 #include "engine/control/mp_msg.h"
+#include "engine/control/overlays.h"
 #include "engine/control/player.h"
 #include "engine/control/properties.h"
 #include "engine/control/text.h"
@@ -123,6 +124,13 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
         case MP_CMD_AF_ADD:
         case MP_CMD_AF_DEL:
             change_audio_filters(player, cmd);
+            break;
+        case MP_CMD_OVERLAY_ADD:
+            overlay_add(argument<std::string>(cmd, 0), argument<int>(cmd, 1), argument<int>(cmd, 2),
+                        argument<int>(cmd, 3), uint32_t(argument<int>(cmd, 4)));
+            break;
+        case MP_CMD_OVERLAY_REMOVE:
+            overlay_remove(argument<int>(cmd, 0));
             break;
         default:
             break;

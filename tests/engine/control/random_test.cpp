@@ -86,6 +86,8 @@ const char* const commands[] = {"pause",
                                 "set_property time_pos %",
                                 "get_property length",
                                 "sub_load /dev/null",
+                                "overlay_add % 1 2 3 4",
+                                "overlay_remove 1",
                                 "frame %"};
 const char* const playlists[] = {
     "#EXTM3U\nfilm.mkv\n", "[playlist]\nFile1=film.mkv\nFile2=x\n", "[Reference]\nRef1=a\n",

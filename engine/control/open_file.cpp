@@ -1,0 +1,177 @@
+// From an address to a running chain of stream, container, decoders and outputs.
+#include <algorithm>
+
+#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/dec_video.h"
+#include "engine/control/engine.h"
+#include "engine/control/file_settings.h"
+#include "engine/control/mp_msg.h"
+#include "engine/control/player.h"
+
+namespace {
+
+void fail(mp_context_t& player, const std::string& reason) {
+    player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
+    player.error = reason;
+    if (player.eof == file_end::failed)
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(player.filename).c_str(), reason.c_str());
+}
+
+bool open_source(mp_context_t& player) {
+    current_module = "open_stream";
+    int file_format = 0;
+    std::string error;
+    player.stream = open_stream(player.filename, &file_format, &error);
+    if (!player.stream) {  // the stream has said why
+        player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
+        player.error = error;
+        return false;
+    }
+    player.initialized |= INITIALIZED_STREAM;
+    player.file_format = player.stream->type == STREAMTYPE_PLAYLIST ? int(DEMUXER_TYPE_PLAYLIST) : file_format;
+    return true;
+}
+
+// A playlist takes the place of its entry. True when this was one.
+bool read_playlist(mp_context_t& player) {
+    stream_t* stream = player.stream;
+    bool is_playlist = player.entry.is_playlist || player.file_format == DEMUXER_TYPE_PLAYLIST;
+    if (!is_playlist && !player.file_format && stream->avformat_url.empty()) {
+        char start[1024];
+        const int length = stream_read(stream, start, sizeof start);
+        is_playlist = looks_like_playlist(player.filename, std::string(start, size_t(std::max(length, 0))));
+        stream_reset(stream);
+        stream_seek(stream, stream->start_pos);
+    }
+    if (!is_playlist) return false;
+    current_module = "handle_playlist";
+    if (player.playtree.play_tree_add_list(parse_playlist(stream), player.entry))
+        player.eof = file_end::finished;
+    else
+        fail(player, "This playlist has no entries.");
+    return true;
+}
+
+bool start_cache(mp_context_t& player) {
+    if (!player.stream->avformat_url.empty()) return true;
+    const int automatic = player.stream->keeps_head ? 2048 : 0;
+    const int64_t size = int64_t(stream_cache_size < 0 ? automatic : stream_cache_size) * 1024;
+    if (size <= 0) return true;
+    current_module = "enable_cache";
+    const auto part = [&](float percent) { return int64_t(double(size) * percent / 100); };
+    if (stream_enable_cache(player.stream, size, part(stream_cache_min_percent), part(stream_cache_seek_min_percent)))
+        return true;
+    fail(player, player.stream->error.empty() ? "The connection was lost." : player.stream->error);
+    return false;
+}
+
+bool has_streams(const demuxer_t* demuxer) {
+    return demuxer && (demuxer->video->sh || demuxer->audio->sh);
+}
+
+bool open_container(mp_context_t& player) {
+    for (int attempt = 0; attempt < 2; attempt++) {
+        current_module = "demux_open";
+        const std::string chosen = demuxer_name;
+        if (attempt) {
+            demuxer_name = demuxer_name == "lavf" ? "" : "lavf";
+            stream_reset(player.stream);
+            stream_seek(player.stream, player.stream->start_pos);
+        }
+        player.demuxer = demux_open(player.stream, player.file_format, audio_id, video_id, dvdsub_id, player.filename);
+        demuxer_name = chosen;
+        if (!ContinueCacheLoop()) break;
+        if (player.demuxer && player.demuxer->type == DEMUXER_TYPE_PLAYLIST) {
+            player.initialized |= INITIALIZED_DEMUXER;
+            std::vector<play_tree_entry> entries;
+            uint8_t* name = nullptr;
+            for (int length; (length = ds_get_packet(player.demuxer->video, &name)) > 0;)
+                entries.push_back({.places = {std::string(reinterpret_cast<char*>(name), size_t(length)).c_str()}});
+            if (player.playtree.play_tree_add_list(std::move(entries), player.entry))
+                player.eof = file_end::finished;
+            else
+                fail(player, "This film refers to no other file.");
+            return false;
+        }
+        if (has_streams(player.demuxer)) {
+            player.initialized |= INITIALIZED_DEMUXER;
+            return true;
+        }
+        if (player.demuxer) free_demuxer(player.demuxer);
+        player.demuxer = nullptr;
+    }
+    if (player.demuxer) free_demuxer(player.demuxer);
+    player.demuxer = nullptr;
+    fail(player,
+         player.stream->error.empty() ? "The format isn't known, or the file is damaged." : player.stream->error);
+    return false;
+}
+
+void choose_tracks(mp_context_t& player) {
+    demuxer_t* demuxer = player.demuxer;
+    if (audio_id == -1) {
+        int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
+        if (id == -1) id = demuxer_default_audio_track(demuxer);
+        const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
+        if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
+    }
+    player.sh_video = only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);
+    player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
+}
+
+bool prepare_video(mp_context_t& player) {
+    if (!player.sh_video) return false;
+    sh_video_t& sh = *player.sh_video;
+    current_module = "video_read_properties";
+    if (!video_read_properties(&sh)) {
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Video: Cannot read properties.\n");
+        return false;
+    }
+    mp_msg(MSGT_CPLAYER, MSGL_V, "[V] filefmt:%d  fourcc:0x%X  size:%dx%d  fps:%5.3f  ftime:=%6.4f\n",
+           player.demuxer->file_format, sh.format, sh.disp_w, sh.disp_h, sh.fps, sh.frametime);
+    if (force_fps > 0) {
+        sh.fps = float(force_fps);
+        sh.frametime = float(1 / force_fps);
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "FPS forced to be %5.3f  (ftime: %5.3f).\n", sh.fps, sh.frametime);
+    }
+    // The decoding front end sorts the times of pictures whatever their quality, see place_picture().
+    player.packet_times_are_good = correct_pts;
+    correct_pts = 1;
+    player.picture_duration = sh.fps > 0 ? 1 / sh.fps : 0.04;
+    vo_fps = sh.fps;
+    loadfileSettings(player);
+    return reinit_video_chain(player);
+}
+
+// The time stamp of position 0.
+double first_pts(const mp_context_t& player) {
+    double start = 0;
+    if (demux_control(player.demuxer, DEMUXER_CTRL_GET_START_TIME, &start) == DEMUXER_CTRL_OK) return start;
+    // The sound's first packet has been decoded already.
+    const double sound = player.sh_audio ? player.sh_audio->pts : MP_NOPTS_VALUE;
+    const double picture = player.sh_video ? ds_get_next_pts(player.demuxer->video) : MP_NOPTS_VALUE;
+    if (sound == MP_NOPTS_VALUE || picture == MP_NOPTS_VALUE) return std::max({sound, picture, 0.0});
+    return std::max(std::min(sound, picture), 0.0);
+}
+
+}  // namespace
+
+bool open_file(mp_context_t& player) {
+    if (!open_source(player) || read_playlist(player) || !start_cache(player) || !open_container(player)) return false;
+    if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
+    choose_tracks(player);
+    if (!prepare_video(player)) {
+        uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
+        player.sh_video = nullptr;
+    }
+    if (!reinit_audio_chain(player)) lose_sound(player);
+    if (!player.sh_video && !player.sh_audio) {
+        fail(player, "Neither the picture nor the sound of this file can be decoded.");
+        return false;
+    }
+    if (player.sh_video) getSelectedVideo(player.sh_video->vid);
+    if (player.sh_audio) getSelectedAudio(player.sh_audio->aid);
+    savefileSettings(player);
+    player.start_pts = first_pts(player);
+    return true;
+}
