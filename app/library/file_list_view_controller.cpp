@@ -331,6 +331,7 @@ void FileListViewController::setEditing(bool editing) {
     }
     mySearchBar_->endEditing();
     mySearchBar_->setEnabled(!editing);
+    mySearchBar_->setOpacity(editing ? 0.5 : 1);
     segControl_->setEnabled(!editing);
     selected_.clear();
     updateSelection();

@@ -1,0 +1,124 @@
+// The whole application on a tablet's screen, with a library of its own, touched as its user would.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+#include "app/library/local_view_controller.h"
+#include "app/player/play_view_controller.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/menu_view_controller.h"
+#include "app/shell/root_view_controller.h"
+#include "app/shell/settings_store.h"
+#include "app/shell/stack_scroll_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "engine/control/engine.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/text_field.h"
+#include "tests/support/touch.h"
+
+class LibraryTestScreen : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        animation::setEnabled(false);
+        if (!app) {
+            app = new VesmiraAppDelegate;
+            app->launch();
+            stop_engine();  // the player gets its films, and opens them for ever
+        }
+        app->window()->show();
+    }
+    static void TearDownTestSuite() { app->window()->hide(); }
+
+    void SetUp() override {
+        QDir(root).removeRecursively();
+        QDir().mkpath(root);
+        SettingsStore::complete();
+    }
+    void TearDown() override {
+        if (player()) player()->closeScreen();
+        touch::settle();
+    }
+
+    void write(const QString& name, const QByteArray& content = "film") const {
+        QDir().mkpath(QFileInfo(root + '/' + name).path());
+        QFile file(root + '/' + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+    std::string filesIn(const QString& folder = {}) const {
+        return QDir(root + '/' + folder)
+            .entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Name)
+            .join(' ')
+            .toStdString();
+    }
+
+    static RootViewController& screens() { return *app->rootController(); }
+    static PlayViewController* player() { return app->globalPlayViewController(); }
+    // What the player got, below the library: the item to start with has a star.
+    std::string playlist() const {
+        if (!player()) return "nothing";
+        QStringList names;
+        for (int i = 0; i < player()->playlistArray().size(); i++) {
+            QString name = player()->playlistArray()[i];
+            if (name.startsWith(root)) name = name.mid(root.size() + 1);
+            names.append(i == player()->playlistIndex() ? '*' + name : name);
+        }
+        return names.join(' ').toStdString();
+    }
+
+    void openMenu(const char* title) const {
+        screens().menuViewController()->open(title);
+        touch::settle();
+    }
+    // The top screen of the last pane.
+    template <class Screen>
+    static Screen* top() {
+        return qobject_cast<Screen*>(screens().stackScrollViewController()->panes().last()->top());
+    }
+    // The screen on the newest sheet.
+    static QWidget* sheet() {
+        ViewController* shown = &screens();
+        while (shown->presented()) shown = shown->presented();
+        return shown->view();
+    }
+
+    static std::string rows(TableView* table) {
+        QStringList texts;
+        for (int row = 0; row < table->rowCount(0); row++) {
+            table->scrollToRow({0, row}, false);
+            touch::settle();
+            texts.append(table->visibleCell({0, row})->textLabel()->text());
+        }
+        return texts.join(", ").toStdString();
+    }
+    static TableCell* row(TableView* table, const QString& text) {
+        touch::settle();
+        for (const RowIndex row : table->visibleRows()) {
+            if (table->visibleCell(row)->textLabel()->text() == text) return table->visibleCell(row);
+        }
+        ADD_FAILURE() << "no row " << text.toStdString();
+        return nullptr;
+    }
+    static void tapRow(TableView* table, const QString& text) {
+        if (TableCell* cell = row(table, text)) touch::tap(cell, {cell->width() / 4, cell->height() / 2});
+    }
+    static void tap(QWidget* in, const QString& button) {
+        Button* found = touch::button(in, button);
+        ASSERT_TRUE(found) << "no button " << button.toStdString();
+        touch::tap(found);
+    }
+    // Types into the only field there.
+    static void type(QWidget* in, const QString& text) {
+        auto* field = in->findChild<TextField*>();
+        ASSERT_TRUE(field);
+        field->setText(text);
+        emit field->edited(text);
+        touch::settle();
+    }
+
+    static inline VesmiraAppDelegate* app = nullptr;
+    const QString root = KavendorUtility::newRootDocPath();
+};

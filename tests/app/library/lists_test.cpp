@@ -1,0 +1,205 @@
+#include "app/shell/passcodes.h"
+#include "platform/foundation/property_list.h"
+#include "tests/app/library/library_test_screen.h"
+
+namespace {
+
+class ListsTest : public LibraryTestScreen {
+  protected:
+    LocalViewController* open() {
+        openMenu("Sources");
+        list = top<LocalViewController>();
+        table = list->fileListTableView();
+        return list;
+    }
+    // The rows once a search or another thread's work is over.
+    testing::AssertionResult shows(const std::string& expected) {
+        std::string now;
+        const auto read = [&] {
+            QStringList names;
+            for (const FileEntry& file : list->fileArray()) names.append(file.name);
+            now = names.join(' ').toStdString();
+            return now == expected;
+        };
+        if (touch::waitFor(read)) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "rows: " << now;
+    }
+    bool isEnabled(const QString& name) const {
+        const Button* button = touch::button(list->view(), name);
+        return button && button->isEnabled();
+    }
+
+    LocalViewController* list = nullptr;
+    TableView* table = nullptr;
+};
+
+TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
+    for (const char* name : {"a.mp4", "b.srt", "c.jpg", "d.avi", "e.zip", "Series/2.avi", "Series/10.avi",
+                             "Series/10.srt", "Series/.hidden.avi", "Series/More/2b.avi"})
+        write(name);
+    open();
+    ASSERT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip"));
+    tapRow(table, "b.srt");
+    EXPECT_EQ(playlist(), "nothing");
+    tapRow(table, "d.avi");
+    EXPECT_EQ(playlist(), "a.mp4 *d.avi");
+    player()->closeScreen();
+    tap(row(table, "Series"), "Play");
+    EXPECT_EQ(playlist(), "*Series/2.avi Series/10.avi");
+    player()->closeScreen();
+
+    type(list->view(), "2");
+    ASSERT_TRUE(shows("2.avi 2b.avi"));
+    tapRow(table, "2b.avi");
+    EXPECT_EQ(playlist(), "Series/2.avi *Series/More/2b.avi");
+    player()->closeScreen();
+    type(list->view(), "");
+    EXPECT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip"));
+}
+
+TEST_F(ListsTest, RememberTheirOrder) {
+    write("b.avi", "1");
+    write("a.avi", "22");
+    open();
+    const auto tapped = [&](int column) {
+        auto* order = list->view()->findChild<SegmentedControl*>();
+        order->tap(column);
+        return order->accessibleTitle(column).toStdString() + ' ' + list->fileArray()[0].name.toStdString();
+    };
+    EXPECT_EQ(tapped(2), "Size a.avi") << "the largest first";
+    EXPECT_EQ(tapped(2), "Size b.avi");
+    EXPECT_EQ(tapped(0), "Name a.avi");
+    EXPECT_EQ(tapped(0), "Name b.avi");
+    open();
+    EXPECT_EQ(tapped(2), "Size a.avi");
+    EXPECT_EQ(tapped(0), "Name b.avi") << "as it was left";
+}
+
+TEST_F(ListsTest, CutAndPaste) {
+    for (const char* name : {"Series/x.avi", "x.avi", "y.avi", "z.avi"}) write(name);
+    open();
+    tap(list->view()->window(), "Edit");
+    EXPECT_FALSE(isEnabled("Cut files") || isEnabled("Delete files") || isEnabled("Paste files"));
+    tap(list->view(), "Selected all files");
+    EXPECT_TRUE(isEnabled("Cut files") && isEnabled("Delete files"));
+    tap(list->view(), "Selected all files");
+    EXPECT_FALSE(isEnabled("Cut files"));
+    for (const char* name : {"x.avi", "y.avi"}) tapRow(table, name);
+    tap(list->view(), "Cut files");
+    EXPECT_FALSE(list->isEditing());
+    EXPECT_TRUE(shows("Series x.avi y.avi z.avi")) << "nothing has moved yet";
+
+    tapRow(table, "Series");
+    list = top<LocalViewController>();
+    list->setEditing(true);
+    tap(list->view(), "Paste files");
+    EXPECT_TRUE(shows("x 2.avi x.avi y.avi"));
+    EXPECT_FALSE(isEnabled("Paste files"));
+    EXPECT_EQ(filesIn(), "Series z.avi");
+
+    // Somebody else may have written this.
+    PropertyList& clipboard = PropertyList::at(KavendorUtility::newConfigFilePath(".Clipboard.plist"));
+    clipboard.setList({root + "/.Settings.plist", root + "/Series/../z.avi", "/etc/hostname"});
+    list->setEditing(false);
+    list->setEditing(true);
+    EXPECT_FALSE(isEnabled("Paste files"));
+}
+
+TEST_F(ListsTest, NewNamesAndNewFolders) {
+    write("film.avi");
+    open();
+    list->setEditing(true);
+    tap(list->view(), "New Folder");
+    type(sheet(), "Series");
+    tap(sheet(), "Save");
+    EXPECT_TRUE(shows("Series film.avi"));
+    tap(row(table, "film.avi"), "Rename");
+    type(sheet(), "Film.avi");
+    tap(sheet(), "Save");
+    EXPECT_TRUE(shows("Series Film.avi"));
+}
+
+TEST_F(ListsTest, Delete) {
+    for (const char* name : {"a.avi", "b.avi", "c.avi", "Series/d.avi"}) write(name);
+    open();
+    list->setEditing(true);
+    for (const char* name : {"a.avi", "Series"}) tapRow(table, name);
+    tap(list->view(), "Delete files");
+    tap(app->window(), "Cancel");
+    tap(list->view(), "Delete files");
+    EXPECT_EQ(filesIn(), "Series a.avi b.avi c.avi");
+    tap(app->window(), "OK");
+    EXPECT_TRUE(shows("b.avi c.avi"));
+    EXPECT_EQ(filesIn(), "b.avi c.avi");
+    list->setEditing(false);
+
+    const QRect place = table->rowRect({0, 0});
+    touch::drag(table, place.center(), place.center() - QPoint(150, 0));
+    tap(table, "Delete");
+    EXPECT_TRUE(shows("c.avi"));
+    EXPECT_EQ(filesIn(), "c.avi");
+}
+
+TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
+    for (const char* name : {"Films/clip.avi", "Films/Sub/clip2.avi", "Films2/clip.avi"}) write(name);
+    Passcodes::set(PasscodeOf::folders, "1234");
+    Passcodes::setLocked(root + "/Films", true);
+    open();
+    type(list->view(), "clip");
+    ASSERT_TRUE(shows("clip.avi"));
+    EXPECT_EQ(list->fileArray()[0].path, root + "/Films2/clip.avi");
+    type(list->view(), "films");
+    EXPECT_TRUE(shows("Films Films2"));
+    type(list->view(), "");
+    EXPECT_TRUE(shows("Films Films2"));
+
+    tapRow(table, "Films");
+    tap(sheet(), "Cancel");
+    EXPECT_EQ(top<LocalViewController>(), list);
+    tap(row(table, "Films"), "Play");
+    EXPECT_EQ(playlist(), "nothing");
+    type(sheet(), "12");
+    write("A new film before it.avi");  // rows may change while it is asked for
+    write("Earlier/film.avi");
+    list->readDir();
+    type(sheet(), "1234");
+    EXPECT_TRUE(touch::waitFor([] { return player(); }));
+    EXPECT_EQ(playlist(), "*Films/clip.avi");
+    player()->closeScreen();
+
+    tapRow(table, "Films");
+    type(sheet(), "1234");
+    ASSERT_TRUE(touch::waitFor([&] { return top<LocalViewController>() != list; }));
+    list = top<LocalViewController>();
+    EXPECT_TRUE(shows("Sub clip.avi"));
+    SettingsStore::setOn("FolderPasswordOn", false);
+    tapRow(open()->fileListTableView(), "Films");
+    EXPECT_NE(top<LocalViewController>(), list) << "switched off, nothing is asked";
+}
+
+TEST_F(ListsTest, UnpackArchives) {
+    const QByteArray zip =  // holds one file, "a.avi"
+        "UEsDBBQAAAAAAAAAIQCDFtyMAQAAAAEAAAAFAAAAYS5hdml4UEsBAhQDFAAAAAAAAAAhAIMW3I"
+        "wBAAAAAQAAAAUAAAAAAAAAAAAAAIABAAAAAGEuYXZpUEsFBgAAAAABAAEAMwAAACQAAAAAAA==";
+    write("Series.zip", QByteArray::fromBase64(zip));
+    write("Inbox/Sent.zip", QByteArray::fromBase64(zip));
+    write("Broken.zip", "no archive");
+    const auto answer = [] {
+        const bool asked = touch::waitFor([] { return touch::button(app->window(), "OK"); });
+        if (asked) tap(app->window(), "OK");
+        return asked;
+    };
+    open();
+    tap(row(table, "Series.zip"), "Decompress");
+    EXPECT_TRUE(answer());
+    EXPECT_TRUE(shows("Inbox Series Broken.zip Series.zip"));
+    EXPECT_EQ(filesIn("Series"), "a.avi");
+    tapRow(table, "Broken.zip");
+    EXPECT_TRUE(answer());
+    tapRow(table, "Inbox");
+    tapRow(top<LocalViewController>()->fileListTableView(), "Sent.zip");
+    EXPECT_TRUE(answer());
+    EXPECT_EQ(filesIn("Inbox") + ' ' + filesIn(), "Sent.zip Broken.zip Inbox Series Series.zip a.avi");
+}
+
+}  // namespace

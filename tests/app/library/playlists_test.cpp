@@ -1,0 +1,177 @@
+#include "app/library/playlists.h"
+
+#include "app/library/add_to_play_list_view_controller.h"
+#include "app/library/play_list_detail_view_controller.h"
+#include "app/library/play_list_view_controller.h"
+#include "app/library/smart_playlist_detail.h"
+#include "app/shell/passcodes.h"
+#include "platform/foundation/property_list.h"
+#include "tests/app/library/library_test_screen.h"
+
+namespace {
+
+QVariantMap record(const char* name, const char* path) {
+    return {{"MovieName", name}, {"MoviePath", path}};
+}
+
+class PlaylistsTest : public LibraryTestScreen {
+  protected:
+    static PropertyList& store() { return PropertyList::at(KavendorUtility::newPlaylistConfigFilePath()); }
+    static std::string items(int playlist) {
+        QStringList names;
+        const QList<PlaylistItem> items = Playlists::all().value(playlist).movieDetail;
+        for (const PlaylistItem& item : items) names.append(item.movieName);
+        return names.join(' ').toStdString();
+    }
+    static TableView* pane() { return top<PlayListViewController>()->playListTableView(); }
+};
+
+TEST_F(PlaylistsTest, TakeOverTheOldList) {
+    const QString path = KavendorUtility::newConfigFilePath(".PlayList.plist");
+    const QVariantList old{record("a.avi", "/a.avi"), record("b.avi", "/b.avi")};
+    for (int start = 0; start < 2; start++) {  // as if the first one had been ended before the file was gone
+        PropertyList::at(path).setList(old);
+        EXPECT_EQ(Playlists::all().size(), 1);
+        EXPECT_EQ(items(0), "a.avi b.avi");
+        EXPECT_FALSE(QFile::exists(path));
+    }
+    EXPECT_EQ(store().list(), (QVariantList{QVariantMap{{"MovieName", "Default"}, {"MovieDetail", old}}}));
+}
+
+TEST_F(PlaylistsTest, DamagedFilesAreSetAside) {
+    write(".NewPlaylistSettings.plist", "damaged");
+    EXPECT_TRUE(Playlists::all().isEmpty());
+    EXPECT_TRUE(Playlists::add("New"));
+    EXPECT_EQ(Playlists::all().size(), 1);
+    EXPECT_EQ(QDir(root).entryList({"*.damaged"}, QDir::Files | QDir::Hidden).size(), 1);
+}
+
+TEST_F(PlaylistsTest, FillFromTheLibrary) {
+    for (const char* name :
+         {"a.avi", "b.srt", "Series/1.avi", "Series/1.srt", "Series/Sub/2.avi", "Secret/x.avi", "Secret/Sub/y.avi"})
+        write(name);
+    Passcodes::set(PasscodeOf::folders, "1234");
+    Passcodes::setLocked(root + "/Secret/Sub", true);
+    Playlists::add("Evening");
+    EXPECT_EQ(store().list(), (QVariantList{QVariantMap{{"MovieName", "Evening"}}}));
+
+    openMenu("Sources");
+    auto* list = top<LocalViewController>();
+    list->setEditing(true);
+    tap(list->view()->window(), "Add to Playlist");
+    EXPECT_FALSE(screens().presented()) << "nothing is chosen";
+    list->selectAllFile();
+    tap(list->view()->window(), "Add to Playlist");
+    tapRow(sheet()->findChild<TableView*>(), "Evening");
+    EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt") << "not what is locked, nor what holds it";
+    list->setEditing(false);
+
+    tap(row(list->fileListTableView(), "Secret"), "Add to Playlist");
+    type(sheet(), "1234");
+    ASSERT_TRUE(touch::waitFor([] { return sheet()->findChild<TableView*>(); }));
+    tapRow(sheet()->findChild<TableView*>(), "Evening");
+    EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt x.avi");
+    Passcodes::set(PasscodeOf::folders, {});
+}
+
+TEST_F(PlaylistsTest, PlayInTheirOrder) {
+    for (const char* name : {"b", "A10", "a2"}) Playlists::add(name);
+    Playlists::append(Playlists::all()[1].id, {{"1.avi", "/1.avi"},
+                                               {"1.srt", "smb://me:secret@host/1.srt"},
+                                               {"2.avi", "smb://me:secret@host/2.avi"},
+                                               {"2.srt", "/2.srt"},
+                                               {"3.avi", "/3.avi"}});
+    QFile stored(store().path());
+    ASSERT_TRUE(stored.open(QIODevice::ReadOnly));
+    EXPECT_FALSE(stored.readAll().contains("secret"));
+    openMenu("Playlists");
+    EXPECT_EQ(rows(pane()), "Recently Played, a2, A10, b");
+    TableView* playlists = pane();
+    tapRow(playlists, "A10");
+    TableView* films = top<PlayListDetailViewController>()->playListTableView();
+    EXPECT_EQ(films->visibleCell({0, 2})->detailLabel()->text(), "smb://host/2.avi");
+    tapRow(films, "1.srt");
+    EXPECT_EQ(playlist(), "nothing");
+    tapRow(films, "3.avi");
+    EXPECT_EQ(playlist(), "1.avi smb://me@host/2.avi *3.avi");
+    EXPECT_EQ(app->currentPlaylistIndex, 1);
+
+    // The mark stays with what plays, whatever happens around it.
+    const auto marked = [](TableView* table) {
+        QStringList names;
+        for (const RowIndex row : table->visibleRows()) {
+            const TableCell* cell = table->visibleCell(row);
+            if (cell->accessibleDescription().contains("Playing")) names.append(cell->textLabel()->text());
+        }
+        return names.join(' ').toStdString();
+    };
+    player()->showPlaylist();
+    touch::settle();
+    EXPECT_EQ(marked(playlists) + '/' + marked(films), "A10/3.avi");
+    Playlists::remove(Playlists::all()[0].id);
+    Playlists::rename(Playlists::all()[0].id, "z");
+    Playlists::change(Playlists::all()[1].id, [](QList<PlaylistItem>& items) { items.move(4, 0); });
+    touch::settle();
+    EXPECT_EQ(rows(playlists), "Recently Played, b, z");
+    EXPECT_EQ(marked(playlists) + '/' + marked(films), "z/3.avi");
+    EXPECT_EQ(app->currentPlaylistIndex, 1);
+}
+
+TEST_F(PlaylistsTest, AreMadeRenamedAndDeleted) {
+    openMenu("Playlists");
+    const auto save = [](const char* button, const char* name) {
+        tap(app->window(), button);
+        type(sheet(), name);
+        tap(sheet(), "Save");
+    };
+    save("Add Playlist", "Evening");
+    save("Add Playlist", "Morning");
+    EXPECT_EQ(rows(pane()), "Recently Played, Evening, Morning");
+    save("Add Playlist", "Morning");
+    EXPECT_EQ(Playlists::all().size(), 2);
+    tap(app->window(), "OK");  // it says so
+    tap(sheet(), "Cancel");
+
+    auto* playlists = top<PlayListViewController>();
+    playlists->setEditing(true);
+    tap(row(pane(), "Evening"), "Rename");
+    type(sheet(), "Night");
+    tap(sheet(), "Save");
+    EXPECT_EQ(rows(pane()), "Recently Played, Morning, Night");
+    playlists->setEditing(false);
+
+    tapRow(playlists->playListTableView(), "Night");
+    EXPECT_EQ(screens().stackScrollViewController()->panes().size(), 2);
+    const QRect place = playlists->playListTableView()->rowRect({0, 2});
+    touch::drag(playlists->playListTableView(), place.center(), place.center() - QPoint(150, 0));
+    tap(playlists->playListTableView(), "Delete");
+    EXPECT_EQ(rows(playlists->playListTableView()), "Recently Played, Morning");
+    EXPECT_EQ(screens().stackScrollViewController()->panes().size(), 1) << "its films went, the playlists stayed";
+}
+
+TEST_F(PlaylistsTest, RecentlyPlayed) {
+    PropertyList& recent = PropertyList::at(KavendorUtility::recentPlayedFilePath());
+    const auto entry = [](const char* name, const char* url) {
+        return QVariantMap{{"RecentPlayedName", name}, {"RecentPlayedUrl", url}};
+    };
+    recent.setList({entry("1.avi", "/1.avi"), entry("x.srt", "/x.srt"), entry("2.avi", "/Series/2.avi")});
+    openMenu("Playlists");
+    tapRow(pane(), "Recently Played");
+    auto* list = top<SmartPlaylistDetail>();
+    EXPECT_EQ(rows(list->playListTableView()), "1.avi, x.srt, 2.avi");
+    tapRow(list->playListTableView(), "2.avi");
+    EXPECT_EQ(playlist(), "1.avi *Series/2.avi");
+    player()->closeScreen();
+    touch::settle();
+
+    const QRect place = list->playListTableView()->rowRect({0, 0});
+    touch::drag(list->playListTableView(), place.center(), place.center() - QPoint(150, 0));
+    tap(list->playListTableView(), "Delete");
+    EXPECT_EQ(recent.list(), (QVariantList{entry("x.srt", "/x.srt"), entry("2.avi", "/Series/2.avi")}));
+    tap(app->window(), "Clear");
+    tap(app->window(), "OK");
+    EXPECT_TRUE(recent.list().isEmpty());
+    EXPECT_TRUE(recent.state() == PropertyList::State::good);
+}
+
+}  // namespace
