@@ -11,6 +11,7 @@
 #include "app/player/engine_commands.h"
 #include "app/player/loop_mode_view_controller.h"
 #include "app/player/media_player_service.h"
+#include "app/player/now_playing_bar.h"
 #include "app/player/player_controls.h"
 #include "app/player/player_view.h"
 #include "app/player/resume_records.h"
@@ -24,6 +25,8 @@
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
+#include "platform/foundation/rotation_lock.h"
+#include "platform/foundation/stay_awake.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/controls.h"
@@ -143,12 +146,14 @@ void PlayViewController::viewDidLoad() {
     connect(&delegate(), &VesmiraAppDelegate::enteredBackground, this,
             &PlayViewController::applicationWillResignActive);
     connect(&delegate(), &VesmiraAppDelegate::enteredForeground, this, &PlayViewController::applicationDidBecomeActive);
+    connect(this, &PlayViewController::playbackChanged, this, &PlayViewController::playbackHasChanged);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlayViewController::updateMoviePosition);
     view()->setAttribute(Qt::WA_Hover);
     view()->installEventFilter(this);
 }
 
 void PlayViewController::viewWillAppear() {
+    endNowPlaying();
     delegate().isPlayingOnTop = true;
     playerView_->startUpdateSreen();
     if (hiddenControl_) hideControls();
@@ -156,15 +161,16 @@ void PlayViewController::viewWillAppear() {
 }
 
 void PlayViewController::viewDidDisappear() {
+    if (isClosing_) return;  // another screen may be on top by now
     delegate().isPlayingOnTop = false;
 }
 
 void PlayViewController::viewDidLayout() {
     const QRect area = view()->rect();
     delegate().is_landscape = orientation() == Orientation::Landscape;
-    for (QWidget* full :
-         {static_cast<QWidget*>(playerView_), static_cast<QWidget*>(musicImage_), static_cast<QWidget*>(controls_)})
-        full->setGeometry(area);
+    playerView_->setGeometry(area);
+    controls_->setGeometry(area);
+    placeMusicImage();
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
     statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), 32);
     seekTimeLabel_->setGeometry(0, area.height() / 4, area.width(), 32);
@@ -275,10 +281,18 @@ void PlayViewController::movieLoadedDoneNotify() {
     emit playbackChanged();
 }
 
+void PlayViewController::placeMusicImage() {
+    const QSize area = view()->size();
+    const int room = std::min(area.width(), area.height()) / 2;
+    const int side = musicImage_->image().isNull() ? room / 3 : room;
+    musicImage_->setGeometry((area.width() - side) / 2, area.height() * 2 / 5 - side / 2, side, side);
+}
+
 // Sound alone gets a picture: the album's, if the file has one.
 void PlayViewController::showMusicInfo() {
     musicImage_->setVisible(CorePlayerAudioOnly);
     musicImage_->setIcon("music");
+    placeMusicImage();
     service_->setInfo({});
     if (!Paths::isLocal(url_) || !KavendorUtility::isMusicType(url_)) return;
     QThreadPool::globalInstance()->start([this, path = Paths::fromUrl(url_), serial = loadSerial()] {
@@ -286,6 +300,7 @@ void PlayViewController::showMusicInfo() {
         MainThread::post(this, [this, info, serial] {
             if (serial != loadSerial()) return;
             if (!info.artwork.isNull()) musicImage_->setImage(info.artwork);
+            placeMusicImage();
             service_->setInfo(info);
         });
     });
@@ -383,12 +398,15 @@ void PlayViewController::close() {
     if (popController_) popController_->dismiss();
     if (question_) question_->dismiss();
     delete std::exchange(service_, nullptr);
+    endNowPlaying();
+    stayAwake_.reset();
     post("PlayViewControllerClose");
 
     VesmiraAppDelegate& app = delegate();
     disconnect(&app, nullptr, this, nullptr);
     app.setGlobalPlayViewController(nullptr);
     app.currentPlaylistIndex = app.currentPlaylistDetailIndex = -1;
+    if (app.locked) setRotationLocked(false);
     app.isPlayingOnTop = app.locked = app.is_landscape = false;
     if (isInPresentation())
         dismiss([this] { deleteLater(); });
@@ -400,7 +418,32 @@ void PlayViewController::close() {
 void PlayViewController::showPlaylist() {
     playerView_->stopUpdateSreen();
     post("PlayInBackgroundKey", {{"CurrentPlayTypeKey", int(CorePlayerAudioOnly)}});
+    nowPlaying_ = new NowPlayingBar(AppWindow::main());
+    connect(nowPlaying_, &NowPlayingBar::tapped, this, &PlayViewController::comeBack);
+    connect(nowPlaying_, &NowPlayingBar::pauseTapped, this, &PlayViewController::pauseStream);
+    connect(nowPlaying_, &NowPlayingBar::closeTapped, this, &PlayViewController::closeScreen);
+    nowPlaying_->show();
+    playbackHasChanged();
     dismiss();
+}
+
+void PlayViewController::endNowPlaying() {
+    if (!nowPlaying_) return;
+    nowPlaying_->hide();
+    nowPlaying_->deleteLater();  // its own tap may have brought us here
+    nowPlaying_ = nullptr;
+}
+
+void PlayViewController::playbackHasChanged() {
+    if (nowPlaying_) {
+        nowPlaying_->setItem(title(), CorePlayerAudioOnly);
+        nowPlaying_->setPaused(paused_);
+    }
+    const bool watched = movieLoadedDone_ && !paused_ && !CorePlayerAudioOnly && !nowPlaying_;
+    if (!watched)
+        stayAwake_.reset();
+    else if (!stayAwake_)
+        stayAwake_ = std::make_unique<StayAwake>(localized("Playing a film"));
 }
 
 void PlayViewController::applicationWillResignActive() {

@@ -3,6 +3,7 @@
 
 #include <QPointer>
 #include <QStringList>
+#include <memory>
 
 #include "app/player/engine_bridge.h"
 #include "app/player/info_view_controller.h"
@@ -20,9 +21,11 @@ class Alert;
 class ImageView;
 class Label;
 class MediaPlayerService;
+class NowPlayingBar;
 class PlayerControls;
 class PlayerView;
 class Popover;
+class StayAwake;
 class StepPanel;
 class SubtitleLabel;
 
@@ -114,7 +117,10 @@ class PlayViewController : public ViewController, private EngineListener {
     void checkSkipEnding();
     void playDone(Ending ending);
     void close();
+    void placeMusicImage();
     void showMusicInfo();
+    void playbackHasChanged();
+    void endNowPlaying();
     QString fileKey() const;  // of its settings; empty for what isn't a file
 
     // The application comes and goes
@@ -215,6 +221,8 @@ class PlayViewController : public ViewController, private EngineListener {
     PlayerControls* controls_ = nullptr;
     StepPanel* panels_[3] = {};
     MediaPlayerService* service_ = nullptr;
+    QPointer<NowPlayingBar> nowPlaying_;    // while it plays in the background
+    std::unique_ptr<StayAwake> stayAwake_;  // while a film runs
     QPointer<Popover> popController_;
     QPointer<QWidget> popButton_;
     QPointer<InfoViewController> infoPanel_;

@@ -17,6 +17,7 @@
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
+#include "platform/foundation/rotation_lock.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/navigation_controller.h"
@@ -112,6 +113,8 @@ void PlayViewController::hideControls(bool automatic) {
 
 void PlayViewController::lockScreen() {
     bool& locked = VesmiraAppDelegate::sharedAppDelegate()->locked;
+    if (!setRotationLocked(!locked))
+        return showNotice(localized("This screen doesn't turn by itself."), "lock", view());
     locked = !locked;
     controls_->airplayButton->setActive(locked);
 }

@@ -1,0 +1,66 @@
+#include "app/player/now_playing_bar.h"
+
+#include <QEvent>
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/app_window.h"
+#include "platform/ui/controls.h"
+
+namespace {
+
+constexpr int barHeight = 56, widest = 400;
+constexpr int tabs = 68;  // the row of tabs at the bottom of small windows
+
+}  // namespace
+
+NowPlayingBar::NowPlayingBar(AppWindow* window)
+    : View(window),
+      icon_(new ImageView(this)),
+      title_(new Label(QString(), TextStyle::Row, this)),
+      pause_(new Button("pause", localized("Pause"), ButtonStyle::Plain, this)),
+      close_(new Button("close", localized("Close"), ButtonStyle::Plain, this)) {
+    setBackground(ColorRole::Raised);
+    setBorder(ColorRole::Line);
+    setCornerRadius(measure::radius);
+    setAbsorbsTouches(true);
+    setAccessibleName(localized("Now Playing"));
+    close_->setIconSize(18);
+    connect(pause_, &Button::tapped, this, &NowPlayingBar::pauseTapped);
+    connect(close_, &Button::tapped, this, &NowPlayingBar::closeTapped);
+    window->installEventFilter(this);
+    place();
+}
+
+void NowPlayingBar::setItem(const QString& title, bool audioOnly) {
+    static_cast<ImageView*>(icon_)->setIcon(audioOnly ? "music" : "video", ColorRole::Accent);
+    title_->setText(title);
+}
+
+void NowPlayingBar::setPaused(bool paused) {
+    pause_->setIcon(paused ? "play" : "pause");
+    pause_->setAccessibleName(localized(paused ? "Play" : "Pause"));
+}
+
+void NowPlayingBar::place() {
+    const QRect window = parentWidget()->rect();
+    const int width = std::min(widest, window.width() - 2 * measure::margin);
+    const int below = window.width() < measure::narrow ? tabs : 0;
+    setGeometry(window.right() + 1 - measure::margin - width, window.bottom() + 1 - measure::margin - below - barHeight,
+                width, barHeight);
+}
+
+void NowPlayingBar::layoutChildren() {
+    icon_->setGeometry(measure::margin, 16, 24, 24);
+    close_->setGeometry(width() - measure::touch - 4, 0, measure::touch, barHeight);
+    pause_->setGeometry(close_->x() - measure::touch, 0, measure::touch, barHeight);
+    title_->setGeometry(52, 0, pause_->x() - 56, barHeight);
+}
+
+void NowPlayingBar::touchesEnded(const TouchEvent& event) {
+    if (event.touches[0].tapCount > 0) emit tapped();
+}
+
+bool NowPlayingBar::eventFilter(QObject* object, QEvent* event) {
+    if (object == parentWidget() && event->type() == QEvent::Resize) place();
+    return View::eventFilter(object, event);
+}
