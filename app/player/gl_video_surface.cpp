@@ -79,10 +79,11 @@ QSize planeSize(const shown_picture& picture, int plane) {
 GlVideoSurface::GlVideoSurface(QWidget* parent) : QOpenGLWidget(parent) {}
 
 GlVideoSurface::~GlVideoSurface() {
+    if (context()) disconnect(context(), nullptr, this, nullptr);
     release();
 }
 
-void GlVideoSurface::show(std::shared_ptr<const shown_picture> picture, const QRectF& placement) {
+void GlVideoSurface::showPicture(std::shared_ptr<const shown_picture> picture, const QRectF& placement) {
     changed_ = changed_ || picture != picture_;
     picture_ = std::move(picture);
     placement_ = placement;

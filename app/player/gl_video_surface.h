@@ -13,7 +13,7 @@ class GlVideoSurface final : public QOpenGLWidget, public VideoSurface, private 
     ~GlVideoSurface() override;
 
     QWidget* widget() override { return this; }
-    void show(std::shared_ptr<const shown_picture> picture, const QRectF& placement) override;
+    void showPicture(std::shared_ptr<const shown_picture> picture, const QRectF& placement) override;
 
   protected:
     void initializeGL() override;

@@ -10,7 +10,7 @@ PaintedVideoSurface::PaintedVideoSurface(QWidget* parent) : QWidget(parent) {
     setAttribute(Qt::WA_OpaquePaintEvent);
 }
 
-void PaintedVideoSurface::show(std::shared_ptr<const shown_picture> picture, const QRectF& placement) {
+void PaintedVideoSurface::showPicture(std::shared_ptr<const shown_picture> picture, const QRectF& placement) {
     const bool onlyThePicture = placement == placement_ && picture && picture_;
     picture_ = std::move(picture);
     placement_ = placement;

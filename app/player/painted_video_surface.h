@@ -11,7 +11,7 @@ class PaintedVideoSurface final : public QWidget, public VideoSurface {
     explicit PaintedVideoSurface(QWidget* parent);
 
     QWidget* widget() override { return this; }
-    void show(std::shared_ptr<const shown_picture> picture, const QRectF& placement) override;
+    void showPicture(std::shared_ptr<const shown_picture> picture, const QRectF& placement) override;
 
   protected:
     void paintEvent(QPaintEvent* event) override;

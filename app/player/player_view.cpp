@@ -38,7 +38,7 @@ QRectF PlayerView::pictureRect() const {
 }
 
 void PlayerView::draw() {
-    surface_->show(picture_, pictureRect());
+    surface_->showPicture(picture_, pictureRect());
 }
 
 void PlayerView::layoutChildren() {

@@ -14,7 +14,7 @@ class VideoSurface {
 
     virtual QWidget* widget() = 0;
     // The picture, or null for black. `placement` is in the widget and may reach beyond it.
-    virtual void show(std::shared_ptr<const shown_picture> picture, const QRectF& placement) = 0;
+    virtual void showPicture(std::shared_ptr<const shown_picture> picture, const QRectF& placement) = 0;
 
     // The quickest one that works here: the graphics processor draws, or, without one, the painter. The environment
     // variable VESMIRA_VIDEO asks for "gl" or "painter". The widget belongs to `parent`.

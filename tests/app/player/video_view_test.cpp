@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <QOffscreenSurface>
+#include <QOpenGLContext>
+#include <cmath>
+
+#include "app/player/gl_video_surface.h"
+#include "app/player/painted_video_surface.h"
+#include "app/player/player_view.h"
+#include "engine/control/player_bridge.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+// Red at the left, blue at the right, in rows with air at their ends.
+std::shared_ptr<const shown_picture> picture(QSize size, shown_picture::matrix_kind matrix, bool full) {
+    const double weights[][2] = {{0.299, 0.114}, {0.2126, 0.0722}, {0.2627, 0.0593}};
+    const double red = weights[matrix][0], blue = weights[matrix][1];
+    const auto put = [full](double value, bool chroma) {
+        const double range = full ? 255 : chroma ? 224 : 219, zero = chroma ? 128 : full ? 0 : 16;
+        return uint8_t(std::clamp(std::lround(value * range + zero), 0l, 255l));
+    };
+    struct Planes {
+        std::vector<uint8_t> bytes[3];
+    };
+    auto planes = std::make_shared<Planes>();
+    auto made = std::make_shared<shown_picture>();
+    made->width = size.width();
+    made->height = size.height();
+    made->matrix = matrix;
+    made->full_range = full;
+    for (int plane = 0; plane < 3; ++plane) {
+        const int half = plane ? 2 : 1, width = (size.width() + half - 1) / half, stride = width + 19;
+        const int height = (size.height() + half - 1) / half;
+        planes->bytes[plane].assign(size_t(stride) * height, 77);
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < width; ++x) {
+                const double r = x < width / 2, b = 1 - r, luma = red * r + blue * b;
+                const double values[] = {luma, (b - luma) / (2 - 2 * blue), (r - luma) / (2 - 2 * red)};
+                planes->bytes[plane][size_t(y) * stride + x] = put(values[plane], plane > 0);
+            }
+        }
+        made->planes[plane] = planes->bytes[plane].data();
+        made->strides[plane] = stride;
+    }
+    made->memory = planes;
+    return made;
+}
+
+void expectColor(const QImage& image, QPointF place, const QColor& color, const std::string& what) {
+    const QColor found = image.pixelColor(int(place.x() * image.width()), int(place.y() * image.height()));
+    const int off = std::max({std::abs(found.red() - color.red()), std::abs(found.green() - color.green()),
+                              std::abs(found.blue() - color.blue())});
+    EXPECT_LE(off, 6) << what << ": " << found.name().toStdString() << " for " << color.name().toStdString();
+}
+
+template <class Surface>
+void showsColours(const std::function<QImage(Surface&)>& grab) {
+    Surface surface(nullptr);
+    surface.resize(400, 300);
+    surface.show();
+    for (const auto matrix : {shown_picture::bt601, shown_picture::bt709, shown_picture::bt2020}) {
+        for (const bool full : {false, true}) {
+            const std::string what = "matrix " + std::to_string(matrix) + (full ? ", full" : ", limited");
+            surface.showPicture(picture({321, 241}, matrix, full), QRectF(0, 50, 400, 200));
+            touch::settle();
+            const QImage image = grab(surface);
+            expectColor(image, {0.25, 0.5}, Qt::red, what);
+            expectColor(image, {0.75, 0.5}, Qt::blue, what);
+            expectColor(image, {0.02, 0.8}, Qt::red, what);
+            expectColor(image, {0.98, 0.2}, Qt::blue, what);
+            expectColor(image, {0.5, 0.1}, Qt::black, what);
+            expectColor(image, {0.5, 0.9}, Qt::black, what);
+        }
+    }
+    // Larger than the view: the middle stays in the middle.
+    surface.showPicture(picture({640, 360}, shown_picture::bt709, false), QRectF(-66, 0, 533, 300));
+    touch::settle();
+    expectColor(grab(surface), {0.47, 0.05}, Qt::red, "filled");
+    expectColor(grab(surface), {0.53, 0.95}, Qt::blue, "filled");
+}
+
+TEST(VideoSurfaceTest, ThePainterShowsColours) {
+    showsColours<PaintedVideoSurface>([](PaintedVideoSurface& surface) { return surface.grab().toImage(); });
+}
+
+TEST(VideoSurfaceTest, OpenGlShowsColours) {
+    QOffscreenSurface probe;
+    probe.create();
+    QOpenGLContext context;
+    if (!context.create() || !context.makeCurrent(&probe)) GTEST_SKIP() << "no OpenGL here";
+    context.doneCurrent();
+    showsColours<GlVideoSurface>([](GlVideoSurface& surface) { return surface.grabFramebuffer(); });
+}
+
+TEST(PicturePlacementTest, FitsAndFills) {
+    const struct {
+        QSize view;
+        double shape;
+        bool fills;
+        QRect place;
+    } cases[] = {
+        {{1024, 768}, 16.0 / 9, false, {0, 96, 1024, 576}},  {{1024, 768}, 16.0 / 9, true, {-171, 0, 1366, 768}},
+        {{1024, 768}, 4.0 / 3, true, {0, 0, 1024, 768}},     {{768, 1024}, 9.0 / 16, false, {96, 0, 576, 1024}},
+        {{768, 1024}, 9.0 / 16, true, {0, -171, 768, 1366}}, {{768, 1024}, 1, false, {0, 128, 768, 768}},
+    };
+    for (const auto& [view, shape, fills, place] : cases)
+        EXPECT_EQ(picturePlacement(view, shape, fills).toRect(), place) << shape << view.width() << fills;
+    EXPECT_EQ(pictureShape(PictureAspect::source, -1, {320, 160}), 2);
+    EXPECT_EQ(pictureShape(PictureAspect::fourToThree, 2.35, {320, 160}), 4.0 / 3);
+}
+
+TEST(PlayerViewTest, KeepsWhatItShows) {
+    PlayerView view;
+    view.resize(400, 300);
+    view.show();
+    EXPECT_TRUE(view.getMovieClip().isNull());
+    view.showPicture(picture({320, 240}, shown_picture::bt601, false));
+    touch::settle();
+    view.setAspectRadio(PictureAspect::square);  // nobody sends another picture
+    touch::settle();
+    EXPECT_EQ(view.pictureRect(), QRectF(50, 0, 300, 300));
+    EXPECT_EQ(view.getMovieClip().size(), QSize(320, 240));
+    view.stopUpdateSreen();
+    view.showPicture(picture({100, 100}, shown_picture::bt601, false));
+    EXPECT_EQ(view.getMovieClip().size(), QSize(320, 240));
+    view.clearScreen();
+    EXPECT_TRUE(view.getMovieClip().isNull());
+}
+
+}  // namespace
