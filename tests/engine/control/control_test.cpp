@@ -12,7 +12,9 @@
 #include "engine/control/globals.h"
 #include "engine/control/m_option.h"
 #include "engine/control/options.h"
+#include "engine/control/overlays.h"
 #include "engine/control/play_tree.h"
+#include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
 TEST(Options, SubOptionsFillTheirTable) {
@@ -190,4 +192,21 @@ TEST(Options, CommandLineAndConfigurationFile) {
     index_mode = -1;
     audio_lang.clear();
     unsetenv("TOVARIN_HOME");
+}
+
+TEST(Overlays, LieOverThePictureUntilRemoved) {
+    const auto shown = [] {
+        eosd_image_list_t list;
+        eosd_render_frame(0, &list);
+        return list.first_source ? list.first_source->images : nullptr;
+    };
+    EXPECT_FALSE(overlay_add(VESMIRA_MEDIA "/texts/chapters.txt", 1, 0, 0, 0));
+    ASSERT_TRUE(overlay_add(VESMIRA_MEDIA "/h264.mp4", 1, 10, 20, 0xFF000080));
+    ASSERT_TRUE(overlay_add(VESMIRA_MEDIA "/h264.mp4", 1, 30, 20, 0xFF000080));
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(shown()->dst_x, 30);
+    EXPECT_EQ(shown()->w, 854);
+    EXPECT_EQ(shown()->next, nullptr) << "the same id replaces";
+    overlay_remove(1);
+    EXPECT_FALSE(shown());
 }
