@@ -120,7 +120,7 @@ void report(const mp_context_t& player) {
         "{\"file\": %s, \"result\": \"%s\", \"error\": %s, \"demuxer\": %s, \"seconds\": %.3f, \"tracks\": %s, "
         "\"pictures\": %lld, \"picture_hash\": \"%s\", \"samples\": %lld, \"sound_hash\": \"%s\", "
         "\"first_picture_ms\": %.1f}\n",
-        json(player.filename).c_str(), played ? "played" : "failed", json(played ? "" : error).c_str(),
+        json(masked_url(player.filename)).c_str(), played ? "played" : "failed", json(played ? "" : error).c_str(),
         json(player.demuxer ? player.demuxer->desc->name : "").c_str(), CorePlayerFileLength.load(),
         json_tracks(player.demuxer).c_str(), static_cast<long long>(record.pictures),
         record.picture_hash.finish().c_str(), static_cast<long long>(frame ? record.sound_bytes / frame : 0),

@@ -13,9 +13,10 @@ void (*show_picture)(std::shared_ptr<const shown_picture> picture) = updateScree
 
 namespace {
 
-constexpr double too_late = 0.1;            // seconds behind the clock after which pictures aren't worth showing
-constexpr uint32_t longest_seek = 600'000;  // microseconds spent on pictures before the wanted one
-constexpr int most_dropped_in_row = 8;      // so that something moves however slow the machine is
+constexpr double too_late = 0.1;             // seconds behind the clock after which pictures aren't worth showing
+constexpr double furthest_reordering = 0.5;  // seconds between a packet's time and those of the pictures around it
+constexpr uint32_t longest_seek = 600'000;   // microseconds spent on pictures before the wanted one
+constexpr int most_dropped_in_row = 8;       // so that something moves however slow the machine is
 
 std::shared_ptr<const shown_picture> finished_picture;  // what the video output has made of the last decoded one
 
@@ -159,8 +160,10 @@ bool play_picture(mp_context_t& player) {
     uint8_t* data = nullptr;
     double pts = MP_NOPTS_VALUE;
     const int length = read_packet(player, &data, &pts);
-    const bool hurry = length >= 0 && must_hurry(player);
-    mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry, pts, nullptr)
+    const bool far = player.skip_pictures_to != MP_NOPTS_VALUE && pts != MP_NOPTS_VALUE &&
+                     pts < player.skip_pictures_to - furthest_reordering;
+    const bool hurry = length >= 0 && !far && must_hurry(player);
+    mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry || far, pts, nullptr)
                                       : decode_video(&sh, nullptr, 0, 0, MP_NOPTS_VALUE, nullptr);
     if (!picture) {
         if (hurry) {

@@ -11,6 +11,7 @@
 #include "engine/control/engine.h"
 #include "engine/control/globals.h"
 #include "engine/control/m_option.h"
+#include "engine/control/mp_msg.h"
 #include "engine/control/options.h"
 #include "engine/control/overlays.h"
 #include "engine/control/play_tree.h"
@@ -209,4 +210,22 @@ TEST(Overlays, LieOverThePictureUntilRemoved) {
     EXPECT_EQ(shown()->next, nullptr) << "the same id replaces";
     overlay_remove(1);
     EXPECT_FALSE(shown());
+}
+
+TEST(Messages, GoWhereTheirLevelSays) {
+    mp_msg_set_level(MSGT_DEMUX, MSGL_WARN);
+    mp_msg_charset = "ISO-8859-1";
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "Caf%s\n", "\xC3\xA9");
+    mp_msg(MSGT_CPLAYER, MSGL_STATUS, "\r0:01");
+    mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s", std::string(5000, 'x').c_str());
+    mp_msg(MSGT_DEMUX, MSGL_INFO, "not wanted\n");
+    mp_msg(MSGT_CPLAYER, MSGL_V, "not wanted\n");
+    mp_msg_charset = "noconv";
+    mp_msg_set_level(MSGT_DEMUX, -1);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Caf\xE9\n\r0:01");
+    const std::string errors = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(errors.size(), 3072u) << "a status line is ended before another line";
+    EXPECT_EQ(errors.back(), '\n');
 }
