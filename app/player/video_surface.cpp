@@ -1,5 +1,6 @@
 #include "app/player/video_surface.h"
 
+#include <QDir>
 #include <QOffscreenSurface>
 #include <QOpenGLContext>
 #include <QOpenGLFunctions>
@@ -11,6 +12,8 @@
 namespace {
 
 bool drawsInHardware() {
+    // Without a graphics device there is no need to load drivers just to hear that.
+    if (QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty()) return false;
     QOffscreenSurface surface;
     surface.create();
     QOpenGLContext context;
@@ -22,13 +25,21 @@ bool drawsInHardware() {
     return true;
 }
 
-}  // namespace
-
-VideoSurface* VideoSurface::create(QWidget* parent) {
+bool usesGl() {
     static const bool gl = [] {
         const QByteArray wanted = qgetenv("VESMIRA_VIDEO");
         return wanted.isEmpty() ? drawsInHardware() : wanted == "gl";
     }();
-    if (gl) return new GlVideoSurface(parent);
+    return gl;
+}
+
+}  // namespace
+
+VideoSurface* VideoSurface::create(QWidget* parent) {
+    if (usesGl()) return new GlVideoSurface(parent);
     return new PaintedVideoSurface(parent);
+}
+
+void VideoSurface::prepare(QWidget* window) {
+    if (usesGl()) (new QOpenGLWidget(window))->hide();
 }

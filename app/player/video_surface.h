@@ -19,4 +19,7 @@ class VideoSurface {
     // The quickest one that works here: the graphics processor draws, or, without one, the painter. The environment
     // variable VESMIRA_VIDEO asks for "gl" or "painter". The widget belongs to `parent`.
     static VideoSurface* create(QWidget* parent);
+
+    // Before a window is shown for the first time: otherwise it would vanish for a moment when its first film comes.
+    static void prepare(QWidget* window);
 };

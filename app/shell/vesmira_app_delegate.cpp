@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "app/player/play_view_controller.h"
+#include "app/player/video_surface.h"
 #include "app/shell/kavendor_utility.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/settings_store.h"
@@ -75,6 +76,7 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
     window_->setMinimumSize(320, 320);
     placeWindow();
     window_->setRoot(rootController_);
+    VideoSurface::prepare(window_.get());
     window_->show();
     window_->setFocus();  // the keyboard begins nowhere in particular
     window_->windowHandle()->installEventFilter(this);

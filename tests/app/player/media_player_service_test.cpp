@@ -1,0 +1,78 @@
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCall>
+#include <QDBusPendingReply>
+#include <QDBusVariant>
+#include <csignal>
+#include <cstdio>
+
+#include "tests/app/player/player_test_screen.h"
+
+namespace {
+
+// A session bus of our own, from before anybody looks for one.
+struct Bus {
+    Bus() {
+        FILE* daemon = popen("dbus-daemon --session --fork --print-address=1 --print-pid=1 2>/dev/null", "r");
+        char address[512] = {};
+        if (fscanf(daemon, "%511s %d", address, &pid) == 2) setenv("DBUS_SESSION_BUS_ADDRESS", address, 1);
+        pclose(daemon);
+    }
+    ~Bus() {
+        if (pid > 0) kill(pid, SIGTERM);
+    }
+    int pid = 0;
+} bus;
+
+class MediaPlayerServiceTest : public PlayerTestScreen {
+  protected:
+    QVariant ask(const char* interface, const char* method, const QVariantList& arguments = {}) {
+        static QDBusConnection widget = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "widget");
+        QDBusMessage message = QDBusMessage::createMethodCall("org.mpris.MediaPlayer2.vesmira",
+                                                              "/org/mpris/MediaPlayer2", interface, method);
+        message.setArguments(arguments);
+        const QDBusPendingCall call = widget.asyncCall(message);
+        EXPECT_TRUE(touch::waitFor([&] { return call.isFinished(); }));
+        EXPECT_FALSE(call.isError()) << method << ": " << call.error().message().toStdString();
+        const QVariant answer = call.reply().arguments().value(0);
+        return answer.canConvert<QDBusVariant>() ? answer.value<QDBusVariant>().variant() : answer;
+    }
+    void press(const char* method, const QVariantList& arguments = {}) {
+        ask("org.mpris.MediaPlayer2.Player", method, arguments);
+        touch::settle();
+    }
+    QVariant property(const char* name) {
+        return ask("org.freedesktop.DBus.Properties", "Get", {"org.mpris.MediaPlayer2.Player", name});
+    }
+};
+
+TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
+    if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    open({"A Winter on the Coast.mkv", "b.mkv"});
+    EXPECT_EQ(property("PlaybackStatus"), "Stopped");
+    loaded(5400);
+    playedTo(60);
+    EXPECT_EQ(property("PlaybackStatus"), "Playing");
+    EXPECT_EQ(property("Position").toLongLong(), 60'000'000);
+    const QVariantMap metadata = qdbus_cast<QVariantMap>(property("Metadata"));
+    EXPECT_EQ(metadata["xesam:title"], "A Winter on the Coast.mkv");
+    EXPECT_EQ(metadata["mpris:length"].toLongLong(), 5'400'000'000);
+
+    press("Play");  // it does already
+    EXPECT_TRUE(commands().empty());
+    press("PlayPause");
+    EXPECT_EQ(command(), "pause");
+    EXPECT_EQ(property("PlaybackStatus"), "Paused");
+    press("Seek", {qlonglong(-5'000'000)});
+    EXPECT_EQ(command(), "pausing_keep seek -5 0");
+    press("SetPosition", {metadata["mpris:trackid"], qlonglong(120'000'000)});
+    EXPECT_EQ(command(), "pausing_keep seek 120 2");
+    press("SetPosition", {QVariant::fromValue(QDBusObjectPath("/another/film")), qlonglong(0)});
+    EXPECT_TRUE(commands().empty());
+    press("Next");
+    EXPECT_EQ(screen->playlistIndex(), 1);
+    press("Stop");
+    EXPECT_FALSE(delegate->globalPlayViewController());
+}
+
+}  // namespace
