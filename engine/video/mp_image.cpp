@@ -22,6 +22,23 @@ int bytes_per_sample(const mp_image_t& mpi) {
     return (bits + 7) / 8;
 }
 
+uint8_t* take_block(mp_image_t& mpi, int64_t size) {
+    if (!mpi.blocks || mpi.block_size != size) {
+        mpi.blocks.reset(av_buffer_pool_init(size_t(size), av_buffer_alloc), [](void* blocks) {
+            auto* pool = static_cast<AVBufferPool*>(blocks);
+            av_buffer_pool_uninit(&pool);
+        });
+        mpi.block_size = size;
+    }
+    AVBufferRef* const block = mpi.blocks ? av_buffer_pool_get(static_cast<AVBufferPool*>(mpi.blocks.get())) : nullptr;
+    if (!block) return nullptr;
+    mpi.memory = std::shared_ptr<const void>(block->data, [block](const void*) {
+        AVBufferRef* reference = block;
+        av_buffer_unref(&reference);
+    });
+    return block->data;
+}
+
 }  // namespace
 
 mp_image_t* new_mp_image(int w, int h) {
@@ -169,9 +186,8 @@ bool mp_image_alloc_planes(mp_image_t* mpi) {
     const int64_t palette_offset = (size + 15) / 16 * 16;
     if (palette) size = palette_offset + 1024;
 
-    auto* block = static_cast<uint8_t*>(av_malloc(size_t(size)));
+    uint8_t* const block = take_block(*mpi, size);
     if (!block) return false;
-    mpi->memory = std::shared_ptr<const void>(block, [](const void* memory) { av_free(const_cast<void*>(memory)); });
     for (int i = 0; i < mpi->num_planes; i++) mpi->planes[order[i]] = block + offsets[order[i]];
     if (palette) {
         mpi->planes[1] = block + palette_offset;

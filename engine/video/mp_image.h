@@ -64,6 +64,8 @@ struct mp_image_t {
     // shows a picture longer takes a copy of this reference; a pooled picture whose block is still held elsewhere
     // gets a new one before it is written again.
     std::shared_ptr<const void> memory;
+    std::shared_ptr<void> blocks;  // where blocks come from and go back to: fresh memory is slow
+    int64_t block_size = 0;
     int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_*
     double pts = MP_NOPTS_VALUE;           // presentation time in seconds, when whoever made it knows
 };

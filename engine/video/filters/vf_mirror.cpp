@@ -13,6 +13,18 @@ void mirror_row(uint8_t* to, const uint8_t* from, int pixels) {
     for (from += int64_t(pixels - 1) * Bytes; pixels > 0; pixels--, to += Bytes, from -= Bytes) memcpy(to, from, Bytes);
 }
 
+// Nearly all films have one byte for each sample: eight at a time, as one number.
+template <>
+void mirror_row<1>(uint8_t* to, const uint8_t* from, int pixels) {
+    for (; pixels >= 8; pixels -= 8, to += 8) {
+        uint64_t eight;
+        memcpy(&eight, from + pixels - 8, 8);
+        eight = __builtin_bswap64(eight);
+        memcpy(to, &eight, 8);
+    }
+    while (pixels > 0) *to++ = from[--pixels];
+}
+
 // Pairs of pixels that share their chroma: the luma bytes change places.
 template <int FirstLuma>
 void mirror_pairs(uint8_t* to, const uint8_t* from, int pixels) {

@@ -34,31 +34,51 @@ void turn_pixels(const turned_plane& p, int first_row, int last_row, int first_c
                    p.source_row(column) + p.source_column(row) * Bytes, Bytes);
 }
 
-// Eight rows of eight bytes become eight columns.
-void transpose(uint64_t (&rows)[8]) {
-    const auto exchange = [&](int upper, int lower, int shift, uint64_t mask) {
-        const uint64_t difference = ((rows[upper] >> shift) ^ rows[lower]) & mask;
-        rows[lower] ^= difference;
-        rows[upper] ^= difference << shift;
-    };
-    for (int i : {0, 1, 2, 3}) exchange(i, i + 4, 32, 0x00000000FFFFFFFF);
-    for (int i : {0, 1, 4, 5}) exchange(i, i + 2, 16, 0x0000FFFF0000FFFF);
-    for (int i : {0, 2, 4, 6}) exchange(i, i + 1, 8, 0x00FF00FF00FF00FF);
+using bytes = uint8_t __attribute__((vector_size(16)));
+using words = uint64_t __attribute__((vector_size(16)));
+
+bytes load(const uint8_t* from) {
+    uint64_t eight;
+    memcpy(&eight, from, 8);
+    return bytes(words{eight, 0});
+}
+bytes merge_low(bytes a, bytes b) {
+    return __builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
+}
+bytes merge_high(bytes a, bytes b) {
+    return __builtin_shufflevector(a, b, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
+}
+
+// Turns eight by eight bytes: rows of the source, `from_stride` apart, become columns.
+void turn_block(uint8_t* to, int64_t to_stride, const uint8_t* from, int64_t from_stride) {
+    bytes row[8];
+#pragma GCC unroll 8
+    for (int i = 0; i < 8; i++) row[i] = load(from + i * from_stride);
+    const bytes a = merge_low(row[0], row[4]), b = merge_low(row[1], row[5]);
+    const bytes c = merge_low(row[2], row[6]), d = merge_low(row[3], row[7]);
+    const bytes even_low = merge_low(a, c), even_high = merge_high(a, c);
+    const bytes odd_low = merge_low(b, d), odd_high = merge_high(b, d);
+    const bytes columns[4] = {merge_low(even_low, odd_low), merge_high(even_low, odd_low),
+                              merge_low(even_high, odd_high), merge_high(even_high, odd_high)};
+#pragma GCC unroll 8
+    for (int i = 0; i < 8; i++) {
+        const uint64_t eight = words(columns[i / 2])[i % 2];
+        memcpy(to + i * to_stride, &eight, 8);
+    }
 }
 
 void turn_bytes(const turned_plane& p) {
-    constexpr int band = 64;  // target rows at a time, so that both sides stay in the cache
+    constexpr int line = 64;  // target columns at a time: a whole line of the cache
     const int whole_rows = p.w & ~7, whole_columns = p.h & ~7;
-    for (int start = 0; start < whole_rows; start += band)
-        for (int column = 0; column < whole_columns; column += 8)
-            for (int row = start; row < std::min(start + band, whole_rows); row += 8) {
-                uint64_t block[8];
-                const int x = std::min(p.source_column(row), p.source_column(row + 7));
-                for (int i = 0; i < 8; i++) memcpy(&block[i], p.source_row(column + i) + x, 8);
-                transpose(block);
-                for (int i = 0; i < 8; i++)
-                    memcpy(p.to + int64_t(row + i) * p.to_stride + column, &block[p.direction & 2 ? 7 - i : i], 8);
-            }
+    const int64_t from_stride = p.direction & 1 ? -p.from_stride : p.from_stride;
+    for (int start = 0; start < whole_columns; start += line)
+        for (int row = 0; row < whole_rows; row += 8) {
+            const bool backwards = p.direction & 2;  // then the last of the eight rows comes from the first column
+            const int x = p.source_column(backwards ? row + 7 : row);
+            uint8_t* const to = p.to + int64_t(backwards ? row + 7 : row) * p.to_stride;
+            for (int column = start; column < std::min(start + line, whole_columns); column += 8)
+                turn_block(to + column, backwards ? -p.to_stride : p.to_stride, p.source_row(column) + x, from_stride);
+        }
     turn_pixels<1>(p, whole_rows, p.w, 0, p.h);
     turn_pixels<1>(p, 0, whole_rows, whole_columns, p.h);
 }
