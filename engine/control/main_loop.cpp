@@ -45,7 +45,10 @@ void allow_waits_for_this_file() {
 
 void play_entry(mp_context_t& player) {
     player.entry = player.playtree.next();
-    if (player.entry.load) apply(*player.entry.load);
+    if (player.entry.load) {
+        apply(*player.entry.load);
+        if (!player.entry.is_first) seek_to_sec = 0;
+    }
     allow_waits_for_this_file();
     for (const std::string& place : player.entry.places) {
         play_file(player, place);

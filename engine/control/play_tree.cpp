@@ -15,7 +15,7 @@ std::string with_blanks(std::string name) {
 
 void play_tree_t::play_tree_add_file(const std::string& name, bool is_playlist,
                                      std::shared_ptr<const load_record_t> load) {
-    entries_.push_back({{with_blanks(name)}, std::move(load), 0, is_playlist});
+    entries_.push_back({.places = {with_blanks(name)}, .load = std::move(load), .is_playlist = is_playlist});
 }
 
 bool play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
@@ -24,6 +24,7 @@ bool play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const
     for (play_tree_entry& entry : entries) {
         entry.depth = playlist.depth + 1;
         entry.load = playlist.load;
+        entry.is_first = playlist.is_first && &entry == &entries.front();
     }
     entries_.insert(entries_.begin(), std::make_move_iterator(entries.begin()), std::make_move_iterator(entries.end()));
     return true;

@@ -13,6 +13,7 @@ struct play_tree_entry {
     std::vector<std::string> places;
     std::shared_ptr<const load_record_t> load;  // null for files of the command line
     int depth = 0;                              // playlists that led here
+    bool is_first = true;                       // of its list: only this one starts where the load record says
     bool is_playlist = false;                   // read it as a playlist, whatever it looks like
 };
 

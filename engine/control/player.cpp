@@ -105,11 +105,15 @@ void play_loop(mp_context_t& player) {
         report_position(player);
         if (!ContinueCacheLoop())
             player.eof = file_end::stopped;
-        else if (pictures_are_out(player) && sound_is_out(player))
-            player.eof = file_end::finished;
-        if (player.eof != file_end::none) return;
+        else if (!player.paused && pictures_are_out(player) && sound_is_out(player))
+            player.eof = player.stream->error.empty() ? file_end::finished : file_end::failed;
+        if (player.eof != file_end::none) break;
         const int pause = busy ? 0 : waits ? 20'000 : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
+    }
+    if (player.eof == file_end::failed) {
+        player.error = player.stream->error;
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.c_str());
     }
 }
 
@@ -191,7 +195,6 @@ void uninit_player(mp_context_t& player, unsigned parts) {
         close_subtitles(player);
     }
     if (parts & INITIALIZED_DEMUXER) {
-        player.audio_filters.reset();
         current_module = "free_demuxer";
         free_demuxer(player.demuxer);
         player.demuxer = nullptr;
@@ -207,19 +210,13 @@ void uninit_player(mp_context_t& player, unsigned parts) {
 
 void play_file(mp_context_t& player, const std::string& place) {
     file_started = std::chrono::steady_clock::now();
+    static_cast<file_state_t&>(player) = {};
     player.filename = place;
-    player.eof = file_end::none;
-    player.error.clear();
-    player.paused = false;
-    player.video_ended = player.sound_ended = false;
-    player.picture_pts = player.packet_pts = player.skip_pictures_to = MP_NOPTS_VALUE;
-    player.reader_pts = 0;
-    player.reported_position = -1;
-    player.exact_sound = false;
     dvdsub_id = player.subtitle_option;
     CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
     CorePlayerImageAspect = -1;
     CorePlayerPlayingTime = CorePlayerFileLength = 0;
+    CorePlayerBalance = 0;
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "\nPlaying %s.\n", masked_url(place).c_str());
 
     if (open_file(player)) {

@@ -30,12 +30,8 @@ enum initialized_part : unsigned {
 
 enum class file_end { none, finished, stopped, failed, quit };
 
-struct mp_context_t {
-    play_tree_t playtree;
-    int subtitle_option = -1;  // what each file starts with
-
-    // One file.
-    play_tree_entry entry;
+// Begins anew with each file.
+struct file_state_t {
     std::string filename;
     unsigned initialized = 0;
     file_end eof = file_end::none;
@@ -46,7 +42,6 @@ struct mp_context_t {
     const vo_functions_t* video_out = nullptr;
     const ao_functions_t* audio_out = nullptr;
     mixer_t mixer;
-    presenter screen;
     bool paused = false;
     bool is_starved = false;  // the film stands still because its source is too slow
     double start_pts = 0;     // time stamp that counts as position 0
@@ -74,6 +69,13 @@ struct mp_context_t {
     std::vector<std::shared_ptr<external_subtitle>> text_subtitles;
     int selected_subtitles = -1;
     double reported_position = -1;  // the last that the screen was told
+};
+
+struct mp_context_t : file_state_t {
+    play_tree_t playtree;
+    play_tree_entry entry;  // what plays
+    presenter screen;
+    int subtitle_option = -1;  // what each file starts with
 };
 
 // Takes down the named parts, as far as they are up.

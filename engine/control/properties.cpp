@@ -151,6 +151,20 @@ const property_row properties[] = {
     {"title", [](mp_context_t& player) { return title(player, "Title"); }},
     {"artist", [](mp_context_t& player) { return title(player, "Artist"); }},
     {"album", [](mp_context_t& player) { return title(player, "Album"); }},
+    {"year", [](mp_context_t& player) { return title(player, "Year"); }},
+    {"comment", [](mp_context_t& player) { return title(player, "Comment"); }},
+    {"track", [](mp_context_t& player) { return title(player, "Track"); }},
+    {"genre", [](mp_context_t& player) { return title(player, "Genre"); }},
+    {"audio_bitrate",
+     [](mp_context_t& player) {
+         return player.sh_audio ? value(std::to_string(player.sh_audio->i_bps / 125) + " kbps") : std::nullopt;
+     }},
+    {"audio_samples",
+     [](mp_context_t& player) {
+         const sh_audio_t* sh = player.sh_audio;
+         return sh ? value(std::to_string(sh->samplerate) + " Hz, " + std::to_string(sh->channels) + " ch.")
+                   : std::nullopt;
+     }},
 };
 
 const property_row* find_property(const std::string& name) {
