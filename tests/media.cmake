@@ -82,6 +82,9 @@ sample(film.mkv
 
 sample(film_vtt.webm -i ${media_folder}/film.mkv -map 0:v -map 0:s:0 -c:v libvpx -deadline realtime -cpu-used 8 -c:s webvtt)
 
+# More packets than a queue holds.
+sample(long.mkv -f lavfi -i testsrc2=s=32x32:r=25:d=200 -f lavfi -i sine=r=8000:d=200 -c:v mpeg4 -c:a pcm_s16le)
+
 sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:d=1 -map 0 -map 1 -frames:v 1 -c:v mjpeg
     -disposition:v attached_pic)
 

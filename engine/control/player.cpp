@@ -88,7 +88,11 @@ int patience(const mp_context_t& player) {
 bool decode_ahead(mp_context_t& player) {
     bool busy = false;
     if (player.sh_video && !player.video_ended && player.screen.has_room()) busy = play_picture(player);
-    const bool waits_for_picture = player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
+    // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
+    const bool waits_for_picture =
+        player.sh_video && !player.video_ended &&
+        (player.picture_pts == MP_NOPTS_VALUE ||
+         (fast_mode && player.heard.started() && player.heard.written() > player.picture_pts + 1));
     if (!player.paused && !waits_for_picture) {
         const bool sounds = play_sound(player);
         if (fast_mode) busy |= sounds;

@@ -9,6 +9,7 @@
 
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
+#include "engine/control/globals.h"
 #include "tests/support/engine_bridge.h"
 
 namespace {
@@ -129,6 +130,13 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     EXPECT_GT(took.count(), 1.3);
     EXPECT_LT(took.count(), 2.5);
     EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.selected_audio; }), 1);
+}
+
+TEST_F(Playback, WithoutAClockSoundAndPicturesStayTogether) {
+    fast_mode = true;
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(VESMIRA_MEDIA "/long.mkv"), 60));
+    fast_mode = false;
+    EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.pictures_shown; }), 5000);
 }
 
 // Two films, the first with an alternative because its first place is gone.
