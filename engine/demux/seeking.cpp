@@ -8,8 +8,10 @@
 
 namespace {
 
-// Streams that know time (a navigated disc) seek by themselves. False when this one can't.
+// Streams that know time (a navigated disc) seek by themselves. False when this one can't. FFmpeg's reader has to ask
+// for it itself, since it holds bytes from before.
 bool seek_stream(demuxer_t* demuxer, float x, int flags) {
+    if (demuxer->type == DEMUXER_TYPE_LAVF || demuxer->type == DEMUXER_TYPE_LAVF_PREFERRED) return false;
     double target = 0;
     if (!(flags & SEEK_ABSOLUTE)) {
         if (demuxer->stream_pts == MP_NOPTS_VALUE) return false;

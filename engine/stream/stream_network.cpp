@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "engine/codecs/lavc.h"
@@ -76,14 +77,12 @@ bool network_seek(stream_t& stream, int64_t position) {
     return result == position;
 }
 
+// RTMP and MMS servers jump to a time by themselves. FFmpeg hands the number on to them, and they count milliseconds.
 int network_control(stream_t& stream, int command, void* argument) {
     if (command != STREAM_CTRL_SEEK_TO_TIME) return -1;
     auto& priv = stream.priv.get<network_priv>();
-    priv.peeked.clear();
-    const auto microseconds = int64_t(*static_cast<double*>(argument) * AV_TIME_BASE);
-    if (!priv.io) return 0;
-    const int64_t result = avio_seek_time(priv.io, -1, microseconds, 0);
-    return result == AVERROR(ENOSYS) ? -1 : result >= 0;
+    priv.io->eof_reached = priv.io->error = 0;
+    return avio_seek_time(priv.io, 0, std::llround(*static_cast<double*>(argument) * 1000), 0) >= 0;
 }
 
 // Would the server do if nobody checked who it is?
@@ -211,7 +210,7 @@ bool network_open(stream_t& stream, int& file_format) {
         stream.flags = MP_STREAM_SEEK;
         stream.seek = network_seek;
     }
-    if (priv.io->read_seek) stream.control = network_control;
+    if (priv.io->seekable & AVIO_SEEKABLE_TIME) stream.control = network_control;
     stream.keeps_head = true;
     return true;
 }

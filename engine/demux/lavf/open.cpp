@@ -88,9 +88,9 @@ int64_t mp_read_seek(void* opaque, int stream_index, int64_t timestamp, int) {
     const AVFormatContext* avfc = priv_of(demuxer).avfc;
     if (stream_index >= int(avfc->nb_streams)) return AVERROR(ENOSYS);
     AVRational base = stream_index < 0 ? AV_TIME_BASE_Q : avfc->streams[stream_index]->time_base;
-    double time = double(timestamp) * av_q2d(base);
+    double time = std::max(double(timestamp) * av_q2d(base), 0.0);
     int answer = stream_control(demuxer.stream, STREAM_CTRL_SEEK_TO_TIME, &time);
-    return answer < 0 ? AVERROR(ENOSYS) : answer;
+    return answer == 1 ? 0 : answer < 0 ? AVERROR(ENOSYS) : AVERROR(EIO);
 }
 
 int interrupted(void*) {

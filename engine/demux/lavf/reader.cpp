@@ -19,8 +19,8 @@ void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
 }
 
 bool can_seek(const demuxer_t& demuxer, const lavf_priv& priv) {
-    // Of the inputs that only go forward, RTMP servers jump to a time by themselves.
-    if (priv.pb && !priv.pb->seekable && !demuxer.stream->url.starts_with("rtmp")) return false;
+    // Some servers that only go forward jump to a time by themselves.
+    if (priv.pb && !priv.pb->seekable && !demuxer.stream->control) return false;
     std::string_view name = priv.avif->name;
     return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_one_of(seekless_formats, priv.avif->name) &&
            !name.ends_with("_pipe");

@@ -1,6 +1,7 @@
 // What the FFmpeg reader makes of a film with everything in it.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 
@@ -87,6 +88,48 @@ TEST(Lavf, SeeksWhereItIsTold) {
         EXPECT_NEAR(next_pts(file->video), start, 0.01);
         demux_seek(file, 1, 0, SEEK_ABSOLUTE | SEEK_FACTOR);
         EXPECT_GE(next_pts(file->video) - start, 1.9);
+    }
+}
+
+// As RTMP servers do it: bytes only go forward, but the server can be told to go on from another time.
+TEST(Lavf, ServersMayJumpToATime) {
+    struct server {
+        std::string bytes;
+        size_t position = 0;
+    };
+    stream_t* stream = open_stream(VESMIRA_MEDIA "/containers/film.flv");
+    ASSERT_TRUE(stream);
+    std::string bytes(size_t(stream->end_pos), 0);
+    stream_read(stream, bytes.data(), int(bytes.size()));
+    stream_seek(stream, 0);
+    stream->priv.make<server>(server{bytes});
+    stream->end_pos = stream->flags = 0;
+    stream->seek = nullptr;
+    stream->fill_buffer = [](stream_t& source, uint8_t* buffer, int size) {
+        auto& from = source.priv.get<server>();
+        const size_t count = from.bytes.copy(reinterpret_cast<char*>(buffer), size_t(size), from.position);
+        from.position += count;
+        return int(count);
+    };
+    stream->control = [](stream_t& source, int command, void* argument) {
+        if (command != STREAM_CTRL_SEEK_TO_TIME) return -1;
+        auto& [from, position] = source.priv.get<server>();
+        const auto number = [&, &from = from](size_t at) {
+            return uint8_t(from[at]) << 16 | uint8_t(from[at + 1]) << 8 | uint8_t(from[at + 2]);
+        };
+        // Behind the file's header: kind, size, time; then the payload, which tells key frames.
+        for (size_t tag = 13; tag + 15 < from.size(); tag += size_t(number(tag + 1)) + 15)
+            if (from[tag] == 9 && from[tag + 11] == 0x17 && number(tag + 4) <= *static_cast<double*>(argument) * 1000)
+                position = tag;
+        return 1;
+    };
+    opened_file file(stream);
+    ASSERT_TRUE(file);
+    for (double place : {2.5, 1.2, 0.0}) {
+        ASSERT_TRUE(demux_seek(file, float(place), 0, SEEK_ABSOLUTE | SEEK_BACKWARD));
+        EXPECT_NEAR(next_pts(file->video), std::floor(place), 0.09) << place;
+        EXPECT_TRUE(file->video->flags & DP_FLAG_KEY);
+        EXPECT_NEAR(next_pts(file->audio), std::floor(place), 0.2);
     }
 }
 
