@@ -56,7 +56,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     const QString path = Paths::fromUrl(url);
     const QFileInfo subtitle(getSubFromMoviePath(path));
-    if (subtitle.suffix().compare("sub", Qt::CaseInsensitive) == 0)
+    if (isVobSub(subtitle.filePath()))
         load.vobsub_name = (subtitle.path() + '/' + subtitle.completeBaseName()).toStdString();
 
     load.my_actual_filesize = QFileInfo(path).size();

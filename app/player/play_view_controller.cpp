@@ -16,6 +16,7 @@
 #include "app/player/player_view.h"
 #include "app/player/resume_records.h"
 #include "app/player/subtitle_label.h"
+#include "app/player/subtitle_loader.h"
 #include "app/shell/kavendor_utility.h"
 #include "app/shell/kv_player_helper.h"
 #include "app/shell/settings_store.h"
@@ -125,6 +126,12 @@ void PlayViewController::viewDidLoad() {
     musicImage_ = new ImageView(view());
     musicImage_->hide();
     subtitleImageView_ = new SubtitleLabel(view());
+    subtitleLoader_ = new SubtitleLoader(this);
+    connect(subtitleLoader_, &SubtitleLoader::loaded, this, [this] {
+        tracks_.hasExternalTextSub = true;
+        showSubtitleLabel();
+        if (infoPanel_) infoPanel_->setState(infoState());
+    });
     spinner_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     spinner_->setColor(Qt::white);
     const auto addLabel = [this](TextStyle style) {
@@ -206,6 +213,8 @@ void PlayViewController::startSpinner() {
     playerView_->clearScreen();
     musicImage_->hide();
     subtitleImageView_->setText({});
+    showSubtitleLabel();
+    subtitleLoader_->forget();
     statusLabel_->setText({});
     controls_->seekView->reset();
     controls_->movieTitleLabel->setText(title());
@@ -264,6 +273,7 @@ void PlayViewController::movieLoadedDoneNotify() {
     controls_->seekView->setSeekViewMaxValue(CorePlayerFileLength);
     controls_->seekView->updateSeekViewValue(configuration_.load.seek_to_sec);
     enableControlButton();
+    subtitleLoader_->load({url_, subtitleListArray_, fileKey(), configuration_.subtitleEncoding});
     if (!hiddenControl_) delayed_.after(controlsStay, "autohide", [this] { hideControls(true); });
     showMusicInfo();
 

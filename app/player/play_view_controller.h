@@ -28,6 +28,7 @@ class Popover;
 class StayAwake;
 class StepPanel;
 class SubtitleLabel;
+class SubtitleLoader;
 
 // Where a subtitle beside the film is fetched from.
 enum RemoteStream { localItem = 0, smbShare = 1001, ftpServer = 1002, otherAddress = 1003 };
@@ -150,6 +151,8 @@ class PlayViewController : public ViewController, private EngineListener {
     QRect pauseArea() const;
     void showPauseArea();
     void resizeSubtitleView();
+    void showSubtitleLabel(bool visible = true);
+    void chooseSubtitleEncoding();
     double subtitleScale() const;
 
     // EngineListener
@@ -210,6 +213,7 @@ class PlayViewController : public ViewController, private EngineListener {
     bool hiddenControl_ = false;
     bool isSubtitleHidden_ = false;
     SubtitlePlace subtitlePlace_;
+    SubtitleLoader* subtitleLoader_ = nullptr;
 
     PlayerView* playerView_ = nullptr;
     ImageView* musicImage_ = nullptr;

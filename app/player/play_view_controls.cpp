@@ -10,6 +10,7 @@
 #include "app/player/player_view.h"
 #include "app/player/step_panel.h"
 #include "app/player/subtitle_label.h"
+#include "app/player/subtitle_loader.h"
 #include "app/player/ui_state.h"
 #include "app/shell/kv_player_helper.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -173,9 +174,8 @@ void PlayViewController::presentPopover() {
 
 InfoState PlayViewController::infoState() const {
     const bool library = KVPlayerHelper::getPlayingHelper().isiPodFile();
-    const QString encoding = configuration_.subtitleEncoding;
     return {currentBalance_, library, VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos,
-            encoding.isEmpty() || encoding == "0" ? localized("Auto Detect") : localized(encoding)};
+            subtitleLoader_->encodingText()};
 }
 
 void PlayViewController::function_switch(InfoCategory category, QWidget* sender) {
@@ -186,11 +186,10 @@ void PlayViewController::function_switch(InfoCategory category, QWidget* sender)
     connect(infoPanel_, &InfoViewController::subtitlesLocked, this,
             [](bool locked) { VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos = locked; });
     connect(infoPanel_, &InfoViewController::subtitleChosen, this, [this](int id) {
-        isSubtitleHidden_ = id < 0;
         subtitleImageView_->setText({});
-        subtitleImageView_->setVisible(!isSubtitleHidden_);
-        refreshTrackButtonsImage();
+        showSubtitleLabel(id >= 0);
     });
+    connect(infoPanel_, &InfoViewController::encodingTapped, this, &PlayViewController::chooseSubtitleEncoding);
     showPopover(infoPanel_, sender);
 }
 

@@ -6,10 +6,13 @@
 #include "app/player/player_controls.h"
 #include "app/player/player_view.h"
 #include "app/player/subtitle_label.h"
+#include "app/player/subtitle_loader.h"
+#include "app/settings/picker_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "engine/subtitles/markup.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
+#include "platform/ui/navigation_controller.h"
 #include "platform/ui/popover.h"
 
 namespace {
@@ -158,6 +161,20 @@ void PlayViewController::resizeSubtitleView() {
     const int room = hiddenControl_ ? height : controls_->freeArea().bottom();
     if (top + needed > room) top = room - needed - (hiddenControl_ ? int(subtitleImageView_->fontSize()) + 10 : 8);
     subtitleImageView_->setGeometry(0, std::max(0, top), width, needed);
+}
+
+void PlayViewController::showSubtitleLabel(bool visible) {
+    isSubtitleHidden_ = !visible;
+    subtitleImageView_->setVisible(visible);
+    refreshTrackButtonsImage();
+}
+
+void PlayViewController::chooseSubtitleEncoding() {
+    infoPanel_->navigationController()->push(
+        new PickerViewController(pickers::subtitleEncoding(), subtitleLoader_->encoding(), [this](const QString& name) {
+            subtitleLoader_->loadSubFile(name);
+            if (infoPanel_) infoPanel_->setState(infoState());
+        }));
 }
 
 void PlayViewController::renderSubtitle(const std::vector<ass_event_t>& events) {

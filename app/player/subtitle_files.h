@@ -1,6 +1,17 @@
+// Subtitle files: found beside films, and turned into UTF-8 for the engine. Any thread.
 #pragma once
 
 #include <QString>
 
 // The subtitle file that lies beside a film and has its name, whatever the case; empty when there is none.
 QString getSubFromMoviePath(const QString& moviePath);
+// Pictures of subtitles, which the engine opens by itself. Other ".sub" files are texts.
+bool isVobSub(const QString& path);
+
+struct Utf8Subtitle {
+    QString path;      // a copy in UTF-8, named as the original; the newest one is kept. Empty when nothing can be read
+    QString encoding;  // of the original
+};
+// `encoding` is the one that the user has chosen for this file, if any; `preferred` the one for all files. Both may be
+// empty or "Auto Detect". What plainly is Unicode is read as such unless the user has chosen.
+Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& encoding, const QString& preferred);

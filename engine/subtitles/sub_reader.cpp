@@ -103,17 +103,20 @@ void scale_times(std::vector<subtitle_t>& entries, double factor) {
 
 }  // namespace
 
+std::string unicode_charset(const std::string& bytes) {
+    if (bytes.starts_with("\xFF\xFE")) return "UTF-16LE";
+    if (bytes.starts_with("\xFE\xFF")) return "UTF-16BE";
+    if (const char* charset = utf16_without_mark(bytes)) return charset;
+    const bool ascii = std::none_of(bytes.begin(), bytes.end(), [](char c) { return c & 0x80; });
+    return !ascii && is_utf8(bytes) ? "UTF-8" : "";
+}
+
 std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding) {
-    static constexpr struct {
-        std::string_view mark;
-        const char* charset;
-    } marks[] = {{"\xEF\xBB\xBF", "UTF-8"}, {"\xFF\xFE", "UTF-16LE"}, {"\xFE\xFF", "UTF-16BE"}};
-    for (const auto& [mark, charset] : marks)
-        if (bytes.starts_with(mark)) return convert_text(std::string_view(bytes).substr(mark.size()), charset, "UTF-8");
-    if (const char* charset = utf16_without_mark(bytes)) return convert_text(bytes, charset, "UTF-8");
-    if (names_utf8(name)) return bytes;
-    if (encoding.empty()) return is_utf8(bytes) ? bytes : convert_text(bytes, guessed_charset(bytes), "UTF-8");
-    return equals_ignoring_case(encoding, "UTF-8") ? bytes : convert_text(bytes, encoding, "UTF-8");
+    std::string charset = unicode_charset(bytes);
+    if (charset.empty()) charset = names_utf8(name) ? "UTF-8" : encoding.empty() ? guessed_charset(bytes) : encoding;
+    std::string text = equals_ignoring_case(charset, "UTF-8") ? bytes : convert_text(bytes, charset, "UTF-8");
+    if (text.starts_with("\uFEFF")) text.erase(0, 3);  // the mark that Unicode texts may start with
+    return text;
 }
 
 std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, const std::string& name, double fps) {

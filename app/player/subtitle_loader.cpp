@@ -1,0 +1,82 @@
+#include "app/player/subtitle_loader.h"
+
+#include <QThreadPool>
+
+#include "app/player/engine_commands.h"
+#include "app/player/file_settings_record.h"
+#include "app/player/remote_subtitle.h"
+#include "app/player/subtitle_files.h"
+#include "app/shell/settings_store.h"
+#include "engine/subtitles/subtitles.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+constexpr char automatic[] = "Auto Detect";
+
+bool isSubtitle(const Utf8Subtitle& file) {
+    return !file.path.isEmpty() && load_subtitle_file(file.path.toStdString(), 0, "UTF-8");
+}
+
+QString fileFor(const SubtitleLoader::Item& item) {
+    if (!Paths::isLocal(item.url)) return fetchSubtitle(remoteSubtitleAddresses(item.url, item.listed));
+    const QString file = getSubFromMoviePath(Paths::fromUrl(item.url));
+    return isVobSub(file) ? QString() : file;  // the engine opens those by itself
+}
+
+}  // namespace
+
+SubtitleLoader::~SubtitleLoader() {
+    MainThread::release(this);
+}
+
+void SubtitleLoader::load(const Item& item) {
+    forget();
+    item_ = item;
+    start();
+}
+
+void SubtitleLoader::forget() {
+    turn_++;
+    item_ = {};
+    file_.clear();
+    detected_.clear();
+}
+
+void SubtitleLoader::loadSubFile(const QString& encoding) {
+    turn_++;
+    item_.encoding = encoding;
+    if (!item_.fileKey.isEmpty())
+        FileSettingsRecord::change(
+            item_.fileKey, [&](FileSettingsRecord& record) { record[FileSettingsRecord::encodingMethod] = encoding; });
+    start();
+}
+
+void SubtitleLoader::start() {
+    const QString preferred = SettingsStore::text("SRTEncodingMethod");
+    QThreadPool::globalInstance()->start([this, turn = turn_, item = item_, known = file_, preferred] {
+        const QString file = known.isEmpty() ? fileFor(item) : known;
+        if (file.isEmpty()) return;
+        Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
+        // With the wrong encoding a file may make no sense at all.
+        if (!isSubtitle(subtitle)) subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
+        if (!isSubtitle(subtitle)) return;
+        MainThread::post(this, [this, turn, file, subtitle] {
+            if (turn != turn_) return;
+            file_ = file;
+            detected_ = subtitle.encoding;
+            if (sendToEngine("sub_load", {subtitle.path.toStdString()}, PAUSING_KEEP)) emit loaded();
+        });
+    });
+}
+
+QString SubtitleLoader::encoding() const {
+    return item_.encoding.isEmpty() || item_.encoding == "0" ? automatic : item_.encoding;
+}
+
+QString SubtitleLoader::encodingText() const {
+    if (encoding() != automatic) return encoding();
+    return detected_.isEmpty() ? localized(automatic) : detected_ + " (" + localized("Auto") + ')';
+}

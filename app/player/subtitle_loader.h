@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+
+// Gives the item that plays the subtitle file that belongs to it: finds it beside the film or fetches it from its
+// server, turns it into UTF-8, and hands it to the engine. All that takes time happens in the background. Main thread
+// only.
+class SubtitleLoader : public QObject {
+    Q_OBJECT
+  public:
+    struct Item {
+        QString url;
+        QStringList listed;  // subtitle files that its server's list showed
+        QString fileKey;     // of its settings; empty for what isn't a file
+        QString encoding;    // chosen for it earlier; empty when it never was
+    };
+
+    using QObject::QObject;
+    ~SubtitleLoader() override;
+
+    void load(const Item& item);                // the engine has begun to play it
+    void forget();                              // another item comes; what is on its way is dropped
+    void loadSubFile(const QString& encoding);  // the user wants this encoding, now and for this file
+
+    QString encoding() const;      // as it is stored: "Auto Detect" or one of the list
+    QString encodingText() const;  // as people read it, with what was detected
+
+  signals:
+    void loaded();  // the engine has one, and soon lists it
+
+  private:
+    void start();
+
+    Item item_;
+    QString file_;  // in its own encoding
+    QString detected_;
+    int turn_ = 0;  // what belongs to an earlier one comes too late
+};

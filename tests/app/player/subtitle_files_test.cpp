@@ -1,0 +1,147 @@
+// Subtitle files beside films and on servers, in every encoding.
+#include "app/player/subtitle_files.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include "app/player/remote_subtitle.h"
+#include "engine/control/engine.h"
+#include "platform/foundation/text_encoding.h"
+#include "tests/support/local_server.h"
+
+namespace {
+
+QString write(const QString& path, const QByteArray& bytes = "not read here") {
+    QDir().mkpath(path.section('/', 0, -2));
+    QFile file(path);
+    EXPECT_TRUE(file.open(QIODevice::WriteOnly)) << path.toStdString();
+    file.write(bytes);
+    return path;
+}
+
+QString read(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+}
+
+// A sentence that needs the letters of an encoding, by the beginning of its name.
+QString sentenceFor(const QString& encoding) {
+    static const std::pair<const char*, const char*> sentences[] = {
+        {"Arabic", "أين المفتاح؟ كنت أنتظر هنا طوال الليل"},
+        {"Baltic", "Kur ir atslēga? Ąžuolas žydi, ģimene gaida"},
+        {"Celtic", "Ble mae'r allwedd? Tŷ bach, dŵr oer"},
+        {"Central Europe", "Gdzie jest klucz? Zażółć gęślą jaźń"},
+        {"Chinese Simplified", "钥匙在哪里？我整夜都在这里等你"},
+        {"Chinese Traditional", "鑰匙在哪裡？我整夜都在這裡等你"},
+        {"Cyrillic", "Где ключ? Я ждал тебя здесь всю ночь"},
+        {"Greek", "Πού είναι το κλειδί; Σε περίμενα όλη νύχτα"},
+        {"Hebrew", "איפה המפתח? חיכיתי לך כאן כל הלילה"},
+        {"Japanese", "鍵はどこですか？一晩中ここで待っていました"},
+        {"Korean", "열쇠는 어디 있어요? 밤새 여기서 기다렸어요"},
+        {"South Europe", "Fejn hi ċ-ċavetta? Ġejt hawn għalxejn"},
+        {"Thai", "กุญแจอยู่ที่ไหน ฉันรออยู่ที่นี่ทั้งคืน"},
+        {"Turkish", "Anahtar nerede? Işık söndü, şimdi gidiyorum"},
+        {"Vietnamese", "Khóa ở dâu? Tôi chờ ở dây cả dêm"},
+        {"Western Europe", "Où est la clé? Größe und Señor"},
+    };
+    for (const auto& [name, sentence] : sentences)
+        if (encoding.startsWith(name)) return QString::fromUtf8(sentence);
+    return "Ключ 鍵 clé";
+}
+
+}  // namespace
+
+TEST(SubtitleFiles, AreReadInTheEncodingThatTheUserChooses) {
+    const QTemporaryDir folder;
+    QStringList unknown;
+    for (const TextEncoding& encoding : TextEncodings::all()) {
+        const QString text = "1\n00:00:01,000 --> 00:00:02,000\n" + sentenceFor(encoding.name) + '\n';
+        const auto bytes = TextEncodings::encode(text, encoding.charset);
+        if (!bytes || *bytes == text.toUtf8()) {
+            unknown << encoding.name;
+            continue;
+        }
+        const QString file = write(folder.filePath("a film.srt"), *bytes);
+        const Utf8Subtitle copy = convertTextSubsAndEncodings(file, encoding.name, "Greek (Mac)");
+        EXPECT_EQ(read(copy.path), text) << encoding.name;
+        EXPECT_EQ(copy.encoding, encoding.name);
+        EXPECT_TRUE(copy.path.endsWith("/a film.srt"));
+    }
+    // UTF-8 is its own copy. The others have no converter on this system.
+    EXPECT_EQ(unknown.join(", ").toStdString(),
+              "Unicode (UTF-8), Arabic (Mac), Celtic (Mac), Hebrew (Mac), Vietnamese (Mac)");
+}
+
+TEST(SubtitleFiles, TellTheirEncodingMostly) {
+    const QTemporaryDir folder;
+    const auto found = [&](const char* encoding, const QString& preferred) {
+        QString text;
+        for (int i = 0; i < 5; i++) text += "[10][20]" + sentenceFor(encoding) + '\n';
+        const TextEncoding* wanted = TextEncodings::named(encoding);
+        const QString file = write(folder.filePath("film.txt"), *TextEncodings::encode(text, wanted->charset));
+        const Utf8Subtitle copy = convertTextSubsAndEncodings(file, "0", preferred);
+        EXPECT_EQ(read(copy.path), text) << encoding;
+        return copy.encoding;
+    };
+    for (const char* encoding : {"Cyrillic (Windows-1251)", "Korean (EUC)", "Chinese Traditional (Big5)",
+                                 "Japanese (Shift-JIS)", "Greek (Windows-1253)", "Unicode (UTF-16LE)"})
+        found(encoding, "Auto Detect");
+    EXPECT_EQ(found("Cyrillic (Windows-1251)", "Cyrillic (Windows-1251)"), "Cyrillic (Windows-1251)");
+    EXPECT_EQ(found("Unicode (UTF-8)", "Cyrillic (Windows-1251)"), "Unicode (UTF-8)") << "plainly";
+    EXPECT_TRUE(convertTextSubsAndEncodings("/nowhere.srt", "", "").path.isEmpty());
+}
+
+TEST(SubtitleFiles, LieBesideTheirFilm) {
+    const QTemporaryDir folder;
+    const QString film = write(folder.filePath("Film.one.mkv"));
+    EXPECT_EQ(getSubFromMoviePath(film), "");
+    for (const char* other : {"Film.srt", "Film.one.jpg", "more/Film.one.srt"}) write(folder.filePath(other));
+    EXPECT_EQ(getSubFromMoviePath(film), "");
+    write(folder.filePath("Film.one.idx"));
+    for (const char* better : {"Film.one.sub", "film.ONE.txt", "film.one.SRT"}) {
+        const QString file = write(folder.filePath(better));
+        EXPECT_EQ(getSubFromMoviePath(film), file);
+    }
+    EXPECT_TRUE(isVobSub(folder.filePath("Film.one.sub")));
+    EXPECT_FALSE(isVobSub(write(folder.filePath("Film.sub")))) << "a text";
+    EXPECT_EQ(getSubFromMoviePath(folder.filePath("Film.two.mkv")), "");
+}
+
+TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {
+    using List = QStringList;
+    EXPECT_EQ(remoteSubtitleAddresses("smb://ann:secret@nas/films/A%20film.mkv",
+                                      {"smb://nas/films/B.srt", "smb://nas/films/A film.smi"}),
+              List{"smb://nas/films/A film.smi"});
+    EXPECT_EQ(remoteSubtitleAddresses("http://host/film.mkv?key=a.b", {}),
+              (List{"http://host/film.srt?key=a.b", "http://host/film.smi?key=a.b", "http://host/film.ass?key=a.b",
+                    "http://host/film.ssa?key=a.b"}));
+    for (const char* film : {"http://host.example", "http://host.example/live", "rtsp://host/film.mkv", "/film.mkv"})
+        EXPECT_EQ(remoteSubtitleAddresses(film, {}), List()) << film;
+}
+
+TEST(RemoteSubtitles, AreFetchedFromServers) {
+    const QTemporaryDir folder;
+    write(folder.filePath("film.smi"), "<SAMI>");
+    write(folder.filePath("film.srt"), "<!DOCTYPE html><p>Please log in");
+    write(folder.filePath("other/film.smi"), "others");
+    allow_engine_waits();
+    for (const char* kind : {"http", "ftp"}) {
+        const local_server server(kind, folder.path().toStdString());
+        ASSERT_TRUE(server.port()) << kind;
+        const auto fetch = [&](const char* film) {
+            return fetchSubtitle(remoteSubtitleAddresses(QString::fromStdString(server.url(film)), {}));
+        };
+        const QString copy = fetch("film.mkv");
+        EXPECT_TRUE(copy.endsWith("/film.smi"));
+        EXPECT_EQ(read(copy), "<SAMI>");
+        EXPECT_EQ(read(fetch("other/film.mkv")), "others");
+        EXPECT_FALSE(QFile::exists(copy)) << "only the newest is kept";
+        EXPECT_EQ(fetch("missing.mkv"), "");
+        abort_engine_waits();
+        EXPECT_EQ(fetch("film.mkv"), "") << "the film has ended";
+        allow_engine_waits();
+    }
+}
