@@ -9,7 +9,6 @@
 #include "app/player/subtitle_loader.h"
 #include "app/settings/picker_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
-#include "engine/subtitles/markup.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/navigation_controller.h"
@@ -148,9 +147,12 @@ bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
 
 // Subtitles
 
+// By the size that a picture has here. Small screens are held closer to the eye.
 double PlayViewController::subtitleScale() const {
-    const QSize size = playerView_->size();
-    return std::sqrt(std::min(size.width(), size.height()) / 768.0);
+    const QSizeF size = playerView_->size();
+    const double scale =
+        size.width() > size.height() ? std::min(size.width() / 1024, size.height() / 576) : size.width() / 768;
+    return scale < 1 ? std::sqrt(scale) : scale;
 }
 
 void PlayViewController::resizeSubtitleView() {
@@ -178,11 +180,6 @@ void PlayViewController::chooseSubtitleEncoding() {
 }
 
 void PlayViewController::renderSubtitle(const std::vector<ass_event_t>& events) {
-    QStringList texts;
-    for (const ass_event_t& event : events) {
-        const QString text = QString::fromStdString(ass_plain_text(event.Text));
-        if (!text.isEmpty() && !texts.contains(text)) texts << text;
-    }
-    subtitleImageView_->setText(texts.join('\n'));
+    subtitleImageView_->setText(subtitleText(events));
     resizeSubtitleView();
 }

@@ -3,11 +3,17 @@
 #include <QPainter>
 #include <QPainterPath>
 #include <QTextLayout>
+#include <algorithm>
 #include <cmath>
+
+#include "engine/subtitles/markup.h"
 
 namespace {
 
 constexpr int sideMargin = 24;
+constexpr qsizetype mostEvents = 3;  // some films draw pictures with hundreds of them
+constexpr size_t longestText = 1024;
+constexpr QChar leftToRightMark(0x200E), rightToLeftMark(0x200F);
 
 double borderOf(double fontSize) {
     return std::max(2.0, fontSize / 9);
@@ -50,6 +56,19 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
 
 }  // namespace
 
+QString subtitleText(std::vector<ass_event_t> events) {
+    std::stable_sort(events.begin(), events.end(),
+                     [](const ass_event_t& a, const ass_event_t& b) { return a.Start > b.Start; });
+    QStringList texts;
+    for (const ass_event_t& event : events) {
+        const std::string plain = ass_plain_text(event.Text);
+        const std::string_view text = cut_at_character(plain, longestText);
+        const QString words = QString::fromUtf8(text.data(), qsizetype(text.size()));
+        if (!words.isEmpty() && !texts.contains(words) && texts.size() < mostEvents) texts << words;
+    }
+    return texts.join('\n');
+}
+
 SubtitleLabel::SubtitleLabel(QWidget* parent) : View(parent) {
     setAttribute(Qt::WA_TransparentForMouseEvents);
 }
@@ -81,8 +100,11 @@ QFont SubtitleLabel::textFont() const {
 QStringList SubtitleLabel::lines(int width) const {
     QStringList result;
     if (text_.isEmpty()) return result;
-    for (const QString& paragraph : text_.split('\n'))
-        result += balancedLines(paragraph, textFont(), std::max(1, width - 2 * sideMargin));
+    for (const QString& paragraph : text_.split('\n')) {
+        const QChar mark = paragraph.isRightToLeft() ? rightToLeftMark : leftToRightMark;
+        for (const QString& line : balancedLines(paragraph, textFont(), std::max(1, width - 2 * sideMargin)))
+            result += mark + line;
+    }
     return result;
 }
 

@@ -2,7 +2,11 @@
 
 #include <QPixmap>
 
+#include "engine/subtitles/subtitles.h"
 #include "platform/ui/view.h"
+
+// What the visible events say, the newest one first. Lines are separated by '\n'.
+QString subtitleText(std::vector<ass_event_t> events);
 
 // Subtitles over the film: bold, with an outline that holds on any picture, in lines of even length. Touches pass
 // through. It is as wide as the film's view and as high as its text needs.
@@ -25,7 +29,7 @@ class SubtitleLabel : public View {
 
   private:
     QFont textFont() const;
-    QStringList lines(int width) const;
+    QStringList lines(int width) const;  // each in the direction of its paragraph
     void render();
 
     QString text_;

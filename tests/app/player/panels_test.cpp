@@ -35,6 +35,35 @@ class PanelsTest : public PlayerTestScreen {
     void closePopover() { touch::key(&window, Qt::Key_Escape); }
 };
 
+TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
+    film("greek.srt");
+    QFile subtitle(KavendorUtility::newRootDocPath() + "/greek.srt");
+    ASSERT_TRUE(subtitle.open(QIODevice::WriteOnly));
+    subtitle.write("[10][20]\xC1\xE2\xE3\xE4\n");
+    subtitle.close();
+    open({"greek.mkv"});
+    const QString key = QString::fromStdString(load->my_file_name_as_key);
+    Record::change(
+        key, [](Record&) {}, Record::defaultsFor("greek.mkv"));
+    notify(player_notice::MovieLoadedDone);
+    const auto copy = [&] {
+        QString line;
+        EXPECT_TRUE(touch::waitFor([&] { return (line = QString::fromStdString(command())).contains("sub_load "); }));
+        QFile file(line.section(' ', 2, 2));
+        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+    };
+    copy();
+    addTextSubTrack(10000, "greek.srt");
+    touch::settle();
+    touch::tap(screen->controls()->ccSubtitleButton);
+    for (TableView* table : window.findChildren<TableView*>())
+        if (table->isVisible()) touch::tapRow(table, {1, 0});
+    tapRow("Greek (ISO 8859-7)");
+    EXPECT_EQ(copy(), QString::fromUtf8("[10][20]Αβγδ\n"));
+    EXPECT_EQ((*Record::load(key))[Record::encodingMethod], "Greek (ISO 8859-7)");
+    closePopover();
+}
+
 TEST_F(PanelsTest, ChooseTracks) {
     open({"a.mkv"});
     addVideoTrack(0, nullptr);
