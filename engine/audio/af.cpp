@@ -41,11 +41,6 @@ bool is(const af_instance_t* af, const char* name) {
     return af && !strcmp(af->info->name, name);
 }
 
-void discard(af_instance_t* af) {
-    if (af->uninit) af->uninit(*af);
-    delete af;
-}
-
 // Makes a filter from "name" or "name=arguments". Null, after a message, when it can't.
 af_instance_t* af_create(af_stream_t* s, const std::string& text) {
     const size_t equals = text.find('=');
@@ -67,7 +62,7 @@ af_instance_t* af_create(af_stream_t* s, const std::string& text) {
              af->control(*af, AF_CONTROL_COMMAND_LINE, const_cast<char*>(text.c_str() + equals + 1)) > AF_ERROR)) {
             return af;
         }
-        discard(af);
+        delete af;
     }
     mp_msg(MSGT_AFILTER, MSGL_ERR, "[libaf] Couldn't create or open audio filter '%s'\n", name.c_str());
     return nullptr;
@@ -187,16 +182,21 @@ int fixup_output_rate(af_stream_t* s) {
     return af_reinit(s, af) == AF_OK ? fill_when_empty(s) : AF_ERROR;
 }
 
-// The filters that a new chain starts with.
-bool build_first(af_stream_t* s) {
-    if (s->input.nch != audio_output_channels && audio_output_channels == 2 && s->input.nch >= 0 &&
-        s->input.nch <= AF_NCH && downmix_strs[s->input.nch]) {
-        af_append(s, nullptr, downmix_strs[s->input.nch]);
-    }
-    for (const std::string& text : s->cfg.list) {
-        if (!af_append(s, s->last, text)) return false;
-    }
-    return s->first || af_append(s, nullptr, "dummy");
+af_instance_t* find_id(af_stream_t* s, unsigned id) {
+    af_instance_t* af = s->first;
+    while (af && af->id != id) af = af->next;
+    return af;
+}
+
+// Too many channels are mixed in front of everything else. A stream may change their number on its way.
+void fit_downmix(af_stream_t* s) {
+    const bool known = s->input.nch >= 0 && s->input.nch <= AF_NCH && audio_output_channels == 2;
+    const char* wanted = known ? downmix_strs[s->input.nch] : nullptr;
+    if (wanted == s->downmix) return;
+    af_remove(s, find_id(s, s->downmix_id));
+    s->downmix = wanted;
+    const af_instance_t* af = wanted ? af_prepend(s, s->first, wanted) : nullptr;
+    s->downmix_id = af ? af->id : 0;
 }
 
 }  // namespace
@@ -207,7 +207,15 @@ int af_init(af_stream_t* s) {
     s->input.len = s->output.len = 0;
     if (mode(s) == AF_INIT_AUTO) s->cfg.force |= AF_INIT_SLOW;
 
-    if (!s->first && !build_first(s)) return -1;
+    const bool is_new = !s->first;
+    if (is_new) s->downmix = nullptr;
+    fit_downmix(s);
+    if (is_new) {
+        for (const std::string& text : s->cfg.list) {
+            if (!af_append(s, s->last, text)) return -1;
+        }
+    }
+    if (!s->first && !af_append(s, nullptr, "dummy")) return -1;
     if (af_reinit(s, s->first) != AF_OK) return -1;
     if (fill_when_empty(s) != AF_OK) return -1;
 
@@ -271,8 +279,7 @@ af_instance_t* af_add(af_stream_t* s, const std::string& text) {
     if (!af) return nullptr;
     const unsigned id = af->id;
     const bool fits = af_reinit(s, s->first) == AF_OK && fixup_output_format(s) == AF_OK;
-    af = s->first;  // the new one may have left already, having nothing to do
-    while (af && af->id != id) af = af->next;
+    af = find_id(s, id);  // it may have left already, having nothing to do
     if (fits) return af;
     af_remove(s, af);
     if (fill_when_empty(s) == AF_OK && af_reinit(s, s->first) == AF_OK) fixup_output_format(s);
@@ -285,7 +292,7 @@ void af_remove(af_stream_t* s, af_instance_t* af) {
     af->control(*af, AF_CONTROL_PRE_DESTROY, nullptr);
     (af->prev ? af->prev->next : s->first) = af->next;
     (af->next ? af->next->prev : s->last) = af->prev;
-    discard(af);
+    delete af;
 }
 
 af_instance_t* af_get(af_stream_t* s, const std::string& name) {

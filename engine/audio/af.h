@@ -56,7 +56,6 @@ extern const af_info_t* const af_filter_list[];  // ended by null
 struct af_instance_t {
     const af_info_t* info = nullptr;
     int (*control)(af_instance_t& af, unsigned command, void* argument) = nullptr;
-    void (*uninit)(af_instance_t& af) = nullptr;
     af_data_t* (*play)(af_instance_t& af, af_data_t* data) = nullptr;
     private_data setup;
     af_data_t data;               // what it puts out
@@ -82,6 +81,8 @@ struct af_stream_t {
     af_instance_t *first = nullptr, *last = nullptr;
     af_data_t input, output;
     af_cfg_t cfg;
+    const char* downmix = nullptr;  // the first filter that the chain's input made necessary, as a text
+    unsigned downmix_id = 0;
 };
 
 int af_init(af_stream_t* s);

@@ -94,11 +94,10 @@ void mixer_mute(mixer_t* mixer) {
 void mixer_setbalance(mixer_t* mixer, float balance) {
     if (!mixer->afilter || af_control_any_rev(mixer->afilter, AF_CONTROL_PAN_BALANCE, &balance)) return;
     af_instance_t* pan = af_add(mixer->afilter, "pan");
-    if (!pan) {
+    if (!pan || af_init(mixer->afilter) != 0) {
         mp_msg(MSGT_GLOBAL, MSGL_ERR, "[Mixer] No balance control available.\n");
         return;
     }
-    af_init(mixer->afilter);
     for (int c = 2; c < AF_NCH; c++) {  // only the first two channels take part
         float level[AF_NCH] = {};
         level[c] = 1;

@@ -75,12 +75,10 @@ int control(af_instance_t& af, unsigned command, void* argument) {
         case AF_CONTROL_PAN_BALANCE: {
             if (s.nch) return AF_ERROR;
             const float balance = *static_cast<float*>(argument);
-            if (af.data.nch >= 2) {
-                s.level[0][0] = std::min(1.0f, 1.0f - balance);
-                s.level[0][1] = std::max(0.0f, balance);
-                s.level[1][0] = std::max(0.0f, -balance);
-                s.level[1][1] = std::min(1.0f, 1.0f + balance);
-            }
+            s.level[0][0] = std::min(1.0f, 1.0f - balance);
+            s.level[0][1] = std::max(0.0f, balance);
+            s.level[1][0] = std::max(0.0f, -balance);
+            s.level[1][1] = std::min(1.0f, 1.0f + balance);
             return AF_OK;
         }
         case AF_CONTROL_PAN_BALANCE | AF_CONTROL_GET:
@@ -92,8 +90,9 @@ int control(af_instance_t& af, unsigned command, void* argument) {
 }
 
 af_data_t* play(af_instance_t& af, af_data_t* data) {
-    if (af_resize_local_buffer(af, data) != AF_OK) return nullptr;
     const auto& s = af.setup.get<pan_priv>();
+    if (!s.nch && data->nch == 1) return data;  // one channel has no balance
+    if (af_resize_local_buffer(af, data) != AF_OK) return nullptr;
     const int in_nch = data->nch, out_nch = af.data.nch, frames = data->len / 4 / in_nch;
     const auto* in = reinterpret_cast<const float*>(data->audio);
     auto* out = reinterpret_cast<float*>(af.data.audio);

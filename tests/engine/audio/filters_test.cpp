@@ -94,6 +94,26 @@ TEST(FilterChain, HoldsWhatTheSoundNeeds) {
     }
 }
 
+TEST(FilterChain, FollowsTheChannelsOfItsInput) {
+    chain chain(48000, 2, AF_FORMAT_FLOAT_LE);
+    ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_FLOAT_LE));
+    const std::pair<int, std::vector<float>> cases[] = {
+        {6, {0.7f, 0.7f}}, {8, {0.65f, 0.65f}}, {1, {1, 1}}, {6, {0.7f, 0.7f}}, {2, {1, 0.5f}}};
+    for (const auto& [channels, expected] : cases) {
+        SCOPED_TRACE(channels);
+        chain::set(chain.input, 48000, channels, AF_FORMAT_FLOAT_LE);
+        ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_FLOAT_LE));
+        std::vector<float> frame(size_t(channels), 0);
+        frame[0] = 1;
+        if (channels > 1) frame[1] = channels == 2 ? 0.5f : 1;
+        if (channels > 4) frame[4] = 1;  // the middle
+        const auto out = chain.play<float>(frame);
+        ASSERT_EQ(out.size(), 2u);
+        EXPECT_NEAR(out[0], expected[0], 1e-5);
+        EXPECT_NEAR(out[1], expected[1], 1e-5);
+    }
+}
+
 TEST(FilterChain, TakesFiltersInAndOut) {
     chain chain(48000, 2, AF_FORMAT_S16_LE);
     ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_S16_LE));
@@ -215,7 +235,7 @@ TEST(Volnorm, BringsSoundToOneLevel) {
 TEST(Mixer, SetsVolumeAndBalanceByFilters) {
     const ao_functions_t* output = init_best_audio_out({"null"}, 48000, 2, AF_FORMAT_S16_LE, 0);
     ASSERT_TRUE(output);
-    for (int nch : {2, 6}) {
+    for (int nch : {1, 2, 6}) {
         SCOPED_TRACE(nch);
         chain chain(48000, nch, AF_FORMAT_S16_LE);
         ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_S16_LE));
@@ -245,6 +265,7 @@ TEST(Mixer, SetsVolumeAndBalanceByFilters) {
         for (size_t i = 0; i < left.size(); i++) left[i] *= i % nch != 1;
         const auto out = chain.play<int16_t>(left);
         EXPECT_GT(before, 0.4);
+        EXPECT_GT(tone(out, 2, 0, 48000, 440), 0.2);
         EXPECT_NEAR(tone(out, 2, 0, 48000, 440), tone(out, 2, 1, 48000, 440), 0.01);
     }
     output->uninit(1);
