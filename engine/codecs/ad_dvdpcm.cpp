@@ -1,9 +1,9 @@
-// The uncompressed sound of DVDs. Samples of 20 and 24 bits come in blocks: the upper 16 bits of all, then the rest.
+// The uncompressed sound of DVDs. Samples of 20 and 24 bits come in groups: the upper 16 bits of all, then the rest.
 #include <algorithm>
 
 #include "engine/audio/af_format.h"
 #include "engine/audio/reorder_ch.h"
-#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/plain_samples.h"
 #include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
@@ -43,19 +43,7 @@ int init(sh_audio_t& sh) {
     return 1;
 }
 
-void uninit(sh_audio_t&) {}
-
-int control(sh_audio_t& sh, int command, void*) {
-    if (command != ADCTRL_SKIP_FRAME) return CONTROL_UNKNOWN;
-    demux_read_data(sh.ds, nullptr, sh.i_bps / 16 & ~3);
-    return CONTROL_TRUE;
-}
-
-int samples_per_block(int channels) {
-    return channels == 8 ? 8 : 4 % channels ? 4 * channels : 4;
-}
-
-// Puts a block's samples together, three bytes each.
+// Puts a group's samples together, three bytes each.
 void unpack(const uint8_t* in, width width, int samples, uint8_t* out) {
     const uint8_t* rest = in + 2 * samples;
     for (int i = 0; i < samples; i++) {
@@ -69,20 +57,21 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     const width width = width_of(sh);
     const int frame = sh.channels * sh.samplesize;
     int length = 0;
-    if (!begin_audio_packet(sh)) return 0;
     if (width == width::bits16) {
-        length = demux_read_data(sh.ds, buffer, std::min((minlen + frame - 1) / frame, maxlen / frame) * frame);
+        length = read_plain_samples(sh, buffer, std::min((minlen + frame - 1) / frame, maxlen / frame) * frame, frame);
+        sh.pts_bytes += length;
     } else {
-        const int samples = samples_per_block(sh.channels), packed = samples * (width == width::bits24 ? 6 : 5) / 2;
-        uint8_t block[4 * 7 * 3];
-        while (length < minlen && length + 3 * samples <= maxlen && demux_read_data(sh.ds, block, packed) == packed) {
-            unpack(block, width, samples, buffer + length);
+        const int samples = sh.channels == 1 ? 2 : 4, packed = samples * (width == width::bits24 ? 6 : 5) / 2;
+        uint8_t group[4 * 3];
+        while ((length < minlen || length % frame) && length + 3 * samples <= maxlen &&
+               read_plain_samples(sh, group, packed, packed) == packed) {
+            unpack(group, width, samples, buffer + length);
             length += 3 * samples;
+            sh.pts_bytes += 3 * samples;
         }
     }
     reorder_channel_nch(buffer, AF_CHANNEL_LAYOUT_WAVE, AF_CHANNEL_LAYOUT_ENGINE, sh.channels, length / sh.samplesize,
                         sh.samplesize);
-    sh.pts_bytes += length;
     return length;
 }
 
@@ -94,9 +83,5 @@ const mp_codec_info_t info = {.name = "Uncompressed DVD/VOB LPCM audio decoder",
 
 }  // namespace
 
-extern const ad_functions_t mpcodecs_ad_dvdpcm = {.info = &info,
-                                                  .preinit = preinit,
-                                                  .init = init,
-                                                  .uninit = uninit,
-                                                  .control = control,
-                                                  .decode_audio = decode_audio};
+extern const ad_functions_t mpcodecs_ad_dvdpcm = {
+    .info = &info, .preinit = preinit, .init = init, .control = plain_samples_control, .decode_audio = decode_audio};

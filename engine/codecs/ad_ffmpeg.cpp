@@ -287,7 +287,7 @@ int init(sh_audio_t& sh) {
         channels = sh.wf->nChannels;
         context.sample_rate = int(sh.wf->nSamplesPerSec);
         context.bit_rate = int64_t(sh.wf->nAvgBytesPerSec) * 8;
-        context.block_align = sh.wf->nBlockAlign;
+        context.block_align = sh.wf->nBlockAlign > 1 ? sh.wf->nBlockAlign : 0;  // 1 is what containers say without it
         context.bits_per_coded_sample = sh.wf->wBitsPerSample;
     }
     if (channels > 0) context.ch_layout = {.order = AV_CHANNEL_ORDER_UNSPEC, .nb_channels = channels};
@@ -311,16 +311,13 @@ int init(sh_audio_t& sh) {
         sh.ds->ss_mul = 2u * sh.wf->nChannels;
     }
 
+    sh.sample_format = AF_FORMAT_NOT_SET;
     for (int tries = 0; tries < 6 && sh.a_buffer_len <= 0; tries++) {
         sh.a_buffer_len = std::max(0, decode_audio(sh, sh.a_buffer.data(), 1, int(sh.a_buffer.size())));
     }
     sh.i_bps = int(context.bit_rate / 8);
     if (sh.wf && sh.wf->nAvgBytesPerSec) sh.i_bps = int(sh.wf->nAvgBytesPerSec);
     return sh.a_buffer_len > 0;
-}
-
-void uninit(sh_audio_t& sh) {
-    sh.context.reset();
 }
 
 int control(sh_audio_t& sh, int command, void*) {
@@ -339,9 +336,5 @@ const mp_codec_info_t info = {
 
 }  // namespace
 
-extern const ad_functions_t mpcodecs_ad_ffmpeg = {.info = &info,
-                                                  .preinit = preinit,
-                                                  .init = init,
-                                                  .uninit = uninit,
-                                                  .control = control,
-                                                  .decode_audio = decode_audio};
+extern const ad_functions_t mpcodecs_ad_ffmpeg = {
+    .info = &info, .preinit = preinit, .init = init, .control = control, .decode_audio = decode_audio};

@@ -27,21 +27,21 @@ int init(sh_audio_t& sh) {
     return 1;
 }
 
-void uninit(sh_audio_t&) {}
-
-// Left and right alternate in groups of four bytes. The header's samples only start the prediction.
+// The header holds the first sample of each channel. Behind it, left and right alternate in groups of four bytes.
 int decode_wave(const uint8_t* in, int length, int16_t* out, int channels) {
-    const int header = 4 * channels;
-    ima_channel state[2] = {{read_s16le(in), in[2]}, {read_s16le(in + header - 4), in[header - 2]}};
-    const int group = 4 * channels, groups = (length - header) / group;
+    const int group = 4 * channels, groups = length / group - 1;
+    ima_channel state[2] = {{read_s16le(in), in[2]}, {read_s16le(in + group - 4), in[group - 2]}};
+    for (int c = 0; c < channels; c++) *out++ = int16_t(state[c].sample);
     for (int g = 0; g < groups; g++) {
-        const uint8_t* bytes = in + header + g * group;
+        in += group;
         for (int c = 0; c < channels; c++) {
-            int16_t* to = out + g * 8 * channels + c;
-            for (int i = 0; i < 8; i++) to[i * channels] = state[c].next(bytes[4 * c + i / 2] >> (i & 1 ? 4 : 0) & 0xF);
+            for (int i = 0; i < 8; i++) {
+                out[i * channels + c] = state[c].next(in[4 * c + i / 2] >> (i & 1 ? 4 : 0) & 0xF);
+            }
         }
+        out += 8 * channels;
     }
-    return groups * 8 * channels;
+    return (groups * 8 + 1) * channels;
 }
 
 int decode_quicktime(const uint8_t* in, int16_t* out, int channels) {
@@ -54,7 +54,7 @@ int decode_quicktime(const uint8_t* in, int16_t* out, int channels) {
     return qt_samples * channels;
 }
 
-// The header's samples are played too.
+// The same header; then the channels alternate with each code.
 int decode_dk4(const uint8_t* in, int length, int16_t* out, int channels) {
     const int header = 4 * channels;
     ima_channel state[2] = {{read_s16le(in), in[2]}, {read_s16le(in + header - 4), in[header - 2]}};
@@ -85,9 +85,5 @@ const mp_codec_info_t info = {
 
 }  // namespace
 
-extern const ad_functions_t mpcodecs_ad_imaadpcm = {.info = &info,
-                                                    .preinit = preinit,
-                                                    .init = init,
-                                                    .uninit = uninit,
-                                                    .control = adpcm_control,
-                                                    .decode_audio = decode_audio};
+extern const ad_functions_t mpcodecs_ad_imaadpcm = {
+    .info = &info, .preinit = preinit, .init = init, .control = adpcm_control, .decode_audio = decode_audio};

@@ -33,8 +33,6 @@ int init(sh_audio_t& sh) {
     return 1;
 }
 
-void uninit(sh_audio_t&) {}
-
 int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
     if (!adpcm_read_block(sh, maxlen)) return -1;
     const uint8_t* in = sh.a_in_buffer.data();
@@ -66,9 +64,5 @@ const mp_codec_info_t info = {
 
 }  // namespace
 
-extern const ad_functions_t mpcodecs_ad_msadpcm = {.info = &info,
-                                                   .preinit = preinit,
-                                                   .init = init,
-                                                   .uninit = uninit,
-                                                   .control = adpcm_control,
-                                                   .decode_audio = decode_audio};
+extern const ad_functions_t mpcodecs_ad_msadpcm = {
+    .info = &info, .preinit = preinit, .init = init, .control = adpcm_control, .decode_audio = decode_audio};

@@ -3,8 +3,8 @@
 
 #include "engine/audio/af_format.h"
 #include "engine/audio/reorder_ch.h"
-#include "engine/codecs/dec_audio.h"
 #include "engine/codecs/ffmpeg.h"
+#include "engine/codecs/plain_samples.h"
 #include "engine/demux/demuxer.h"
 
 namespace {
@@ -65,35 +65,23 @@ encoding find_encoding(uint32_t tag, int size) {
 
 int init(sh_audio_t& sh) {
     if (!sh.wf) return 0;
+    // Some containers give others the same tags.
+    if (sh.av_codec && (sh.av_codec < AV_CODEC_ID_PCM_S16LE || sh.av_codec >= AV_CODEC_ID_ADPCM_IMA_QT)) return 0;
+    const int size = (sh.wf->wBitsPerSample + 7) / 8;
+    const encoding found = find_encoding(sh.format, size);
     sh.i_bps = int(sh.wf->nAvgBytesPerSec);
     sh.channels = sh.wf->nChannels;
     sh.samplerate = int(sh.wf->nSamplesPerSec);
-    const int size = (sh.wf->wBitsPerSample + 7) / 8;
-    const encoding found = find_encoding(sh.format, size);
     sh.sample_format = found.format;
     sh.samplesize = found.size ? found.size : size ? size : 2;
-    // Some containers give others the same tags.
-    const bool other = sh.av_codec && (sh.av_codec < AV_CODEC_ID_PCM_S16LE || sh.av_codec >= AV_CODEC_ID_ADPCM_IMA_QT);
-    return !other && af_fmt2bits(sh.sample_format) == 8 * sh.samplesize;
-}
-
-void uninit(sh_audio_t&) {}
-
-int control(sh_audio_t& sh, int command, void*) {
-    if (command != ADCTRL_SKIP_FRAME) return CONTROL_UNKNOWN;
-    demux_read_data(sh.ds, nullptr, sh.i_bps / 16 & ~3);
-    return CONTROL_TRUE;
+    return af_fmt2bits(sh.sample_format) == 8 * sh.samplesize;
 }
 
 int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     const int unit = sh.samplesize * sh.channels;
-    int length = (minlen + unit - 1) / unit * unit;
+    const int length = (minlen + unit - 1) / unit * unit;
     if (length > maxlen) return -1;
-    if (!begin_audio_packet(sh)) return 0;
-    // Up to the end of the packet, because the next one has a time of its own; but no frame is torn apart.
-    length = std::min(length, std::max((sh.ds->buffer_size - sh.ds->buffer_pos) / unit, 1) * unit);
-    const int got = demux_read_data(sh.ds, buffer, length);
-    if (got <= 0) return 0;
+    const int got = read_plain_samples(sh, buffer, length, unit);
     sh.pts_bytes += got;
     reorder_channel_nch(buffer, AF_CHANNEL_LAYOUT_WAVE, AF_CHANNEL_LAYOUT_ENGINE, sh.channels, got / sh.samplesize,
                         sh.samplesize);
@@ -105,9 +93,5 @@ const mp_codec_info_t info = {
 
 }  // namespace
 
-extern const ad_functions_t mpcodecs_ad_pcm = {.info = &info,
-                                               .preinit = preinit,
-                                               .init = init,
-                                               .uninit = uninit,
-                                               .control = control,
-                                               .decode_audio = decode_audio};
+extern const ad_functions_t mpcodecs_ad_pcm = {
+    .info = &info, .preinit = preinit, .init = init, .control = plain_samples_control, .decode_audio = decode_audio};

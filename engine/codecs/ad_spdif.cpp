@@ -172,10 +172,6 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     return s.out_buffer_len;
 }
 
-void uninit(sh_audio_t& sh) {
-    sh.context.reset();
-}
-
 int control(sh_audio_t& sh, int command, void*) {
     if (command != ADCTRL_RESYNC_STREAM && command != ADCTRL_SKIP_FRAME) return CONTROL_UNKNOWN;
     if (command == ADCTRL_RESYNC_STREAM) {
@@ -196,9 +192,5 @@ const mp_codec_info_t info = {.name = "libavformat/spdifenc audio pass-through d
 
 }  // namespace
 
-extern const ad_functions_t mpcodecs_ad_spdif = {.info = &info,
-                                                 .preinit = preinit,
-                                                 .init = init,
-                                                 .uninit = uninit,
-                                                 .control = control,
-                                                 .decode_audio = decode_audio};
+extern const ad_functions_t mpcodecs_ad_spdif = {
+    .info = &info, .preinit = preinit, .init = init, .control = control, .decode_audio = decode_audio};

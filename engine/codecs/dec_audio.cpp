@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <set>
+#include <tuple>
 
 #include "engine/audio/af.h"
 #include "engine/codecs/codec_cfg.h"
@@ -82,19 +83,22 @@ void report_decoder(const sh_audio_t* sh) {
            sh->samplerate, sh->channels);
 }
 
-// Tries the row that sh->codec points to.
-bool open_row(sh_audio_t* sh) {
+// Tries the row that sh->codec points to. Nobody misses a driver that wasn't asked for: another row follows.
+bool open_row(sh_audio_t* sh, bool asked_for) {
     const codecs_t& row = *sh->codec;
     sh->ad_driver = find_driver(row.drv);
     if (!sh->ad_driver) {
-        mp_msg(MSGT_DECAUDIO, MSGL_ERR,
+        mp_msg(MSGT_DECAUDIO, asked_for ? MSGL_ERR : MSGL_V,
                "Requested audio codec family [%s] (afm=%s) not available.\nEnable it at compilation.\n",
                row.name.c_str(), row.drv.c_str());
         return false;
     }
     mp_msg(MSGT_DECAUDIO, MSGL_INFO, "Opening audio decoder: [%s] %s\n", sh->ad_driver->info->short_name,
            sh->ad_driver->info->name);
+    auto format = std::tie(sh->samplerate, sh->channels, sh->sample_format, sh->samplesize, sh->i_bps, sh->o_bps);
+    const std::tuple<int, int, int, int, int, int> told = format;
     if (!open_decoder(sh)) {
+        format = told;  // the driver may have got half-way
         mp_msg(MSGT_DECAUDIO, MSGL_INFO, "ADecoder init failed :(\n");
         return false;
     }
@@ -115,7 +119,7 @@ bool open_unlisted(sh_audio_t* sh) {
         return row;
     }();
     sh->codec = &other;
-    return open_row(sh);
+    return open_row(sh, true);
 }
 
 // Tries the rows of the codec table that fit, until a decoder runs. An empty name or family fits all.
@@ -135,7 +139,7 @@ bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int
             continue;
         }
         tried.insert(sh->codec->name);
-        if (open_row(sh)) return true;
+        if (open_row(sh, !name.empty() || !family.empty())) return true;
     }
 }
 
@@ -214,7 +218,6 @@ void uninit_audio(sh_audio_t* sh) {
     }
     if (sh->initialized) {
         mp_msg(MSGT_DECAUDIO, MSGL_V, "Uninit audio: %s\n", sh->codec->drv.c_str());
-        sh->ad_driver->uninit(*sh);
         sh->context.reset();
         sh->initialized = false;
     }
@@ -281,12 +284,14 @@ bool rewind_audio(sh_audio_t* sh, double seconds) {
 static int filter_n_bytes(sh_audio_t* sh, int length) {
     af_data_t block = {.rate = sh->samplerate, .nch = sh->channels, .format = sh->sample_format};
     af_fix_parameters(&block);
+    const int frame = sh->channels * sh->samplesize;
     int error = 0;
     while (sh->a_buffer_len < length) {
         uint8_t* end = &sh->a_buffer[sh->a_buffer_len];
         const int room = int(sh->a_buffer.size()) - sh->a_buffer_len;
-        const int got = sh->a_silence ? put_silence(sh, end, std::min(room, length - sh->a_buffer_len))
-                                      : sh->ad_driver->decode_audio(*sh, end, length - sh->a_buffer_len, room);
+        int got = sh->a_silence ? put_silence(sh, end, std::min(room, length - sh->a_buffer_len))
+                                : sh->ad_driver->decode_audio(*sh, end, length - sh->a_buffer_len, room);
+        if (got > 0) got -= got % frame;  // a file may end in the middle of one
         if (got <= 0 && sh->a_silence) continue;
         const bool changed =
             sh->samplerate != block.rate || sh->channels != block.nch || sh->sample_format != block.format;

@@ -12,7 +12,6 @@ struct ad_functions_t {
     const mp_codec_info_t* info;
     int (*preinit)(sh_audio_t& sh);
     int (*init)(sh_audio_t& sh);
-    void (*uninit)(sh_audio_t& sh);
     int (*control)(sh_audio_t& sh, int command, void* argument);
     int (*decode_audio)(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen);
 };

@@ -113,14 +113,27 @@ TEST_F(AudioDecoding, StereoEqualsWhatFfmpegDecodes) {
 }
 
 TEST_F(AudioDecoding, SimpleCodecsNeedNoFfmpeg) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"pcm_alaw", "alaw"}, {"pcm_mulaw", "ulaw"}, {"adpcm_ms", "msadpcm"}, {"pcm_s32le", "pcm"}};
+    const std::pair<const char*, const char*> cases[] = {{"pcm_alaw", "alaw"},
+                                                         {"pcm_mulaw", "ulaw"},
+                                                         {"adpcm_ms", "msadpcm"},
+                                                         {"adpcm_ima_wav", "imaadpcm"},
+                                                         {"pcm_s32le", "pcm"}};
     for (const auto& [codec, ours] : cases) {
         SCOPED_TRACE(codec);
         const std::string file = folder + "simple";
         ffmpeg("-f lavfi -i 'aevalsrc=0.5*sin(2500*t+9*sin(7*t))|0.4*sin(900*t*t):s=44100:d=1' -f wav -c:a " +
                std::string(codec) + " " + file);
         EXPECT_TRUE(decode(file, {ours}).heard == reference(file));
+    }
+}
+
+TEST_F(AudioDecoding, LeavesRareSamplesToFfmpeg) {
+    for (const char* format : {"pcm_f64le -f wav", "pcm_f64be -f au"}) {  // the latter's tag means mu-law elsewhere
+        SCOPED_TRACE(format);
+        const std::string file = folder + "rare";
+        ffmpeg("-f lavfi -i 'sine=500:d=1:sample_rate=48000' -ac 2 -c:a " + std::string(format) + " " + file);
+        EXPECT_EQ(decode(file).heard.size(), reference(file).size());
+        EXPECT_EQ(open_file(file).sh->o_bps, 48000 * 2 * 4);
     }
 }
 

@@ -62,7 +62,7 @@ TEST(SimpleDecoders, CountAdpcmSamples) {
         int channels, block;
         size_t samples;
     } cases[] = {
-        {"imaadpcm", 0x11, 1, 256, 504},   {"imaadpcm", 0x11, 2, 1024, 2032},  {"imaadpcm", 0x61, 1, 256, 503},
+        {"imaadpcm", 0x11, 1, 256, 505},   {"imaadpcm", 0x11, 2, 1024, 2034},  {"imaadpcm", 0x61, 1, 256, 503},
         {"imaadpcm", 0x61, 2, 256, 494},   {"imaadpcm", 0x34616D69, 1, 1, 64}, {"imaadpcm", 0x34616D69, 2, 1, 128},
         {"msadpcm", 0x2, 1, 256, 500},     {"msadpcm", 0x2, 2, 65535, 131046}, {"dk3adpcm", 0x62, 2, 18, 4},
         {"dk3adpcm", 0x62, 2, 1024, 2688},
@@ -109,6 +109,15 @@ TEST(SimpleDecoders, UnpackTheSoundOfDvds) {
          AF_FORMAT_S24_BE,
          {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12},
          {1, 2, 9, 3, 4, 10, 5, 6, 11, 7, 8, 12}},
+        {0x80, 48000, 1, AF_FORMAT_S24_BE, {1, 2, 3, 4, 5, 6}, {1, 2, 5, 3, 4, 6}},
+        {0x82,  // three channels: a frame may begin in one group and end in the next
+         48000,
+         3,
+         AF_FORMAT_S24_BE,
+         {1, 1, 2,  2,  3,  3,  4, 4, 11, 12, 13, 14, 5, 5, 6,  6,  7,  7,
+          8, 8, 15, 16, 17, 18, 9, 9, 1,  1,  2,  2,  3, 3, 19, 21, 22, 23},
+         {1, 1, 11, 2, 2, 12, 3, 3, 13, 4, 4, 14, 5, 5, 15, 6, 6, 16,
+          7, 7, 17, 8, 8, 18, 9, 9, 19, 1, 1, 21, 2, 2, 22, 3, 3, 23}},
         {0x41,
          48000,
          2,
