@@ -25,6 +25,8 @@ constexpr const char* columnHints[sortColumnCount] = {"Sort By Name", "Sort By D
 // A folder that is read in this time is there at once; for a slower one the screen doesn't wait.
 constexpr std::chrono::milliseconds patience(100);
 
+constexpr int roomForAll = 500;  // size, date and progress
+
 // Search and sort order above the rows; they scroll away with them.
 class ListHeader : public View {
   public:
@@ -150,6 +152,10 @@ void FileListViewController::viewDidLayout() {
         area.setBottom(toolbar_->y() - 1);
     }
     table_->setGeometry(area);
+    if (const bool isNarrow = area.width() < roomForAll; isNarrow != isNarrow_) {
+        isNarrow_ = isNarrow;
+        table_->reload();
+    }
     busy_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
 }
 
@@ -240,9 +246,10 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
         return cell.clearProgress();
     }
     cell.setIcon(iconOf(entry.name));
-    cell.setDetail(KavendorUtility::displayFileSize(entry.size) + "   " + dateText(entry.date));
     cell.setAccessory(Accessory::None);
     const std::optional<ResumeRecord> resume = ResumeRecords::find(entry.path);
+    const QString size = KavendorUtility::displayFileSize(entry.size);
+    cell.setDetail(resume && isNarrow_ ? size : size + "   " + dateText(entry.date));
     if (!resume) return cell.clearProgress();
     cell.setProgress(resume->end > 0 ? double(resume->position) / double(resume->end) : 0,
                      resumeText(resume->position, resume->end));

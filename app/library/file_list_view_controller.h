@@ -92,6 +92,7 @@ class FileListViewController : public RightViewController, protected TableSource
     SortWay sortWay_;
     bool ascending_[sortColumnCount] = {};  // remembered for each column
 
+    bool isNarrow_ = false;  // no room for everything that a row could say
     SearchBar* mySearchBar_ = nullptr;
     SegmentedControl* segControl_ = nullptr;
     TableView* table_ = nullptr;

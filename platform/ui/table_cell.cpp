@@ -9,7 +9,7 @@ namespace {
 
 constexpr int iconLeft = 20;
 constexpr int textLeft = 62;  // rows with an icon line up, whatever its size
-constexpr int wide = 440;     // from here on there is room for progress beside the text
+constexpr int wide = 360;     // from here on there is room for progress beside the text
 constexpr int gap = 12;
 constexpr int lineGap = 3;
 
@@ -179,7 +179,8 @@ void TableCell::layoutChildren() {
         const QSize size = m_switch->sizeHint();
         m_switch->setGeometry(right - size.width() + 4, (height() - size.height()) / 2, size.width(), size.height());
     }
-    if (const int accessory = accessoryWidth()) right -= accessory + (m_accessory == Accessory::Disclosure ? 4 : gap);
+    const bool isSmall = m_accessory == Accessory::Disclosure || !m_accessoryIcon.isNull();
+    if (const int accessory = accessoryWidth()) right -= accessory + (isSmall ? 4 : gap);
     bool beside = false;
     for (auto it = m_buttons.rbegin(); it != m_buttons.rend(); ++it) {
         if ((*it)->isHidden()) continue;
@@ -193,13 +194,13 @@ void TableCell::layoutChildren() {
 }
 
 void TableCell::layoutContent(const QRect& content) {
-    int right = content.width();
+    int right = content.width(), detailRight = right;
     const int textHeight = m_text->sizeHint().height(), detailHeight = m_detail->sizeHint().height();
     int top = (content.height() - textHeight - lineGap - detailHeight) / 2;
     if (m_progressBar && !m_progressBar->isHidden()) {
         const int height = m_progressText->sizeHint().height();
         const int middle = content.height() / 2;
-        if (width() >= wide) {
+        if (right >= wide) {
             const int textWidth = std::max(64, m_progressText->sizeHint().width());
             right -= textWidth;
             m_progressText->setAlignment(Qt::AlignRight);
@@ -208,6 +209,7 @@ void TableCell::layoutContent(const QRect& content) {
             right -= gap;
         } else {
             const int start = std::min(m_detail->sizeHint().width() + gap, content.width() / 2);
+            detailRight = start - gap;
             m_progressText->setAlignment(Qt::AlignLeft);
             top -= 4;  // the bar needs its room
             m_progressText->setGeometry(start, top + textHeight + lineGap, content.width() - start, height);
@@ -222,7 +224,7 @@ void TableCell::layoutContent(const QRect& content) {
         m_detail->setGeometry(right - detailWidth, 0, detailWidth, content.height());
     } else if (m_style == CellStyle::Subtitle && !m_detail->text().isEmpty()) {
         m_text->setGeometry(0, top, right, textHeight);
-        m_detail->setGeometry(0, top + textHeight + lineGap, right, detailHeight);
+        m_detail->setGeometry(0, top + textHeight + lineGap, std::min(right, detailRight), detailHeight);
     } else {
         m_text->setGeometry(0, 0, right, content.height());
         m_detail->setGeometry(0, 0, 0, 0);

@@ -26,7 +26,8 @@ class TableCell : public View {
     Label* textLabel() const { return m_text; }
     Label* detailLabel() const { return m_detail; }
 
-    // How much of the film has been seen, 0 to 1, with a text for it. Beside the text where there is room, else below.
+    // How much of the film has been seen, 0 to 1, with a text for it. Beside the text where there is room, else after
+    // the detail, which then has half of the line.
     void setProgress(double progress, const QString& text);
     void clearProgress();
 
