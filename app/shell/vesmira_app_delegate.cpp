@@ -77,24 +77,21 @@ void VesmiraAppDelegate::launch(const QStringList& addresses) {
     placeWindow();
     window_->setRoot(rootController_);
     VideoSurface::prepare(window_.get());
-    window_->show();
     window_->setFocus();  // the keyboard begins nowhere in particular
+    isLocked_ = Passcodes::isSet(PasscodeOf::application);
+    if (isLocked_) {  // before there is anything to be seen
+        rootController_->present(new UnlockViewController([this] {
+            isLocked_ = false;
+            play(std::exchange(waiting_, {}));
+        }));
+    }
+    window_->show();
     window_->windowHandle()->installEventFilter(this);
 
     // What a conversion left behind when it was cut short.
     QDir(KavendorUtility::newRootDocPath() + "/.TempMP4Mov").removeRecursively();
     start_engine(engineArguments());
-
-    if (Passcodes::isSet(PasscodeOf::application)) {
-        isLocked_ = true;
-        waiting_ = addresses;
-        rootController_->present(new UnlockViewController([this] {
-            isLocked_ = false;
-            play(std::exchange(waiting_, {}));
-        }));
-    } else {
-        play(addresses);
-    }
+    play(addresses);
 }
 
 // As large as the last time, else as a tablet, and never larger than the screen. Where it goes is the desktop's choice.
@@ -102,24 +99,25 @@ void VesmiraAppDelegate::placeWindow() {
     const QVariantMap last = screenState().map();
     const QSize size(last.value("WindowWidth", 1024).toInt(), last.value("WindowHeight", 768).toInt());
     window_->resize(size.boundedTo(window_->screen()->availableSize()));
+    placedSize_ = window_->size();
     if (last.value("WindowMaximized").toBool()) window_->setWindowState(Qt::WindowMaximized);
 }
 
 void VesmiraAppDelegate::rememberWindow() {
+    QVariantMap now{{"WindowMaximized", window_->isMaximized()}};
     const QSize size = window_->normalGeometry().size();
-    screenState().setValues(
-        {{"WindowWidth", size.width()}, {"WindowHeight", size.height()}, {"WindowMaximized", window_->isMaximized()}});
+    if (size != placedSize_) {  // else it is still what the user chose, or as much of it as this screen shows
+        now.insert("WindowWidth", size.width());
+        now.insert("WindowHeight", size.height());
+    }
+    screenState().setValues(now);
 }
 
 void VesmiraAppDelegate::open(const QStringList& addresses) {
     window_->show();
     window_->raise();
     window_->activateWindow();
-    if (isLocked_) {
-        waiting_ = addresses;
-    } else {
-        play(addresses);
-    }
+    play(addresses);
 }
 
 void VesmiraAppDelegate::didStartNetworking() {
@@ -151,6 +149,10 @@ bool VesmiraAppDelegate::eventFilter(QObject* object, QEvent* event) {
 
 void VesmiraAppDelegate::play(const QStringList& addresses) {
     if (addresses.isEmpty()) return;
+    if (isLocked_) {
+        waiting_ = addresses;
+        return;
+    }
     PlayRequest request;
     for (const QString& address : addresses) {
         const QString target = streamOf(address);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QSize>
 #include <QStringList>
 #include <atomic>
 #include <memory>
@@ -67,6 +68,7 @@ class VesmiraAppDelegate : public QObject {
     std::unique_ptr<AppWindow> window_;
     RootViewController* rootController_ = nullptr;
     PlayViewController* globalPlayViewController_ = nullptr;
+    QSize placedSize_;
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;
     int transfers_ = 0;

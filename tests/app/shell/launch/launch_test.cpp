@@ -1,0 +1,31 @@
+// A real start, of which there is one in a process.
+#include <gtest/gtest.h>
+
+#include "app/player/play_view_controller.h"
+#include "app/shell/kavendor_utility.h"
+#include "app/shell/passcodes.h"
+#include "app/shell/root_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/ui/text_field.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
+    ASSERT_TRUE(Passcodes::set(PasscodeOf::application, "1234"));
+    VesmiraAppDelegate delegate;
+    delegate.launch({KavendorUtility::newConfigFilePath("film.mkv")});
+    RootViewController* root = delegate.rootController();
+    ASSERT_TRUE(root->presented());
+    EXPECT_FALSE(root->isVisible());
+    delegate.open({});  // somebody taps our icon again
+    EXPECT_FALSE(delegate.globalPlayViewController());
+
+    auto* field = root->presented()->view()->findChild<TextField*>();
+    EXPECT_TRUE(touch::waitFor([&] { return field->isEditing(); }));
+    field->setText("1234");
+    emit field->returned();
+    EXPECT_TRUE(touch::waitFor([&] { return delegate.globalPlayViewController(); })) << "the film waited";
+}
+
+}  // namespace
