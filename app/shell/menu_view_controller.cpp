@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int buttonWidth = 60, buttonHeight = 56, buttonGap = 6;
+constexpr int buttonWidth = 64, buttonHeight = 56, buttonGap = 6;
 constexpr int maximumTabs = 5, tabWidth = 80;
 
 Button* makeButton(const char* title, const char* icon, QWidget* parent) {

@@ -78,7 +78,7 @@ void PresentationLayer::updateAppearances(QWidget* window, int duration) {
 QRect PresentationLayer::place() const {
     if (m_style == Presentation::FullScreen || width() < measure::narrow) return rect();
     QSize size = m_controller ? m_controller->preferredSize() : QSize();
-    if (size.isEmpty()) size = {540, 620};
+    if (size.isEmpty()) size = {540, std::clamp(height() * 3 / 4, 620, 860)};
     size = size.boundedTo(this->size() - QSize(2, 2) * measure::margin);
     return {QPoint((width() - size.width()) / 2, (height() - size.height()) / 2), size};
 }
