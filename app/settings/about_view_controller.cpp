@@ -26,12 +26,8 @@ void AboutViewController::viewDidLoad() {
     logo->setImage(QIcon(":/images/vesmira.svg").pixmap(logoSize * 2).toImage());
     logo->setFixedSize(logoSize, logoSize);
     column->addWidget(logo, 0, Qt::AlignHCenter);
-    auto* name = new Label("Vesmira", TextStyle::Title);
+    auto* name = new Label("Vesmira HD (" + QCoreApplication::applicationVersion() + ')', TextStyle::Title);
     name->setAlignment(Qt::AlignCenter);
     column->addWidget(name);
-    auto* version = new Label(localized("Version %1").arg(QCoreApplication::applicationVersion()), TextStyle::Detail);
-    version->setColor(ColorRole::Secondary);
-    version->setAlignment(Qt::AlignCenter);
-    column->addWidget(version);
     table()->setHeaderView(header);
 }

@@ -24,7 +24,7 @@ void sendFeedback() {
     url.setScheme("mailto");
     url.setPath(Contact::current().feedbackMailAddress);
     QUrlQuery query;
-    query.addQueryItem("subject", localized("Suggestions for Vesmira"));
+    query.addQueryItem("subject", "Suggestions for Vesmira");  // in the language of those who read it
     url.setQuery(query);
     QDesktopServices::openUrl(url);
 }

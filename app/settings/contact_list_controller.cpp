@@ -6,8 +6,21 @@
 #include "app/settings/contact.h"
 #include "platform/foundation/localization.h"
 
-ContactListController::ContactListController() : SettingsScreen(localized("Follow us")) {
+namespace {
+
+Picker services() {
+    Picker picker{localized("Follow us")};
+    for (const Contact::Page& page : Contact::current().pages()) picker.entries.append(page.service);
+    picker.staysOpen = true;
+    return picker;
+}
+
+void openPage(const QString& service) {
     for (const Contact::Page& page : Contact::current().pages()) {
-        addAction(page.service.toLatin1(), [page] { QDesktopServices::openUrl(QUrl(page.address)); });
+        if (page.service == service) QDesktopServices::openUrl(QUrl(page.address));
     }
 }
+
+}  // namespace
+
+ContactListController::ContactListController() : PickerViewController(services(), {}, openPage) {}

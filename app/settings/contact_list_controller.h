@@ -1,9 +1,9 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
+#include "app/settings/picker_view_controller.h"
 
-// The makers' pages elsewhere.
-class ContactListController : public SettingsScreen {
+// The makers' pages elsewhere. A tap opens one in the web browser, and marks it.
+class ContactListController : public PickerViewController {
     Q_OBJECT
   public:
     ContactListController();

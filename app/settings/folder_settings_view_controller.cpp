@@ -25,6 +25,12 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
         [this](const Notification& notice) { foldName_ = notice.userInfo["NewNameView_NewNameKey"].toString(); });
 }
 
+void FolderSettingsViewController::viewDidLoad() {
+    SettingsScreen::viewDidLoad();
+    setLeftItems({closeButton(this)});
+    setRightItems({});
+}
+
 FolderSettingsViewController::~FolderSettingsViewController() {
     NotificationCenter::defaultCenter().removeObserver(this);
 }

@@ -9,6 +9,9 @@ class FolderSettingsViewController : public SettingsScreen {
     explicit FolderSettingsViewController(const QString& path);
     ~FolderSettingsViewController() override;
 
+  protected:
+    void viewDidLoad() override;
+
   private:
     QString parentFolderPath_, foldName_;
 };

@@ -1,6 +1,7 @@
 #include <QPainter>
 #include <QPainterPath>
 
+#include "app/player/item_configuration.h"
 #include "app/settings/picker_view_controller.h"
 #include "app/shell/theme_manager.h"
 #include "platform/foundation/localization.h"
@@ -38,7 +39,7 @@ Picker colors(const char* title) {
     return {localized(title),
             {"Red", "Green", "Blue", "White", "Black", "Yellow", "Cyan", "Magenta", "Orange", "Purple"},
             {},
-            [](const QString& name) { return disc(QColor::fromString(name.toLower())); }};
+            [](const QString& name) { return disc(getColorInUIColor(name)); }};
 }
 
 }  // namespace

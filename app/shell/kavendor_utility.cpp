@@ -154,9 +154,3 @@ QString KavendorUtility::displayFileSize(quint64 bytes) {
     const auto& unit = units[bytes < 1'000'000 ? 0 : bytes < 1'000'000'000 ? 1 : 2];
     return localized(unit.name).arg(double(bytes) / unit.unit, 0, 'f', unit.decimals);
 }
-
-QString KavendorUtility::formatSizeForPreviwSize(const QString& hundredsOfMegabytes) {
-    const int hundreds = hundredsOfMegabytes.toInt();
-    return hundreds < 10 ? QStringLiteral("%100MB").replace("%1", QString::number(hundreds))
-                         : QStringLiteral("%1GB").arg(hundreds / 10.0, 0, 'f', 1);
-}

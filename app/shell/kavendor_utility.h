@@ -40,5 +40,4 @@ class KavendorUtility {
     static bool isStringEmpty(const QString& text);  // or nothing but white space
     static qint64 getFreeSpace();                    // where the library is
     static QString displayFileSize(quint64 bytes);
-    static QString formatSizeForPreviwSize(const QString& hundredsOfMegabytes);
 };

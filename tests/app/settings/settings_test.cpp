@@ -45,7 +45,7 @@ class SettingsTest : public testing::Test {
         return screen;
     }
 
-    static TableCell* cell(SettingsScreen* screen, RowIndex row) {
+    static TableCell* cell(auto* screen, RowIndex row) {
         screen->table()->scrollToRow(row, false);
         QCoreApplication::processEvents();
         return screen->table()->visibleCell(row);
@@ -60,33 +60,40 @@ class SettingsTest : public testing::Test {
         return std::nullopt;
     }
 
-    // Flips a switch, takes a list's last entry, or types "77".
-    void change(SettingsScreen* screen, RowIndex row) {
+    // Flips a switch, takes a list's last entry (or the first, if that is the current one), or types "77".
+    // Other rows open a screen; the answer is its title.
+    QString change(SettingsScreen* screen, RowIndex row) {
         TableCell* shown = cell(screen, row);
         if (shown->accessory() == Accessory::Switch) {
             if (shown->switchControl()->isEnabled()) shown->switchControl()->toggle();
-            return;
+        } else {
+            screen->table()->tap(row);
         }
-        screen->table()->tap(row);
+        QString opened;
         if (auto* picker = qobject_cast<PickerViewController*>(navigation->top())) {
             picker->view();
-            picker->table()->tap({0, picker->table()->rowCount(0) - 1});
+            const RowIndex last{0, picker->table()->rowCount(0) - 1};
+            picker->table()->tap(cell(picker, last)->isChecked() ? RowIndex{0, 0} : last);
         } else if (auto* input = qobject_cast<SimpleInputViewController*>(navigation->top())) {
             QCoreApplication::processEvents();
             input->field()->setText("77");
+        } else if (navigation->top() != screen) {
+            opened = navigation->top()->title();
         }
         if (navigation->top() != screen) navigation->popTo(screen);
         QCoreApplication::processEvents();
+        return opened;
     }
 
-    // What each row of the screen stores: "Title: key = value", with numbers as they are and texts in quotes.
+    // What each row of the screen stores: "Title: key = value", with numbers as they are and texts in quotes; or opens.
     std::vector<std::string> changes(SettingsScreen* screen) {
         std::vector<std::string> all;
         for (RowIndex row; row.section < screen->table()->sectionCount(); ++row.section) {
             for (row.row = 0; row.row < screen->table()->rowCount(row.section); ++row.row) {
                 const QVariantMap before = SettingsStore::file().map();
                 const QString title = cell(screen, row)->textLabel()->text();
-                change(screen, row);
+                const QString opened = change(screen, row);
+                if (!opened.isEmpty()) all.push_back((title + " opens " + opened).toStdString());
                 const QVariantMap after = SettingsStore::file().map();
                 for (auto value = after.begin(); value != after.end(); ++value) {
                     if (before.value(value.key()) == *value) continue;
@@ -107,18 +114,21 @@ class SettingsTest : public testing::Test {
 using Lines = std::vector<std::string>;
 
 TEST_F(SettingsTest, EveryRowStoresItsSetting) {
+    EXPECT_EQ(changes(show<SkipBeginEndViewController>()),
+              (Lines{"Skip Leader: VideoSkipBeginning = \"1\"", "Skip Leader Time: VideoSkipBeginningTime = 77",
+                     "Skip Trailer: VideoSkipEnding = \"1\"", "Skip Trailer Time: VideoSkipEndingTime = 77"}));
     EXPECT_EQ(
         changes(show<GeneralSettingsViewController>()),
         (Lines{"Start From Beginning: VideoStartPlace = \"1\"", "Pause In Background: PauseBackground = \"1\"",
-               "H/W Decoder: HardwareDecoding = \"0\"", "Hybrid Decoding: HybridDecoding = \"0\"",
+               "Skip Leader and Trailer opens Skip Leader and Trailer", "H/W Decoder: HardwareDecoding = \"0\"",
+               "Hybrid Decoding: HybridDecoding = \"0\"", "Gesture Of Seek: SeekGestureSelect = \"Disabled\"",
                "Simple Seek Interval: SeekInterval = \"1 MIN\"", "Touch Pause: PauseOfGesture = \"0\"",
                "Save File To Path: DownloadPath = \"77\"", "FTP Encoding: FTPEncodingKey = \"Western Europe (Mac)\"",
                "Active Mode: FtpMode = \"1\"", "Start Page: BrowserStartPage = \"77\"",
                "Save File To Path: BrowserDownloadPath = \"77\"", "Play Each Slide For: PhotoSlideTime = 6"}));
-    EXPECT_EQ(changes(show<SkipBeginEndViewController>()),
-              (Lines{"Skip Leader Time: VideoSkipBeginningTime = 77", "Skip Trailer: VideoSkipEnding = \"1\"",
-                     "Skip Trailer Time: VideoSkipEndingTime = 77"}))
-        << "films start from the beginning, so there is no leader to skip";
+    auto* skips = show<SkipBeginEndViewController>();
+    EXPECT_FALSE(cell(skips, {0, 0})->switchControl()->isEnabled()) << "films start from the beginning now";
+    EXPECT_TRUE(cell(skips, {0, 0})->switchControl()->isOn());
     EXPECT_EQ(changes(show<ExpertSettingsViewController>()),
               (Lines{"Cache Size: CacheSizeKey = \"100\"", "Dual-core Decoding: VideoMultiThread = \"0\"",
                      "Skip Loop Filter: VideoSkipLoopfilter = \"1\"", "Skip Frame: VideoSkipFrame = \"1\"",
@@ -132,10 +142,40 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
                "Encoding: SRTEncodingMethod = \"Western Europe (Mac)\""}));
     EXPECT_EQ(changes(show<SettingsViewController>()),
               (Lines{"Use QuickTime: QuickTimePluginOn = \"1\"", "Auto Discovery: AutoDiscover = \"0\"",
-                     "Simple Player Screen: SimpleUI = \"1\"", "Theme Color: ThemeNewStyleColor = \"Orange\""}));
+                     "Simple Player Screen: SimpleUI = \"1\"", "Theme Color: ThemeNewStyleColor = \"Orange\"",
+                     "General opens General", "Subtitle opens Subtitle", "Network opens Network",
+                     "Set Application Password opens Passcode", "Set Folder Password opens Passcode"}));
     EXPECT_EQ(ThemeManager::sharedInstance().currentTheme(), "Orange");
     EXPECT_EQ(Theme::current().palette(), ThemeManager::paletteOf("Orange")) << "a theme shows at once";
     ThemeManager::sharedInstance().changeTheme("Black");
+}
+
+TEST_F(SettingsTest, APasscodeIsSwitchedOnAndOffWithItself) {
+    const struct {
+        const char *title, *switchKey, *passcodeKey;
+    } rows[] = {{"Set Application Password", "PasswordOn", "PasswordKey"},
+                {"Set Folder Password", "FolderPasswordOn", "FolderPasswordKey"}};
+    for (const auto& [title, switchKey, passcodeKey] : rows) {
+        auto* screen = show<SettingsViewController>();
+        const RowIndex row = *find(screen, title);
+        const auto toggle = [&](const char* passcode) {
+            cell(screen, row)->switchControl()->toggle();
+            QCoreApplication::processEvents();
+            const QList<TextField*> fields = navigation->top()->view()->findChildren<TextField*>();
+            for (TextField* field : fields) field->setText(passcode);
+            if (!fields.isEmpty()) emit fields.last()->returned();
+            if (navigation->top() != screen) navigation->popTo(screen);
+            return cell(screen, row)->switchControl()->isOn();
+        };
+        EXPECT_FALSE(toggle("")) << title;
+        EXPECT_TRUE(toggle("1234")) << title;
+        EXPECT_EQ(SettingsStore::file().value(switchKey), "1");
+        EXPECT_TRUE(SettingsStore::file().contains(passcodeKey));
+        EXPECT_TRUE(toggle("4321")) << title;
+        EXPECT_FALSE(toggle("1234")) << title;
+        EXPECT_EQ(SettingsStore::file().value(switchKey), "0");
+        EXPECT_FALSE(SettingsStore::file().contains(passcodeKey));
+    }
 }
 
 TEST_F(SettingsTest, AFolderIsLockedOnlyWithThePasscode) {
@@ -242,11 +282,12 @@ TEST_F(SettingsTest, WaysToTheMakersShowOnceTheyAreKnown) {
     help = show<ZuHelpViewController>();
     sendFeedback();
     help->table()->tap(*find(help, "Follow us"));
-    auto* pages = qobject_cast<SettingsScreen*>(navigation->top());
+    auto* pages = qobject_cast<PickerViewController*>(navigation->top());
     ASSERT_TRUE(pages);
-    pages->view();
+    QCoreApplication::processEvents();
     EXPECT_EQ(pages->table()->rowCount(0), 1);
     pages->table()->tap({0, 0});
+    EXPECT_TRUE(cell(pages, {0, 0})->isChecked());
     EXPECT_EQ(catcher.urls, (QStringList{"mailto:people@example.org?subject=Suggestions%20for%20Vesmira",
                                          "https://example.org/vesmira"}));
     Contact::current() = {};

@@ -74,8 +74,6 @@ TEST(KavendorUtilityTest, ListsAndMeasures) {
     EXPECT_EQ(KavendorUtility::displayFileSize(38'400), "38 KB");
     EXPECT_EQ(KavendorUtility::displayFileSize(812'440'000), "812.4 MB");
     EXPECT_EQ(KavendorUtility::displayFileSize(4'370'000'000), "4.37 GB");
-    EXPECT_EQ(KavendorUtility::formatSizeForPreviwSize("6"), "600MB");
-    EXPECT_EQ(KavendorUtility::formatSizeForPreviwSize("15"), "1.5GB");
 }
 
 TEST(SettingsStoreTest, IsMadeAndCompletedAtLaunch) {
