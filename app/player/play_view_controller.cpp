@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QThreadPool>
 #include <QUrl>
+#include <QWindow>
 
 #include "app/player/aspect_radio_view_controller.h"
 #include "app/player/engine_commands.h"
@@ -155,8 +156,6 @@ void PlayViewController::viewDidLoad() {
     connect(&delegate(), &VesmiraAppDelegate::enteredForeground, this, &PlayViewController::applicationDidBecomeActive);
     connect(this, &PlayViewController::playbackChanged, this, &PlayViewController::playbackHasChanged);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlayViewController::updateMoviePosition);
-    view()->setAttribute(Qt::WA_Hover);
-    view()->installEventFilter(this);
 }
 
 void PlayViewController::viewWillAppear() {
@@ -167,7 +166,13 @@ void PlayViewController::viewWillAppear() {
     if (std::exchange(newPlay_, false)) startSpinner();
 }
 
+void PlayViewController::viewDidAppear() {
+    // Widgets only hear of a mouse that moves without a button when all of them ask for it.
+    view()->window()->windowHandle()->installEventFilter(this);
+}
+
 void PlayViewController::viewDidDisappear() {
+    view()->window()->windowHandle()->removeEventFilter(this);
     if (isClosing_) return;  // another screen may be on top by now
     delegate().isPlayingOnTop = false;
 }

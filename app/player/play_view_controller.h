@@ -89,6 +89,7 @@ class PlayViewController : public ViewController, private EngineListener {
     View* loadView() override;
     void viewDidLoad() override;
     void viewWillAppear() override;
+    void viewDidAppear() override;
     void viewDidDisappear() override;
     void viewDidLayout() override;
     void touchesBegan(const TouchEvent& event) override;
@@ -205,6 +206,7 @@ class PlayViewController : public ViewController, private EngineListener {
     int seekSeconds_ = 10;
 
     // Gestures
+    QPointF mouse_;
     QPointF initalPos_;
     double preDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;

@@ -1,5 +1,5 @@
 // Fingers and mouse on the film, and the subtitles that they move.
-#include <QHoverEvent>
+#include <QMouseEvent>
 #include <cmath>
 
 #include "app/player/play_view_controller.h"
@@ -132,9 +132,9 @@ void PlayViewController::showPauseArea() {
 
 // A mouse that moves brings the controls; one that rests takes them away.
 bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
-    if (object == view() && event->type() == QEvent::HoverMove) {
-        const auto* hover = static_cast<QHoverEvent*>(event);
-        if (hover->position() != hover->oldPosF()) {
+    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
+        const QPointF position = static_cast<QMouseEvent*>(event)->globalPosition();
+        if (std::exchange(mouse_, position) != position) {
             if (hiddenControl_) hideControls();
             delayed_.after(mouseRests, "autohide", [this] {
                 if (movieLoadedDone_ && !paused_ && !(popController_ && popController_->isVisible()))
