@@ -120,7 +120,6 @@ ItemConfiguration LoadConfiguration(const PlayedItem& item) {
 
     configuration.subtitleColor = getColorInUIColor(SettingsStore::text("SubtitleColor"));
     configuration.subtitleBorderColor = getColorInUIColor(SettingsStore::text("SubtitleBorderColor"), Qt::black);
-    configuration.pauseInBackground = SettingsStore::isOn("PauseBackground");
     configureStart(item.url, configuration);
     return configuration;
 }

@@ -12,7 +12,6 @@ struct ItemConfiguration {
     QString subtitleEncoding;  // chosen for this file; empty when it never was
     float mySubDelay = 0;      // seconds, as the user sees it
     bool maxmizeVolume = false;
-    bool pauseInBackground = false;
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;
 
     // How addresses go to the engine.

@@ -463,7 +463,7 @@ void PlayViewController::playbackHasChanged() {
 
 void PlayViewController::applicationWillResignActive() {
     if (!CorePlayerAudioOnly && !paused_) {
-        if (configuration_.pauseInBackground && movieLoadedDone_) pauseStream();
+        if (SettingsStore::isOn("PauseBackground") && movieLoadedDone_) pauseStream();
         playerView_->stopUpdateSreen();
     }
     if (paused_) updateMoviePosition();
@@ -530,6 +530,8 @@ void PlayViewController::positionMoved() {
     if (controls_->seekView->maximum() != CorePlayerFileLength)
         controls_->seekView->setSeekViewMaxValue(CorePlayerFileLength);
     controls_->seekView->updateSeekViewValue(CorePlayerPlayingTime);
+    // Batteries run out in the middle of films.
+    if (!delayed_.isPending("keepPosition")) delayed_.after(30'000, "keepPosition", [this] { updateMoviePosition(); });
     checkSkipEnding();
 }
 
