@@ -1,6 +1,7 @@
 // The playback screen.
 #pragma once
 
+#include <QElapsedTimer>
 #include <QPointer>
 #include <QStringList>
 #include <memory>
@@ -206,7 +207,7 @@ class PlayViewController : public ViewController, private EngineListener {
     int seekSeconds_ = 10;
 
     // Gestures
-    QPointF mouse_;
+    QElapsedTimer mouse_;  // since it last moved
     QPointF initalPos_;
     double preDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;

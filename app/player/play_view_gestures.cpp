@@ -133,8 +133,10 @@ void PlayViewController::showPauseArea() {
 // A mouse that moves brings the controls; one that rests takes them away.
 bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
-        const QPointF position = static_cast<QMouseEvent*>(event)->globalPosition();
-        if (std::exchange(mouse_, position) != position) {
+        // Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
+        const bool goesOn = mouse_.isValid() && mouse_.elapsed() < 300;
+        mouse_.start();
+        if (goesOn) {
             if (hiddenControl_) hideControls();
             delayed_.after(mouseRests, "autohide", [this] {
                 if (movieLoadedDone_ && !paused_ && !(popController_ && popController_->isVisible()))
