@@ -38,6 +38,7 @@ class stream_cache {
         alignas(8) char argument[sizeof(stream_lang_req)] = {};
         bool begun = false, done = false;
         int result = 0;
+        std::string error;
     };
 
     void run(bool open);

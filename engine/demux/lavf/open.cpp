@@ -269,20 +269,19 @@ bool is_complete(const AVFormatContext& avfc) {
     return playable;
 }
 
-// The first packet tells when the film begins. It is delivered by the next read.
-void find_start(lavf_priv& priv) {
-    AVFormatContext& avfc = *priv.avfc;
-    priv.packet_waits = av_read_frame(&avfc, priv.packet) >= 0;
+// When the film begins, as far as headers and the first packet tell.
+int64_t first_time(const lavf_priv& priv) {
+    const AVFormatContext& avfc = *priv.avfc;
     int64_t start = AV_NOPTS_VALUE;
     auto consider = [&](const AVStream& st, int64_t time) {
         if (time == AV_NOPTS_VALUE) return;
         time = av_rescale_q(time, st.time_base, AV_TIME_BASE_Q);
         if (start == AV_NOPTS_VALUE || time < start) start = time;
     };
-    if (priv.packet_waits && !(priv.packet->flags & AV_PKT_FLAG_DISCARD))
+    if (!(priv.packet->flags & AV_PKT_FLAG_DISCARD))
         consider(*avfc.streams[priv.packet->stream_index], priv.packet->pts);
     for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) consider(*st, st->start_time);
-    priv.start_time = start == AV_NOPTS_VALUE ? 0 : start;
+    return start;
 }
 
 }  // namespace
@@ -314,18 +313,22 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         return false;
     }
     priv.avif = priv.avfc->iformat;
-    if (is_complete(*priv.avfc)) {
+    const bool complete = is_complete(*priv.avfc);
+    if (complete) {
         // Packets are as the container describes them; nobody has to look into them.
         priv.avfc->flags &= ~AVFMT_FLAG_GENPTS;
         priv.avfc->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
-        find_start(priv);
-        return true;
-    }
-    if (avformat_find_stream_info(priv.avfc, nullptr) < 0) {
+    } else if (avformat_find_stream_info(priv.avfc, nullptr) < 0) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_find_stream_info() failed\n");
         return false;
     }
-    if (priv.avfc->start_time != AV_NOPTS_VALUE) priv.start_time = priv.avfc->start_time;
+    priv.packet_waits = av_read_frame(priv.avfc, priv.packet) >= 0;
+    if (!priv.packet_waits) {
+        mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: there is nothing behind the headers\n");
+        return false;
+    }
+    const int64_t start = complete ? first_time(priv) : priv.avfc->start_time;
+    if (start != AV_NOPTS_VALUE) priv.start_time = start;
     return true;
 }
 
