@@ -1,4 +1,6 @@
 // The reader: packets, seeking and switching.
+#include <algorithm>
+
 #include "engine/control/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/readers.h"
@@ -18,12 +20,18 @@ void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
         demux_info_add(&demuxer, entry->key, entry->value);
 }
 
+// In HLS films made of MP4 pieces (they have real codec tags) FFmpeg finds nothing behind a seek.
+bool is_hls_of_mp4(const AVFormatContext& avfc) {
+    return !strcmp(avfc.iformat->name, "hls") && std::any_of(avfc.streams, avfc.streams + avfc.nb_streams,
+                                                             [](auto* st) { return st->codecpar->codec_tag > 0xFFFF; });
+}
+
 bool can_seek(const demuxer_t& demuxer, const lavf_priv& priv) {
     // Some servers that only go forward jump to a time by themselves.
     if (priv.pb && !priv.pb->seekable && !demuxer.stream->control) return false;
     std::string_view name = priv.avif->name;
-    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_one_of(seekless_formats, priv.avif->name) &&
-           !name.ends_with("_pipe");
+    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_hls_of_mp4(*priv.avfc) &&
+           !is_one_of(seekless_formats, priv.avif->name) && !name.ends_with("_pipe");
 }
 
 demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
