@@ -11,6 +11,11 @@ struct parts {
     bool own_sub() const { return sub != video && sub != audio; }
 };
 
+double start_time(demuxer_t* demuxer) {
+    double start = 0;
+    return demux_control(demuxer, DEMUXER_CTRL_GET_START_TIME, &start) == DEMUXER_CTRL_OK ? start : 0;
+}
+
 int compound_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds) {
     const parts& part = demuxer.priv.get<parts>();
     // Subtitles of their own file come along by the time of the others.
@@ -27,19 +32,20 @@ void compound_seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     part.audio->stream->eof = part.sub->stream->eof = false;
     demux_seek(part.video, x, audio_delay, flags);
     demux_stream_t& video = *part.video->video;
-    auto pos = float(video.pts);
-    if (!pos) {
+    double pts = video.pts;
+    if (!pts) {
         for (int tries = 0; tries < 10 && !video.packs; tries++)
             if (!demux_fill_buffer(part.video, &video)) break;
-        if (video.packs && video.queue.front()->pts != MP_NOPTS_VALUE) pos = float(video.queue.front()->pts);
+        if (video.packs && video.queue.front()->pts != MP_NOPTS_VALUE) pts = video.queue.front()->pts;
     }
+    const float pos = pts ? float(pts - start_time(part.video)) : x;  // no more pictures there
     const int absolute = SEEK_ABSOLUTE | (flags & SEEK_BACKWARD);
     if (part.own_audio() && part.audio->audio->sh) {
         demux_stream_t& audio = *part.audio->audio;
         const auto& sh = static_cast<sh_audio_t&>(*audio.sh);
         demux_seek(part.audio, pos, audio_delay, absolute);
         if (!audio.pts) {
-            audio.pts = pos;
+            audio.pts = pts;
             if (sh.i_bps) audio.pts -= float(ds_tell_pts(&audio) - sh.a_in_buffer_len) / float(sh.i_bps);
         }
     }
@@ -105,6 +111,11 @@ demuxer_t* new_demuxers_demuxer(demuxer_t* video, demuxer_t* audio, demuxer_t* s
     demuxer->a_streams = audio->a_streams;
     demuxer->s_streams = sub->s_streams;
     const parts& part = demuxer->priv.make<parts>(parts{video, audio, sub});
-    if (part.own_sub()) sub->sub->non_interleaved = true;
+    // Recordings begin at any time; sound and subtitles from elsewhere begin with them.
+    if (part.own_audio()) audio->audio->time_shift = start_time(video) - start_time(audio);
+    if (part.own_sub()) {
+        sub->sub->time_shift = start_time(video) - start_time(sub);
+        sub->sub->non_interleaved = true;
+    }
     return demuxer;
 }

@@ -118,6 +118,7 @@ struct demux_stream_t {
     int pack_no = 0;               // packets taken in all
     int flags = 0;                 // of the current packet
     bool non_interleaved = false;  // read from a file of its own
+    double time_shift = 0;         // added to the times of what is queued from now on
     int packs = 0;                 // in the queue
     int64_t bytes = 0;
     std::deque<demux_packet_ptr> queue;

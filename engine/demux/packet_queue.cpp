@@ -140,6 +140,8 @@ void resize_demux_packet(demux_packet_t& packet, int len) {
 }
 
 void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet) {
+    for (double* time : {&packet->pts, &packet->endpts})
+        if (*time != MP_NOPTS_VALUE) *time += ds->time_shift;
     ds->packs++;
     ds->bytes += packet->len;
     ds->queue.push_back(std::move(packet));

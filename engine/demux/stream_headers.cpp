@@ -22,7 +22,7 @@ Header** free_slot(std::array<Header*, Slots>& table, int slot, const char* kind
 }
 
 void bind_when_selected(demux_stream_t* ds, sh_common_t* sh, int slot, int id, int selected) {
-    if (id != selected) return;
+    if (id != selected || ds->id == -2) return;  // none: it comes from another file
     ds->id = slot;
     ds->sh = sh;
 }

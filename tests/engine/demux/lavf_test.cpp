@@ -170,22 +170,21 @@ TEST(Choice, FollowsTheUserThenTheContent) {
 
 TEST(Choice, JoinsSeparateFiles) {
     audio_stream = VESMIRA_MEDIA "/containers/song.mp3";
-    sub_stream = VESMIRA_MEDIA "/texts/english.srt";
+    sub_stream = film;
     {
-        opened_file file(VESMIRA_MEDIA "/containers/film.h264");
+        opened_file file(VESMIRA_MEDIA "/containers/film.ts", 0, 0, 0);
         ASSERT_TRUE(file);
         EXPECT_EQ(file->type, DEMUXER_TYPE_DEMUXERS);
         EXPECT_EQ(hr_mp3_seek, 1);
-        EXPECT_EQ(read_all(file->video).size(), 75u);
-        EXPECT_EQ(read_all(file->audio).size(), 128u);
-    }
-    audio_stream = film;
-    {
-        opened_file file(film);
-        ASSERT_TRUE(file);
-        demux_seek(file, 2, 0, SEEK_ABSOLUTE);
-        EXPECT_NEAR(next_pts(file->video), 2, 0.05);
-        EXPECT_NEAR(next_pts(file->audio), 2, 0.05);
+        EXPECT_EQ(file->video->demuxer->audio->sh, nullptr);  // nobody would read what it queues
+        double start = next_pts(file->video);                 // more than a second: all begin with the recording
+        EXPECT_GT(start, 1);
+        EXPECT_NEAR(next_pts(file->audio), start, 0.05);
+        EXPECT_NEAR(next_pts(file->sub), start + 0.5, 0.05);
+        demux_seek(file, 2.1f, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+        double found = next_pts(file->video);
+        EXPECT_GE(found, start + 1);
+        EXPECT_NEAR(next_pts(file->audio), found, 0.25);
     }
     audio_stream = "/nowhere.mp3";
     EXPECT_FALSE(opened_file(film));
