@@ -2,6 +2,8 @@
 
 #include <QEvent>
 
+#include "app/shell/root_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/controls.h"
@@ -47,6 +49,18 @@ void NowPlayingBar::place() {
     const int below = window.width() < measure::narrow ? tabs : 0;
     setGeometry(window.right() + 1 - measure::margin - width, window.bottom() + 1 - measure::margin - below - barHeight,
                 width, barHeight);
+}
+
+// Lists end above it, or their last rows couldn't be reached.
+void NowPlayingBar::showEvent(QShowEvent* event) {
+    View::showEvent(event);
+    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController())
+        root->keepFree(barHeight + measure::margin + 8);
+}
+
+void NowPlayingBar::hideEvent(QHideEvent* event) {
+    View::hideEvent(event);
+    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController()) root->keepFree(0);
 }
 
 void NowPlayingBar::layoutChildren() {

@@ -5,8 +5,8 @@
 
 class AppWindow;
 
-// What plays while its screen has been left: a tap brings the screen back. It floats above the lists, below everything
-// that is presented.
+// What plays while its screen has been left: a tap brings the screen back. It floats below the lists, and everything
+// that is presented covers it.
 class NowPlayingBar : public View {
     Q_OBJECT
   public:
@@ -24,6 +24,8 @@ class NowPlayingBar : public View {
     void layoutChildren() override;
     void touchesEnded(const TouchEvent& event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 
   private:
     void place();

@@ -23,6 +23,11 @@ void RootViewController::presentSheet(ViewController* screen) {
     present(new NavigationController(screen), Presentation::FormSheet);
 }
 
+void RootViewController::keepFree(int height) {
+    keptFree_ = height;
+    viewDidLayout();
+}
+
 void RootViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
     addChild(menu_, view());
@@ -46,6 +51,7 @@ void RootViewController::viewDidLayout() {
         panes.setLeft(menuWidth);
         menu_->view()->setVisible(true);
     }
+    panes.setBottom(panes.bottom() - keptFree_);
     menu_->view()->setGeometry(menu);
     stack_->view()->setGeometry(panes);
 }

@@ -15,6 +15,8 @@ class RootViewController : public ViewController {
     StackScrollViewController* stackScrollViewController() const { return stack_; }
     // Shows a screen with a navigation bar of its own, on a card above everything.
     void presentSheet(ViewController* screen);
+    // Ends the panes this far above the bottom, where something else floats.
+    void keepFree(int height);
 
   protected:
     void viewDidLoad() override;
@@ -25,4 +27,5 @@ class RootViewController : public ViewController {
   private:
     MenuViewController* menu_;
     StackScrollViewController* stack_;
+    int keptFree_ = 0;
 };
