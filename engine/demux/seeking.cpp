@@ -27,6 +27,11 @@ bool seek_stream(demuxer_t* demuxer, float x, int flags) {
     return stream_control(demuxer->stream, STREAM_CTRL_SEEK_TO_TIME, &target) != -1;
 }
 
+void forget_what_was_read(demuxer_t* demuxer) {
+    demux_flush(demuxer);
+    demuxer->stream->eof = demuxer->video->eof = demuxer->audio->eof = demuxer->sub->eof = false;
+}
+
 void resync(demuxer_t* demuxer) {
     demux_control(demuxer, DEMUXER_CTRL_RESYNC, nullptr);
     if (demuxer->video->sh) resync_video_stream(static_cast<sh_video_t*>(demuxer->video->sh));
@@ -56,8 +61,7 @@ int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags) {
             mp_msg(MSGT_SEEK, MSGL_WARN, "Cannot seek in this file.\n");
         return 0;
     }
-    demux_flush(demuxer);
-    demuxer->stream->eof = demuxer->video->eof = demuxer->audio->eof = demuxer->sub->eof = false;
+    forget_what_was_read(demuxer);
     if (!seek_stream(demuxer, x, flags) && demuxer->desc->seek) demuxer->desc->seek(*demuxer, x, audio_delay, flags);
     resync(demuxer);
     return 1;
@@ -122,8 +126,8 @@ int demuxer_seek_chapter(demuxer_t* demuxer, int chapter, int mode, float* seek_
         if (stream_control(stream, STREAM_CTRL_GET_CURRENT_CHAPTER, &current) == -1) return -1;
         chapter += current;
     }
-    demux_flush(demuxer);
-    bool done = stream_control(stream, STREAM_CTRL_SEEK_TO_CHAPTER, &chapter) != -1;
+    if (stream_control(stream, STREAM_CTRL_SEEK_TO_CHAPTER, &chapter) == -1) return -1;
+    forget_what_was_read(demuxer);
     resync(demuxer);
     *seek_pts = -1;  // the stream is there already
     int count = 0;
@@ -134,7 +138,7 @@ int demuxer_seek_chapter(demuxer_t* demuxer, int chapter, int mode, float* seek_
         if (num_chapters && count) snprintf(text, sizeof text, " of %3d", count);
         *chapter_name = text;
     }
-    return done ? chapter : -1;
+    return chapter;
 }
 
 int demuxer_angles_count(demuxer_t* demuxer) {
@@ -150,8 +154,8 @@ int demuxer_get_current_angle(demuxer_t* demuxer) {
 int demuxer_set_angle(demuxer_t* demuxer, int angle) {
     int count = demuxer_angles_count(demuxer);
     if (count <= 0 || angle > count) return -1;
-    demux_flush(demuxer);
     if (stream_control(demuxer->stream, STREAM_CTRL_SET_ANGLE, &angle) == -1) return -1;
+    forget_what_was_read(demuxer);
     resync(demuxer);
     return angle;
 }
