@@ -188,12 +188,13 @@ void h264_parse_sps(mp_mpeg_header_t& picture, std::span<const uint8_t> bytes) {
     bits.skip(16);
     bits.golomb();  // id
     if (profile >= 100) {
-        if (bits.golomb() == 3) bits.skip(1);
+        const bool full_chroma = bits.golomb() == 3;
+        if (full_chroma) bits.skip(1);
         bits.golomb();  // depths
         bits.golomb();
         bits.skip(1);
         if (bits.flag())
-            for (int list = 0; list < 8; list++)
+            for (int list = 0; list < (full_chroma ? 12 : 8); list++)
                 if (bits.flag()) skip_scaling_list(bits, list < 6 ? 16 : 64);
     }
     bits.golomb();  // bits of a frame number
