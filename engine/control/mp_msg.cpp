@@ -1,5 +1,6 @@
 #include "engine/control/mp_msg.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
@@ -91,6 +92,9 @@ void mp_msg_va(int module, int level, const char* format, va_list arguments) {
         buffer[length] = 0;
     }
     std::string text(buffer, size_t(length));
+    // Titles in films could give orders to the terminal.
+    std::replace_if(
+        text.begin(), text.end(), [](char c) { return uint8_t(c) < ' ' && !strchr("\n\r\t\b", c); }, '?');
     if (mp_msg_charset != "noconv") text = convert_text(text, "UTF-8", mp_msg_charset);
 
     FILE* out = level <= MSGL_WARN || mp_msg_to_stderr ? stderr : stdout;

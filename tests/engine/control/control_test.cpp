@@ -217,14 +217,14 @@ TEST(Messages, GoWhereTheirLevelSays) {
     mp_msg_charset = "ISO-8859-1";
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
-    mp_msg(MSGT_CPLAYER, MSGL_INFO, "Caf%s\n", "\xC3\xA9");
+    mp_msg(MSGT_CPLAYER, MSGL_INFO, "Caf%s\n", "\xC3\xA9\x1B");
     mp_msg(MSGT_CPLAYER, MSGL_STATUS, "\r0:01");
     mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s", std::string(5000, 'x').c_str());
     mp_msg(MSGT_DEMUX, MSGL_INFO, "not wanted\n");
     mp_msg(MSGT_CPLAYER, MSGL_V, "not wanted\n");
     mp_msg_charset = "noconv";
     mp_msg_set_level(MSGT_DEMUX, -1);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Caf\xE9\n\r0:01");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Caf\xE9?\n\r0:01");
     const std::string errors = testing::internal::GetCapturedStderr();
     EXPECT_EQ(errors.size(), 3072u) << "a status line is ended before another line";
     EXPECT_EQ(errors.back(), '\n');
