@@ -1,6 +1,7 @@
 // How exactly pictures are shown when their sound is heard: bench_av_sync FILE...
 //
-// The sound device tells when each sample is heard, and the bridge when each picture was shown.
+// The sound device tells when each sample is heard, and the bridge when each picture was shown. For files whose time
+// stamps begin at 0.
 #include <algorithm>
 #include <chrono>
 #include <cmath>

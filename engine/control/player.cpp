@@ -229,6 +229,7 @@ void play_file(mp_context_t& player, const std::string& place) {
         CorePlayerSeekable = player.demuxer->seekable;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
         player.screen.start(fast_mode);
+        player.screen.set_clock(player.start_pts, playback_speed);
         restart_sound(player, MP_NOPTS_VALUE);
         if (seek_to_sec > 0) seek_player(player, seek_to_sec, SEEK_TO_SECONDS);
         postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial, "");
