@@ -19,22 +19,24 @@ PictureAspect aspectOf(const QString& value) {
     return index < 0 ? PictureAspect::sixteenToNine : PictureAspect(index);
 }
 
+Picker picker() {
+    return {.title = localized("Aspect Ratio"),
+            .entries = values,
+            .shown = [](const QString& value) { return value == "default" ? localized("Default") : value; },
+            .staysOpen = true};
+}
+
 }  // namespace
 
-AspectRadioViewController::AspectRadioViewController()
-    : ChoiceListController(localized("Aspect Ratio"), values, int(stored())) {
+AspectRadioViewController::AspectRadioViewController(std::function<void(PictureAspect)> changeAspectRatio)
+    : PickerViewController(picker(), values[int(stored())], [changeAspectRatio](const QString& value) {
+          uiState().setValue(key, value);
+          changeAspectRatio(aspectOf(value));
+      }) {
     if (!uiState().contains(key)) uiState().setValue(key, storedValue());
+    setPreferredSize({320, 300});
 }
 
 PictureAspect AspectRadioViewController::stored() {
     return aspectOf(storedValue());
-}
-
-QString AspectRadioViewController::textOf(const QString& value) const {
-    return value == "default" ? localized("Default") : value;
-}
-
-void AspectRadioViewController::chosen(const QString& value, bool) {
-    uiState().setValue(key, value);
-    emit changeAspectRatio(aspectOf(value));
 }

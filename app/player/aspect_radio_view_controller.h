@@ -1,20 +1,13 @@
 #pragma once
 
-#include "app/player/choice_list.h"
 #include "app/player/picture_placement.h"
+#include "app/settings/picker_view_controller.h"
 
-// Chooses the picture's shape.
-class AspectRadioViewController : public ChoiceListController {
+// Chooses the picture's shape. The choice holds for all films to come.
+class AspectRadioViewController : public PickerViewController {
     Q_OBJECT
   public:
-    AspectRadioViewController();
+    explicit AspectRadioViewController(std::function<void(PictureAspect aspect)> changeAspectRatio);
 
     static PictureAspect stored();
-
-  signals:
-    void changeAspectRatio(PictureAspect aspect);
-
-  protected:
-    QString textOf(const QString& value) const override;
-    void chosen(const QString& value, bool again) override;
 };

@@ -5,7 +5,7 @@
 #include <QUrl>
 #include <thread>
 
-#include "app/player/choice_list.h"
+#include "app/settings/picker_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/navigation_controller.h"
@@ -13,24 +13,6 @@
 namespace {
 
 using Record = FileSettingsRecord;
-
-const QStringList cacheSizes = {"0", "2", "5", "10", "20", "40", "60", "80", "100"};
-
-class CacheSizeChoice : public ChoiceListController {
-  public:
-    CacheSizeChoice(const QString& size, std::function<void(const QString&)> chosen)
-        : ChoiceListController(localized("Cache Size"), cacheSizes, int(cacheSizes.indexOf(size))),
-          chosen_(std::move(chosen)) {}
-
-  protected:
-    QString textOf(const QString& value) const override { return value + " MB"; }
-    void chosen(const QString& value, bool again) override {
-        if (!again) chosen_(value);
-    }
-
-  private:
-    std::function<void(const QString&)> chosen_;
-};
 
 }  // namespace
 
@@ -169,15 +151,16 @@ TableCell* FileSettingsVideoViewController::cellForRow(TableView& table, RowInde
     TableCell* cell = table.cell();
     cell->setStyle(CellStyle::Value);
     cell->setText(localized("Cache Size"));
-    cell->setDetail(record()[Record::cacheSize] + " MB");
+    cell->setDetail(pickers::cacheSize().textOf(record()[Record::cacheSize]));
     cell->setAccessory(Accessory::Disclosure);
     return cell;
 }
 
 void FileSettingsVideoViewController::rowTapped(RowIndex) {
     table_->deselect();
-    navigationController()->push(new CacheSizeChoice(record()[Record::cacheSize],
-                                                     [this](const QString& size) { set(Record::cacheSize, size); }));
+    navigationController()->push(
+        new PickerViewController(pickers::cacheSize(), record()[Record::cacheSize],
+                                 [this](const QString& size) { set(Record::cacheSize, size); }));
 }
 
 void FileSettingsVideoViewController::rowSwitched(RowIndex row, bool on) {

@@ -6,25 +6,25 @@
 namespace {
 
 constexpr char key[] = "RepeatModeKey";
-const QStringList values = {"Repeat Off", "Repeat Off - One", "Repeat All", "Repeat One", "Repeat Random"};
 
 QString storedValue() {
     return uiState().value(key, "Repeat All").toString();
 }
 
+Picker picker() {
+    return {.title = localized("Repeat Mode"),
+            .entries = {"Repeat Off", "Repeat Off - One", "Repeat All", "Repeat One", "Repeat Random"},
+            .staysOpen = true};
+}
+
 }  // namespace
 
 LoopModeViewController::LoopModeViewController()
-    : ChoiceListController(localized("Repeat Mode"), values, values.indexOf(storedValue())) {
+    : PickerViewController(picker(), storedValue(), [](const QString& mode) { uiState().setValue(key, mode); }) {
     if (!uiState().contains(key)) uiState().setValue(key, storedValue());
+    setPreferredSize({320, 360});
 }
 
 RepeatMode LoopModeViewController::getRepeatMode() {
     return PlayOrder::modeOf(storedValue());
-}
-
-void LoopModeViewController::chosen(const QString& value, bool again) {
-    if (again) return;
-    uiState().setValue(key, value);
-    emit repeatModeChanged();
 }

@@ -1,19 +1,13 @@
 #pragma once
 
-#include "app/player/choice_list.h"
 #include "app/player/play_order.h"
+#include "app/settings/picker_view_controller.h"
 
-// Chooses what happens when an item ends.
-class LoopModeViewController : public ChoiceListController {
+// Chooses what follows when an item ends.
+class LoopModeViewController : public PickerViewController {
     Q_OBJECT
   public:
     LoopModeViewController();
 
     static RepeatMode getRepeatMode();
-
-  signals:
-    void repeatModeChanged();
-
-  protected:
-    void chosen(const QString& value, bool again) override;
 };

@@ -28,7 +28,6 @@
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/rotation_lock.h"
-#include "platform/foundation/stay_awake.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/controls.h"
@@ -50,7 +49,9 @@ void post(const char* notification, const QVariantMap& userInfo = {}) {
 
 QString nameOf(const QString& url) {
     if (Paths::isLocal(url)) return Paths::fromUrl(url).section('/', -1);
-    return QUrl::fromPercentEncoding(url.section('/', -1).toUtf8());
+    const QString name = url.startsWith("http") ? QUrl(url).fileName()  // without what follows a question mark
+                                                : QUrl::fromPercentEncoding(url.section('/', -1).toUtf8());
+    return name.isEmpty() ? QUrl(url).host() : name;
 }
 
 EngineBridge::Login loginOf(const QUrl& url) {
@@ -101,7 +102,6 @@ PlayViewController::~PlayViewController() {
         CorePlayerStop();
         EngineBridge::setListener(nullptr);
     }
-    MainThread::release(this);
 }
 
 View* PlayViewController::loadView() {
@@ -155,7 +155,10 @@ void PlayViewController::viewDidLoad() {
             &PlayViewController::applicationWillResignActive);
     connect(&delegate(), &VesmiraAppDelegate::enteredForeground, this, &PlayViewController::applicationDidBecomeActive);
     connect(this, &PlayViewController::playbackChanged, this, &PlayViewController::playbackHasChanged);
-    connect(qApp, &QCoreApplication::aboutToQuit, this, &PlayViewController::updateMoviePosition);
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] {
+        updateMoviePosition();
+        subtitlePlace_.save(fileKey());
+    });
 }
 
 void PlayViewController::viewWillAppear() {
@@ -168,11 +171,12 @@ void PlayViewController::viewWillAppear() {
 
 void PlayViewController::viewDidAppear() {
     // Widgets only hear of a mouse that moves without a button when all of them ask for it.
-    view()->window()->windowHandle()->installEventFilter(this);
+    window_ = view()->window()->windowHandle();
+    if (window_) window_->installEventFilter(this);
 }
 
 void PlayViewController::viewDidDisappear() {
-    view()->window()->windowHandle()->removeEventFilter(this);
+    if (window_) window_->removeEventFilter(this);
     if (isClosing_) return;  // another screen may be on top by now
     delegate().isPlayingOnTop = false;
 }
@@ -207,6 +211,7 @@ void PlayViewController::setUrl(const QString& url) {
 }
 
 void PlayViewController::startSpinner() {
+    for (const char* call : {"failed", "dropped"}) delayed_.cancel(call);
     openError_ = false;
     movieLoadedDone_ = false;
     isClosing_ = false;
@@ -231,6 +236,17 @@ void PlayViewController::startSpinner() {
     emit playbackChanged();
 }
 
+// Finds something out while the screen goes on, and takes the answer unless another item has come or the screen gone.
+template <class Work, class Answer>
+void PlayViewController::inBackground(Work work, void (PlayViewController::*take)(const Answer&)) {
+    QThreadPool::globalInstance()->start([work, take, screen = QPointer(this), serial = loadSerial()] {
+        const Answer answer = work();
+        MainThread::post(qApp, [answer, take, screen, serial] {
+            if (screen && screen->loadSerial() == serial && !screen->isClosing_) (screen->*take)(answer);
+        });
+    });
+}
+
 void PlayViewController::openStream() {
     configuration_ = LoadConfiguration({url_, local_, isFromVesmiraServer_});
     configuration_.load.serial = next_load_serial();
@@ -239,12 +255,7 @@ void PlayViewController::openStream() {
     if (local_) return load(Paths::fromUrl(url_));
 
     // The keyring may ask its user first.
-    QThreadPool::globalInstance()->start([this, url = url_, serial = loadSerial()] {
-        const QString address = withStoredPassword(url);
-        MainThread::post(this, [this, address, serial] {
-            if (serial == loadSerial()) load(address);
-        });
-    });
+    inBackground([url = url_] { return withStoredPassword(url); }, &PlayViewController::load);
 }
 
 void PlayViewController::load(const QString& address) {
@@ -270,7 +281,6 @@ void PlayViewController::openingEnds() {
 void PlayViewController::movieLoadedDoneNotify() {
     sendToEngine("sub_delay", {-configuration_.mySubDelay}, PAUSING_KEEP);
     movieLoadedDone_ = true;
-    awake_ = CorePlayerAudioOnly ? nullptr : std::make_unique<KeepAwake>(localized("Playing a film"));
     couldCheckSkipEnding_ = true;
     failuresInARow_ = 0;
     openingEnds();
@@ -310,15 +320,14 @@ void PlayViewController::showMusicInfo() {
     placeMusicImage();
     service_->setInfo({});
     if (!Paths::isLocal(url_) || !KavendorUtility::isMusicType(url_)) return;
-    QThreadPool::globalInstance()->start([this, path = Paths::fromUrl(url_), serial = loadSerial()] {
-        const KVMusicMetaInfo info = KVMusicMetaInfo::fromPath(path);
-        MainThread::post(this, [this, info, serial] {
-            if (serial != loadSerial()) return;
-            if (!info.artwork.isNull()) musicImage_->setImage(info.artwork);
-            placeMusicImage();
-            service_->setInfo(info);
-        });
-    });
+    inBackground([path = Paths::fromUrl(url_)] { return KVMusicMetaInfo::fromPath(path); },
+                 &PlayViewController::setMusicInfo);
+}
+
+void PlayViewController::setMusicInfo(const KVMusicMetaInfo& info) {
+    if (!info.artwork.isNull()) musicImage_->setImage(info.artwork);
+    placeMusicImage();
+    service_->setInfo(info);
 }
 
 // Ending
@@ -385,7 +394,6 @@ void PlayViewController::openItem(int index) {
 
 void PlayViewController::stepTo(std::optional<int> index) {
     if (!index) return;
-    delayed_.cancel("failed");
     subtitlePlace_.save(fileKey());
     openItem(*index);
 }
@@ -414,7 +422,6 @@ void PlayViewController::close() {
     if (question_) question_->dismiss();
     delete std::exchange(service_, nullptr);
     endNowPlaying();
-    stayAwake_.reset();
     post("PlayViewControllerClose");
 
     VesmiraAppDelegate& app = delegate();
@@ -456,9 +463,9 @@ void PlayViewController::playbackHasChanged() {
     }
     const bool watched = movieLoadedDone_ && !paused_ && !CorePlayerAudioOnly && !nowPlaying_;
     if (!watched)
-        stayAwake_.reset();
-    else if (!stayAwake_)
-        stayAwake_ = std::make_unique<StayAwake>(localized("Playing a film"));
+        awake_.reset();
+    else if (!awake_)
+        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
 }
 
 void PlayViewController::applicationWillResignActive() {

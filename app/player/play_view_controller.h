@@ -26,7 +26,8 @@ class NowPlayingBar;
 class PlayerControls;
 class PlayerView;
 class Popover;
-class StayAwake;
+class QWindow;
+struct KVMusicMetaInfo;
 class StepPanel;
 class SubtitleLabel;
 class SubtitleLoader;
@@ -120,7 +121,10 @@ class PlayViewController : public ViewController, private EngineListener {
     void checkSkipEnding();
     void playDone(Ending ending);
     void close();
+    template <class Work, class Answer>
+    void inBackground(Work work, void (PlayViewController::*take)(const Answer&));
     void placeMusicImage();
+    void setMusicInfo(const KVMusicMetaInfo& info);
     void showMusicInfo();
     void playbackHasChanged();
     void endNowPlaying();
@@ -228,12 +232,12 @@ class PlayViewController : public ViewController, private EngineListener {
     PlayerControls* controls_ = nullptr;
     StepPanel* panels_[3] = {};
     MediaPlayerService* service_ = nullptr;
-    QPointer<NowPlayingBar> nowPlaying_;    // while it plays in the background
-    std::unique_ptr<StayAwake> stayAwake_;  // while a film runs
+    QPointer<NowPlayingBar> nowPlaying_;  // while it plays in the background
     QPointer<Popover> popController_;
     QPointer<QWidget> popButton_;
     QPointer<InfoViewController> infoPanel_;
     QPointer<Alert> question_;
     DelayedCalls delayed_;
-    std::unique_ptr<KeepAwake> awake_;  // while a film is open
+    std::unique_ptr<KeepAwake> awake_;  // while a film is watched
+    QPointer<QWindow> window_;          // that we hear the mouse of
 };

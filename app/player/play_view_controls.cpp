@@ -55,9 +55,8 @@ void PlayViewController::connectControls() {
                       !panels_[int(NudgePanel::speed)] || panels_[int(NudgePanel::speed)]->isHidden());
     });
     on(c.ratioButton, [this] {
-        auto* chooser = new AspectRadioViewController;
-        connect(chooser, &AspectRadioViewController::changeAspectRatio, playerView_, &PlayerView::setAspectRadio);
-        showPopover(chooser, controls_->ratioButton);
+        const auto change = [this](PictureAspect aspect) { playerView_->setAspectRadio(aspect); };
+        showPopover(new AspectRadioViewController(change), controls_->ratioButton);
     });
     on(c.repeatModeButton, [this] { showPopover(new LoopModeViewController, controls_->repeatModeButton); });
 

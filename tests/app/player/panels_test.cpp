@@ -166,7 +166,6 @@ TEST_F(PanelsTest, FileSettingsKeepWhatOthersStore) {
     tapRow("Video Settings");
     tapRow("Cache Size");
     tapRow("40 MB");
-    touch::key(&window, Qt::Key_Escape);
     tapRow("Skip Frame");
     const Record record = *Record::load(key);
     EXPECT_EQ(record[Record::videoFourcc], "H264");
