@@ -1,0 +1,80 @@
+// What people choose in the settings, seen where it counts.
+#include <thread>
+
+#include "app/player/item_configuration.h"
+#include "tests/app/player/player_test_screen.h"
+
+namespace {
+
+using SettingsEffectTest = PlayerTestScreen;
+
+TEST_F(SettingsEffectTest, ChangeWhatTheEngineIsToldOfAnAddress) {
+    const bool several = std::thread::hardware_concurrency() >= 2;
+    const struct {
+        const char *key, *value;
+        std::function<QVariant(const ItemConfiguration&)> read;
+        QVariant before, after;
+    } cases[] = {
+        {"CacheSizeKey", "40", [](auto& c) { return c.load.stream_cache_size; }, 20480, 40960},
+        {"VideoMultiThread", "0", [](auto& c) { return c.load.fix_thread_bug; }, several ? 2 : 1, 1},
+        {"VideoSkipLoopfilter", "1", [](auto& c) { return c.load.lavc_param_skip_loop_filter_str.c_str(); }, "", "all"},
+        {"VideoSkipFrame", "1", [](auto& c) { return c.load.lavc_param_skip_frame_str.c_str(); }, "", "nonref"},
+        {"FFmpegPluginOn", "1", [](auto& c) { return engineAddress("http://a", c); }, "http://a", "ffmpeg://http://a"},
+        {"AutoDemuxerOnOffKey", "1", [](auto& c) { return c.load.demuxer_name.c_str(); }, "lavf", ""},
+        {"RtspProtocolKey", "Use RTP over RTSP(UDP)", [](auto& c) { return c.load.rtsp_over_tcp; }, true, false},
+        {"MMSProtocolKey", "Use HTTP", [](auto& c) { return c.load.mms_over_http; }, false, true},
+        {"MaxVolumeKey", "1", [](auto& c) { return c.maxmizeVolume; }, false, true},
+        {"FlipHorKey", "1", [](auto& c) { return c.load.mirrorSetting; }, 0, 1},
+        {"FlipVerKey", "1", [](auto& c) { return c.load.flipSetting; }, 0, 1},
+        {"SubtitleColor", "Yellow", [](auto& c) { return c.subtitleColor; }, QColor(Qt::white), QColor(Qt::yellow)},
+        {"SubtitleBorderColor", "Blue", [](auto& c) { return c.subtitleBorderColor; }, QColor(Qt::black),
+         QColor(Qt::blue)},
+    };
+    for (const auto& [key, value, read, before, after] : cases) {
+        const auto now = [&] { return read(LoadConfiguration({"http://host/film.avi", false, false})); };
+        EXPECT_EQ(now(), before) << key;
+        SettingsStore::set(key, value);
+        EXPECT_EQ(now(), after) << key;
+    }
+}
+
+TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
+    const auto begin = [&] {
+        open({"a.mkv"});
+        loaded();
+        playedTo(600);
+        screen->hideControls();
+        touch::settle();
+    };
+    const auto slide = [&] {
+        touch::drag(screen->view(), {300, 300}, {400, 300}, 40);
+        return command();
+    };
+    SettingsStore::set("SeekGestureSelect", "Simple Seek");
+    SettingsStore::set("SeekInterval", "30 SEC");
+    SettingsStore::set("PauseOfGesture", "0");
+    begin();
+    EXPECT_EQ(slide(), "pausing_keep seek 30 0");
+    touch::tap(screen->view(), {512, 668});
+    EXPECT_FALSE(screen->isPaused());
+    SettingsStore::set("PauseBackground", "1");  // counts at once
+    emit delegate->enteredBackground();
+    EXPECT_TRUE(screen->isPaused());
+
+    TearDown();
+    SettingsStore::set("SeekGestureSelect", "Disabled");
+    begin();
+    EXPECT_EQ(slide(), "");
+}
+
+TEST_F(SettingsEffectTest, ChooseBetweenTwoLayouts) {
+    for (const bool simple : {false, true}) {
+        SettingsStore::setOn("SimpleUI", simple);
+        open({"a.mkv"});
+        loaded();
+        EXPECT_EQ(screen->controls()->isAtSide(screen->controls()->ratioButton), simple);
+        TearDown();
+    }
+}
+
+}  // namespace
