@@ -296,8 +296,9 @@ std::string subassconvert_subrip(std::string_view text, size_t limit) {
             }
         }
         if (text.size() == before.size()) {
-            out.add(text.substr(0, 1));
-            text.remove_prefix(1);
+            const size_t plain = std::min(text.find_first_of("<{}\n", 1), text.size());
+            out.add(text.substr(0, plain));
+            text.remove_prefix(plain);
         }
     }
     return out.finish();

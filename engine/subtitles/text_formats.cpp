@@ -151,7 +151,8 @@ entry read_subrip(subtitle_text& text) {
 
 bool read_subviewer_times(const char* line, span& t) {
     char point[2][8];
-    return std::sscanf(line, "%d:%d:%d%7[,.:]%d --> %d:%d:%d%7[,.:]%d", &t.h1, &t.m1, &t.s1, point[0], &t.f1, &t.h2,
+    return strstr(line, "-->") &&  // most lines have none, and are read much faster so
+           std::sscanf(line, "%d:%d:%d%7[,.:]%d --> %d:%d:%d%7[,.:]%d", &t.h1, &t.m1, &t.s1, point[0], &t.f1, &t.h2,
                        &t.m2, &t.s2, point[1], &t.f2) == 10;
 }
 

@@ -128,11 +128,13 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
     write(folder.filePath("film.srt"), "<!DOCTYPE html><p>Please log in");
     write(folder.filePath("other/film.smi"), "others");
     allow_engine_waits();
-    for (const char* kind : {"http", "ftp"}) {
+    for (const std::string kind : {"http", "ftp", "smb"}) {
+        if (kind == "smb" && geteuid() != 0) continue;  // smbd starts for root only
         const local_server server(kind, folder.path().toStdString());
         ASSERT_TRUE(server.port()) << kind;
-        const auto fetch = [&](const char* film) {
-            return fetchSubtitle(remoteSubtitleAddresses(QString::fromStdString(server.url(film)), {}));
+        const auto fetch = [&](const std::string& film) {
+            const std::string address = server.url((kind == "smb" ? "open/" : "") + film);
+            return fetchSubtitle(remoteSubtitleAddresses(QString::fromStdString(address), {}));
         };
         const QString copy = fetch("film.mkv");
         EXPECT_TRUE(copy.endsWith("/film.smi"));

@@ -20,10 +20,7 @@ class Subtitles : public testing::Test {
     static void SetUpTestSuite() { start_engine({"-idle", "-ass", "-subcp", "UTF-8", "-quiet"}); }
     static void TearDownTestSuite() { EXPECT_TRUE(stop_engine()); }
     void SetUp() override { reset_bridge(); }
-    void TearDown() override {
-        CorePlayerStop();
-        fast_mode = false;
-    }
+    void TearDown() override { CorePlayerStop(); }
 
     static void send(const char* name, std::vector<mp_cmd_arg_t> arguments, mp_pausing pausing = PAUSING_KEEP) {
         mp_input_queue_cmd(*mp_input_make_cmd(name, std::move(arguments), pausing));
@@ -85,7 +82,8 @@ TEST_F(Subtitles, OfAFilmAppearWithTheirPictures) {
         fast_mode = true;
         load(path == film ? film : VESMIRA_MEDIA "/" + path);
         send("sub_select", {track});
-        ASSERT_TRUE(played());
+        EXPECT_TRUE(played());
+        fast_mode = false;
         expect_texts({{0.5, "Good morning."}, {1.2, ""}, {1.5, "It is late."}, {2.5, ""}});
     }
 }
