@@ -39,7 +39,7 @@ void getSelectedSub(int id);  // -1: none
 
 // Pictures and subtitles.
 void updateScreen(std::shared_ptr<const shown_picture> picture);
-void updateSubtitle();            // `ass_event` holds a new visible event
+void updateSubtitle();            // other ones are visible: visible_subtitles() has them
 void removeSubtitle();            // nothing is visible
 int GetWidthOrHeight(int which);  // size of what the film is drawn on, in pixels: 1 the width, 0 the height
 int GetDevcieLandscapeWidth();    // 1024 on a tablet

@@ -79,7 +79,7 @@ void open_subtitles(mp_context_t& player) {
 
 void read_subtitles_before(mp_context_t& player, double position) {
     constexpr double long_subtitle = 5;     // seconds
-    constexpr uint32_t unnoticed = 50'000;  // microseconds
+    constexpr uint32_t unnoticed = 30'000;  // microseconds
     demuxer_t& demuxer = *player.demuxer;
     const auto* stream = static_cast<const sh_sub_t*>(demuxer.sub->sh);
     if (!stream || !stream->track || !demuxer.video->sh || player.stream->info->remote || !demuxer.seekable) return;
