@@ -1,6 +1,7 @@
 #include <future>
 #include <set>
 
+#include "app/player/now_playing_bar.h"
 #include "app/player/play_order.h"
 #include "app/player/resume_records.h"
 #include "platform/ui/alert.h"
@@ -181,6 +182,32 @@ TEST_F(PlaybackTest, AsksAboutIncompleteFilesButNeverForEver) {
     ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     screen->closeScreen();
     EXPECT_TRUE(answered(answer));
+}
+
+TEST_F(PlaybackTest, PlaysOnInTheBackground) {
+    open({"a.mkv", "b.mkv"});
+    loaded();
+    touch::tap(screen->controls()->playlistButton);
+    EXPECT_TRUE(commands().empty());
+    EXPECT_TRUE(touch::waitFor([&] { return !screen->isVisible(); }));
+    auto* bar = window.findChild<NowPlayingBar*>();
+    ASSERT_TRUE(bar && bar->isVisible());
+    touch::tap(touch::button(bar, "Pause"));
+    EXPECT_EQ(command(), "pause");
+
+    touch::tap(bar, {80, 28});
+    EXPECT_TRUE(touch::waitFor([&] { return screen->isVisible() && !window.findChild<NowPlayingBar*>(); }));
+    EXPECT_TRUE(commands().empty());
+
+    // Another film takes the place of the one in the background, which keeps its place.
+    playedTo(100);
+    touch::tap(screen->controls()->playlistButton);
+    const QString next = film("c.mkv");
+    EXPECT_EQ(PlayViewController::play({.playlist = {next}}), screen);
+    touch::settle();
+    EXPECT_EQ(command(), "loadfile " + next.toStdString() + " 0");
+    EXPECT_FALSE(screen->isPaused());
+    EXPECT_EQ(ResumeRecords::find(film("a.mkv"))->position, 100);
 }
 
 TEST_F(PlaybackTest, KeepsAListOfWhatWasPlayed) {
