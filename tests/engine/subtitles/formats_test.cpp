@@ -1,6 +1,8 @@
 // Subtitle files in every format, whole and damaged.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "engine/control/text.h"
@@ -125,6 +127,26 @@ TEST(SubtitleTimes, AreMadeToFit) {
     const auto set = sub_read_file(many, "", 25);
     ASSERT_TRUE(set);
     EXPECT_EQ(set->subtitles.size(), 14u) << "more than a screen holds: left as they are";
+}
+
+// Each kind of dump is read again and saved in the next one. On the way the ends move to the frame before.
+TEST(SubtitleDumps, SayTheSameInEveryFormat) {
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(testing::TempDir());
+    std::string text =
+        "1\n00:00:01,000 --> 00:00:03,000\n<i>Hello</i>\nWorld\n\n2\n01:00:05,000 --> 01:00:07,500\nBye\n";
+    for (const auto& [type, file] :
+         {std::pair(8, "dumpsub.jss"), {9, "dumpsub.smi"}, {7, "dumpsub.sub"}, {4, "dump.mpsub"}, {6, "dumpsub.srt"}}) {
+        const auto set = sub_read_file(text, "", 50);
+        ASSERT_TRUE(set) << text;
+        dump_subtitles(type, *set, 50);
+        std::ifstream in(file);
+        text.assign(std::istreambuf_iterator<char>(in), {});
+        in.close();
+        std::filesystem::remove(file);
+    }
+    std::filesystem::current_path(before);
+    EXPECT_EQ(text, "1\n00:00:01,000 --> 00:00:02,980\nHello\nWorld\n\n2\n01:00:05,000 --> 01:00:07,480\nBye\n\n");
 }
 
 TEST(SubtitleMarkup, BecomesOverrideTags) {
