@@ -13,10 +13,6 @@
 
 namespace {
 
-bool isShown(const char* name) {
-    return name[0] != '.' && !QByteArrayView(name).endsWith(".plist");
-}
-
 // Calls `found` for each visible entry, until it answers false.
 void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
     DIR* directory = opendir(QFile::encodeName(folder).constData());
@@ -24,14 +20,14 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
     const QString prefix = folder.endsWith('/') ? folder : folder + '/';
     bool more = true;
     while (const dirent* entry = more ? readdir(directory) : nullptr) {
-        if (!isShown(entry->d_name)) continue;
+        const QString name = QFile::decodeName(entry->d_name);
+        if (!isShown(name)) continue;
         struct stat status {};
         // A link that leads nowhere is still an entry, which the user may want to delete.
         if (fstatat(dirfd(directory), entry->d_name, &status, 0) != 0 &&
             fstatat(dirfd(directory), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
             continue;
         }
-        const QString name = QFile::decodeName(entry->d_name);
         more = found({prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime});
     }
     closedir(directory);
@@ -50,6 +46,10 @@ struct Sortable {
 };
 
 }  // namespace
+
+bool isShown(const QString& name) {
+    return !name.startsWith(u'.') && !name.endsWith(u".plist");
+}
 
 QList<FileEntry> readFolder(const QString& folder) {
     QList<FileEntry> files;

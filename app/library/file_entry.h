@@ -15,7 +15,9 @@ struct FileEntry {
     bool operator==(const FileEntry&) const = default;
 };
 
-// What a folder shows: everything but hidden entries and property lists, in no order. Empty if it can't be read.
+// Lists leave out hidden entries and property lists, among which are our stores.
+bool isShown(const QString& name);
+// What a folder shows, in no order. Empty if it can't be read.
 QList<FileEntry> readFolder(const QString& folder);
 
 // Everything below a folder whose name contains the text, whatever the case. A hidden folder is only found in `folder`

@@ -15,6 +15,7 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/text_field.h"
 
@@ -278,6 +279,7 @@ void FileListViewController::play(const QList<FileEntry>& files, const QString& 
         if (entry.path == first) request.index = int(request.playlist.size());
         request.playlist.append(entry.path);
     }
+    if (request.playlist.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");
     VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
     application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
     PlayViewController::play(request);

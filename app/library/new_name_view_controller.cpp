@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include "app/library/file_entry.h"
 #include "app/library/file_operations.h"
 #include "app/library/path_records.h"
 #include "platform/foundation/localization.h"
@@ -21,9 +22,9 @@ NewNameViewController* NewNameViewController::forRename(const QString& path) {
     return new NewNameViewController(item.path(), item.fileName());
 }
 
-// Names with a dot in front are ours, and hidden.
+// What no list shows would seem to be lost.
 bool NewNameViewController::isPossible(const QString& name) const {
-    return !name.isEmpty() && !name.contains(u'/') && !name.startsWith(u'.') && name != oldName_;
+    return !name.isEmpty() && !name.contains(u'/') && isShown(name) && name != oldName_;
 }
 
 QString NewNameViewController::save(const QString& name) {

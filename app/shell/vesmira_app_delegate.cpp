@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QEvent>
 #include <QScreen>
+#include <QThreadPool>
 #include <QWindow>
 #include <iterator>
 #include <sstream>
@@ -69,6 +70,9 @@ VesmiraAppDelegate* VesmiraAppDelegate::sharedAppDelegate() {
 void VesmiraAppDelegate::launch(const QStringList& addresses) {
     SettingsStore::complete();
     ThemeManager::sharedInstance().initCurrentTheme();
+
+    // Tasks for other threads mostly wait, for disks, servers and keyrings; none should hold up all others.
+    QThreadPool::globalInstance()->setMaxThreadCount(std::max(8, QThread::idealThreadCount()));
 
     rootController_ = new RootViewController;
     window_ = std::make_unique<AppWindow>();

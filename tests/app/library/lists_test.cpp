@@ -1,3 +1,6 @@
+#include <QThreadPool>
+
+#include "app/library/file_task.h"
 #include "app/shell/passcodes.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
@@ -200,6 +203,29 @@ TEST_F(ListsTest, UnpackArchives) {
     tapRow(top<LocalViewController>()->fileListTableView(), "Sent.zip");
     EXPECT_TRUE(answer());
     EXPECT_EQ(filesIn("Inbox") + ' ' + filesIn(), "Sent.zip Broken.zip Inbox Series Series.zip a.avi");
+}
+
+TEST_F(ListsTest, LongWorkShowsAndCanBeCancelled) {
+    bool done = false, outlived = false;
+    const auto work = [](FileTask::State& state) {
+        state.progress = 0.4;
+        while (!state.cancelled) QThread::msleep(1);
+    };
+    new FileTask(
+        "Decompressing", true, work, [&] { done = true; }, &screens());
+    ASSERT_TRUE(touch::waitFor([] { return touch::button(app->window(), "Cancel"); }));
+    EXPECT_FALSE(done);
+    tap(app->window(), "Cancel");
+    EXPECT_TRUE(touch::waitFor([&] { return done; }));
+    EXPECT_FALSE(touch::button(app->window(), "Cancel"));
+
+    auto* screen = new QObject;
+    new FileTask(
+        "Decompressing", true, work, [&] { outlived = true; }, screen);
+    delete screen;
+    QThreadPool::globalInstance()->waitForDone();
+    touch::settle();
+    EXPECT_FALSE(outlived);
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
 }
 
 TEST_F(NewNameTest, RefusesWhatWouldHarm) {
-    for (const char* name : {"", "A", "../C", "a/b", ".hidden", "."}) {
+    for (const char* name : {"", "A", "../C", "a/b", ".hidden", ".", "a.plist"}) {
         EXPECT_FALSE(save(NewNameViewController::forRename(root + "/A"), name)) << name;
     }
     EXPECT_TRUE(save(NewNameViewController::forRename(root + "/A"), "AB"));
