@@ -21,7 +21,7 @@ build_in() {
     [ -f "$folder/build.ninja" ] || cmake -S . -B "$folder" -G Ninja "$@" >&2
     local log="$folder/last-build.log"
     if ! cmake --build "$folder" --target "$target" >"$log" 2>&1; then
-        grep -E -A 12 'error|Error|FAILED' "$log" | head -n 80 >&2 || tail -n 40 "$log" >&2
+        { grep -E -A 12 'error|Error|FAILED' "$log" || tail -n 40 "$log"; } | head -n 80 >&2
         return 1
     fi
 }

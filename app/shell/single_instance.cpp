@@ -13,6 +13,9 @@ namespace {
 
 constexpr char service[] = "org.vesmira.Vesmira", path[] = "/org/vesmira/Vesmira";
 
+// Says that the user asked for us. Without it, some desktops leave our window behind the others.
+constexpr char tokenVariable[] = "XDG_ACTIVATION_TOKEN", tokenKey[] = "activation-token";
+
 class ApplicationAdaptor : public QDBusAbstractAdaptor {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.freedesktop.Application")
@@ -22,9 +25,12 @@ class ApplicationAdaptor : public QDBusAbstractAdaptor {
         : QDBusAbstractAdaptor(&application), application_(application) {}
 
   public slots:
-    void Activate(const QVariantMap&) { application_.open({}); }
-    void Open(const QStringList& uris, const QVariantMap&) { application_.open(uris); }
-    void ActivateAction(const QString&, const QVariantList&, const QVariantMap&) { application_.open({}); }
+    void Activate(const QVariantMap& platformData) { Open({}, platformData); }
+    void Open(const QStringList& uris, const QVariantMap& platformData) {
+        qputenv(tokenVariable, platformData.value(tokenKey).toByteArray());  // Qt takes it when a window is raised
+        application_.open(uris);
+    }
+    void ActivateAction(const QString&, const QVariantList&, const QVariantMap& data) { Open({}, data); }
 
   private:
     VesmiraAppDelegate& application_;
@@ -45,7 +51,7 @@ bool handOver(const QStringList& addresses) {
     QDBusMessage call = QDBusMessage::createMethodCall(service, path, "org.freedesktop.Application",
                                                        addresses.isEmpty() ? "Activate" : "Open");
     if (!addresses.isEmpty()) call << addresses;
-    call << QVariantMap();
+    call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable)}};
     constexpr int patience = 3000;  // with one that hangs
     return bus.call(call, QDBus::Block, patience).type() == QDBusMessage::ReplyMessage;
 }
