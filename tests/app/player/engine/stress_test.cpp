@@ -12,9 +12,7 @@
 #include "app/player/player_view.h"
 #include "app/player/resume_records.h"
 #include "app/shell/kavendor_utility.h"
-#include "app/shell/vesmira_app_delegate.h"
-#include "engine/control/engine.h"
-#include "platform/ui/app_window.h"
+#include "tests/app/player/engine/running_app.h"
 #include "tests/support/touch.h"
 
 namespace {
@@ -22,8 +20,6 @@ namespace {
 class ImpatientTest : public testing::Test {
   protected:
     void SetUp() override {
-        delegate = std::make_unique<VesmiraAppDelegate>();
-        delegate->launch();
         for (const char* name : {"h264.mp4", "hevc.mp4", "vp9.webm", "mpeg4.avi"}) {
             const QString path = KavendorUtility::newRootDocPath() + '/' + name;
             QFile::copy(QString(VESMIRA_MEDIA "/") + name, path);
@@ -34,13 +30,12 @@ class ImpatientTest : public testing::Test {
         films << broken.fileName();
     }
 
-    PlayViewController* screen() { return delegate->globalPlayViewController(); }
+    PlayViewController* screen() { return RunningApp::delegate->globalPlayViewController(); }
     bool plays(int milliseconds) {
         return touch::waitFor([&] { return screen() && screen()->isLoaded() && screen()->playerView()->hasPicture(); },
                               milliseconds);
     }
 
-    std::unique_ptr<VesmiraAppDelegate> delegate;
     QStringList films;
 };
 
@@ -84,8 +79,10 @@ TEST_F(ImpatientTest, NothingHangsBreaksOrForgets) {
     clock.start();
     screen()->closeScreen();
     EXPECT_LT(clock.elapsed(), 100);
-    EXPECT_TRUE(stop_engine(10000));
-    std::printf("closed and stopped after %d ms\n", int(clock.elapsed()));
+    PlayViewController::play({.playlist = {films[0]}});
+    EXPECT_TRUE(plays(5000));
+    std::printf("another film plays %d ms after closing a silent server\n", int(clock.elapsed()));
+    screen()->closeScreen();
 }
 
 }  // namespace

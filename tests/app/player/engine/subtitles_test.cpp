@@ -6,14 +6,13 @@
 #include "app/player/play_view_controller.h"
 #include "app/player/subtitle_label.h"
 #include "app/shell/kavendor_utility.h"
-#include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/text_encoding.h"
+#include "tests/app/player/engine/running_app.h"
 #include "tests/support/local_server.h"
 #include "tests/support/touch.h"
 
 TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
-    VesmiraAppDelegate delegate;
-    delegate.launch();
+    VesmiraAppDelegate& delegate = *RunningApp::delegate;
     const QString text = QString::fromUtf8("Где ключ? Я ждал тебя здесь всю ночь."),
                   folder = KavendorUtility::newRootDocPath();
     const auto write = [&](const char* name, const QByteArray& bytes) {
@@ -43,4 +42,5 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     PlayViewController::play({.playlist = {QString::fromStdString(server.url("far.mkv"))}});
     screen->pauseStream();
     EXPECT_TRUE(shows("From afar"));
+    delegate.globalPlayViewController()->closeScreen();
 }
