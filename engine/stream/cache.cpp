@@ -397,7 +397,7 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
 
 bool stream_is_ready(const stream_t* stream, int64_t bytes) {
     bytes -= stream->buf_len - stream->buf_pos;
-    return !stream->cache || bytes <= 0 || stream->cache->is_ready(bytes);
+    return !stream->cache || !stream->fill_buffer || bytes <= 0 || stream->cache->is_ready(bytes);
 }
 
 double stream_cache_fill_percent(const stream_t* stream) {

@@ -141,6 +141,7 @@ TEST_F(Network, ListsAreNotMedia) {
         EXPECT_EQ(format, DEMUXER_TYPE_LAVF);
         EXPECT_TRUE(stream_enable_cache(stream.get(), 1 << 20, 1 << 19, 0));
         EXPECT_EQ(stream_read_char(stream.get()), -256);
+        EXPECT_TRUE(stream_is_ready(stream.get(), 1 << 20));  // the player would wait for ever
     }
     const stream_ptr radio(open_stream(http->url("radio"), &format));
     ASSERT_TRUE(radio);
