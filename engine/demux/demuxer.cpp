@@ -37,8 +37,7 @@ demuxer_t* new_demuxer(stream_t* stream, int type, int a_id, int v_id, int s_id,
     demuxer->audio = new_queue(demuxer, a_id);
     demuxer->video = new_queue(demuxer, v_id);
     demuxer->sub = new_queue(demuxer, s_id);
-    stream_seek(stream, stream->start_pos);
-    stream->eof = false;
+    stream_seek(stream, stream->start_pos);  // where that fails, the stream is at its end
     return demuxer;
 }
 

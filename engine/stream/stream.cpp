@@ -18,6 +18,7 @@ int read_source(stream_t& stream, uint8_t* destination, int size) {
         return 0;
     }
     stream.pos += count;
+    stream.error.clear();  // whatever it was, it is over
     return count;
 }
 

@@ -143,6 +143,13 @@ TEST(Lavf, SongsWithACoverHaveNoPicture) {
     EXPECT_GT(read_all(file->audio).size(), 10u);
 }
 
+TEST(Lavf, HeadersAloneAreNoFilm) {
+    std::ifstream input(film, std::ios::binary);
+    std::string bytes(std::istreambuf_iterator<char>(input), {});
+    bytes.resize(bytes.find("\x1F\x43\xB6\x75"));  // where the packets begin
+    EXPECT_FALSE(opened_file(new_memory_stream(reinterpret_cast<const uint8_t*>(bytes.data()), int(bytes.size()))));
+}
+
 TEST(Lavf, StopsWhenAborted) {
     opened_file file(film);
     ASSERT_TRUE(file);
