@@ -9,7 +9,7 @@ constexpr int margin = measure::margin;
 constexpr int cell = 52;  // a button and the air around it
 constexpr int barHeight = 56;
 constexpr int tipHeight = 40;
-constexpr int smallWidth = measure::narrow, smallHeight = 480;
+constexpr int smallWidth = measure::narrow, smallHeight = 520;
 
 Label* addLabel(View* parent, TextStyle style) {
     auto* label = new Label(QString(), style, parent);
