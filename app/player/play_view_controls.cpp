@@ -132,7 +132,8 @@ void PlayViewController::pauseStream() {
 void PlayViewController::relativeSeek(double seconds) {
     if (!movieLoadedDone_) return;
     sendToEngine("seek", {float(seconds), 0}, PAUSING_KEEP);
-    controls_->seekView->updateSeekViewValue(controls_->seekView->value() + seconds);
+    if (controls_->seekView->maximum() > 0)
+        controls_->seekView->updateSeekViewValue(controls_->seekView->value() + seconds);
     subtitleImageView_->setText({});
     service_->announceSeek(controls_->seekView->value());
 }
