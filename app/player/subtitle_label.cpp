@@ -1,7 +1,6 @@
 #include "app/player/subtitle_label.h"
 
 #include <QPainter>
-#include <QPainterPath>
 #include <QTextLayout>
 #include <algorithm>
 #include <cmath>
@@ -91,35 +90,51 @@ void SubtitleLabel::setTextColors(const QColor& text, const QColor& border) {
     render();
 }
 
-QFont SubtitleLabel::textFont() const {
-    QFont font = themeFont(30, QFont::Bold);
-    font.setPixelSize(std::max(1, int(std::lround(fontSize_))));
-    return font;
-}
-
-QStringList SubtitleLabel::lines(int width) const {
+QStringList SubtitleLabel::lines(const QFont& font, int width) const {
     QStringList result;
-    if (text_.isEmpty()) return result;
     for (const QString& paragraph : text_.split('\n')) {
         const QChar mark = paragraph.isRightToLeft() ? rightToLeftMark : leftToRightMark;
-        for (const QString& line : balancedLines(paragraph, textFont(), std::max(1, width - 2 * sideMargin)))
+        for (const QString& line : balancedLines(paragraph, font, std::max(1, width - 2 * sideMargin)))
             result += mark + line;
     }
     return result;
 }
 
+const SubtitleLabel::Letters& SubtitleLabel::letters(int width) const {
+    if (letters_.width == width) return letters_;
+    QFont font = themeFont(30, QFont::Bold);
+    font.setPixelSize(std::max(1, int(std::lround(fontSize_))));
+    const QFontMetricsF metrics(font);
+    const double border = borderOf(fontSize_);
+    letters_ = {.width = width};
+    double baseline = 0, below = 0;  // the last line's, and how far it reaches below that
+    for (const QString& text : lines(font, width)) {
+        QPainterPath line;
+        line.addText((width - metrics.horizontalAdvance(text)) / 2, 0, font, text);
+        // Some scripts put marks far above and below their letters.
+        const QRectF bounds = line.boundingRect();
+        const double above = std::max(metrics.ascent(), -bounds.top());
+        baseline += letters_.path.isEmpty() ? border + above : std::max(metrics.lineSpacing(), below + above);
+        below = std::max(metrics.descent(), bounds.bottom());
+        letters_.path.addPath(line.translated(0, baseline));
+    }
+    letters_.path.setFillRule(Qt::WindingFill);
+    letters_.height = baseline + below + border;
+    return letters_;
+}
+
 int SubtitleLabel::heightForWidth(int width) const {
-    if (text_.isEmpty()) return 0;
-    return int(std::ceil(lines(width).size() * QFontMetricsF(textFont()).lineSpacing() + 2 * borderOf(fontSize_)));
+    return text_.isEmpty() ? 0 : int(std::ceil(letters(width).height));
 }
 
 void SubtitleLabel::render() {
+    letters_ = {};
     rendered_ = {};
     update();
 }
 
 void SubtitleLabel::resizeEvent(QResizeEvent*) {
-    render();
+    rendered_ = {};
 }
 
 void SubtitleLabel::paintEvent(QPaintEvent*) {
@@ -128,19 +143,10 @@ void SubtitleLabel::paintEvent(QPaintEvent*) {
         rendered_ = QPixmap(size() * devicePixelRatioF());
         rendered_.setDevicePixelRatio(devicePixelRatioF());
         rendered_.fill(Qt::transparent);
-        const QFont font = textFont();
-        const QFontMetricsF metrics(font);
-        const double border = borderOf(fontSize_);
-        QPainterPath path;
-        double baseline = border + metrics.ascent();
-        for (const QString& line : lines(width())) {
-            path.addText((width() - metrics.horizontalAdvance(line)) / 2, baseline, font, line);
-            baseline += metrics.lineSpacing();
-        }
-        path.setFillRule(Qt::WindingFill);
+        const QPainterPath& path = letters(width()).path;
         QPainter painter(&rendered_);
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.strokePath(path, QPen(border_, 2 * border, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        painter.strokePath(path, QPen(border_, 2 * borderOf(fontSize_), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
         painter.fillPath(path, color_);
     }
     QPainter(this).drawPixmap(0, 0, rendered_);

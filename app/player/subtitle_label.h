@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QPainterPath>
 #include <QPixmap>
 
 #include "engine/subtitles/subtitles.h"
@@ -28,12 +29,19 @@ class SubtitleLabel : public View {
     void resizeEvent(QResizeEvent* event) override;
 
   private:
-    QFont textFont() const;
-    QStringList lines(int width) const;  // each in the direction of its paragraph
+    // The text's outlines in a label of that width.
+    struct Letters {
+        int width = -1;
+        QPainterPath path;
+        double height = 0;
+    };
+    const Letters& letters(int width) const;
+    QStringList lines(const QFont& font, int width) const;  // each in the direction of its paragraph
     void render();
 
     QString text_;
     double fontSize_ = 30;
     QColor color_ = Qt::white, border_ = Qt::black;
+    mutable Letters letters_;
     QPixmap rendered_;  // films repaint what lies over them all the time
 };

@@ -1,0 +1,34 @@
+#include "app/player/subtitle_label.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+ass_event_t event(int start, const std::string& text) {
+    return {.Start = start, .Duration = 1000, .Text = text};
+}
+
+}  // namespace
+
+TEST(SubtitleLabelTest, SaysWhatIsVisible) {
+    EXPECT_EQ(subtitleText({}), "");
+    EXPECT_EQ(subtitleText({event(1000, "A"), event(1500, "B")}), "B\nA");
+    EXPECT_EQ(subtitleText({event(1000, "A"), event(1000, "{\\i1}B"), event(1000, "B")}), "A\nB");
+    EXPECT_EQ(subtitleText({event(1, "A"), event(2, "{\\p1}m 0 0"), event(3, "C"), event(4, "D"), event(5, "E")}),
+              "E\nD\nC");
+    std::string longText;
+    while (longText.size() < 3000) longText += "鍵";
+    EXPECT_EQ(subtitleText({event(1, "{\\fnAny font}" + longText)}), QString(341, QChar(u'鍵')));
+}
+
+TEST(SubtitleLabelTest, BreaksLinesEvenlyAndCutsNoLetter) {
+    SubtitleLabel label;
+    label.setText("Where is the key that we had yesterday evening?");
+    const int line = label.heightForWidth(2000);
+    EXPECT_LT(line, 50);
+    EXPECT_GT(label.heightForWidth(500), 1.7 * line);
+    label.resize(500, label.heightForWidth(500));
+    const QImage image = label.grab().toImage();
+    // Ink reaches neither side: the first line isn't full while the second has one word.
+    for (int y = 0; y < image.height(); ++y) EXPECT_EQ(image.pixelColor(45, y), image.pixelColor(0, 0));
+}
