@@ -53,15 +53,21 @@ void forget_planes(mp_image_t& mpi) {
     mpi.flags &= ~unsigned(MP_IMGFLAG_ALLOCATED);
 }
 
+// Room at the end of each row for writers that work in whole vectors: with several threads, what they write into the
+// next row would spoil what another has finished.
+int width_with_room(const mp_image_t& mpi, int w) {
+    const bool planar_yuv = mpi.flags & MP_IMGFLAG_PLANAR && mpi.flags & MP_IMGFLAG_YUV;
+    const int unit = planar_yuv ? 32 << mpi.chroma_x_shift : 32;
+    return (w + unit - 1) / unit * unit;
+}
+
 bool allocate(vf_instance_t& owner, mp_image_t& mpi, uint32_t outfmt, unsigned flags, int w) {
     if (mpi.bpp <= 0) {
         mp_msg(MSGT_DECVIDEO, MSGL_FATAL, "vf_get_image: Tried to allocate a format that can not be allocated!\n");
         return false;
     }
     if (flags & MP_IMGFLAG_PREFER_ALIGNED_STRIDE) {
-        const bool planar_yuv = mpi.flags & MP_IMGFLAG_PLANAR && mpi.flags & MP_IMGFLAG_YUV;
-        const int unit = planar_yuv ? 16 << mpi.chroma_x_shift : 32;
-        const int aligned = (w + unit - 1) / unit * unit;
+        const int aligned = width_with_room(mpi, w);
         if (aligned != mpi.width) {
             const int answer = owner.query_format(owner, outfmt);
             if (!(answer & (VFCAP_CSP_SUPPORTED | VFCAP_CSP_SUPPORTED_BY_HW)))
@@ -118,7 +124,7 @@ mp_image_t* vf_get_image(vf_instance_t* vf, uint32_t outfmt, int type, unsigned 
     if (w == -1) w = vf->w;
     if (h == -1) h = vf->h;
     while (vf->put_image == vf_next_put_image) vf = vf->next;  // these never look at a picture, so they own none
-    const int stored_w = flags & MP_IMGFLAG_ACCEPT_ALIGNED_STRIDE ? (w + 31) / 32 * 32 : w;
+    int stored_w = flags & MP_IMGFLAG_ACCEPT_ALIGNED_STRIDE ? (w + 31) / 32 * 32 : w;
 
     auto* const slot = choose_slot(*vf, type & 0xFF, flags, type >> 16);
     if (!slot) return nullptr;
@@ -140,6 +146,8 @@ mp_image_t* vf_get_image(vf_instance_t* vf, uint32_t outfmt, int type, unsigned 
         if (mpi.flags & MP_IMGFLAG_ALLOCATED) forget_planes(mpi);
         mp_image_setfmt(&mpi, outfmt);
     }
+    const bool has_room = mpi.flags & MP_IMGFLAG_ALLOCATED && mpi.width == width_with_room(mpi, stored_w);
+    if (flags & MP_IMGFLAG_PREFER_ALIGNED_STRIDE && has_room) stored_w = mpi.width;
     if (stored_w != mpi.width || h != mpi.height || new_palette) {
         if (mpi.flags & MP_IMGFLAG_ALLOCATED && (mpi.width < stored_w || mpi.height < h || new_palette)) {
             forget_planes(mpi);
