@@ -68,10 +68,9 @@ double milliseconds_since(std::chrono::steady_clock::time_point start) {
 
 void hash_picture(const shown_picture& picture) {
     for (int plane = 0; plane < 3; plane++) {
-        const int width = plane ? (picture.width + 1) / 2 : picture.width;
-        const int height = plane ? (picture.height + 1) / 2 : picture.height;
-        for (int y = 0; y < height; y++)
-            record.picture_hash.add(picture.planes[plane] + int64_t(y) * picture.strides[plane], size_t(width));
+        for (int y = 0; y < picture.plane_height(plane); y++)
+            record.picture_hash.add(picture.planes[plane] + int64_t(y) * picture.strides[plane],
+                                    size_t(picture.plane_width(plane)));
     }
 }
 

@@ -71,7 +71,7 @@ Conversion conversionOf(const shown_picture& picture) {
 }
 
 QSize planeSize(const shown_picture& picture, int plane) {
-    return plane ? QSize((picture.width + 1) / 2, (picture.height + 1) / 2) : QSize(picture.width, picture.height);
+    return {picture.plane_width(plane), picture.plane_height(plane)};
 }
 
 }  // namespace
@@ -169,8 +169,10 @@ void GlVideoSurface::paintGL() {
     const QSize chroma = planeSize(*picture_, 1);
 
     program_->bind();
-    program_->setUniformValue(
-        "chromaScale", QVector2D(picture_->width / 2.f / chroma.width(), picture_->height / 2.f / chroma.height()));
+    // With odd sides, the last chroma samples reach beyond the picture.
+    const float chromaWidth = float(picture_->width) / float(1 << picture_->chroma_x_shift);
+    const float chromaHeight = float(picture_->height) / float(1 << picture_->chroma_y_shift);
+    program_->setUniformValue("chromaScale", QVector2D(chromaWidth / chroma.width(), chromaHeight / chroma.height()));
     program_->setUniformValue("toRed", conversion.red);
     program_->setUniformValue("toGreen", conversion.green);
     program_->setUniformValue("toBlue", conversion.blue);

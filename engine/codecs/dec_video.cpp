@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/ffmpeg.h"
 #include "engine/codecs/video_drivers.h"
 #include "engine/control/mp_msg.h"
 #include "engine/subtitles/eosd.h"
@@ -85,11 +86,6 @@ bool try_statuses(sh_video_t& sh, const std::string& family, row_names& tried) {
     return false;
 }
 
-bool is_listed(uint32_t format) {
-    const codecs_t* const row = find_video_codec(format, nullptr, nullptr, false);
-    return row && row->drv != "null";
-}
-
 int decoder_lag(sh_video_t& sh) {
     const int answer = mpcodecs_control(sh, VDCTRL_QUERY_UNSEEN_FRAMES, nullptr);
     return answer >= 10 ? answer - 10 : -1;
@@ -129,6 +125,15 @@ double picture_pts(sh_video_t& sh, double exact, int lag) {
     return sorted;
 }
 
+// What the decoder doesn't say of the colours, the container may. Else the size tells: films in high definition have
+// their own matrix.
+void complete_colours(const sh_video_t& sh, mp_image_t& mpi) {
+    if (mpi.color_range == AVCOL_RANGE_UNSPECIFIED) mpi.color_range = sh.color_range;
+    if (mpi.color_space == AVCOL_SPC_UNSPECIFIED) mpi.color_space = sh.color_space;
+    if (mpi.color_space == AVCOL_SPC_UNSPECIFIED)
+        mpi.color_space = mpi.w >= 1280 || mpi.h > 576 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+}
+
 }  // namespace
 
 int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,
@@ -148,11 +153,11 @@ int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs
                 if (try_statuses(*sh, family, tried)) break;
             }
             if (!sh->initialized) try_statuses(*sh, "", tried);
+            // The table can't keep up with FFmpeg: what no other row opens, one takes.
+            if (!sh->initialized) init_video(*sh, {"ffother", "", -1, true}, tried);
         }
         if (sh->initialized) break;
     }
-    // The table can't keep up with FFmpeg: what no row knows, one row takes.
-    if (!sh->initialized && !is_listed(sh->format)) init_video(*sh, {"ffother", "", -1, true}, tried);
     if (!sh->initialized) {
         mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec matching selected -vo and video format 0x%X.\n", sh->format);
         return 0;
@@ -185,6 +190,7 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
     video_time_usage += (GetTimer() - start) * 0.000001;
     if (!mpi || drop_frame) return nullptr;
 
+    complete_colours(*sh, *mpi);
     if (field_dominance == 0)
         mpi->fields |= MP_IMGFIELD_TOP_FIRST;
     else if (field_dominance == 1)

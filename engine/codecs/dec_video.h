@@ -27,7 +27,8 @@ struct vd_functions_t {
     void (*uninit)(sh_video_t& sh);
     int (*control)(sh_video_t& sh, int command, void* argument);
     // Flags: 1 don't show; 2 skip harder. Without data it gives what the decoder still holds. Null: no picture now; of
-    // the type MP_IMGTYPE_INCOMPLETE: only a part of one. A driver that knows the picture's packet sets its `pts`.
+    // the type MP_IMGTYPE_INCOMPLETE: only a part of one. A driver that knows the picture's packet sets its `pts`; one
+    // that knows its colours, `color_range` and `color_space`.
     mp_image_t* (*decode)(sh_video_t& sh, uint8_t* data, int len, int flags);
 };
 extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null

@@ -173,7 +173,8 @@ int init(sh_video_t& sh) {
     const AVCodecID id = sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, false);
     const AVCodec* const codec = name.empty() ? avcodec_find_decoder(id) : avcodec_find_decoder_by_name(name.c_str());
     if (!codec) {
-        mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", name.c_str());
+        mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n",
+               name.empty() ? avcodec_get_name(id) : name.c_str());
         return 0;
     }
     auto& ctx = sh.context.make<vd_ffmpeg_ctx>();
@@ -315,17 +316,12 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, frame_ptr frame) {
         mpi->planes[i] = frame->data[i];
         mpi->stride[i] = frame->linesize[i];
     }
-    if (ctx.best_csp == IMGFMT_422P && mpi->chroma_y_shift == 1) {
-        // Every other chroma row makes 4:2:0.
-        mpi->stride[1] *= 2;
-        mpi->stride[2] *= 2;
-    }
     mpi->pict_type = frame->pict_type;
     mpi->fields = MP_IMGFIELD_ORDERED | (frame->interlaced_frame ? MP_IMGFIELD_INTERLACED : 0) |
                   (frame->top_field_first ? MP_IMGFIELD_TOP_FIRST : 0) |
                   (frame->repeat_pict == 1 ? MP_IMGFIELD_REPEAT_FIRST : 0);
-    mpi->color_range = frame->color_range ? frame->color_range : sh.color_range;
-    mpi->color_space = frame->colorspace != AVCOL_SPC_UNSPECIFIED ? frame->colorspace : sh.color_space;
+    mpi->color_range = frame->color_range;
+    mpi->color_space = frame->colorspace;
     if (frame->pts != AV_NOPTS_VALUE)
         mpi->pts = double(frame->pts) / AV_TIME_BASE;
     else
@@ -367,7 +363,7 @@ int control(sh_video_t& sh, int command, void* argument) {
             const uint32_t fmt = *static_cast<const uint32_t*>(argument);
             if (fmt == ctx.best_csp) return CONTROL_TRUE;
             const bool planar_420 = fmt == IMGFMT_YV12 || fmt == IMGFMT_I420 || fmt == IMGFMT_IYUV;
-            return planar_420 && (ctx.best_csp == IMGFMT_YV12 || ctx.best_csp == IMGFMT_422P);
+            return planar_420 && ctx.best_csp == IMGFMT_YV12;
         }
         case VDCTRL_RESYNC_STREAM:
             avcodec_flush_buffers(ctx.avctx);

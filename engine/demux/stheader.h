@@ -136,7 +136,7 @@ struct sh_video_t : sh_common_t {
     std::vector<uint8_t> ImageDesc;
     int rotation = 0;  // degrees clockwise by which the picture must be turned to stand upright: 0, 90, 180 or 270
     // What the container says of the colours; the decoder's own word comes first.
-    int color_range = 0, color_space = 0;  // AVCOL_RANGE_*, AVCOL_SPC_* (0 and 2: not given)
+    int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_* (0 and 2: not given)
 };
 
 struct sh_sub_t : sh_common_t {

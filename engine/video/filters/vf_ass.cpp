@@ -14,10 +14,6 @@ struct ass_priv {
     bool has_margins = false;
 };
 
-int ass_query_format(vf_instance_t& vf, uint32_t fmt) {
-    return fmt == IMGFMT_YV12 || fmt == IMGFMT_I420 || fmt == IMGFMT_IYUV ? vf_next_query_format(vf, fmt) : 0;
-}
-
 int ass_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t fmt) {
     auto& p = vf.priv.get<ass_priv>();
     const int margins = ass_top_margin + ass_bottom_margin;
@@ -37,14 +33,10 @@ int ass_control(vf_instance_t& vf, int request, void* data) {
 }
 
 int ass_open(vf_instance_t& vf, const char*) {
-    constexpr uint32_t formats[] = {IMGFMT_YV12, IMGFMT_I420, IMGFMT_IYUV, 0};
-    const uint32_t format = vf_match_csp(&vf.next, formats, IMGFMT_YV12);
-    if (!format) return 0;
     if (vf.priv.get<ass_priv>().automatic) {
-        if (vf.next->query_format(*vf.next, format) & VFCAP_EOSD) return 0;  // the output draws them
+        if (vf.next->query_format(*vf.next, IMGFMT_YV12) & VFCAP_EOSD) return 0;  // the output draws them
         mp_msg(MSGT_ASS, MSGL_INFO, "[ass] auto-open\n");
     }
-    vf.query_format = ass_query_format;
     vf.config = ass_config;
     vf.control = ass_control;
     vf.caps |= VFCAP_EOSD;

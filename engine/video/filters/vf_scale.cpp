@@ -164,10 +164,11 @@ bool need_contexts(scale_priv& p, const colours& source) {
 
     scaler_sides from{p.in_w, p.in_h >> p.interlaced, source_pixfmt(p.in_fmt)};
     scaler_sides to{p.out_w, p.out_h >> p.interlaced, AVPixelFormat(imgfmt2pixfmt(p.out_fmt))};
-    // Grey pictures that don't say are full range. From YUV to YUV the range stays: converting it would lose levels.
+    // Grey pictures that don't say are full range. From YUV to YUV the range stays, and RGB gets the full one: anything
+    // else would lose levels.
     from.full_range = source.range == AVCOL_RANGE_JPEG ||
                       (source.range == AVCOL_RANGE_UNSPECIFIED && av_pix_fmt_desc_get(from.format)->nb_components < 3);
-    to.full_range = is_yuv(from.format) && is_yuv(to.format) && from.full_range;
+    to.full_range = is_yuv(to.format) && (from.full_range || !is_yuv(from.format));
     p.out_full_range = to.full_range;
 
     const int flags = p.chr_drop << SWS_SRC_V_CHR_DROP_SHIFT | (p.accurate_rnd ? SWS_ACCURATE_RND : 0);
@@ -191,13 +192,20 @@ bool need_contexts(scale_priv& p, const colours& source) {
     return true;
 }
 
+// Does the second format keep more of such a picture, or the same in fewer bytes?
+bool is_closer(uint32_t fmt, uint32_t one, uint32_t other) {
+    const auto first = AVPixelFormat(imgfmt2pixfmt(one)), second = AVPixelFormat(imgfmt2pixfmt(other));
+    return av_find_best_pix_fmt_of_2(first, second, source_pixfmt(fmt), 0, nullptr) != first;
+}
+
 uint32_t best_output(vf_instance_t& vf, uint32_t fmt) {
     uint32_t best = 0;
     const auto wins = [&](uint32_t candidate) {
         const int answer = vf_next_query_format(vf, candidate);
         mp_msg(MSGT_VFILTER, MSGL_DBG2, "scale: query(%s) -> %d\n", vo_format_name(candidate), answer & 3);
-        if (answer & VFCAP_CSP_SUPPORTED_BY_HW || (answer & VFCAP_CSP_SUPPORTED && !best)) best = candidate;
-        return bool(answer & VFCAP_CSP_SUPPORTED_BY_HW);
+        const bool at_once = answer & VFCAP_CSP_SUPPORTED_BY_HW;
+        if (at_once || (answer & VFCAP_CSP_SUPPORTED && (!best || is_closer(fmt, best, candidate)))) best = candidate;
+        return at_once;
     };
     const bool writable = !imgfmt_is_ffmpeg(fmt);  // such pictures can't be allocated
     if (writable && wins(fmt)) return best;
@@ -286,7 +294,8 @@ int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_he
     }
     if (p.noup && (w > width) + (h > height) >= p.noup) w = width, h = height;
     if (!resolve_size(w, h, width, height, d_width, d_height)) return 0;
-    switch (best) {
+    const bool resizes = w != width || h != height;
+    switch (resizes ? best : 0) {
         case IMGFMT_YV12:
         case IMGFMT_I420:
         case IMGFMT_IYUV:

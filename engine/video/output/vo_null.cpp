@@ -42,24 +42,19 @@ int config(uint32_t width, uint32_t height, uint32_t d_width, uint32_t d_height,
 shown_picture::matrix_kind matrix(const mp_image_t& mpi) {
     switch (mpi.color_space) {
         case AVCOL_SPC_BT709:
+        case AVCOL_SPC_SMPTE240M:  // hardly differs
             return shown_picture::bt709;
         case AVCOL_SPC_BT2020_NCL:
         case AVCOL_SPC_BT2020_CL:
             return shown_picture::bt2020;
-        case AVCOL_SPC_UNSPECIFIED:  // what its size suggests
-            return mpi.w >= 1280 || mpi.h > 576 ? shown_picture::bt709 : shown_picture::bt601;
         default:
             return shown_picture::bt601;
     }
 }
 
-int plane_rows(const shown_picture& picture, int plane) {
-    return plane ? (picture.height + 1) / 2 : picture.height;
-}
-
 // Gives one plane a copy of its own; the others stay shared.
 bool copy_plane(shown_picture& picture, int plane) {
-    const int bytes = plane ? (picture.width + 1) / 2 : picture.width, rows = plane_rows(picture, plane);
+    const int bytes = picture.plane_width(plane), rows = picture.plane_height(plane);
     auto* const copy = static_cast<uint8_t*>(av_malloc(size_t(bytes) * size_t(rows) + 64));
     if (!copy) return false;
     vf_copy_rows(copy, picture.planes[plane], bytes, rows, bytes, picture.strides[plane]);
@@ -78,6 +73,8 @@ void draw_image(const mp_image_t& mpi) {
     }
     picture->width = mpi.w;
     picture->height = mpi.h;
+    picture->chroma_x_shift = mpi.chroma_x_shift;
+    picture->chroma_y_shift = mpi.chroma_y_shift;
     picture->aspect = CorePlayerImageAspect;
     picture->full_range = mpi.color_range == AVCOL_RANGE_JPEG;
     picture->matrix = matrix(mpi);
@@ -93,9 +90,10 @@ void draw_image(const mp_image_t& mpi) {
 int control(uint32_t request, void* data) {
     switch (request) {
         case VOCTRL_QUERY_FORMAT: {
-            const uint32_t fmt = *static_cast<const uint32_t*>(data);
-            const bool planar_420 = fmt == IMGFMT_YV12 || fmt == IMGFMT_I420 || fmt == IMGFMT_IYUV;
-            return planar_420 ? VFCAP_CSP_SUPPORTED | VFCAP_OSD : 0;
+            // What the screen can draw as it is: bytes in three planes, with all or half of the colours.
+            constexpr uint32_t drawn[] = {IMGFMT_YV12, IMGFMT_I420, IMGFMT_IYUV, IMGFMT_422P, IMGFMT_440P, IMGFMT_444P};
+            const bool known = std::count(std::begin(drawn), std::end(drawn), *static_cast<const uint32_t*>(data));
+            return known ? VFCAP_CSP_SUPPORTED | VFCAP_OSD | VFCAP_ACCEPT_STRIDE : 0;
         }
         case VOCTRL_DRAW_IMAGE:
             draw_image(*static_cast<const mp_image_t*>(data));

@@ -13,7 +13,8 @@
 namespace {
 
 // Red at the left, blue at the right, in rows with air at their ends.
-std::shared_ptr<const shown_picture> picture(QSize size, shown_picture::matrix_kind matrix, bool full) {
+std::shared_ptr<const shown_picture> picture(QSize size, shown_picture::matrix_kind matrix, bool full, int xShift = 1,
+                                             int yShift = 1) {
     const double weights[][2] = {{0.299, 0.114}, {0.2126, 0.0722}, {0.2627, 0.0593}};
     const double red = weights[matrix][0], blue = weights[matrix][1];
     const auto put = [full](double value, bool chroma) {
@@ -29,9 +30,10 @@ std::shared_ptr<const shown_picture> picture(QSize size, shown_picture::matrix_k
     made->height = size.height();
     made->matrix = matrix;
     made->full_range = full;
+    made->chroma_x_shift = xShift;
+    made->chroma_y_shift = yShift;
     for (int plane = 0; plane < 3; ++plane) {
-        const int half = plane ? 2 : 1, width = (size.width() + half - 1) / half, stride = width + 19;
-        const int height = (size.height() + half - 1) / half;
+        const int width = made->plane_width(plane), height = made->plane_height(plane), stride = width + 19;
         planes->bytes[plane].assign(size_t(stride) * height, 77);
         for (int y = 0; y < height; ++y) {
             for (int x = 0; x < width; ++x) {
@@ -72,6 +74,15 @@ void showsColours(const std::function<QImage(Surface&)>& grab) {
             expectColor(image, {0.5, 0.1}, Qt::black, what);
             expectColor(image, {0.5, 0.9}, Qt::black, what);
         }
+    }
+    // Films with more of their colours.
+    for (const auto& [xShift, yShift] : {std::pair(0, 0), std::pair(1, 0), std::pair(0, 1)}) {
+        const std::string what = "shifts " + std::to_string(xShift) + ", " + std::to_string(yShift);
+        surface.showPicture(picture({321, 241}, shown_picture::bt601, false, xShift, yShift), QRectF(0, 50, 400, 200));
+        touch::settle();
+        const QImage image = grab(surface);
+        expectColor(image, {0.48, 0.2}, Qt::red, what);
+        expectColor(image, {0.52, 0.8}, Qt::blue, what);
     }
     // Larger than the view: the middle stays in the middle.
     surface.showPicture(picture({640, 360}, shown_picture::bt709, false), QRectF(-66, 0, 533, 300));

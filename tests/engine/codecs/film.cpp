@@ -66,9 +66,9 @@ const shown_pictures& film::all() {
 std::string raw_planes(const shown_picture& picture) {
     std::string raw;
     for (int i = 0; i < 3; i++) {
-        const int w = i ? (picture.width + 1) / 2 : picture.width, h = i ? (picture.height + 1) / 2 : picture.height;
-        for (int y = 0; y < h; y++)
-            raw.append(reinterpret_cast<const char*>(picture.planes[i]) + int64_t(y) * picture.strides[i], size_t(w));
+        const size_t width = size_t(picture.plane_width(i));
+        for (int y = 0; y < picture.plane_height(i); y++)
+            raw.append(reinterpret_cast<const char*>(picture.planes[i]) + int64_t(y) * picture.strides[i], width);
     }
     return raw;
 }

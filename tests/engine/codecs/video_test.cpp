@@ -24,6 +24,9 @@ std::string name(const testing::TestParamInfo<sample>& info) {
     return text;
 }
 
+// RGB films are shown in these.
+constexpr char full_colours[] = "-vf scale=out_range=pc:flags=accurate_rnd -pix_fmt yuv444p";
+
 class decoding : public testing::TestWithParam<sample> {};
 
 TEST_P(decoding, gives_the_pictures_of_ffmpeg) {
@@ -45,9 +48,12 @@ INSTANTIATE_TEST_SUITE_P(files, decoding,
                          testing::Values(sample{"h264.mp4"}, sample{"h264_interlaced.mkv"}, sample{"hevc.mp4"},
                                          sample{"vp8.webm"}, sample{"vp9.webm"}, sample{"av1.mkv"}, sample{"mpeg2.mpg"},
                                          sample{"mpeg4.avi"}, sample{"theora.ogv"},
-                                         sample{"mjpeg.avi", 99, "-pix_fmt yuvj420p"}, sample{"h264_422.mkv", 40},
-                                         sample{"h264_10bit.mkv", 50}, sample{"hevc_2020.mkv", 50},
-                                         sample{"palette.avi", 50}, sample{"bgr24.avi", 50}),
+                                         sample{"mjpeg.avi", 99, "-pix_fmt yuvj420p"},
+                                         sample{"h264_422.mkv", 99, "-pix_fmt yuv422p"},
+                                         sample{"h264_444.mkv", 99, "-pix_fmt yuv444p"}, sample{"h264_10bit.mkv", 50},
+                                         sample{"hevc_2020.mkv", 50}, sample{"raw_444.nut", 99, "-pix_fmt yuv444p"},
+                                         sample{"palette.avi", 50, full_colours},
+                                         sample{"bgr24.avi", 50, full_colours}),
                          name);
 
 TEST(video, tells_the_screen_its_shape_and_colours) {
@@ -100,7 +106,7 @@ TEST(video, puts_pictures_on_their_feet) {
     std::ofstream(turned, std::ios::binary) << text;
     film film(turned);
     ASSERT_TRUE(film);
-    const auto expected = reference_pictures(turned, *film.all().at(0));
+    const auto expected = reference_pictures(turned, *film.all().at(0), full_colours);
     EXPECT_GT(psnr(raw_planes(*film.shown[0]), expected.at(0)), 50);
 }
 

@@ -82,6 +82,28 @@ TEST_F(chain, puts_a_converter_where_formats_differ_and_only_there) {
     EXPECT_EQ(names(), "mirror scale vo ");
 }
 
+TEST_F(chain, converts_to_what_loses_least) {
+    output.accepted = {IMGFMT_444P, IMGFMT_YV12, IMGFMT_422P, IMGFMT_BGR1};
+    const std::pair<uint32_t, uint32_t> cases[] = {{IMGFMT_420P10, IMGFMT_YV12}, {IMGFMT_422P10, IMGFMT_422P},
+                                                   {IMGFMT_444P16, IMGFMT_444P}, {IMGFMT_YUY2, IMGFMT_422P},
+                                                   {IMGFMT_NV12, IMGFMT_YV12},   {IMGFMT_BGR24, IMGFMT_444P},
+                                                   {IMGFMT_444P, IMGFMT_444P}};
+    open("scale");
+    for (const auto& [from, to] : cases) {
+        ASSERT_TRUE(configure(321, 241, from));
+        EXPECT_EQ(output.format, to) << vo_format_name(from);
+        EXPECT_EQ(output.w, 321);
+    }
+
+    // A filter that can give several formats asks for the one to give.
+    const uint32_t wanted[] = {IMGFMT_BGR24, IMGFMT_422P, 0}, others[] = {IMGFMT_BGR24, IMGFMT_RGB24, 0};
+    vf_uninit_filter(std::exchange(head, head->next));
+    EXPECT_EQ(vf_match_csp(&head, wanted, 0), uint32_t(IMGFMT_422P));
+    EXPECT_EQ(names(), "vo ");
+    EXPECT_EQ(vf_match_csp(&head, others, IMGFMT_RGB24), uint32_t(IMGFMT_RGB24));
+    EXPECT_EQ(names(), "scale vo ");
+}
+
 TEST_F(chain, keeps_the_order_of_the_users_filters_and_skips_unknown_ones) {
     vf_settings = {{"flip", {}}, {"no such filter", {}}, {"expand", {{"w", "80"}}}};
     head = append_filters(head);
