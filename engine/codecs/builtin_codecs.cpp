@@ -298,7 +298,7 @@ videocodec avid driver vfw status working
 videocodec LEAD driver vfw status working
 videocodec acdsee driver vfw status working
 videocodec imagepower driver vfw status working
-videocodec fflibopenjpeg driver ffmpeg dll libopenjpeg status working info "OpenJPEG JPEG 2000"
+videocodec fflibopenjpeg driver ffmpeg dll libopenjpeg status buggy info "OpenJPEG JPEG 2000"
     fourcc mjp2,MJ2C,LJ2C,LJ2K,IPJ2,AVj2
 videocodec ffj2k driver ffmpeg dll jpeg2000 status working info "JPEG 2000"
     fourcc mjp2,MJ2C,LJ2C,LJ2K,IPJ2,AVj2

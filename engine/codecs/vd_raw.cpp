@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr uint32_t raw = imgfmt_fourcc('r', 'a', 'w', ' ');
 constexpr uint32_t yuv2 = imgfmt_fourcc('y', 'u', 'v', '2');  // YUY2 with signed chroma
 
 uint32_t stream_format(const sh_video_t& sh) {
@@ -44,6 +45,10 @@ int init(sh_video_t& sh) {
     const auto& row = *sh.codec;
     if (std::none_of(std::begin(row.outfmt), std::end(row.outfmt), [&](uint32_t fmt) { return gives(sh, fmt); }))
         return 0;
+    // "raw " may stand for anything: then only the depth tells.
+    mp_image_t shape;
+    mp_image_setfmt(&shape, stream_format(sh));
+    if (sh.format == raw && sh.bih && sh.bih->biBitCount && sh.bih->biBitCount != shape.bpp) return 0;
     return mpcodecs_config_vo(&sh, sh.disp_w, sh.disp_h, stream_format(sh));
 }
 
@@ -81,7 +86,7 @@ int64_t lay_out(const sh_video_t& sh, mp_image_t& mpi, uint8_t* data, int len) {
         mpi.planes[1] = data + luma;
         return luma + chroma;
     }
-    const bool u_first = mpi.flags & MP_IMGFLAG_SWAPPED;
+    const bool u_first = mpi.flags & MP_IMGFLAG_SWAPPED || mpi.imgfmt == IMGFMT_444P || mpi.imgfmt == IMGFMT_422P;
     mpi.planes[u_first ? 1 : 2] = data + luma;
     mpi.planes[u_first ? 2 : 1] = data + luma + chroma;
     return luma + 2 * chroma;
