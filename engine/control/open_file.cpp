@@ -85,8 +85,9 @@ bool open_container(mp_context_t& player) {
             player.initialized |= INITIALIZED_DEMUXER;
             std::vector<play_tree_entry> entries;
             uint8_t* name = nullptr;
-            for (int length; (length = ds_get_packet(player.demuxer->video, &name)) > 0;)
-                entries.push_back({.places = {std::string(reinterpret_cast<char*>(name), size_t(length)).c_str()}});
+            while (player.demuxer->video->packs)  // it isn't open, so there is no reading on
+                if (const int length = ds_get_packet(player.demuxer->video, &name); length > 0)
+                    entries.push_back({.places = {std::string(reinterpret_cast<char*>(name), size_t(length)).c_str()}});
             if (player.playtree.play_tree_add_list(std::move(entries), player.entry))
                 player.eof = file_end::finished;
             else
@@ -99,6 +100,7 @@ bool open_container(mp_context_t& player) {
         }
         if (player.demuxer) free_demuxer(player.demuxer);
         player.demuxer = nullptr;
+        if (!player.stream->avformat_url.empty()) break;  // FFmpeg has been there, and asking a server again takes time
     }
     if (player.demuxer) free_demuxer(player.demuxer);
     player.demuxer = nullptr;

@@ -5,12 +5,14 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/globals.h"
 #include "tests/support/engine_bridge.h"
+#include "tests/support/local_server.h"
 
 namespace {
 
@@ -157,20 +159,25 @@ TEST_F(Playback, SaysWhyAFileCannotPlay) {
     }
 }
 
-// A source that is open and says nothing.
+// Sources that are there and say nothing: a pipe, and the first piece of a film in pieces.
 TEST_F(Playback, StopNeverWaits) {
-    const std::string silent = testing::TempDir() + "/silent";
-    unlink(silent.c_str());
-    ASSERT_EQ(mkfifo(silent.c_str(), 0600), 0);
-    const int writer = open(silent.c_str(), O_RDWR);
-    const unsigned stuck = load(silent);
-    usleep(300'000);
-    const auto start = std::chrono::steady_clock::now();
-    CorePlayerStop();
-    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film)));
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    EXPECT_LT(took.count(), 2) << "loading the next file included";
-    EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
+    const std::string folder = testing::TempDir() + "/silent", pipe = folder + "/pipe";
+    std::filesystem::create_directory(folder);
+    unlink(pipe.c_str());
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const int writer = open(pipe.c_str(), O_RDWR);
+    std::ofstream(folder + "/film.m3u8") << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\nsilent/1.ts\n";
+    const local_server http("http", folder);
+    for (const std::string& place : {pipe, http.url("film.m3u8")}) {
+        const unsigned stuck = load(place);
+        usleep(500'000);
+        const auto start = std::chrono::steady_clock::now();
+        CorePlayerStop();
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film)));
+        const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+        EXPECT_LT(took.count(), 2) << "loading the next file included";
+        EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
+        CorePlayerStop();
+    }
     close(writer);
-    unlink(silent.c_str());
 }
