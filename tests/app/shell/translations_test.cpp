@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <QDir>
+#include <QDirIterator>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QRegularExpression>
@@ -41,6 +41,31 @@ TEST(TranslationsTest, SayTheSameInEveryLanguage) {
             EXPECT_EQ(placesIn(*text), placesIn(text.key())) << language << ": " << text.key().toStdString();
         }
     }
+}
+
+TEST(TranslationsTest, AreThereForEveryTextInTheCode) {
+    const QMap<QString, QString> russian = textsOf("ru");
+    // A call whose first argument is a text, perhaps in several pieces.
+    const QRegularExpression call(
+        R"re((?:localized|add(?:Switch|PasscodeSwitch|Choice|Link|Action|Input|Time))\(\s*((?:"(?:[^"\\]|\\.)*"\s*)+)[,)])re");
+    const QRegularExpression seam(R"("\s*")");
+    int texts = 0;
+    for (const char* folder : {"app", "platform"}) {
+        QDirIterator files(VESMIRA_TEST_SUPPORT "/../../" + QString(folder), {"*.cpp", "*.h"}, QDir::Files,
+                           QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            QFile file(files.next());
+            ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+            const QString code = QString::fromUtf8(file.readAll());
+            for (const auto& match : call.globalMatch(code)) {
+                QString text = match.captured(1).trimmed().replace(seam, "");
+                text = text.mid(1, text.size() - 2).replace("\\n", "\n").replace("\\\"", "\"");
+                EXPECT_TRUE(russian.contains(text)) << file.fileName().toStdString() << ": " << text.toStdString();
+                ++texts;
+            }
+        }
+    }
+    EXPECT_GT(texts, 100);
 }
 
 TEST(TranslationsTest, EnglishStandsForItself) {
