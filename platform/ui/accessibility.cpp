@@ -14,10 +14,10 @@ namespace {
 template <class Control>
 class ControlInterface : public QAccessibleWidget {
   public:
-    ControlInterface(Control* control, QAccessible::Role role) : QAccessibleWidget(control, role), m_control(control) {}
+    ControlInterface(Control* control, QAccessible::Role role) : QAccessibleWidget(control, role), control_(control) {}
 
   protected:
-    Control* m_control;
+    Control* control_;
 };
 
 // Everything that one can press.
@@ -36,11 +36,11 @@ class PressInterface : public ControlInterface<Control> {
 class ButtonInterface : public PressInterface<Button> {
   public:
     explicit ButtonInterface(Button* button) : PressInterface(button, QAccessible::Button) {}
-    void press() override { m_control->click(); }
+    void press() override { control_->click(); }
     QAccessible::State state() const override {
         QAccessible::State state = QAccessibleWidget::state();
-        state.pressed = m_control->isPressed();
-        state.selected = m_control->isActive();
+        state.pressed = control_->isPressed();
+        state.selected = control_->isActive();
         return state;
     }
 };
@@ -48,16 +48,16 @@ class ButtonInterface : public PressInterface<Button> {
 class SwitchInterface : public PressInterface<SwitchControl> {
   public:
     explicit SwitchInterface(SwitchControl* control) : PressInterface(control, QAccessible::CheckBox) {}
-    void press() override { m_control->toggle(); }
+    void press() override { control_->toggle(); }
     QString text(QAccessible::Text kind) const override {
         // In a row it goes by the row's name.
         const QString own = QAccessibleWidget::text(kind);
-        return own.isEmpty() && kind == QAccessible::Name ? m_control->parentWidget()->accessibleName() : own;
+        return own.isEmpty() && kind == QAccessible::Name ? control_->parentWidget()->accessibleName() : own;
     }
     QAccessible::State state() const override {
         QAccessible::State state = QAccessibleWidget::state();
         state.checkable = true;
-        state.checked = m_control->isOn();
+        state.checked = control_->isOn();
         return state;
     }
 };
@@ -66,16 +66,16 @@ class RowInterface : public PressInterface<TableCell> {
   public:
     explicit RowInterface(TableCell* cell) : PressInterface(cell, QAccessible::ListItem) {}
     void press() override {
-        auto* table = qobject_cast<TableView*>(m_control->parentWidget());
-        const auto row = table ? table->rowOf(m_control) : std::nullopt;
+        auto* table = qobject_cast<TableView*>(control_->parentWidget());
+        const auto row = table ? table->rowOf(control_) : std::nullopt;
         if (row) table->tap(*row);
     }
     QAccessible::State state() const override {
         QAccessible::State state = QAccessibleWidget::state();
         state.selectable = true;
-        state.selected = m_control->isHighlighted();
-        state.checkable = m_control->accessory() == Accessory::Check || m_control->accessory() == Accessory::Mark;
-        state.checked = state.checkable && m_control->isChecked();
+        state.selected = control_->isHighlighted();
+        state.checkable = control_->accessory() == Accessory::Check || control_->accessory() == Accessory::Mark;
+        state.checked = state.checkable && control_->isChecked();
         return state;
     }
 };
@@ -87,21 +87,21 @@ class SliderInterface : public ControlInterface<Slider>, public QAccessibleValue
         return type == QAccessible::ValueInterface ? static_cast<QAccessibleValueInterface*>(this)
                                                    : QAccessibleWidget::interface_cast(type);
     }
-    QVariant currentValue() const override { return m_control->value(); }
-    QVariant minimumValue() const override { return m_control->minimum(); }
-    QVariant maximumValue() const override { return m_control->maximum(); }
+    QVariant currentValue() const override { return control_->value(); }
+    QVariant minimumValue() const override { return control_->minimum(); }
+    QVariant maximumValue() const override { return control_->maximum(); }
     QVariant minimumStepSize() const override { return 0; }
-    void setCurrentValue(const QVariant& value) override { m_control->choose(value.toDouble()); }
+    void setCurrentValue(const QVariant& value) override { control_->choose(value.toDouble()); }
 };
 
 // One of several titles that are painted side by side.
 class SegmentInterface : public QAccessibleInterface, public QAccessibleActionInterface {
   public:
-    SegmentInterface(SegmentedControl* control, int index) : m_control(control), m_index(index) {}
+    SegmentInterface(SegmentedControl* control, int index) : control_(control), index_(index) {}
 
-    bool isValid() const override { return m_control && m_index < m_control->count(); }
+    bool isValid() const override { return control_ && index_ < control_->count(); }
     QObject* object() const override { return nullptr; }
-    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_control); }
+    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(control_); }
     QAccessibleInterface* child(int) const override { return nullptr; }
     QAccessibleInterface* childAt(int, int) const override { return nullptr; }
     int childCount() const override { return 0; }
@@ -110,19 +110,19 @@ class SegmentInterface : public QAccessibleInterface, public QAccessibleActionIn
     void setText(QAccessible::Text, const QString&) override {}
     QString text(QAccessible::Text kind) const override {
         if (!isValid()) return {};
-        if (kind == QAccessible::Name) return m_control->accessibleTitle(m_index);
-        return kind == QAccessible::Description ? m_control->accessibleHint(m_index) : QString();
+        if (kind == QAccessible::Name) return control_->accessibleTitle(index_);
+        return kind == QAccessible::Description ? control_->accessibleHint(index_) : QString();
     }
     QRect rect() const override {
         if (!isValid()) return {};
-        const QRect place = m_control->segmentRect(m_index);
-        return {m_control->mapToGlobal(place.topLeft()), place.size()};
+        const QRect place = control_->segmentRect(index_);
+        return {control_->mapToGlobal(place.topLeft()), place.size()};
     }
     QAccessible::State state() const override {
         QAccessible::State state;
         state.checkable = true;
-        state.checked = isValid() && m_control->selected() == m_index;
-        state.disabled = !isValid() || !m_control->isEnabled();
+        state.checked = isValid() && control_->selected() == index_;
+        state.disabled = !isValid() || !control_->isEnabled();
         return state;
     }
     void* interface_cast(QAccessible::InterfaceType type) override {
@@ -130,28 +130,28 @@ class SegmentInterface : public QAccessibleInterface, public QAccessibleActionIn
     }
     QStringList actionNames() const override { return {pressAction()}; }
     void doAction(const QString& name) override {
-        if (isValid() && name == pressAction()) m_control->tap(m_index);
+        if (isValid() && name == pressAction()) control_->tap(index_);
     }
     QStringList keyBindingsForAction(const QString&) const override { return {}; }
 
   private:
-    QPointer<SegmentedControl> m_control;
-    int m_index;
+    QPointer<SegmentedControl> control_;
+    int index_;
 };
 
 class SegmentsInterface : public ControlInterface<SegmentedControl> {
   public:
     explicit SegmentsInterface(SegmentedControl* control) : ControlInterface(control, QAccessible::Grouping) {}
     ~SegmentsInterface() override {
-        for (QAccessible::Id id : m_segments) QAccessible::deleteAccessibleInterface(id);
+        for (QAccessible::Id id : segments_) QAccessible::deleteAccessibleInterface(id);
     }
-    int childCount() const override { return m_control->count(); }
+    int childCount() const override { return control_->count(); }
     QAccessibleInterface* child(int index) const override {
-        while (int(m_segments.size()) < m_control->count()) {
-            m_segments.push_back(
-                QAccessible::registerAccessibleInterface(new SegmentInterface(m_control, int(m_segments.size()))));
+        while (int(segments_.size()) < control_->count()) {
+            segments_.push_back(
+                QAccessible::registerAccessibleInterface(new SegmentInterface(control_, int(segments_.size()))));
         }
-        return index >= 0 && index < childCount() ? QAccessible::accessibleInterface(m_segments[index]) : nullptr;
+        return index >= 0 && index < childCount() ? QAccessible::accessibleInterface(segments_[index]) : nullptr;
     }
     QAccessibleInterface* childAt(int x, int y) const override {
         for (int index = 0; index < childCount(); ++index) {
@@ -161,7 +161,7 @@ class SegmentsInterface : public ControlInterface<SegmentedControl> {
     }
 
   private:
-    mutable std::vector<QAccessible::Id> m_segments;
+    mutable std::vector<QAccessible::Id> segments_;
 };
 
 QAccessibleInterface* makeInterface(const QString&, QObject* object) {

@@ -29,14 +29,14 @@ class StackCard : public View {
     void add(QWidget* view, int spaceBefore) {
         view->setParent(this);
         view->show();
-        m_items.append({view, spaceBefore});
+        items_.append({view, spaceBefore});
         updateGeometry();
     }
 
-    void setPadding(int left, int top, int right, int bottom) { m_padding = {left, top, right, bottom}; }
-    void setWidth(int width) { m_width = width; }
+    void setPadding(int left, int top, int right, int bottom) { padding_ = {left, top, right, bottom}; }
+    void setWidth(int width) { width_ = width; }
 
-    QSize sizeHint() const override { return {m_width, heightForWidth(m_width)}; }
+    QSize sizeHint() const override { return {width_, heightForWidth(width_)}; }
     bool hasHeightForWidth() const override { return true; }
     int heightForWidth(int width) const override {
         return walk(width, [](QWidget*, const QRect&) {});
@@ -55,25 +55,25 @@ class StackCard : public View {
 
     template <class Use>
     int walk(int width, Use use) const {
-        const int inner = width - m_padding.left() - m_padding.right();
-        int top = m_padding.top();
+        const int inner = width - padding_.left() - padding_.right();
+        int top = padding_.top();
         bool first = true;
-        for (const Item& item : m_items) {
+        for (const Item& item : items_) {
             if (!item.view || item.view->isHidden()) continue;
             if (!first) top += item.spaceBefore;
             first = false;
             const int height =
                 item.view->hasHeightForWidth() ? item.view->heightForWidth(inner) : item.view->sizeHint().height();
             const int wanted = height > 0 ? height : item.view->height();
-            use(item.view, QRect(m_padding.left(), top, inner, wanted));
+            use(item.view, QRect(padding_.left(), top, inner, wanted));
             top += wanted;
         }
-        return top + m_padding.bottom();
+        return top + padding_.bottom();
     }
 
-    QList<Item> m_items;
-    QMargins m_padding{padding, padding, padding, padding};
-    int m_width = alertWidth;
+    QList<Item> items_;
+    QMargins padding_{padding, padding, padding, padding};
+    int width_ = alertWidth;
 };
 
 // Buttons side by side while their titles fit, else one below another.
@@ -150,135 +150,135 @@ class Alert::Panel : public StackCard {
 };
 
 Alert::Alert(const QString& title, const QString& message, const QStringList& buttons, int tag)
-    : m_panel(new Panel), m_tag(tag) {
-    m_panel->title = addText(m_panel, title, true);
-    m_panel->message = addText(m_panel, message, false);
+    : panel_(new Panel), tag_(tag) {
+    panel_->title = addText(panel_, title, true);
+    panel_->message = addText(panel_, message, false);
     for (int i = 0; i < buttons.size(); ++i) {
-        auto* button = new Button(buttons[i], ButtonStyle::Raised, m_panel->row);
+        auto* button = new Button(buttons[i], ButtonStyle::Raised, panel_->row);
         connect(button, &Button::tapped, this, [this, i] { press(i); });
-        m_panel->row->buttons.append(button);
+        panel_->row->buttons.append(button);
     }
 }
 
 Alert::~Alert() {
-    if (m_panel && m_panel->layer) {
-        m_panel->layer->close();
+    if (panel_ && panel_->layer) {
+        panel_->layer->close();
     } else {
-        delete m_panel;
+        delete panel_;
     }
 }
 
 QString Alert::title() const {
-    return m_panel ? m_panel->title->text() : QString();
+    return panel_ ? panel_->title->text() : QString();
 }
 
 QString Alert::message() const {
-    return m_panel ? m_panel->message->text() : QString();
+    return panel_ ? panel_->message->text() : QString();
 }
 
 QStringList Alert::buttons() const {
     QStringList titles;
-    if (m_panel) {
-        for (Button* button : m_panel->row->buttons) titles.append(button->title());
+    if (panel_) {
+        for (Button* button : panel_->row->buttons) titles.append(button->title());
     }
     return titles;
 }
 
 void Alert::setMessage(const QString& message) {
-    if (!m_panel) return;
-    m_panel->message->setText(message);
-    m_panel->message->setVisible(!message.isEmpty());
-    if (m_panel->layer) m_panel->layer->setNeedsLayout();
+    if (!panel_) return;
+    panel_->message->setText(message);
+    panel_->message->setVisible(!message.isEmpty());
+    if (panel_->layer) panel_->layer->setNeedsLayout();
 }
 
 void Alert::setCancelButton(int index) {
-    if (m_panel) m_panel->cancelButton = index;
+    if (panel_) panel_->cancelButton = index;
 }
 
 void Alert::setDangerButton(int index) {
-    if (m_panel) m_panel->dangerButton = index;
+    if (panel_) panel_->dangerButton = index;
 }
 
 void Alert::setContent(QWidget* content) {
-    if (m_panel) m_panel->add(content, 2 * gap);
+    if (panel_) panel_->add(content, 2 * gap);
 }
 
 TextField* Alert::addField(const QString& placeholder, bool secure) {
-    if (!m_panel) return nullptr;
+    if (!panel_) return nullptr;
     auto* field = new TextField;
     field->setPlaceholder(placeholder);
     field->setSecure(secure);
     field->setKeyboard(Keyboard::Name);
-    m_panel->add(field, m_panel->fields.isEmpty() ? 2 * gap : gap);
-    m_panel->fields.append(field);
+    panel_->add(field, panel_->fields.isEmpty() ? 2 * gap : gap);
+    panel_->fields.append(field);
     return field;
 }
 
 QString Alert::fieldText(int index) const {
-    return m_panel && index < m_panel->fields.size() ? m_panel->fields[index]->text() : QString();
+    return panel_ && index < panel_->fields.size() ? panel_->fields[index]->text() : QString();
 }
 
 void Alert::show(QWidget* in) {
     QWidget* window = CardLayer::windowFor(in);
-    if (!m_panel || m_panel->layer) return;
+    if (!panel_ || panel_->layer) return;
     if (!window) {
         qWarning("Nowhere to show an alert: %s", qPrintable(message()));
         deleteLater();
         return;
     }
-    const QList<Button*>& buttons = m_panel->row->buttons;
+    const QList<Button*>& buttons = panel_->row->buttons;
     if (!buttons.isEmpty()) {
         // What one probably came for stands out: the last button that isn't the way out.
         for (int i = buttons.size() - 1; i >= 0; --i) {
-            if (i == m_panel->cancelButton && buttons.size() > 1) continue;
-            buttons[i]->setStyle(i == m_panel->dangerButton ? ButtonStyle::Danger : ButtonStyle::Filled);
+            if (i == panel_->cancelButton && buttons.size() > 1) continue;
+            buttons[i]->setStyle(i == panel_->dangerButton ? ButtonStyle::Danger : ButtonStyle::Filled);
             break;
         }
-        m_panel->add(m_panel->row, padding);
+        panel_->add(panel_->row, padding);
     } else {
-        delete m_panel->row;
-        m_panel->row = new ButtonRow;
-        m_panel->row->setParent(m_panel);
-        m_panel->row->hide();
+        delete panel_->row;
+        panel_->row = new ButtonRow;
+        panel_->row->setParent(panel_);
+        panel_->row->hide();
     }
-    auto* layer = new CardLayer(window, OverlayLayer::Level::Alert, m_panel);
-    m_panel->layer = layer;
+    auto* layer = new CardLayer(window, OverlayLayer::Level::Alert, panel_);
+    panel_->layer = layer;
     layer->refused = [this] {
-        if (m_panel) press(m_panel->cancelButton);
+        if (panel_) press(panel_->cancelButton);
     };
     layer->confirmed = [this] {
-        const int last = m_panel ? m_panel->row->buttons.size() - 1 : -1;
-        if (last >= 0 && last != m_panel->dangerButton) press(last == m_panel->cancelButton ? 0 : last);
+        const int last = panel_ ? panel_->row->buttons.size() - 1 : -1;
+        if (last >= 0 && last != panel_->dangerButton) press(last == panel_->cancelButton ? 0 : last);
     };
     connect(layer, &QObject::destroyed, this, &QObject::deleteLater);
     layer->open();
     Panel::updateStack(window);
-    if (!m_panel->fields.isEmpty()) {
-        m_panel->fields.first()->beginEditing();
-        connect(m_panel->fields.last(), &TextField::returned, layer, [layer] { layer->confirmed(); });
+    if (!panel_->fields.isEmpty()) {
+        panel_->fields.first()->beginEditing();
+        connect(panel_->fields.last(), &TextField::returned, layer, [layer] { layer->confirmed(); });
     }
 }
 
 void Alert::dismiss() {
     if (!isVisible()) {
-        if (m_panel && !m_panel->layer) deleteLater();
+        if (panel_ && !panel_->layer) deleteLater();
         return;
     }
-    QWidget* window = m_panel->window();
-    m_panel->layer->close();
+    QWidget* window = panel_->window();
+    panel_->layer->close();
     Panel::updateStack(window);
     emit closed();
     deleteLater();
 }
 
 bool Alert::isVisible() const {
-    return m_panel && m_panel->layer && !m_panel->layer->isClosing();
+    return panel_ && panel_->layer && !panel_->layer->isClosing();
 }
 
 void Alert::press(int index) {
-    if (!isVisible() || index < 0 || index >= m_panel->row->buttons.size()) return;
-    QWidget* window = m_panel->window();
-    m_panel->layer->close();
+    if (!isVisible() || index < 0 || index >= panel_->row->buttons.size()) return;
+    QWidget* window = panel_->window();
+    panel_->layer->close();
     Panel::updateStack(window);
     const QPointer<Alert> alive = this;
     emit answered(index);
@@ -296,11 +296,11 @@ class ActionSheet::Panel : public StackCard {
 };
 
 ActionSheet::ActionSheet(const QString& title, const QStringList& buttons, int cancelIndex, int dangerIndex)
-    : m_panel(new Panel), m_buttons(buttons), m_cancelIndex(cancelIndex) {
-    m_panel->setPadding(gap, gap, gap, gap);
-    m_panel->setWidth(300);
+    : panel_(new Panel), buttons_(buttons), cancelIndex_(cancelIndex) {
+    panel_->setPadding(gap, gap, gap, gap);
+    panel_->setWidth(300);
     if (!title.isEmpty()) {
-        Label* label = addText(m_panel, title, false);
+        Label* label = addText(panel_, title, false);
         label->setTextStyle(TextStyle::Detail);
     }
     for (int i = 0; i < buttons.size(); ++i) {
@@ -309,44 +309,44 @@ ActionSheet::ActionSheet(const QString& title, const QStringList& buttons, int c
         if (i == dangerIndex) button->setColor(QColor(0xff, 0x6b, 0x6b));
         connect(button, &Button::tapped, this, [this, i] { press(i); });
         if (i == cancelIndex) {
-            m_panel->cancel = button;
+            panel_->cancel = button;
         } else {
-            m_panel->add(button, 0);
+            panel_->add(button, 0);
         }
     }
-    if (m_panel->cancel) m_panel->add(m_panel->cancel, gap);
+    if (panel_->cancel) panel_->add(panel_->cancel, gap);
 }
 
 ActionSheet::~ActionSheet() {
-    if (m_panel && m_panel->layer) {
-        m_panel->layer->close();
+    if (panel_ && panel_->layer) {
+        panel_->layer->close();
     } else {
-        delete m_panel;
+        delete panel_;
     }
 }
 
 void ActionSheet::show(QWidget* from, const QRect& rect) {
     QWidget* window = CardLayer::windowFor(from);
-    if (!window || !m_panel || m_panel->layer) return;
-    auto* layer = new CardLayer(window, OverlayLayer::Level::Alert, m_panel);
-    m_panel->layer = layer;
+    if (!window || !panel_ || panel_->layer) return;
+    auto* layer = new CardLayer(window, OverlayLayer::Level::Alert, panel_);
+    panel_->layer = layer;
     if (from && !from->isWindow()) {
         layer->setAnchor(from, rect, Arrow::Any);
         if (window->width() >= measure::narrow) layer->setDimming(0.2);
         // A tap beside it says the same, where there is a beside.
-        if (m_panel->cancel && window->width() >= measure::narrow) m_panel->cancel->hide();
+        if (panel_->cancel && window->width() >= measure::narrow) panel_->cancel->hide();
     } else {
         layer->setAtBottom();
     }
     layer->setClosesOutside(true);
-    layer->refused = [this] { finish(m_cancelIndex); };
+    layer->refused = [this] { finish(cancelIndex_); };
     connect(layer, &QObject::destroyed, this, &QObject::deleteLater);
     layer->open();
 }
 
 void ActionSheet::finish(int index) {
     if (!isVisible()) return;
-    m_panel->layer->close();
+    panel_->layer->close();
     const QPointer<ActionSheet> alive = this;
     if (index >= 0) emit chosen(index);
     if (alive) deleteLater();
@@ -357,11 +357,11 @@ void ActionSheet::dismiss() {
 }
 
 bool ActionSheet::isVisible() const {
-    return m_panel && m_panel->layer && !m_panel->layer->isClosing();
+    return panel_ && panel_->layer && !panel_->layer->isClosing();
 }
 
 void ActionSheet::press(int index) {
-    if (index >= 0 && index < m_buttons.size()) finish(index);
+    if (index >= 0 && index < buttons_.size()) finish(index);
 }
 
 // -- Notices and activity ----------------------------------------------------
@@ -370,53 +370,53 @@ namespace {
 
 class NoticeCard : public View {
   public:
-    NoticeCard(const QString& text, const Icon& icon) : m_icon(new ImageView(this)), m_label(new Label(this)) {
+    NoticeCard(const QString& text, const Icon& icon) : icon_(new ImageView(this)), label_(new Label(this)) {
         setColors(Theme::current().palette().overFilm());
         setBackground(QColor(0x2a, 0x2f, 0x3a, 240));
         setCornerRadius(measure::radiusLarge);
-        m_icon->setIcon(icon, ColorRole::Accent);
-        m_icon->setVisible(!icon.isNull());
-        m_label->setFont(themeFont(15, QFont::Medium));
-        m_label->setText(text);
+        icon_->setIcon(icon, ColorRole::Accent);
+        icon_->setVisible(!icon.isNull());
+        label_->setFont(themeFont(15, QFont::Medium));
+        label_->setText(text);
         setAccessibleName(text);
     }
     QSize sizeHint() const override {
-        return {m_label->sizeHint().width() + 2 * measure::margin + (m_icon->isHidden() ? 0 : measure::icon + gap), 48};
+        return {label_->sizeHint().width() + 2 * measure::margin + (icon_->isHidden() ? 0 : measure::icon + gap), 48};
     }
 
   protected:
     void layoutChildren() override {
         int left = measure::margin;
-        if (!m_icon->isHidden()) {
-            m_icon->setGeometry(left, (height() - measure::icon) / 2, measure::icon, measure::icon);
+        if (!icon_->isHidden()) {
+            icon_->setGeometry(left, (height() - measure::icon) / 2, measure::icon, measure::icon);
             left += measure::icon + gap;
         }
-        m_label->setGeometry(left, 0, width() - left - measure::margin, height());
+        label_->setGeometry(left, 0, width() - left - measure::margin, height());
     }
 
   private:
-    ImageView* m_icon;
-    Label* m_label;
+    ImageView* icon_;
+    Label* label_;
 };
 
 class NoticeLayer : public OverlayLayer {
   public:
     NoticeLayer(QWidget* window, const QString& text, const Icon& icon)
-        : OverlayLayer(window, Level::Notice), m_card(new NoticeCard(text, icon)) {
+        : OverlayLayer(window, Level::Notice), card_(new NoticeCard(text, icon)) {
         setAttribute(Qt::WA_TransparentForMouseEvents);
         setDimming(0);
-        m_card->setParent(this);
+        card_->setParent(this);
     }
 
   protected:
     void layoutChildren() override {
-        const QSize size = m_card->sizeHint().boundedTo(this->size() - QSize(2 * measure::margin, 0));
-        m_card->setGeometry((width() - size.width()) / 2, height() - 96 - size.height(), size.width(), size.height());
+        const QSize size = card_->sizeHint().boundedTo(this->size() - QSize(2 * measure::margin, 0));
+        card_->setGeometry((width() - size.width()) / 2, height() - 96 - size.height(), size.width(), size.height());
     }
-    void appear(double part) override { m_card->setOpacity(part); }
+    void appear(double part) override { card_->setOpacity(part); }
 
   private:
-    View* m_card;
+    View* card_;
 };
 
 }  // namespace
@@ -444,44 +444,44 @@ class ActivityOverlay::Panel : public StackCard {
 ActivityOverlay::ActivityOverlay(const QString& text, QWidget* in) {
     QWidget* window = CardLayer::windowFor(in);
     if (!window) return;
-    m_panel = new Panel;
-    m_panel->setWidth(220);
-    m_panel->add(m_panel->indicator, 0);
-    m_panel->indicator->start();
-    m_panel->text = addText(m_panel, text, false);
-    m_panel->text->setColor(ColorRole::Text);
-    m_panel->add(m_panel->progress, 2 * gap);
-    m_panel->progress->hide();
-    m_panel->layer = new CardLayer(window, OverlayLayer::Level::Activity, m_panel);
-    m_panel->layer->setDimming(0.4);
-    m_panel->layer->open();
+    panel_ = new Panel;
+    panel_->setWidth(220);
+    panel_->add(panel_->indicator, 0);
+    panel_->indicator->start();
+    panel_->text = addText(panel_, text, false);
+    panel_->text->setColor(ColorRole::Text);
+    panel_->add(panel_->progress, 2 * gap);
+    panel_->progress->hide();
+    panel_->layer = new CardLayer(window, OverlayLayer::Level::Activity, panel_);
+    panel_->layer->setDimming(0.4);
+    panel_->layer->open();
 }
 
 ActivityOverlay::~ActivityOverlay() {
-    if (m_panel && m_panel->layer) m_panel->layer->close();
+    if (panel_ && panel_->layer) panel_->layer->close();
 }
 
 void ActivityOverlay::setText(const QString& text) {
-    if (!m_panel) return;
-    m_panel->text->setText(text);
-    m_panel->text->setVisible(!text.isEmpty());
-    m_panel->layer->setNeedsLayout();
+    if (!panel_) return;
+    panel_->text->setText(text);
+    panel_->text->setVisible(!text.isEmpty());
+    panel_->layer->setNeedsLayout();
 }
 
 void ActivityOverlay::setProgress(double progress) {
-    if (!m_panel) return;
-    m_panel->progress->setValue(progress);
-    if (m_panel->progress->isHidden() != (progress >= 0)) return;
-    m_panel->progress->setVisible(progress >= 0);
-    progress < 0 ? m_panel->indicator->start() : m_panel->indicator->stop();
-    m_panel->layer->setNeedsLayout();
+    if (!panel_) return;
+    panel_->progress->setValue(progress);
+    if (panel_->progress->isHidden() != (progress >= 0)) return;
+    panel_->progress->setVisible(progress >= 0);
+    progress < 0 ? panel_->indicator->start() : panel_->indicator->stop();
+    panel_->layer->setNeedsLayout();
 }
 
 void ActivityOverlay::setCancel(const QString& title) {
-    if (!m_panel || m_panel->cancel) return;
-    m_panel->cancel = new Button(title, ButtonStyle::Raised);
-    m_panel->add(m_panel->cancel, 2 * gap);
-    connect(m_panel->cancel, &Button::tapped, this, &ActivityOverlay::cancelled);
-    m_panel->layer->refused = [this] { emit cancelled(); };
-    m_panel->layer->setNeedsLayout();
+    if (!panel_ || panel_->cancel) return;
+    panel_->cancel = new Button(title, ButtonStyle::Raised);
+    panel_->add(panel_->cancel, 2 * gap);
+    connect(panel_->cancel, &Button::tapped, this, &ActivityOverlay::cancelled);
+    panel_->layer->refused = [this] { emit cancelled(); };
+    panel_->layer->setNeedsLayout();
 }

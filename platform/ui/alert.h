@@ -21,7 +21,7 @@ class Alert : public QObject {
     Alert(const QString& title, const QString& message, const QStringList& buttons, int tag = 0);
     ~Alert() override;
 
-    int tag() const { return m_tag; }
+    int tag() const { return tag_; }
     QString title() const;
     QString message() const;
     QStringList buttons() const;
@@ -43,8 +43,8 @@ class Alert : public QObject {
 
   private:
     class Panel;
-    QPointer<Panel> m_panel;
-    int m_tag;
+    QPointer<Panel> panel_;
+    int tag_;
 };
 
 // A choice of actions, at the bottom of a phone, beside its origin on larger screens. Deletes itself when closed.
@@ -66,9 +66,9 @@ class ActionSheet : public QObject {
     class Panel;
     void finish(int index);
 
-    QPointer<Panel> m_panel;
-    QStringList m_buttons;
-    int m_cancelIndex;
+    QPointer<Panel> panel_;
+    QStringList buttons_;
+    int cancelIndex_;
 };
 
 // A word in passing, with a check mark: "Added to queue". Goes by itself and is never in the way.
@@ -90,5 +90,5 @@ class ActivityOverlay : public QObject {
 
   private:
     class Panel;
-    QPointer<Panel> m_panel;
+    QPointer<Panel> panel_;
 };

@@ -38,16 +38,16 @@ Orientation AppWindow::mainOrientation() {
 }
 
 void AppWindow::setRoot(ViewController* controller) {
-    if (m_root == controller) return;
-    if (m_root) {
-        m_root->changeAppearance(false, 0);
-        if (m_root->isViewLoaded()) {
-            m_root->view()->hide();
-            m_root->view()->setParent(nullptr);
+    if (root_ == controller) return;
+    if (root_) {
+        root_->changeAppearance(false, 0);
+        if (root_->isViewLoaded()) {
+            root_->view()->hide();
+            root_->view()->setParent(nullptr);
         }
-        if (m_root->parent() == this) m_root->deleteLater();
+        if (root_->parent() == this) root_->deleteLater();
     }
-    m_root = controller;
+    root_ = controller;
     if (!controller) return;
     if (!controller->parent()) controller->setParent(this);
     controller->view()->setParent(this);
@@ -59,17 +59,17 @@ void AppWindow::setRoot(ViewController* controller) {
 
 void AppWindow::layoutChildren() {
     const Orientation orientation = width() > height() ? Orientation::Landscape : Orientation::Portrait;
-    const bool turned = orientation != m_orientation;
-    m_orientation = orientation;
+    const bool turned = orientation != orientation_;
+    orientation_ = orientation;
     auto tellAll = [&](bool done) {
-        if (m_root) m_root->rotate(orientation, done);
+        if (root_) root_->rotate(orientation, done);
         for (OverlayLayer* layer : OverlayLayer::layersIn(this)) {
             auto* presentation = qobject_cast<PresentationLayer*>(layer);
             if (presentation && presentation->content()) presentation->content()->rotate(orientation, done);
         }
     };
     if (turned) tellAll(false);
-    if (m_root) m_root->view()->setGeometry(rect());
+    if (root_) root_->view()->setGeometry(rect());
     for (OverlayLayer* layer : OverlayLayer::layersIn(this)) layer->setGeometry(rect());
     if (!turned) return;
     tellAll(true);
@@ -82,10 +82,10 @@ void AppWindow::showEvent(QShowEvent* event) {
 
 void AppWindow::hideEvent(QHideEvent* event) {
     // Minimized isn't gone.
-    if (!event->spontaneous() && m_root) m_root->changeAppearance(false, 0);
+    if (!event->spontaneous() && root_) root_->changeAppearance(false, 0);
 }
 
 void AppWindow::keyPressEvent(QKeyEvent* event) {
-    if (m_root && m_root->offerKey(event)) return;
+    if (root_ && root_->offerKey(event)) return;
     event->ignore();
 }

@@ -9,7 +9,7 @@ class AppWindow : public View {
     explicit AppWindow(QWidget* parent = nullptr);
     ~AppWindow() override;
 
-    ViewController* root() const { return m_root; }
+    ViewController* root() const { return root_; }
     void setRoot(ViewController* controller);  // adopted if it has no parent
 
     static AppWindow* main();  // the first one that was made; null if there is none
@@ -26,6 +26,6 @@ class AppWindow : public View {
     void keyPressEvent(QKeyEvent* event) override;
 
   private:
-    QPointer<ViewController> m_root;
-    Orientation m_orientation = Orientation::Landscape;
+    QPointer<ViewController> root_;
+    Orientation orientation_ = Orientation::Landscape;
 };

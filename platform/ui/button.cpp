@@ -14,8 +14,7 @@ constexpr int reach = 24;  // a finger may slide this far off before it counts a
 
 }  // namespace
 
-Button::Button(const QString& title, ButtonStyle style, QWidget* parent)
-    : View(parent), m_title(title), m_style(style) {
+Button::Button(const QString& title, ButtonStyle style, QWidget* parent) : View(parent), title_(title), style_(style) {
     setAccessibleName(title);
     setFocusPolicy(Qt::TabFocus);
     setAttribute(Qt::WA_Hover);
@@ -26,34 +25,34 @@ Button::Button(const QString& title, ButtonStyle style, QWidget* parent)
 
 Button::Button(const Icon& icon, const QString& accessibleName, ButtonStyle style, QWidget* parent)
     : Button(QString(), style, parent) {
-    m_icon = icon;
+    icon_ = icon;
     setAccessibleName(accessibleName);
     setToolTip(accessibleName);
 }
 
 void Button::setTitle(const QString& title) {
-    if (m_title == title) return;
-    if (m_icon.isNull() && accessibleName() == m_title) setAccessibleName(title);
-    m_title = title;
+    if (title_ == title) return;
+    if (icon_.isNull() && accessibleName() == title_) setAccessibleName(title);
+    title_ = title;
     updateGeometry();
     update();
 }
 
 void Button::setIcon(const Icon& icon) {
-    if (m_icon == icon) return;
-    m_icon = icon;
+    if (icon_ == icon) return;
+    icon_ = icon;
     updateGeometry();
     update();
 }
 
 void Button::setStyle(ButtonStyle style) {
-    m_style = style;
+    style_ = style;
     updateGeometry();
     update();
 }
 
 void Button::setIconSize(int size) {
-    m_iconSize = size;
+    iconSize_ = size;
     updateGeometry();
     update();
 }
@@ -64,28 +63,28 @@ void Button::setFont(const QFont& font) {
 }
 
 void Button::setColor(const ThemeColor& color) {
-    m_color = color;
+    color_ = color;
     update();
 }
 
 void Button::setStacked(bool stacked) {
-    m_stacked = stacked;
+    stacked_ = stacked;
     if (stacked) View::setFont(themeFont(TextStyle::Caption));
     updateGeometry();
     update();
 }
 
 void Button::setActive(bool active) {
-    if (m_active == active) return;
-    m_active = active;
+    if (active_ == active) return;
+    active_ = active;
     update();
 }
 
 QSize Button::sizeHint() const {
-    const int text = m_title.isEmpty() ? 0 : Label::textWidth(m_title, font());
-    if (m_stacked) return {std::max(text + gap, 60), 56};
-    int width = text + (m_icon.isNull() ? 0 : m_iconSize);
-    if (!m_icon.isNull() && text) width += m_style == ButtonStyle::Bar ? 0 : gap;
+    const int text = title_.isEmpty() ? 0 : Label::textWidth(title_, font());
+    if (stacked_) return {std::max(text + gap, 60), 56};
+    int width = text + (icon_.isNull() ? 0 : iconSize_);
+    if (!icon_.isNull() && text) width += style_ == ButtonStyle::Bar ? 0 : gap;
     return {std::max(width + 2 * padding, measure::touch), measure::touch};
 }
 
@@ -94,28 +93,28 @@ void Button::click() {
 }
 
 void Button::setPressed(bool pressed) {
-    if (m_pressed == pressed) return;
-    m_pressed = pressed;
+    if (pressed_ == pressed) return;
+    pressed_ = pressed;
     update();
 }
 
 void Button::touchesBegan(const TouchEvent& event) {
-    if (m_down) return;
-    m_down = true;
-    m_lastTouch = event.touches.first().in(this);
+    if (down_) return;
+    down_ = true;
+    lastTouch_ = event.touches.first().in(this);
     setPressed(true);
     emit pressed();
 }
 
 void Button::touchesMoved(const TouchEvent& event) {
     const QRect reached = rect().adjusted(-reach, -reach, reach, reach);
-    setPressed(m_down && reached.contains(event.touches.first().in(this).toPoint()));
+    setPressed(down_ && reached.contains(event.touches.first().in(this).toPoint()));
 }
 
 void Button::touchesEnded(const TouchEvent&) {
-    if (!m_down) return;
-    m_down = false;
-    const bool inside = m_pressed;
+    if (!down_) return;
+    down_ = false;
+    const bool inside = pressed_;
     setPressed(false);
     const QPointer<Button> alive = this;
     emit released(inside);
@@ -123,7 +122,7 @@ void Button::touchesEnded(const TouchEvent&) {
 }
 
 void Button::touchesCancelled(const TouchEvent&) {
-    if (!std::exchange(m_down, false)) return;
+    if (!std::exchange(down_, false)) return;
     setPressed(false);
     emit released(false);
 }
@@ -138,7 +137,7 @@ void Button::keyPressEvent(QKeyEvent* event) {
 
 void Button::changeEvent(QEvent* event) {
     if (event->type() == QEvent::EnabledChange) {
-        m_down = m_pressed = false;
+        down_ = pressed_ = false;
         update();
     }
     View::changeEvent(event);
@@ -150,12 +149,12 @@ void Button::paintEvent(QPaintEvent* event) {
     painter.setRenderHint(QPainter::Antialiasing);
 
     QColor fill;
-    ThemeColor front = m_color;
-    switch (m_style) {
+    ThemeColor front = color_;
+    switch (style_) {
         case ButtonStyle::Plain:
             break;
         case ButtonStyle::Bar:
-            if (m_color.isNone()) front = ColorRole::Accent;
+            if (color_.isNone()) front = ColorRole::Accent;
             break;
         case ButtonStyle::Raised:
             fill = ThemeColor(ColorRole::Raised).in(this);
@@ -169,8 +168,8 @@ void Button::paintEvent(QPaintEvent* event) {
             front = Qt::white;
             break;
     }
-    if (front.isNone()) front = m_stacked ? ColorRole::Secondary : ColorRole::Text;
-    if (m_active) front = ColorRole::Accent;
+    if (front.isNone()) front = stacked_ ? ColorRole::Secondary : ColorRole::Text;
+    if (active_) front = ColorRole::Accent;
     QColor color = front.in(this);
     if (!isEnabled()) {
         if (fill.isValid()) fill = ThemeColor(ColorRole::Raised).in(this);
@@ -179,18 +178,18 @@ void Button::paintEvent(QPaintEvent* event) {
     }
 
     QRectF shape = rect();
-    if (!m_stacked && fill.isValid()) shape.adjust(0, 2, 0, -2);
+    if (!stacked_ && fill.isValid()) shape.adjust(0, 2, 0, -2);
     // Qt doesn't notice when a button moves away from the mouse.
     const bool hovered = isEnabled() && underMouse() && rect().contains(mapFromGlobal(QCursor::pos()));
-    if (m_stacked && m_active) fill = ThemeColor(ColorRole::Selection).in(this);
+    if (stacked_ && active_) fill = ThemeColor(ColorRole::Selection).in(this);
     painter.setPen(Qt::NoPen);
     if (fill.isValid()) {
         painter.setBrush(fill);
         painter.drawRoundedRect(shape, measure::radius, measure::radius);
     }
-    if (m_pressed || hovered) {
+    if (pressed_ || hovered) {
         QColor veil = ThemeColor(ColorRole::Text).in(this);
-        veil.setAlphaF(m_pressed ? 0.14F : 0.06F);
+        veil.setAlphaF(pressed_ ? 0.14F : 0.06F);
         painter.setBrush(veil);
         painter.drawRoundedRect(shape, measure::radius, measure::radius);
     }
@@ -203,24 +202,24 @@ void Button::paintEvent(QPaintEvent* event) {
     painter.setFont(font());
     painter.setPen(color);
     const QFontMetricsF metrics(font());
-    if (m_stacked) {
-        const double height = m_iconSize + 2 + metrics.height();
+    if (stacked_) {
+        const double height = iconSize_ + 2 + metrics.height();
         const double top = (this->height() - height) / 2;
-        m_icon.paint(painter, {0, top, double(width()), double(m_iconSize)}, color);
-        const QString text = metrics.elidedText(m_title, Qt::ElideRight, width());
-        painter.drawText(QRectF(0, top + m_iconSize + 2, width(), metrics.height()), Qt::AlignCenter, text);
+        icon_.paint(painter, {0, top, double(width()), double(iconSize_)}, color);
+        const QString text = metrics.elidedText(title_, Qt::ElideRight, width());
+        painter.drawText(QRectF(0, top + iconSize_ + 2, width(), metrics.height()), Qt::AlignCenter, text);
         return;
     }
-    const bool tight = m_style == ButtonStyle::Bar;
-    const double between = m_icon.isNull() || m_title.isEmpty() || tight ? 0 : gap;
-    const double iconWidth = m_icon.isNull() ? 0 : m_iconSize;
-    const double room = width() - iconWidth - between - (m_title.isEmpty() ? 0 : gap);
+    const bool tight = style_ == ButtonStyle::Bar;
+    const double between = icon_.isNull() || title_.isEmpty() || tight ? 0 : gap;
+    const double iconWidth = icon_.isNull() ? 0 : iconSize_;
+    const double room = width() - iconWidth - between - (title_.isEmpty() ? 0 : gap);
     // A bar button that is only as wide as a finger shows its icon alone.
-    const QString text = !m_icon.isNull() && room < 24 ? QString() : metrics.elidedText(m_title, Qt::ElideMiddle, room);
+    const QString text = !icon_.isNull() && room < 24 ? QString() : metrics.elidedText(title_, Qt::ElideMiddle, room);
     const double textWidth = metrics.horizontalAdvance(text);
     double x = (width() - iconWidth - (text.isEmpty() ? 0 : between + textWidth)) / 2;
     if (iconWidth > 0) {
-        m_icon.paint(painter, {x, (height() - m_iconSize) / 2.0, iconWidth, double(m_iconSize)}, color);
+        icon_.paint(painter, {x, (height() - iconSize_) / 2.0, iconWidth, double(iconSize_)}, color);
         x += iconWidth + between;
     }
     const double baseline = std::round((height() - metrics.height()) / 2 + metrics.ascent());

@@ -16,19 +16,19 @@ class Button : public View {
     Button(const Icon& icon, const QString& accessibleName, ButtonStyle style = ButtonStyle::Plain,
            QWidget* parent = nullptr);
 
-    const QString& title() const { return m_title; }
+    const QString& title() const { return title_; }
     void setTitle(const QString& title);
-    const Icon& icon() const { return m_icon; }
+    const Icon& icon() const { return icon_; }
     void setIcon(const Icon& icon);
     void setStyle(ButtonStyle style);
     void setIconSize(int size);  // 24 by default
     void setFont(const QFont& font);
     void setColor(const ThemeColor& color);
     void setStacked(bool stacked);  // icon above the title, as in menus at the side or the bottom
-    bool isActive() const { return m_active; }
+    bool isActive() const { return active_; }
     void setActive(bool active);  // shown in the accent: this is on, or this is where you are
-    bool isPressed() const { return m_pressed; }
-    QPointF lastTouch() const { return m_lastTouch; }  // where the finger came down, in the button
+    bool isPressed() const { return pressed_; }
+    QPointF lastTouch() const { return lastTouch_; }  // where the finger came down, in the button
 
     void click();  // as if tapped; nothing while disabled
 
@@ -51,14 +51,14 @@ class Button : public View {
   private:
     void setPressed(bool pressed);
 
-    QString m_title;
-    Icon m_icon;
-    int m_iconSize = measure::icon;
-    ButtonStyle m_style;
-    ThemeColor m_color = QColor();
-    bool m_stacked = false;
-    bool m_active = false;
-    bool m_pressed = false;
-    bool m_down = false;
-    QPointF m_lastTouch;
+    QString title_;
+    Icon icon_;
+    int iconSize_ = measure::icon;
+    ButtonStyle style_;
+    ThemeColor color_ = QColor();
+    bool stacked_ = false;
+    bool active_ = false;
+    bool pressed_ = false;
+    bool down_ = false;
+    QPointF lastTouch_;
 };

@@ -10,42 +10,42 @@ constexpr int edgeGap = 8;  // from the window's edges
 
 }  // namespace
 
-CardLayer::CardLayer(QWidget* window, Level level, View* card) : OverlayLayer(window, level), m_card(card) {
+CardLayer::CardLayer(QWidget* window, Level level, View* card) : OverlayLayer(window, level), card_(card) {
     card->setParent(this);
     card->setAbsorbsTouches(true);
     card->show();
 }
 
 void CardLayer::setAnchor(QWidget* from, const QRect& rect, Arrow arrow) {
-    m_place = Place::Beside;
-    m_from = from;
-    m_rect = rect.isEmpty() ? from->rect() : rect;
-    m_arrow = arrow;
+    place_ = Place::Beside;
+    from_ = from;
+    rect_ = rect.isEmpty() ? from->rect() : rect;
+    arrow_ = arrow;
     setNeedsLayout();
 }
 
 void CardLayer::layoutChildren() {
     const QSize room = size() - 2 * QSize(edgeGap, edgeGap);
-    QSize wanted = m_card->sizeHint().boundedTo(room);
+    QSize wanted = card_->sizeHint().boundedTo(room);
     if (isAtBottom()) {
         wanted.setWidth(std::min(room.width(), 480));
-        if (m_card->hasHeightForWidth()) {
-            wanted.setHeight(std::min(room.height(), m_card->heightForWidth(wanted.width())));
+        if (card_->hasHeightForWidth()) {
+            wanted.setHeight(std::min(room.height(), card_->heightForWidth(wanted.width())));
         }
-        m_target = {QPoint((width() - wanted.width()) / 2, height() - wanted.height() - edgeGap), wanted};
-        m_pointing = Arrow::Any;
-    } else if (m_place == Place::Beside && m_from) {
+        target_ = {QPoint((width() - wanted.width()) / 2, height() - wanted.height() - edgeGap), wanted};
+        pointing_ = Arrow::Any;
+    } else if (place_ == Place::Beside && from_) {
         placeBeside(wanted);
     } else {
-        m_target = {QPoint((width() - wanted.width()) / 2, (height() - wanted.height()) / 2), wanted};
+        target_ = {QPoint((width() - wanted.width()) / 2, (height() - wanted.height()) / 2), wanted};
     }
-    m_card->resize(wanted);
-    appear(m_part);
+    card_->resize(wanted);
+    appear(part_);
     update();
 }
 
 void CardLayer::placeBeside(const QSize& size) {
-    const QRect anchor(mapFromGlobal(m_from->mapToGlobal(m_rect.topLeft())), m_rect.size());
+    const QRect anchor(mapFromGlobal(from_->mapToGlobal(rect_.topLeft())), rect_.size());
     const QRect room = rect().adjusted(edgeGap, edgeGap, -edgeGap, -edgeGap);
     auto fits = [&](Arrow arrow) {
         switch (arrow) {
@@ -62,12 +62,12 @@ void CardLayer::placeBeside(const QSize& size) {
         }
         return false;
     };
-    m_pointing = Arrow::Any;
-    for (Arrow arrow : {m_arrow, Arrow::Up, Arrow::Down, Arrow::Left, Arrow::Right}) {
-        if (m_pointing == Arrow::Any && fits(arrow)) m_pointing = arrow;
+    pointing_ = Arrow::Any;
+    for (Arrow arrow : {arrow_, Arrow::Up, Arrow::Down, Arrow::Left, Arrow::Right}) {
+        if (pointing_ == Arrow::Any && fits(arrow)) pointing_ = arrow;
     }
     QPoint corner = anchor.center() - QPoint(size.width() / 2, size.height() / 2);
-    switch (m_pointing) {
+    switch (pointing_) {
         case Arrow::Up:
             corner.setY(anchor.bottom() + 1 + arrowLength);
             break;
@@ -85,23 +85,23 @@ void CardLayer::placeBeside(const QSize& size) {
     }
     corner.setX(std::clamp(corner.x(), room.left(), std::max(room.left(), room.right() + 1 - size.width())));
     corner.setY(std::clamp(corner.y(), room.top(), std::max(room.top(), room.bottom() + 1 - size.height())));
-    m_target = {corner, size};
+    target_ = {corner, size};
 
     const int inset = measure::radius + arrowLength;
     const double x = std::clamp(anchor.center().x(), corner.x() + inset, corner.x() + size.width() - inset);
     const double y = std::clamp(anchor.center().y(), corner.y() + inset, corner.y() + size.height() - inset);
-    switch (m_pointing) {
+    switch (pointing_) {
         case Arrow::Up:
-            m_tip = QPointF(x, corner.y() - arrowLength);
+            tip_ = QPointF(x, corner.y() - arrowLength);
             break;
         case Arrow::Down:
-            m_tip = QPointF(x, corner.y() + size.height() + arrowLength);
+            tip_ = QPointF(x, corner.y() + size.height() + arrowLength);
             break;
         case Arrow::Left:
-            m_tip = QPointF(corner.x() - arrowLength, y);
+            tip_ = QPointF(corner.x() - arrowLength, y);
             break;
         case Arrow::Right:
-            m_tip = QPointF(corner.x() + size.width() + arrowLength, y);
+            tip_ = QPointF(corner.x() + size.width() + arrowLength, y);
             break;
         case Arrow::Any:
             break;
@@ -109,14 +109,14 @@ void CardLayer::placeBeside(const QSize& size) {
 }
 
 void CardLayer::appear(double part) {
-    m_part = part;
+    part_ = part;
     if (isAtBottom()) {
-        m_card->move(m_target.x(), int(std::lround(height() + (m_target.y() - height()) * part)));
+        card_->move(target_.x(), int(std::lround(height() + (target_.y() - height()) * part)));
     } else {
-        m_card->move(m_target.topLeft() + QPoint(0, m_place == Place::Middle ? int(12 * (1 - part)) : 0));
-        m_card->setOpacity(part);
+        card_->move(target_.topLeft() + QPoint(0, place_ == Place::Middle ? int(12 * (1 - part)) : 0));
+        card_->setOpacity(part);
     }
-    if (m_pointing != Arrow::Any) update();
+    if (pointing_ != Arrow::Any) update();
 }
 
 void CardLayer::escape() {
@@ -124,7 +124,7 @@ void CardLayer::escape() {
 }
 
 void CardLayer::touchedOutside() {
-    if (m_closesOutside && refused) refused();
+    if (closesOutside_ && refused) refused();
 }
 
 void CardLayer::keyPressEvent(QKeyEvent* event) {
@@ -138,19 +138,19 @@ void CardLayer::keyPressEvent(QKeyEvent* event) {
 
 void CardLayer::paintEvent(QPaintEvent* event) {
     OverlayLayer::paintEvent(event);
-    if (m_pointing == Arrow::Any) return;
-    const bool vertical = m_pointing == Arrow::Up || m_pointing == Arrow::Down;
-    const bool backwards = m_pointing == Arrow::Up || m_pointing == Arrow::Left;
+    if (pointing_ == Arrow::Any) return;
+    const bool vertical = pointing_ == Arrow::Up || pointing_ == Arrow::Down;
+    const bool backwards = pointing_ == Arrow::Up || pointing_ == Arrow::Left;
     const double length = backwards ? arrowLength + 1 : -arrowLength - 1;
-    QPolygonF arrow{m_tip};
+    QPolygonF arrow{tip_};
     if (vertical) {
-        arrow << m_tip + QPointF(-arrowLength, length) << m_tip + QPointF(arrowLength, length);
+        arrow << tip_ + QPointF(-arrowLength, length) << tip_ + QPointF(arrowLength, length);
     } else {
-        arrow << m_tip + QPointF(length, -arrowLength) << m_tip + QPointF(length, arrowLength);
+        arrow << tip_ + QPointF(length, -arrowLength) << tip_ + QPointF(length, arrowLength);
     }
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setOpacity(m_part);
+    painter.setOpacity(part_);
     painter.setPen(QPen(ThemeColor(ColorRole::Line).in(this), 1.5));
     painter.setBrush(ThemeColor(ColorRole::Pane).in(this));
     painter.drawPolygon(arrow);

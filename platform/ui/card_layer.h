@@ -10,13 +10,13 @@ class CardLayer : public OverlayLayer {
     // Owns `card` from now on. The size that the card wants is its sizeHint(), within the window.
     CardLayer(QWidget* window, Level level, View* card);
 
-    View* card() const { return m_card; }
-    void setAtBottom() { m_place = Place::Bottom; }
+    View* card() const { return card_; }
+    void setAtBottom() { place_ = Place::Bottom; }
     // Beside `rect` in `from`, as long as the window is wide enough; at the bottom of a narrow one.
     void setAnchor(QWidget* from, const QRect& rect, Arrow arrow);
-    void setClosesOutside(bool closes) { m_closesOutside = closes; }
+    void setClosesOutside(bool closes) { closesOutside_ = closes; }
     bool isAtBottom() const {
-        return m_place == Place::Bottom || (m_place == Place::Beside && width() < measure::narrow);
+        return place_ == Place::Bottom || (place_ == Place::Beside && width() < measure::narrow);
     }
     void settle(double part) { appear(part); }
 
@@ -35,14 +35,14 @@ class CardLayer : public OverlayLayer {
     enum class Place { Middle, Bottom, Beside };
     void placeBeside(const QSize& size);
 
-    View* m_card;
-    Place m_place = Place::Middle;
-    QPointer<QWidget> m_from;
-    QRect m_rect;
-    Arrow m_arrow = Arrow::Any;
-    Arrow m_pointing = Arrow::Any;  // what was possible
-    QPointF m_tip;
-    QRect m_target;
-    double m_part = 0;
-    bool m_closesOutside = false;
+    View* card_;
+    Place place_ = Place::Middle;
+    QPointer<QWidget> from_;
+    QRect rect_;
+    Arrow arrow_ = Arrow::Any;
+    Arrow pointing_ = Arrow::Any;  // what was possible
+    QPointF tip_;
+    QRect target_;
+    double part_ = 0;
+    bool closesOutside_ = false;
 };

@@ -33,22 +33,22 @@ QSize SwitchControl::sizeHint() const {
 }
 
 void SwitchControl::slideTo(bool on) {
-    m_on = on;
-    const double from = m_place, to = on ? 1 : 0;
+    on_ = on;
+    const double from = place_, to = on ? 1 : 0;
     animation::run(this, "knob", animation::fade, [=, this](double part) {
-        m_place = from + (to - from) * part;
+        place_ = from + (to - from) * part;
         update();
     });
 }
 
 void SwitchControl::setOn(bool on) {
-    if (m_on != on) slideTo(on);
+    if (on_ != on) slideTo(on);
 }
 
 void SwitchControl::toggle() {
     if (!isEnabled()) return;
-    slideTo(!m_on);
-    emit toggled(m_on);
+    slideTo(!on_);
+    emit toggled(on_);
 }
 
 void SwitchControl::touchesBegan(const TouchEvent&) {}
@@ -59,7 +59,7 @@ void SwitchControl::touchesEnded(const TouchEvent& event) {
     const Touch& finger = event.touches.first();
     const double way = finger.position.x() - finger.start.x();
     // A tap, or a stroke towards the other end.
-    if (finger.tapCount > 0 || (std::abs(way) > 10 && (way > 0) != m_on)) toggle();
+    if (finger.tapCount > 0 || (std::abs(way) > 10 && (way > 0) != on_)) toggle();
 }
 
 void SwitchControl::touchesCancelled(const TouchEvent&) {}
@@ -80,15 +80,15 @@ void SwitchControl::paintEvent(QPaintEvent*) {
     const QRectF track((width() - switchWidth) / 2.0, (height() - switchHeight) / 2.0, switchWidth, switchHeight);
     // The knob and the empty track differ enough from the row in every theme.
     const QColor off = mix(ThemeColor(ColorRole::Line).in(this), ThemeColor(ColorRole::Secondary).in(this), 0.35);
-    painter.setBrush(mix(off, ThemeColor(ColorRole::Accent).in(this), m_place));
+    painter.setBrush(mix(off, ThemeColor(ColorRole::Accent).in(this), place_));
     painter.drawRoundedRect(track, switchHeight / 2.0, switchHeight / 2.0);
     const double side = switchHeight - 6;
     painter.setBrush(Qt::white);
-    painter.drawEllipse(QRectF(track.x() + 3 + (switchWidth - switchHeight) * m_place, track.y() + 3, side, side));
+    painter.drawEllipse(QRectF(track.x() + 3 + (switchWidth - switchHeight) * place_, track.y() + 3, side, side));
     if (showsFocus()) paintFocus(painter, this, track, switchHeight / 2.0);
 }
 
-SegmentedControl::SegmentedControl(const QStringList& titles, QWidget* parent) : View(parent), m_titles(titles) {
+SegmentedControl::SegmentedControl(const QStringList& titles, QWidget* parent) : View(parent), titles_(titles) {
     setFocusPolicy(Qt::TabFocus);
     setFont(themeFont(13, QFont::Medium));
 }
@@ -98,37 +98,37 @@ QSize SegmentedControl::sizeHint() const {
 }
 
 void SegmentedControl::setTitles(const QStringList& titles) {
-    if (m_titles == titles) return;
-    m_titles = titles;
+    if (titles_ == titles) return;
+    titles_ = titles;
     update();
 }
 
 void SegmentedControl::setTitle(int index, const QString& title) {
-    if (m_titles.value(index) == title || index >= count()) return;
-    m_titles[index] = title;
+    if (titles_.value(index) == title || index >= count()) return;
+    titles_[index] = title;
     update();
 }
 
 void SegmentedControl::setAccessibleTitle(int index, const QString& name, const QString& hint) {
-    m_accessibleTitles[index] = {name, hint};
+    accessibleTitles_[index] = {name, hint};
 }
 
 QString SegmentedControl::accessibleTitle(int index) const {
-    const QString name = m_accessibleTitles.value(index).first;
-    return name.isEmpty() ? m_titles.value(index) : name;
+    const QString name = accessibleTitles_.value(index).first;
+    return name.isEmpty() ? titles_.value(index) : name;
 }
 
 QString SegmentedControl::accessibleHint(int index) const {
-    return m_accessibleTitles.value(index).second;
+    return accessibleTitles_.value(index).second;
 }
 
 void SegmentedControl::setSelected(int index) {
-    if (m_selected == index) return;
-    const double from = m_selected < 0 ? index : m_place;
-    m_selected = index;
-    setAccessibleDescription(m_titles.value(index));
+    if (selected_ == index) return;
+    const double from = selected_ < 0 ? index : place_;
+    selected_ = index;
+    setAccessibleDescription(titles_.value(index));
     animation::run(this, "selection", animation::fade, [=, this](double part) {
-        m_place = from + (index - from) * part;
+        place_ = from + (index - from) * part;
         update();
     });
 }
@@ -154,37 +154,37 @@ int SegmentedControl::indexAt(QPointF position) const {
 }
 
 void SegmentedControl::touchesBegan(const TouchEvent& event) {
-    m_pressed = indexAt(event.touches.first().in(this));
+    pressed_ = indexAt(event.touches.first().in(this));
     update();
 }
 
 void SegmentedControl::touchesMoved(const TouchEvent& event) {
-    m_pressed = indexAt(event.touches.first().in(this));
+    pressed_ = indexAt(event.touches.first().in(this));
     update();
 }
 
 void SegmentedControl::touchesEnded(const TouchEvent&) {
-    const int index = std::exchange(m_pressed, -1);
+    const int index = std::exchange(pressed_, -1);
     update();
     tap(index);
 }
 
 void SegmentedControl::touchesCancelled(const TouchEvent&) {
-    m_pressed = -1;
+    pressed_ = -1;
     update();
 }
 
 void SegmentedControl::keyPressEvent(QKeyEvent* event) {
     switch (event->key()) {
         case Qt::Key_Left:
-            tap(m_selected - 1);
+            tap(selected_ - 1);
             break;
         case Qt::Key_Right:
-            tap(m_selected + 1);
+            tap(selected_ + 1);
             break;
         case Qt::Key_Space:
         case Qt::Key_Return:
-            tap(m_selected);
+            tap(selected_);
             break;
         default:
             event->ignore();
@@ -202,19 +202,18 @@ void SegmentedControl::paintEvent(QPaintEvent*) {
     painter.setBrush(raised);
     painter.drawRoundedRect(shape, measure::radius, measure::radius);
     const double segment = double(width()) / count();
-    if (m_selected >= 0) {
+    if (selected_ >= 0) {
         painter.setBrush(mix(raised, text, 0.12));
-        const QRectF chosen(segment * m_place, 0, segment, height());
+        const QRectF chosen(segment * place_, 0, segment, height());
         painter.drawRoundedRect(chosen.adjusted(3, 3, -3, -3), measure::radius - 3, measure::radius - 3);
     }
     painter.setFont(font());
     const QFontMetrics metrics(font());
     for (int index = 0; index < count(); ++index) {
-        const bool strong = index == m_selected || index == m_pressed;
+        const bool strong = index == selected_ || index == pressed_;
         painter.setPen(strong ? text : ThemeColor(ColorRole::Secondary).in(this));
         const QRect place = segmentRect(index);
-        painter.drawText(place, Qt::AlignCenter,
-                         metrics.elidedText(m_titles[index], Qt::ElideRight, place.width() - 8));
+        painter.drawText(place, Qt::AlignCenter, metrics.elidedText(titles_[index], Qt::ElideRight, place.width() - 8));
     }
     if (showsFocus()) paintFocus(painter, this, shape.adjusted(3, 3, -3, -3), measure::radius - 3);
 }
@@ -229,8 +228,8 @@ QSize ProgressBar::sizeHint() const {
 
 void ProgressBar::setValue(double value) {
     value = std::isfinite(value) ? std::clamp(value, 0.0, 1.0) : 0;
-    if (m_value == value) return;
-    m_value = value;
+    if (value_ == value) return;
+    value_ = value;
     setAccessibleDescription(QStringLiteral("%1 %").arg(int(value * 100)));
     update();
 }
@@ -243,43 +242,43 @@ void ProgressBar::paintEvent(QPaintEvent*) {
     QRectF bar(0, (height() - thickness) / 2, width(), thickness);
     painter.setBrush(ThemeColor(ColorRole::Line).in(this));
     painter.drawRoundedRect(bar, thickness / 2, thickness / 2);
-    if (m_value <= 0) return;
-    bar.setWidth(std::max(thickness, bar.width() * m_value));
+    if (value_ <= 0) return;
+    bar.setWidth(std::max(thickness, bar.width() * value_));
     painter.setBrush(ThemeColor(ColorRole::Accent).in(this));
     painter.drawRoundedRect(bar, thickness / 2, thickness / 2);
 }
 
-ActivityIndicator::ActivityIndicator(Size size, QWidget* parent) : View(parent), m_size(size) {
+ActivityIndicator::ActivityIndicator(Size size, QWidget* parent) : View(parent), size_(size) {
     setAttribute(Qt::WA_TransparentForMouseEvents);
     hide();
 }
 
 QSize ActivityIndicator::sizeHint() const {
-    return {int(m_size), int(m_size)};
+    return {int(size_), int(size_)};
 }
 
 void ActivityIndicator::start() {
-    m_running = true;
+    running_ = true;
     show();
 }
 
 void ActivityIndicator::stop() {
-    m_running = false;
+    running_ = false;
     hide();
 }
 
 void ActivityIndicator::setColor(const ThemeColor& color) {
-    m_color = color;
+    color_ = color;
     update();
 }
 
 void ActivityIndicator::showEvent(QShowEvent*) {
-    m_timer.start(16, this);
-    m_clock.start();
+    timer_.start(16, this);
+    clock_.start();
 }
 
 void ActivityIndicator::hideEvent(QHideEvent*) {
-    m_timer.stop();
+    timer_.stop();
 }
 
 void ActivityIndicator::timerEvent(QTimerEvent*) {
@@ -289,16 +288,16 @@ void ActivityIndicator::timerEvent(QTimerEvent*) {
 void ActivityIndicator::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
-    const double side = std::min({width(), height(), int(m_size)}), thickness = std::max(2.0, side / 10);
+    const double side = std::min({width(), height(), int(size_)}), thickness = std::max(2.0, side / 10);
     const QRectF circle((width() - side + thickness) / 2, (height() - side + thickness) / 2, side - thickness,
                         side - thickness);
-    const QColor color = m_color.in(this);
+    const QColor color = color_.in(this);
     QColor rest = color;
     rest.setAlphaF(color.alphaF() * 0.2F);
     painter.setPen(QPen(rest, thickness));
     painter.drawEllipse(circle);
     painter.setPen(QPen(color, thickness, Qt::SolidLine, Qt::RoundCap));
-    const double turn = m_clock.isValid() ? m_clock.elapsed() % 900 / 900.0 : 0;
+    const double turn = clock_.isValid() ? clock_.elapsed() % 900 / 900.0 : 0;
     painter.drawArc(circle, int((90 - 360 * turn) * 16), 100 * 16);
 }
 
@@ -307,41 +306,41 @@ ImageView::ImageView(QWidget* parent) : View(parent) {
 }
 
 void ImageView::setImage(const QImage& image) {
-    m_image = image;
-    m_icon = {};
-    m_scaled = {};
+    image_ = image;
+    icon_ = {};
+    scaled_ = {};
     updateGeometry();
     update();
 }
 
 void ImageView::setIcon(const Icon& icon, const ThemeColor& color) {
-    m_icon = icon;
-    m_color = color;
-    m_image = {};
-    m_scaled = {};
+    icon_ = icon;
+    color_ = color;
+    image_ = {};
+    scaled_ = {};
     update();
 }
 
 void ImageView::setFit(ImageFit fit) {
-    m_fit = fit;
-    m_scaled = {};
+    fit_ = fit;
+    scaled_ = {};
     update();
 }
 
 QSize ImageView::sizeHint() const {
-    return m_image.isNull() ? QSize(measure::icon, measure::icon) : m_image.deviceIndependentSize().toSize();
+    return image_.isNull() ? QSize(measure::icon, measure::icon) : image_.deviceIndependentSize().toSize();
 }
 
 void ImageView::paintEvent(QPaintEvent* event) {
     View::paintEvent(event);
     QPainter painter(this);
-    if (!m_icon.isNull()) m_icon.paint(painter, rect(), m_color.in(this));
-    if (m_image.isNull() || width() <= 0 || height() <= 0) return;
+    if (!icon_.isNull()) icon_.paint(painter, rect(), color_.in(this));
+    if (image_.isNull() || width() <= 0 || height() <= 0) return;
 
     const double ratio = devicePixelRatioF();
-    const QSizeF own = m_image.deviceIndependentSize();
+    const QSizeF own = image_.deviceIndependentSize();
     QSizeF size = own;
-    switch (m_fit) {
+    switch (fit_) {
         case ImageFit::Fit:
             size.scale(this->size(), Qt::KeepAspectRatio);
             break;
@@ -355,21 +354,21 @@ void ImageView::paintEvent(QPaintEvent* event) {
             break;
     }
     const QSize pixels = (size * ratio).toSize();
-    if (m_scaled.size() != pixels) {
-        m_scaled = QPixmap::fromImage(m_image.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    if (scaled_.size() != pixels) {
+        scaled_ = QPixmap::fromImage(image_.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     }
     QRectF place(QPointF(), size);
     place.moveCenter(QRectF(rect()).center());
     if (cornerRadius() > 0) {
         painter.setRenderHint(QPainter::Antialiasing);
         const QRectF shape = place & QRectF(rect());
-        QBrush brush(m_scaled);
+        QBrush brush(scaled_);
         brush.setTransform(QTransform::fromTranslate(place.x(), place.y()).scale(1 / ratio, 1 / ratio));
         painter.setBrush(brush);
         painter.setPen(Qt::NoPen);
         painter.drawRoundedRect(shape, cornerRadius(), cornerRadius());
     } else {
-        painter.drawPixmap(place, m_scaled, m_scaled.rect());
+        painter.drawPixmap(place, scaled_, scaled_.rect());
     }
 }
 

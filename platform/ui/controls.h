@@ -15,7 +15,7 @@ class SwitchControl : public View {
   public:
     explicit SwitchControl(QWidget* parent = nullptr);
 
-    bool isOn() const { return m_on; }
+    bool isOn() const { return on_; }
     void setOn(bool on);  // doesn't emit toggled()
     void toggle();        // as if tapped
 
@@ -35,8 +35,8 @@ class SwitchControl : public View {
   private:
     void slideTo(bool on);
 
-    bool m_on = false;
-    double m_place = 0;  // of the knob, 0 to 1
+    bool on_ = false;
+    double place_ = 0;  // of the knob, 0 to 1
 };
 
 class SegmentedControl : public View {
@@ -44,14 +44,14 @@ class SegmentedControl : public View {
   public:
     explicit SegmentedControl(const QStringList& titles = {}, QWidget* parent = nullptr);
 
-    int count() const { return m_titles.size(); }
+    int count() const { return titles_.size(); }
     void setTitles(const QStringList& titles);
     void setTitle(int index, const QString& title);
     // For those who can't see it, where the title alone doesn't tell.
     void setAccessibleTitle(int index, const QString& name, const QString& hint = {});
     QString accessibleTitle(int index) const;
     QString accessibleHint(int index) const;
-    int selected() const { return m_selected; }
+    int selected() const { return selected_; }
     void setSelected(int index);  // -1 for none; doesn't emit tapped()
 
     void tap(int index);  // as if tapped
@@ -72,11 +72,11 @@ class SegmentedControl : public View {
   private:
     int indexAt(QPointF position) const;
 
-    QStringList m_titles;
-    QHash<int, std::pair<QString, QString>> m_accessibleTitles;
-    int m_selected = 0;
-    int m_pressed = -1;
-    double m_place = 0;  // of the selection on its way
+    QStringList titles_;
+    QHash<int, std::pair<QString, QString>> accessibleTitles_;
+    int selected_ = 0;
+    int pressed_ = -1;
+    double place_ = 0;  // of the selection on its way
 };
 
 class ProgressBar : public View {
@@ -84,7 +84,7 @@ class ProgressBar : public View {
   public:
     explicit ProgressBar(QWidget* parent = nullptr);
 
-    double value() const { return m_value; }
+    double value() const { return value_; }
     void setValue(double value);  // 0 to 1
     QSize sizeHint() const override;
 
@@ -92,7 +92,7 @@ class ProgressBar : public View {
     void paintEvent(QPaintEvent* event) override;
 
   private:
-    double m_value = 0;
+    double value_ = 0;
 };
 
 // Turns while something is under way, and is hidden otherwise.
@@ -102,7 +102,7 @@ class ActivityIndicator : public View {
     enum class Size { Small = 20, Large = 40 };
     explicit ActivityIndicator(Size size = Size::Small, QWidget* parent = nullptr);
 
-    bool isRunning() const { return m_running; }
+    bool isRunning() const { return running_; }
     void start();
     void stop();
     void setColor(const ThemeColor& color);
@@ -115,11 +115,11 @@ class ActivityIndicator : public View {
     void hideEvent(QHideEvent* event) override;
 
   private:
-    Size m_size;
-    ThemeColor m_color = ColorRole::Secondary;
-    bool m_running = false;
-    QBasicTimer m_timer;
-    QElapsedTimer m_clock;
+    Size size_;
+    ThemeColor color_ = ColorRole::Secondary;
+    bool running_ = false;
+    QBasicTimer timer_;
+    QElapsedTimer clock_;
 };
 
 enum class ImageFit { Fit, Fill, Stretch, Centre };
@@ -129,7 +129,7 @@ class ImageView : public View {
   public:
     explicit ImageView(QWidget* parent = nullptr);
 
-    const QImage& image() const { return m_image; }
+    const QImage& image() const { return image_; }
     void setImage(const QImage& image);
     void setIcon(const Icon& icon, const ThemeColor& color = ColorRole::Secondary);  // instead of an image
     void setFit(ImageFit fit);
@@ -139,11 +139,11 @@ class ImageView : public View {
     void paintEvent(QPaintEvent* event) override;
 
   private:
-    QImage m_image;
-    QPixmap m_scaled;  // to the size on screen, so that repaints are cheap
-    Icon m_icon;
-    ThemeColor m_color = ColorRole::Secondary;
-    ImageFit m_fit = ImageFit::Fit;
+    QImage image_;
+    QPixmap scaled_;  // to the size on screen, so that repaints are cheap
+    Icon icon_;
+    ThemeColor color_ = ColorRole::Secondary;
+    ImageFit fit_ = ImageFit::Fit;
 };
 
 // A hairline.

@@ -12,7 +12,7 @@ QTimer* timerNamed(const QObject& timers, const QString& name) {
 
 void DelayedCalls::after(int milliseconds, const QString& name, std::function<void()> call) {
     cancel(name);
-    auto* timer = new QTimer(&m_timers);
+    auto* timer = new QTimer(&timers_);
     timer->setObjectName(name);
     timer->setSingleShot(true);
     QObject::connect(timer, &QTimer::timeout, timer, [timer, call = std::move(call)] {
@@ -26,7 +26,7 @@ void DelayedCalls::after(int milliseconds, const QString& name, std::function<vo
 
 void DelayedCalls::every(int milliseconds, const QString& name, std::function<void()> call) {
     cancel(name);
-    auto* timer = new QTimer(&m_timers);
+    auto* timer = new QTimer(&timers_);
     timer->setObjectName(name);
     QObject::connect(timer, &QTimer::timeout, timer, [call = std::move(call)] {
         const auto kept = call;
@@ -36,11 +36,11 @@ void DelayedCalls::every(int milliseconds, const QString& name, std::function<vo
 }
 
 bool DelayedCalls::isPending(const QString& name) const {
-    return timerNamed(m_timers, name);
+    return timerNamed(timers_, name);
 }
 
 void DelayedCalls::cancel(const QString& name) {
-    if (QTimer* timer = timerNamed(m_timers, name)) {
+    if (QTimer* timer = timerNamed(timers_, name)) {
         timer->stop();
         timer->setObjectName({});
         timer->deleteLater();  // it may be the one that is running
@@ -48,7 +48,7 @@ void DelayedCalls::cancel(const QString& name) {
 }
 
 void DelayedCalls::cancelAll() {
-    for (QTimer* timer : m_timers.findChildren<QTimer*>(Qt::FindDirectChildrenOnly)) {
+    for (QTimer* timer : timers_.findChildren<QTimer*>(Qt::FindDirectChildrenOnly)) {
         timer->stop();
         timer->setObjectName({});
         timer->deleteLater();

@@ -15,5 +15,5 @@ class DelayedCalls {
     void cancelAll();
 
   private:
-    QObject m_timers;
+    QObject timers_;
 };

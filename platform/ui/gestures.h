@@ -17,8 +17,8 @@ class GestureRecognizer : public QObject {
     explicit GestureRecognizer(View* view);
     ~GestureRecognizer() override;
 
-    View* view() const { return m_view; }
-    bool isEnabled() const { return m_enabled; }
+    View* view() const { return view_; }
+    bool isEnabled() const { return enabled_; }
     void setEnabled(bool enabled);
 
   protected:
@@ -31,8 +31,8 @@ class GestureRecognizer : public QObject {
 
   private:
     friend class TouchRouter;
-    View* m_view;
-    bool m_enabled = true;
+    View* view_;
+    bool enabled_ = true;
 };
 
 enum class Direction { Left, Right, Up, Down };
@@ -53,9 +53,9 @@ class SwipeRecognizer : public GestureRecognizer {
     void cancelled() override;
 
   private:
-    Direction m_direction;
-    bool m_tracking = false;
-    qint64 m_began = 0;
+    Direction direction_;
+    bool tracking_ = false;
+    qint64 began_ = 0;
 };
 
 // One finger that drags along the allowed axes.
@@ -64,7 +64,7 @@ class PanRecognizer : public GestureRecognizer {
   public:
     explicit PanRecognizer(View* view, Qt::Orientations axes = Qt::Horizontal | Qt::Vertical);
 
-    void setAxes(Qt::Orientations axes) { m_axes = axes; }
+    void setAxes(Qt::Orientations axes) { axes_ = axes; }
     // Asked with the movement so far before the pan begins; false leaves the finger to others.
     std::function<bool(QPointF start, QPointF offset)> mayBegin;
     // Asked when the finger comes down; true takes it at once (a list that is to be stopped).
@@ -89,11 +89,11 @@ class PanRecognizer : public GestureRecognizer {
     };
     QPointF velocity(qint64 now) const;
 
-    Qt::Orientations m_axes;
-    int m_finger = -1;
-    bool m_panning = false;
-    QPointF m_start, m_slop;
-    QList<Sample> m_samples;
+    Qt::Orientations axes_;
+    int finger_ = -1;
+    bool panning_ = false;
+    QPointF start_, slop_;
+    QList<Sample> samples_;
 };
 
 // Two fingers that move apart or together; a touchpad's pinch and Ctrl with the wheel count too.
@@ -115,6 +115,6 @@ class PinchRecognizer : public GestureRecognizer {
     void cancelled() override;
 
   private:
-    bool m_pinching = false;
-    double m_startDistance = 0;
+    bool pinching_ = false;
+    double startDistance_ = 0;
 };

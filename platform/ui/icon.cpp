@@ -41,16 +41,16 @@ const QPixmap& tintedIcon(const IconKey& key) {
 void Icon::paint(QPainter& painter, const QRectF& rect, const QColor& tint) const {
     if (isNull()) return;
     const double ratio = painter.device()->devicePixelRatioF();
-    if (!m_picture.isNull()) {
-        const QSizeF size = QSizeF(m_picture.size()).scaled(rect.size(), Qt::KeepAspectRatio);
+    if (!picture_.isNull()) {
+        const QSizeF size = QSizeF(picture_.size()).scaled(rect.size(), Qt::KeepAspectRatio);
         QRectF target(QPointF(), size);
         target.moveCenter(rect.center());
         painter.setRenderHint(QPainter::SmoothPixmapTransform);
-        painter.drawImage(target, m_picture);
+        painter.drawImage(target, picture_);
         return;
     }
     const double side = std::min(rect.width(), rect.height());
-    const QPixmap& pixmap = tintedIcon({m_name, tint.rgba(), int(std::lround(side * ratio))});
+    const QPixmap& pixmap = tintedIcon({name_, tint.rgba(), int(std::lround(side * ratio))});
     // On whole pixels, or strokes turn grey.
     const QPointF corner = rect.center() - QPointF(side, side) / 2;
     const QPointF sharp(std::round(corner.x() * ratio) / ratio, std::round(corner.y() * ratio) / ratio);
@@ -58,5 +58,5 @@ void Icon::paint(QPainter& painter, const QRectF& rect, const QColor& tint) cons
 }
 
 bool Icon::operator==(const Icon& other) const {
-    return m_name == other.m_name && m_picture.cacheKey() == other.m_picture.cacheKey();
+    return name_ == other.name_ && picture_.cacheKey() == other.picture_.cacheKey();
 }

@@ -10,19 +10,19 @@
 class Icon {
   public:
     Icon() = default;
-    Icon(const char* name) : m_name(QString::fromLatin1(name)) {}  // "folder" is :/images/icons/folder.svg
-    Icon(const QString& name) : m_name(name) {}
-    Icon(const QImage& picture) : m_picture(picture) {}
+    Icon(const char* name) : name_(QString::fromLatin1(name)) {}  // "folder" is :/images/icons/folder.svg
+    Icon(const QString& name) : name_(name) {}
+    Icon(const QImage& picture) : picture_(picture) {}
 
-    bool isNull() const { return m_name.isEmpty() && m_picture.isNull(); }
-    bool isTinted() const { return !m_name.isEmpty(); }
-    const QString& name() const { return m_name; }
+    bool isNull() const { return name_.isEmpty() && picture_.isNull(); }
+    bool isTinted() const { return !name_.isEmpty(); }
+    const QString& name() const { return name_; }
 
     // Fits into `rect`, centred, sharp at the painter's resolution.
     void paint(QPainter& painter, const QRectF& rect, const QColor& tint) const;
     bool operator==(const Icon& other) const;
 
   private:
-    QString m_name;
-    QImage m_picture;
+    QString name_;
+    QImage picture_;
 };

@@ -93,8 +93,8 @@ Label::Label(const QString& text, TextStyle style, QWidget* parent) : Label(pare
 }
 
 void Label::setText(const QString& text) {
-    if (m_text == text) return;
-    m_text = text;
+    if (text_ == text) return;
+    text_ = text;
     setAccessibleName(text);
     updateGeometry();
     update();
@@ -113,31 +113,31 @@ void Label::setFont(const QFont& font) {
 }
 
 void Label::setColor(const ThemeColor& color) {
-    if (m_color == color) return;
-    m_color = color;
+    if (color_ == color) return;
+    color_ = color;
     update();
 }
 
 void Label::setHighlightedColor(const ThemeColor& color) {
-    m_highlightedColor = color;
+    highlightedColor_ = color;
     update();
 }
 
 void Label::setHighlighted(bool highlighted) {
-    if (m_highlighted == highlighted) return;
-    m_highlighted = highlighted;
+    if (highlighted_ == highlighted) return;
+    highlighted_ = highlighted;
     update();
 }
 
 void Label::setAlignment(Qt::Alignment alignment) {
     if (!(alignment & Qt::AlignVertical_Mask)) alignment |= Qt::AlignVCenter;
-    m_alignment = alignment;
+    alignment_ = alignment;
     update();
 }
 
 void Label::setLines(int lines) {
-    if (m_lines == lines) return;
-    m_lines = lines;
+    if (lines_ == lines) return;
+    lines_ = lines;
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(lines != 1);
     setSizePolicy(policy);
@@ -146,18 +146,18 @@ void Label::setLines(int lines) {
 }
 
 void Label::setElide(Qt::TextElideMode mode) {
-    m_elide = mode;
+    elide_ = mode;
     update();
 }
 
 void Label::setTabular(bool tabular) {
-    m_tabular = tabular;
+    tabular_ = tabular;
     updateGeometry();
     update();
 }
 
 void Label::setShadow(bool shadow) {
-    m_shadow = shadow;
+    shadow_ = shadow;
     update();
 }
 
@@ -165,11 +165,11 @@ QSize Label::sizeHint() const {
     const QFontMetricsF metrics(font());
     double width = 0;
     int lines = 0;
-    for (const QString& line : m_text.split('\n')) {
-        width = std::max(width, m_tabular ? tabularWidth(line, metrics) : metrics.horizontalAdvance(line));
+    for (const QString& line : text_.split('\n')) {
+        width = std::max(width, tabular_ ? tabularWidth(line, metrics) : metrics.horizontalAdvance(line));
         ++lines;
     }
-    if (m_lines > 0) lines = std::min(lines, m_lines);
+    if (lines_ > 0) lines = std::min(lines, lines_);
     return {int(std::ceil(width)), int(std::ceil(metrics.height() * lines))};
 }
 
@@ -178,7 +178,7 @@ QSize Label::minimumSizeHint() const {
 }
 
 int Label::heightForWidth(int width) const {
-    const int lines = breakLines(m_text, font(), width, m_lines, m_elide).size();
+    const int lines = breakLines(text_, font(), width, lines_, elide_).size();
     return int(std::ceil(QFontMetricsF(font()).height() * lines));
 }
 
@@ -194,40 +194,40 @@ int Label::textHeight(const QString& text, const QFont& font, int width, int max
 
 void Label::paintEvent(QPaintEvent* event) {
     View::paintEvent(event);
-    if (m_text.isEmpty()) return;
+    if (text_.isEmpty()) return;
     QPainter painter(this);
     painter.setFont(font());
     const QFontMetricsF metrics(font());
     QList<Line> lines;
-    if (m_lines == 1) {
-        const double width = m_tabular ? tabularWidth(m_text, metrics) : metrics.horizontalAdvance(m_text);
+    if (lines_ == 1) {
+        const double width = tabular_ ? tabularWidth(text_, metrics) : metrics.horizontalAdvance(text_);
         // Half a point too little is no reason to cut a word.
         if (width <= this->width() + 1) {
-            lines.append({m_text, width});
+            lines.append({text_, width});
         } else {
-            const QString text = metrics.elidedText(m_text, m_elide, this->width());
+            const QString text = metrics.elidedText(text_, elide_, this->width());
             lines.append({text, metrics.horizontalAdvance(text)});
         }
-    } else if (m_lines == 0 && m_alignment & Qt::AlignHCenter) {
-        lines = breakEvenly(m_text, font(), width());
+    } else if (lines_ == 0 && alignment_ & Qt::AlignHCenter) {
+        lines = breakEvenly(text_, font(), width());
     } else {
-        lines = breakLines(m_text, font(), width(), m_lines, m_elide);
+        lines = breakLines(text_, font(), width(), lines_, elide_);
     }
     const double height = lines.size() * metrics.height();
     double y = 0;
-    if (m_alignment & Qt::AlignVCenter) y = (this->height() - height) / 2;
-    if (m_alignment & Qt::AlignBottom) y = this->height() - height;
-    QColor color = (m_highlighted ? m_highlightedColor : m_color).in(this);
+    if (alignment_ & Qt::AlignVCenter) y = (this->height() - height) / 2;
+    if (alignment_ & Qt::AlignBottom) y = this->height() - height;
+    QColor color = (highlighted_ ? highlightedColor_ : color_).in(this);
     if (!isEnabled()) color.setAlphaF(color.alphaF() * 0.4F);
     for (const Line& line : lines) {
         double x = 0;
-        if (m_alignment & Qt::AlignHCenter) x = (width() - line.width) / 2;
-        if (m_alignment & Qt::AlignRight) x = width() - line.width;
+        if (alignment_ & Qt::AlignHCenter) x = (width() - line.width) / 2;
+        if (alignment_ & Qt::AlignRight) x = width() - line.width;
         const QPointF baseline(x, std::round(y + metrics.ascent()));
         auto draw = [&](QPointF place) {
-            m_tabular ? drawTabular(painter, place, line.text) : painter.drawText(place, line.text);
+            tabular_ ? drawTabular(painter, place, line.text) : painter.drawText(place, line.text);
         };
-        if (m_shadow) {
+        if (shadow_) {
             painter.setPen(QColor(0, 0, 0, 90));
             for (QPointF offset : {QPointF(0, 1.5), QPointF(-1, 0.5), QPointF(1, 0.5), QPointF(0, -0.5)}) {
                 draw(baseline + offset);

@@ -9,7 +9,7 @@ class Label : public View {
     explicit Label(QWidget* parent = nullptr);
     explicit Label(const QString& text, TextStyle style = TextStyle::Row, QWidget* parent = nullptr);
 
-    const QString& text() const { return m_text; }
+    const QString& text() const { return text_; }
     void setText(const QString& text);  // plain text; what the user reads is localized by the caller
     void setTextStyle(TextStyle style);
     void setFont(const QFont& font);
@@ -24,7 +24,7 @@ class Label : public View {
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;
-    bool hasHeightForWidth() const override { return m_lines != 1; }
+    bool hasHeightForWidth() const override { return lines_ != 1; }
     int heightForWidth(int width) const override;
 
     static int textWidth(const QString& text, const QFont& font);
@@ -34,13 +34,13 @@ class Label : public View {
     void paintEvent(QPaintEvent* event) override;
 
   private:
-    QString m_text;
-    ThemeColor m_color = ColorRole::Text;
-    ThemeColor m_highlightedColor = ColorRole::Accent;
-    bool m_highlighted = false;
-    Qt::Alignment m_alignment = Qt::AlignLeft | Qt::AlignVCenter;
-    int m_lines = 1;
-    Qt::TextElideMode m_elide = Qt::ElideMiddle;
-    bool m_tabular = false;
-    bool m_shadow = false;
+    QString text_;
+    ThemeColor color_ = ColorRole::Text;
+    ThemeColor highlightedColor_ = ColorRole::Accent;
+    bool highlighted_ = false;
+    Qt::Alignment alignment_ = Qt::AlignLeft | Qt::AlignVCenter;
+    int lines_ = 1;
+    Qt::TextElideMode elide_ = Qt::ElideMiddle;
+    bool tabular_ = false;
+    bool shadow_ = false;
 };

@@ -17,15 +17,15 @@ constexpr int edge = 24;  // where the swipe back begins
 }  // namespace
 
 NavigationBar::NavigationBar(QWidget* parent)
-    : View(parent), m_back(new Button("back", localized("Back"), ButtonStyle::Bar, this)), m_title(new Label(this)) {
-    m_title->setTextStyle(TextStyle::Title);
-    m_title->setAlignment(Qt::AlignCenter);
-    m_back->hide();
+    : View(parent), back_(new Button("back", localized("Back"), ButtonStyle::Bar, this)), title_(new Label(this)) {
+    title_->setTextStyle(TextStyle::Title);
+    title_->setAlignment(Qt::AlignCenter);
+    back_->hide();
     setBackground(ColorRole::Pane);
 }
 
 void NavigationBar::setTranslucent(bool translucent) {
-    m_translucent = translucent;
+    translucent_ = translucent;
     setColors(translucent ? std::optional(Theme::current().palette().overFilm()) : std::nullopt);
 }
 
@@ -34,25 +34,25 @@ QSize NavigationBar::sizeHint() const {
 }
 
 void NavigationBar::clear() {
-    if (!m_controller) return;
+    if (!controller_) return;
     // They belong to the screen, and must outlive this bar with it.
-    QList<QPointer<QWidget>> items = m_controller->leftItems() + m_controller->rightItems();
-    items.append(m_controller->titleView());
+    QList<QPointer<QWidget>> items = controller_->leftItems() + controller_->rightItems();
+    items.append(controller_->titleView());
     for (const auto& item : items) {
         if (!item || item->parentWidget() != this) continue;
         item->hide();
         item->setParent(nullptr);
     }
-    m_controller = nullptr;
+    controller_ = nullptr;
 }
 
 void NavigationBar::show(ViewController* controller, const QString& backTitle, bool hasBack) {
-    if (m_controller != controller) clear();
-    m_controller = controller;
-    m_hasBack = hasBack && controller && controller->leftItems().isEmpty();
-    m_back->setTitle(backTitle);
-    m_back->setVisible(m_hasBack);
-    m_title->setText(controller ? controller->title() : QString());
+    if (controller_ != controller) clear();
+    controller_ = controller;
+    hasBack_ = hasBack && controller && controller->leftItems().isEmpty();
+    back_->setTitle(backTitle);
+    back_->setVisible(hasBack_);
+    title_->setText(controller ? controller->title() : QString());
     if (controller) {
         QList<QPointer<QWidget>> items = controller->leftItems() + controller->rightItems();
         items.append(controller->titleView());
@@ -61,13 +61,13 @@ void NavigationBar::show(ViewController* controller, const QString& backTitle, b
             if (item->parentWidget() != this) item->setParent(this);
             item->show();
         }
-        m_title->setVisible(!controller->titleView());
+        title_->setVisible(!controller->titleView());
     }
     setNeedsLayout();
 }
 
 void NavigationBar::layoutChildren() {
-    if (!m_controller) return;
+    if (!controller_) return;
     constexpr int gap = measure::unit;
     const int height = measure::bar;
     int left = gap, right = width() - gap;
@@ -78,22 +78,22 @@ void NavigationBar::layoutChildren() {
         item->setGeometry(atLeft ? left : right - itemWidth, (height - itemHeight) / 2, itemWidth, itemHeight);
         atLeft ? left += itemWidth : right -= itemWidth;
     };
-    for (const auto& item : m_controller->leftItems()) {
+    for (const auto& item : controller_->leftItems()) {
         if (item && !item->isHidden()) place(item, true, width() / 2);
     }
-    for (const auto& item : m_controller->rightItems()) {
+    for (const auto& item : controller_->rightItems()) {
         if (item && !item->isHidden()) place(item, false, width() / 2);
     }
-    const int titleWidth = m_title->sizeHint().width();
-    if (m_hasBack) {
+    const int titleWidth = title_->sizeHint().width();
+    if (hasBack_) {
         // The title counts more than where one came from.
         const int room = std::max(measure::touch, std::min((width() - titleWidth) / 2 - 2 * gap, width() / 3));
-        const bool fits = m_back->sizeHint().width() <= room;
-        place(m_back, true, fits ? room : measure::touch);
+        const bool fits = back_->sizeHint().width() <= room;
+        place(back_, true, fits ? room : measure::touch);
     }
     left += 2 * gap;
     right -= 2 * gap;
-    if (QWidget* title = m_controller->titleView()) {
+    if (QWidget* title = controller_->titleView()) {
         const QSize size = title->sizeHint().boundedTo({right - left, height});
         title->setGeometry(left + (right - left - size.width()) / 2, (height - size.height()) / 2, size.width(),
                            size.height());
@@ -102,15 +102,15 @@ void NavigationBar::layoutChildren() {
     // In the middle of the bar if it fits there, else in the middle of what is left.
     const int half = std::min(width() / 2 - left, right - width() / 2);
     if (titleWidth <= 2 * half) {
-        m_title->setGeometry(width() / 2 - half, 0, 2 * half, height);
+        title_->setGeometry(width() / 2 - half, 0, 2 * half, height);
     } else {
-        m_title->setGeometry(left, 0, std::max(0, right - left), height);
+        title_->setGeometry(left, 0, std::max(0, right - left), height);
     }
 }
 
 void NavigationBar::paintEvent(QPaintEvent* event) {
     View::paintEvent(event);
-    if (m_translucent) return;
+    if (translucent_) return;
     QPainter(this).fillRect(QRectF(0, height() - 1, width(), 1), ThemeColor(ColorRole::Line).in(this));
 }
 
@@ -119,23 +119,23 @@ NavigationController::NavigationController(ViewController* root, QObject* parent
 }
 
 NavigationController::~NavigationController() {
-    for (ViewController* controller : m_stack) disconnect(controller, nullptr, this, nullptr);
-    if (m_bar) m_bar->clear();
+    for (ViewController* controller : stack_) disconnect(controller, nullptr, this, nullptr);
+    if (bar_) bar_->clear();
 }
 
 View* NavigationController::loadView() {
     auto* view = new View;
     view->setBackground(ColorRole::Pane);
-    m_container = new View(view);
-    m_bar = new NavigationBar(view);
-    connect(m_bar->backButton(), &Button::tapped, this, &NavigationController::back);
-    auto* swipe = new PanRecognizer(m_container, Qt::Horizontal);
+    container_ = new View(view);
+    bar_ = new NavigationBar(view);
+    connect(bar_->backButton(), &Button::tapped, this, &NavigationController::back);
+    auto* swipe = new PanRecognizer(container_, Qt::Horizontal);
     swipe->mayBegin = [this](QPointF start, QPointF offset) {
         return start.x() < edge && offset.x() > 0 && canGoBack();
     };
     connect(swipe, &PanRecognizer::panMoved, this, [this](QPointF way) { peelTo(way.x()); });
     connect(swipe, &PanRecognizer::panEnded, this, [this](QPointF velocity) {
-        const bool far = !top() || top()->view()->x() > m_container->width() / 2 || m_stack.size() == 1;
+        const bool far = !top() || top()->view()->x() > container_->width() / 2 || stack_.size() == 1;
         if (velocity.x() > 300 || (far && velocity.x() > -300)) {
             back();
         } else {
@@ -147,38 +147,38 @@ View* NavigationController::loadView() {
 }
 
 void NavigationController::viewDidLoad() {
-    change(std::exchange(m_stack, {}), false);
+    change(std::exchange(stack_, {}), false);
 }
 
 NavigationBar* NavigationController::bar() {
     view();
-    return m_bar;
+    return bar_;
 }
 
 ViewController* NavigationController::top() const {
-    return m_stack.isEmpty() ? nullptr : m_stack.last();
+    return stack_.isEmpty() ? nullptr : stack_.last();
 }
 
 ViewController* NavigationController::root() const {
-    return m_stack.isEmpty() ? nullptr : m_stack.first();
+    return stack_.isEmpty() ? nullptr : stack_.first();
 }
 
 void NavigationController::push(ViewController* controller, bool animated) {
-    if (!controller || m_stack.contains(controller)) return;
-    change(m_stack + QList{controller}, animated);
+    if (!controller || stack_.contains(controller)) return;
+    change(stack_ + QList{controller}, animated);
 }
 
 void NavigationController::pop(bool animated) {
-    if (m_stack.size() > 1) change(m_stack.first(m_stack.size() - 1), animated);
+    if (stack_.size() > 1) change(stack_.first(stack_.size() - 1), animated);
 }
 
 void NavigationController::popTo(ViewController* controller, bool animated) {
-    const int place = m_stack.indexOf(controller);
-    if (place >= 0) change(m_stack.first(place + 1), animated);
+    const int place = stack_.indexOf(controller);
+    if (place >= 0) change(stack_.first(place + 1), animated);
 }
 
 void NavigationController::popToRoot(bool animated) {
-    if (m_stack.size() > 1) change(m_stack.first(1), animated);
+    if (stack_.size() > 1) change(stack_.first(1), animated);
 }
 
 void NavigationController::setStack(const QList<ViewController*>& controllers) {
@@ -188,13 +188,13 @@ void NavigationController::setStack(const QList<ViewController*>& controllers) {
 // Everything is as it will be when this returns; only pictures are still on their way.
 void NavigationController::change(const QList<ViewController*>& stack, bool animated) {
     ViewController* before = top();
-    const QList<ViewController*> old = std::exchange(m_stack, stack);
+    const QList<ViewController*> old = std::exchange(stack_, stack);
     for (ViewController* controller : stack) {
         if (old.contains(controller) && children().contains(controller)) continue;
         addChild(controller);
         connect(controller, &ViewController::barChanged, this, &NavigationController::updateBar);
         connect(controller, &ViewController::preferredSizeChanged, this, &NavigationController::updatePreferredSize);
-        connect(controller, &QObject::destroyed, this, [this, controller] { m_stack.removeOne(controller); });
+        connect(controller, &QObject::destroyed, this, [this, controller] { stack_.removeOne(controller); });
     }
     ViewController* now = top();
     const int duration = animated && isVisible() && isViewLoaded() ? animation::slide : 0;
@@ -206,32 +206,32 @@ void NavigationController::change(const QList<ViewController*>& stack, bool anim
             focus->clearFocus();
             if (list) QTimer::singleShot(0, list, [list] { list->setFocus(); });
         }
-        if (now != before || (now && now->view()->parentWidget() != m_container)) {
+        if (now != before || (now && now->view()->parentWidget() != container_)) {
             const bool forward = !old.contains(now);
-            const int width = m_container->width();
+            const int width = container_->width();
             if (before && before != now && before->isViewLoaded()) {
                 View* leaving = before->view();
                 if (forward) leaving->lower();
-                animation::moveTo(leaving, m_container->rect().translated(forward ? -width / 3 : width, 0), duration,
+                animation::moveTo(leaving, container_->rect().translated(forward ? -width / 3 : width, 0), duration,
                                   [leaving] { leaving->hide(); });
             }
             if (now) {
                 View* coming = now->view();
-                if (coming->parentWidget() != m_container) coming->setParent(m_container);
+                if (coming->parentWidget() != container_) coming->setParent(container_);
                 // One that is on its way already goes on from where it is.
                 if (coming->isHidden()) {
-                    coming->setGeometry(m_container->rect().translated(forward ? width : -width / 3, 0));
+                    coming->setGeometry(container_->rect().translated(forward ? width : -width / 3, 0));
                 }
                 forward ? coming->raise() : coming->lower();
                 coming->show();
-                animation::moveTo(coming, m_container->rect(), duration);
+                animation::moveTo(coming, container_->rect(), duration);
             }
         }
     }
     for (ViewController* controller : old) {
         if (stack.contains(controller)) continue;
         disconnect(controller, nullptr, this, nullptr);
-        if (m_bar && m_bar->shows(controller)) m_bar->clear();
+        if (bar_ && bar_->shows(controller)) bar_->clear();
         removeChild(controller, duration);
     }
     if (before && before != now && stack.contains(before)) hideChild(before, duration);
@@ -247,78 +247,78 @@ void NavigationController::updatePreferredSize() {
 }
 
 bool NavigationController::isBarShown() const {
-    return !m_barHidden && top() && !top()->hidesNavigationBar();
+    return !barHidden_ && top() && !top()->hidesNavigationBar();
 }
 
 bool NavigationController::canGoBack() const {
-    return m_stack.size() > 1 || m_rootBack;
+    return stack_.size() > 1 || rootBack_;
 }
 
 void NavigationController::updateBar() {
-    if (!m_bar || !top()) return;
-    QString backTitle = m_rootBackTitle;
-    if (m_stack.size() > 1) backTitle = m_stack[m_stack.size() - 2]->title();
-    m_bar->show(top(), backTitle.isEmpty() ? localized("Back") : backTitle, canGoBack());
-    if (m_bar->isHidden() == isBarShown()) {
-        m_bar->setVisible(isBarShown());
+    if (!bar_ || !top()) return;
+    QString backTitle = rootBackTitle_;
+    if (stack_.size() > 1) backTitle = stack_[stack_.size() - 2]->title();
+    bar_->show(top(), backTitle.isEmpty() ? localized("Back") : backTitle, canGoBack());
+    if (bar_->isHidden() == isBarShown()) {
+        bar_->setVisible(isBarShown());
         viewDidLayout();
     }
 }
 
 void NavigationController::setBarHidden(bool hidden) {
-    m_barHidden = hidden;
+    barHidden_ = hidden;
     updateBar();
     updatePreferredSize();
 }
 
 void NavigationController::setRootBack(const QString& title, std::function<void()> back) {
-    m_rootBackTitle = title;
-    m_rootBack = std::move(back);
+    rootBackTitle_ = title;
+    rootBack_ = std::move(back);
     updateBar();
 }
 
 void NavigationController::back() {
-    if (m_stack.size() > 1) {
+    if (stack_.size() > 1) {
         pop();
-    } else if (m_rootBack) {
-        const auto back = m_rootBack;  // it may take this stack away
+    } else if (rootBack_) {
+        const auto back = rootBack_;  // it may take this stack away
         back();
     }
 }
 
 // The top screen follows the finger, and uncovers the one below.
 void NavigationController::peelTo(double x) {
-    if (m_stack.size() < 2) return;
-    const int width = m_container->width(), offset = std::clamp(int(x), 0, width);
+    if (stack_.size() < 2) return;
+    const int width = container_->width(), offset = std::clamp(int(x), 0, width);
     View* above = top()->view();
-    View* below = m_stack[m_stack.size() - 2]->view();
+    View* below = stack_[stack_.size() - 2]->view();
     animation::stop(above, "move");
     animation::stop(below, "move");
     below->lower();
-    below->setGeometry(m_container->rect().translated((offset - width) / 3, 0));
+    below->setGeometry(container_->rect().translated((offset - width) / 3, 0));
     below->show();
     above->move(offset, 0);
 }
 
 void NavigationController::settleBack() {
-    if (m_stack.size() < 2) return;
-    View* below = m_stack[m_stack.size() - 2]->view();
-    animation::moveTo(top()->view(), m_container->rect());
-    animation::moveTo(below, m_container->rect().translated(-m_container->width() / 3, 0), animation::slide,
+    if (stack_.size() < 2) return;
+    View* below = stack_[stack_.size() - 2]->view();
+    animation::moveTo(top()->view(), container_->rect());
+    animation::moveTo(below, container_->rect().translated(-container_->width() / 3, 0), animation::slide,
                       [below] { below->hide(); });
 }
 
 void NavigationController::viewDidLayout() {
-    if (!m_container) return;
+    if (!container_) return;
     const QRect all = view()->rect();
-    m_bar->setGeometry(0, 0, all.width(), measure::bar);
-    const bool under = !isBarShown() || m_bar->isTranslucent();
+    bar_->setGeometry(0, 0, all.width(), measure::bar);
+    const bool under = !isBarShown() || bar_->isTranslucent();
     const QRect room = all.adjusted(0, under ? 0 : measure::bar, 0, 0);
-    if (m_container->geometry() == room) return;
-    m_container->setGeometry(room);
+    if (container_->geometry() == room) return;
+    container_->setGeometry(room);
     if (!top()) return;
     animation::stop(top()->view(), "move");
-    top()->view()->setGeometry(m_container->rect());
+    top()->view()->setGeometry(container_->rect());
 }
 
 bool NavigationController::keyPressed(QKeyEvent* event) {

@@ -11,8 +11,8 @@ class NavigationBar : public View {
     explicit NavigationBar(QWidget* parent = nullptr);
 
     void setTranslucent(bool translucent);  // white on translucent black, for photos and films
-    bool isTranslucent() const { return m_translucent; }
-    Button* backButton() const { return m_back; }
+    bool isTranslucent() const { return translucent_; }
+    Button* backButton() const { return back_; }
     QSize sizeHint() const override;
 
   protected:
@@ -22,14 +22,14 @@ class NavigationBar : public View {
   private:
     friend class NavigationController;
     void show(ViewController* controller, const QString& backTitle, bool hasBack);
-    bool shows(const ViewController* controller) const { return m_controller == controller; }
+    bool shows(const ViewController* controller) const { return controller_ == controller; }
     void clear();
 
-    Button* m_back;
-    Label* m_title;
-    QPointer<ViewController> m_controller;
-    bool m_hasBack = false;
-    bool m_translucent = false;
+    Button* back_;
+    Label* title_;
+    QPointer<ViewController> controller_;
+    bool hasBack_ = false;
+    bool translucent_ = false;
 };
 
 // A stack of screens, of which the top one shows. Back, Escape or a swipe from the left edge return to the one below.
@@ -46,7 +46,7 @@ class NavigationController : public ViewController {
     void setStack(const QList<ViewController*>& controllers);
     ViewController* top() const;
     ViewController* root() const;
-    const QList<ViewController*>& stack() const { return m_stack; }
+    const QList<ViewController*>& stack() const { return stack_; }
 
     NavigationBar* bar();
     void setBarHidden(bool hidden);  // for all screens; ViewController::setHidesNavigationBar() is for one
@@ -72,10 +72,10 @@ class NavigationController : public ViewController {
     void peelTo(double x);
     void settleBack();
 
-    QList<ViewController*> m_stack;
-    QPointer<NavigationBar> m_bar;
-    QPointer<View> m_container;
-    bool m_barHidden = false;
-    QString m_rootBackTitle;
-    std::function<void()> m_rootBack;
+    QList<ViewController*> stack_;
+    QPointer<NavigationBar> bar_;
+    QPointer<View> container_;
+    bool barHidden_ = false;
+    QString rootBackTitle_;
+    std::function<void()> rootBack_;
 };

@@ -16,7 +16,7 @@ QList<OverlayLayer*> OverlayLayer::layersIn(const QWidget* window) {
     return window->findChildren<OverlayLayer*>(Qt::FindDirectChildrenOnly);
 }
 
-OverlayLayer::OverlayLayer(QWidget* window, Level level) : View(window), m_level(level) {
+OverlayLayer::OverlayLayer(QWidget* window, Level level) : View(window), level_(level) {
     setFocusPolicy(Qt::StrongFocus);
     setAbsorbsTouches(true);
     if (auto* view = qobject_cast<View*>(window)) {
@@ -29,26 +29,26 @@ void OverlayLayer::open(int duration) {
     raise();
     bool covered = false;
     for (OverlayLayer* layer : layersIn(parentWidget())) {
-        if (layer->m_level <= m_level) continue;
+        if (layer->level_ <= level_) continue;
         layer->raise();
-        covered = covered || layer->m_level != Level::Notice;
+        covered = covered || layer->level_ != Level::Notice;
     }
     show();
-    if (m_level != Level::Notice && !covered) {
-        m_focusBefore = window()->focusWidget();
+    if (level_ != Level::Notice && !covered) {
+        focusBefore_ = window()->focusWidget();
         setFocus();
     }
     animation::run(this, "appear", duration, [this](double part) { setPart(part); });
 }
 
 void OverlayLayer::close(int duration) {
-    if (std::exchange(m_closing, true)) return;
+    if (std::exchange(closing_, true)) return;
     setAttribute(Qt::WA_TransparentForMouseEvents);
-    if (m_level != Level::Notice && window()->focusWidget() && isAncestorOf(window()->focusWidget())) {
+    if (level_ != Level::Notice && window()->focusWidget() && isAncestorOf(window()->focusWidget())) {
         window()->focusWidget()->clearFocus();
     }
-    if (m_focusBefore && m_focusBefore->isVisible()) m_focusBefore->setFocus();
-    const double from = m_part;
+    if (focusBefore_ && focusBefore_->isVisible()) focusBefore_->setFocus();
+    const double from = part_;
     animation::run(
         this, "appear", duration, [this, from](double part) { setPart(from * (1 - part)); },
         [this] {
@@ -59,9 +59,9 @@ void OverlayLayer::close(int duration) {
 }
 
 void OverlayLayer::setPart(double part) {
-    m_part = part;
+    part_ = part;
     appear(part);
-    if (m_dimming > 0) update();
+    if (dimming_ > 0) update();
 }
 
 bool OverlayLayer::focusNextPrevChild(bool next) {
@@ -89,6 +89,6 @@ void OverlayLayer::touchesEnded(const TouchEvent& event) {
 }
 
 void OverlayLayer::paintEvent(QPaintEvent*) {
-    if (m_dimming <= 0) return;
-    QPainter(this).fillRect(rect(), QColor(0, 0, 0, int(255 * m_dimming * m_part)));
+    if (dimming_ <= 0) return;
+    QPainter(this).fillRect(rect(), QColor(0, 0, 0, int(255 * dimming_ * part_)));
 }

@@ -19,9 +19,9 @@ class OverlayLayer : public View {
 
     OverlayLayer(QWidget* window, Level level);
 
-    Level level() const { return m_level; }
-    bool isClosing() const { return m_closing; }
-    void setDimming(double dimming) { m_dimming = dimming; }  // 0 to 1
+    Level level() const { return level_; }
+    bool isClosing() const { return closing_; }
+    void setDimming(double dimming) { dimming_ = dimming; }  // 0 to 1
 
     void open(int duration = animation::fade);
     // Gives keyboard and touches back at once; the picture goes in `duration`, then the layer deletes itself.
@@ -43,9 +43,9 @@ class OverlayLayer : public View {
   private:
     void setPart(double part);
 
-    Level m_level;
-    double m_dimming = 0.5;
-    double m_part = 0;
-    bool m_closing = false;
-    QPointer<QWidget> m_focusBefore;
+    Level level_;
+    double dimming_ = 0.5;
+    double part_ = 0;
+    bool closing_ = false;
+    QPointer<QWidget> focusBefore_;
 };

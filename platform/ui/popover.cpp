@@ -13,22 +13,22 @@ const QSize usualSize(320, 300);
 
 class Popover::Panel : public CardLayer {
   public:
-    Panel(Popover* popover, QWidget* window) : CardLayer(window, Level::Screen, new Card(popover)), m_popover(popover) {
+    Panel(Popover* popover, QWidget* window) : CardLayer(window, Level::Screen, new Card(popover)), popover_(popover) {
         setDimming(window->width() < measure::narrow ? 0.5 : 0.2);
         setClosesOutside(true);
         refused = [this] {
-            if (m_popover) m_popover->dismiss();
+            if (popover_) popover_->dismiss();
         };
-        View* view = popover->m_content->view();
+        View* view = popover->content_->view();
         view->setParent(card());
         view->show();
-        popover->m_content->changeAppearance(true, animation::fade);
+        popover->content_->changeAppearance(true, animation::fade);
     }
 
     ~Panel() override { letGo(); }
 
     void letGo() {
-        ViewController* content = m_popover ? m_popover->m_content.data() : nullptr;
+        ViewController* content = popover_ ? popover_->content_.data() : nullptr;
         if (!content || !content->isViewLoaded() || content->view()->parentWidget() != card()) return;
         content->changeAppearance(false, 0);
         content->settleAppearance();
@@ -41,7 +41,7 @@ class Popover::Panel : public CardLayer {
     void gone() override { letGo(); }
 
     void keyPressEvent(QKeyEvent* event) override {
-        if (m_popover && m_popover->m_content && m_popover->m_content->offerKey(event)) {
+        if (popover_ && popover_->content_ && popover_->content_->offerKey(event)) {
             event->accept();
             return;
         }
@@ -52,71 +52,71 @@ class Popover::Panel : public CardLayer {
     // The content with a frame around it.
     class Card : public View {
       public:
-        explicit Card(Popover* popover) : m_popover(popover) {
+        explicit Card(Popover* popover) : popover_(popover) {
             setBackground(ColorRole::Pane);
             setBorder(ColorRole::Line);
             setCornerRadius(measure::radius);
         }
         QSize sizeHint() const override {
-            if (!m_popover) return usualSize;
-            if (!m_popover->m_size.isEmpty()) return m_popover->m_size;
-            const QSize preferred = m_popover->m_content ? m_popover->m_content->preferredSize() : QSize();
+            if (!popover_) return usualSize;
+            if (!popover_->size_.isEmpty()) return popover_->size_;
+            const QSize preferred = popover_->content_ ? popover_->content_->preferredSize() : QSize();
             return preferred.isEmpty() ? usualSize : preferred;
         }
 
       protected:
         void layoutChildren() override {
-            if (!m_popover || !m_popover->m_content || !m_popover->m_content->isViewLoaded()) return;
-            View* view = m_popover->m_content->view();
+            if (!popover_ || !popover_->content_ || !popover_->content_->isViewLoaded()) return;
+            View* view = popover_->content_->view();
             if (view->parentWidget() != this) return;
             view->setGeometry(rect().adjusted(1, 1, -1, -1));
             view->clipToRadius(measure::radius - 1);
         }
 
       private:
-        QPointer<Popover> m_popover;
+        QPointer<Popover> popover_;
     };
 
-    QPointer<Popover> m_popover;
+    QPointer<Popover> popover_;
 };
 
-Popover::Popover(ViewController* content, QObject* parent) : QObject(parent), m_content(content) {
+Popover::Popover(ViewController* content, QObject* parent) : QObject(parent), content_(content) {
     if (!content->parent()) content->setParent(this);
-    content->m_popover = this;
+    content->popover_ = this;
     connect(content, &ViewController::preferredSizeChanged, this, [this] {
-        if (m_panel) m_panel->setNeedsLayout();
+        if (panel_) panel_->setNeedsLayout();
     });
 }
 
 Popover::~Popover() {
-    if (m_panel) {
-        m_panel->letGo();
-        m_panel->close(0);
+    if (panel_) {
+        panel_->letGo();
+        panel_->close(0);
     }
 }
 
 void Popover::setContentSize(const QSize& size) {
-    m_size = size;
-    if (m_panel) m_panel->setNeedsLayout();
+    size_ = size;
+    if (panel_) panel_->setNeedsLayout();
 }
 
 void Popover::present(QWidget* from, const QRect& rect, Arrow arrow) {
     QWidget* window = CardLayer::windowFor(from);
-    if (!window || !m_content) return;
-    if (m_panel && m_panel->isClosing()) delete m_panel;
-    const bool fresh = !m_panel;
-    if (fresh) m_panel = new Panel(this, window);
-    m_panel->setAnchor(from, rect, arrow);
-    if (fresh) m_panel->open();
+    if (!window || !content_) return;
+    if (panel_ && panel_->isClosing()) delete panel_;
+    const bool fresh = !panel_;
+    if (fresh) panel_ = new Panel(this, window);
+    panel_->setAnchor(from, rect, arrow);
+    if (fresh) panel_->open();
 }
 
 void Popover::dismiss() {
     if (!isVisible()) return;
-    m_panel->close();
-    if (m_content) m_content->changeAppearance(false, animation::fade);
+    panel_->close();
+    if (content_) content_->changeAppearance(false, animation::fade);
     emit closed();
 }
 
 bool Popover::isVisible() const {
-    return m_panel && !m_panel->isClosing();
+    return panel_ && !panel_->isClosing();
 }

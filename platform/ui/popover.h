@@ -12,7 +12,7 @@ class Popover : public QObject {
     explicit Popover(ViewController* content, QObject* parent = nullptr);
     ~Popover() override;
 
-    ViewController* content() const { return m_content; }
+    ViewController* content() const { return content_; }
     void setContentSize(const QSize& size);  // otherwise what the content prefers, or 320 x 300
 
     // Also moves one that shows, for instance after the window has turned.
@@ -25,7 +25,7 @@ class Popover : public QObject {
 
   private:
     class Panel;
-    QPointer<ViewController> m_content;
-    QPointer<Panel> m_panel;
-    QSize m_size;
+    QPointer<ViewController> content_;
+    QPointer<Panel> panel_;
+    QSize size_;
 };

@@ -10,8 +10,8 @@ class PresentationLayer : public OverlayLayer {
     PresentationLayer(QWidget* window, ViewController* controller, Presentation style);
     ~PresentationLayer() override;
 
-    ViewController* content() const { return m_controller; }
-    bool isFullScreen() const { return m_style == Presentation::FullScreen; }
+    ViewController* content() const { return controller_; }
+    bool isFullScreen() const { return style_ == Presentation::FullScreen; }
     void present(std::function<void()> done);
     void dismiss(std::function<void()> done);
 
@@ -28,10 +28,10 @@ class PresentationLayer : public OverlayLayer {
   private:
     QRect place() const;
 
-    QPointer<ViewController> m_controller;
-    Presentation m_style;
-    View* m_card;
-    double m_part = 0;
-    bool m_adopted = false;
-    std::function<void()> m_done;
+    QPointer<ViewController> controller_;
+    Presentation style_;
+    View* card_;
+    double part_ = 0;
+    bool adopted_ = false;
+    std::function<void()> done_;
 };

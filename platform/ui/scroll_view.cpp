@@ -34,22 +34,22 @@ double stretched(double offset, double start, double end, double size) {
 // A thin bar that tells how far one is. It appears while the list moves.
 class ScrollView::Indicator : public View {
   public:
-    explicit Indicator(ScrollView* parent) : View(parent), m_scroll(parent) {
+    explicit Indicator(ScrollView* parent) : View(parent), scroll_(parent) {
         setAttribute(Qt::WA_TransparentForMouseEvents);
         hide();
-        m_rest.setSingleShot(true);
-        connect(&m_rest, &QTimer::timeout, this, [this] { animation::fadeOut(this, 300); });
+        rest_.setSingleShot(true);
+        connect(&rest_, &QTimer::timeout, this, [this] { animation::fadeOut(this, 300); });
     }
 
     void follow(bool moving) {
-        const double all = m_scroll->m_contentSize.height(), seen = m_scroll->height();
+        const double all = scroll_->contentSize_.height(), seen = scroll_->height();
         if (all <= seen || seen <= 0) {
             hide();
             return;
         }
         const double room = seen - 8, length = std::max(36.0, room * seen / all);
-        const double part = std::clamp(m_scroll->m_offset.y() / (all - seen), 0.0, 1.0);
-        setGeometry(m_scroll->width() - 6, int(4 + (room - length) * part), 3, int(length));
+        const double part = std::clamp(scroll_->offset_.y() / (all - seen), 0.0, 1.0);
+        setGeometry(scroll_->width() - 6, int(4 + (room - length) * part), 3, int(length));
         if (!moving) return;
         if (isHidden() || opacity() < 1) {
             animation::stop(this, "fade");
@@ -57,7 +57,7 @@ class ScrollView::Indicator : public View {
             show();
         }
         raise();
-        m_rest.start(700);
+        rest_.start(700);
     }
 
   protected:
@@ -72,49 +72,49 @@ class ScrollView::Indicator : public View {
     }
 
   private:
-    ScrollView* m_scroll;
-    QTimer m_rest;
+    ScrollView* scroll_;
+    QTimer rest_;
 };
 
 ScrollView::ScrollView(QWidget* parent)
-    : View(parent), m_pan(new PanRecognizer(this, Qt::Vertical)), m_indicator(new Indicator(this)) {
+    : View(parent), pan_(new PanRecognizer(this, Qt::Vertical)), indicator_(new Indicator(this)) {
     setFocusPolicy(Qt::TabFocus);
-    m_pan->beginsAtOnce = [this] { return std::abs(m_x.velocity) + std::abs(m_y.velocity) > 60 && isMoving(); };
-    connect(m_pan, &PanRecognizer::panBegan, this, [this] {
+    pan_->beginsAtOnce = [this] { return std::abs(x_.velocity) + std::abs(y_.velocity) > 60 && isMoving(); };
+    connect(pan_, &PanRecognizer::panBegan, this, [this] {
         stopMotion();
-        m_dragging = true;
-        m_dragStart = m_offset;
+        dragging_ = true;
+        dragStart_ = offset_;
         emit dragBegan();
     });
-    connect(m_pan, &PanRecognizer::panMoved, this, [this](QPointF way) {
-        const QPointF wanted = m_dragStart - way;
-        QPointF offset = m_offset;
-        if (m_axes & Qt::Horizontal) {
+    connect(pan_, &PanRecognizer::panMoved, this, [this](QPointF way) {
+        const QPointF wanted = dragStart_ - way;
+        QPointF offset = offset_;
+        if (axes_ & Qt::Horizontal) {
             offset.setX(stretched(wanted.x(), start(Qt::Horizontal), end(Qt::Horizontal), width()));
         }
-        if (m_axes & Qt::Vertical) {
+        if (axes_ & Qt::Vertical) {
             offset.setY(stretched(wanted.y(), start(Qt::Vertical), end(Qt::Vertical), height()));
         }
         moveTo(offset);
     });
-    connect(m_pan, &PanRecognizer::panEnded, this, [this](QPointF velocity) {
-        m_dragging = false;
-        emit dragEnded(m_offset);  // may open the top inset
+    connect(pan_, &PanRecognizer::panEnded, this, [this](QPointF velocity) {
+        dragging_ = false;
+        emit dragEnded(offset_);  // may open the top inset
         release(-velocity);
     });
-    connect(m_pan, &PanRecognizer::panCancelled, this, [this] {
-        m_dragging = false;
+    connect(pan_, &PanRecognizer::panCancelled, this, [this] {
+        dragging_ = false;
         release({});
     });
 }
 
 void ScrollView::setContent(QWidget* content) {
-    if (m_content == content) return;
-    if (m_content) {
-        m_content->hide();
-        m_content->deleteLater();
+    if (content_ == content) return;
+    if (content_) {
+        content_->hide();
+        content_->deleteLater();
     }
-    m_content = content;
+    content_ = content;
     if (!content) return;
     content->setParent(this);
     content->lower();
@@ -123,20 +123,20 @@ void ScrollView::setContent(QWidget* content) {
 }
 
 void ScrollView::setAxes(Qt::Orientations axes) {
-    m_axes = axes;
-    m_pan->setAxes(axes);
+    axes_ = axes;
+    pan_->setAxes(axes);
 }
 
 void ScrollView::setScrollEnabled(bool enabled) {
-    m_pan->setEnabled(enabled);
+    pan_->setEnabled(enabled);
 }
 
 void ScrollView::setPaging(bool paging) {
-    m_paging = paging;
+    paging_ = paging;
 }
 
 double ScrollView::end(Qt::Orientation axis) const {
-    const double most = axis == Qt::Vertical ? m_contentSize.height() - height() : m_contentSize.width() - width();
+    const double most = axis == Qt::Vertical ? contentSize_.height() - height() : contentSize_.width() - width();
     return std::max(start(axis), most);
 }
 
@@ -146,45 +146,45 @@ QPointF ScrollView::kept(QPointF offset) const {
 }
 
 void ScrollView::setContentSize(const QSizeF& size) {
-    m_contentSize = size;
-    if (!m_dragging && !isMoving()) moveTo(kept(m_offset));
-    m_indicator->follow(false);
+    contentSize_ = size;
+    if (!dragging_ && !isMoving()) moveTo(kept(offset_));
+    indicator_->follow(false);
 }
 
 void ScrollView::setTopInset(int inset) {
-    m_topInset = inset;
-    if (!m_dragging) home(kept(m_offset));
+    topInset_ = inset;
+    if (!dragging_) home(kept(offset_));
 }
 
 void ScrollView::layoutChildren() {
-    if (!m_content) {
-        m_indicator->follow(false);
+    if (!content_) {
+        indicator_->follow(false);
         return;
     }
-    QSize size = m_content->sizeHint();
-    if (!size.isValid()) size = m_content->size();
-    if (!(m_axes & Qt::Horizontal)) {
+    QSize size = content_->sizeHint();
+    if (!size.isValid()) size = content_->size();
+    if (!(axes_ & Qt::Horizontal)) {
         size.setWidth(width());
-        if (m_content->layout() ? m_content->layout()->hasHeightForWidth() : m_content->hasHeightForWidth()) {
-            size.setHeight(m_content->layout() ? m_content->layout()->totalHeightForWidth(width())
-                                               : m_content->heightForWidth(width()));
+        if (content_->layout() ? content_->layout()->hasHeightForWidth() : content_->hasHeightForWidth()) {
+            size.setHeight(content_->layout() ? content_->layout()->totalHeightForWidth(width())
+                                              : content_->heightForWidth(width()));
         }
     }
-    if (!(m_axes & Qt::Vertical)) size.setHeight(height());
-    m_content->resize(size);
+    if (!(axes_ & Qt::Vertical)) size.setHeight(height());
+    content_->resize(size);
     setContentSize(size);
     offsetChanged();
 }
 
 void ScrollView::offsetChanged() {
-    if (m_content) m_content->move(-m_offset.toPoint());
+    if (content_) content_->move(-offset_.toPoint());
 }
 
 void ScrollView::moveTo(QPointF offset) {
-    if (m_offset == offset) return;
-    m_offset = offset;
+    if (offset_ == offset) return;
+    offset_ = offset;
     offsetChanged();
-    m_indicator->follow(true);
+    indicator_->follow(true);
     emit scrolled(offset);
 }
 
@@ -198,62 +198,62 @@ void ScrollView::setOffset(QPointF offset, bool animated) {
 }
 
 void ScrollView::scrollToShow(const QRectF& rect, bool animated) {
-    QPointF offset = m_offset;
+    QPointF offset = offset_;
     if (rect.bottom() > offset.y() + height()) offset.setY(rect.bottom() - height());
     if (rect.top() < offset.y()) offset.setY(rect.top());
     if (rect.right() > offset.x() + width()) offset.setX(rect.right() - width());
     if (rect.left() < offset.x()) offset.setX(rect.left());
-    if (offset != m_offset) setOffset(offset, animated);
+    if (offset != offset_) setOffset(offset, animated);
 }
 
 // A thrown list slides until it rests or meets its end, from where it is pulled back.
 void ScrollView::release(QPointF velocity) {
-    const QPointF home = kept(m_offset);
+    const QPointF home = kept(offset_);
     auto begin = [&](Axis& axis, double offset, double home, double speed, double size) {
         axis = {.velocity = speed, .target = home, .homing = offset != home};
-        if (!m_paging || size <= 0) return;
+        if (!paging_ || size <= 0) return;
         const double page = std::clamp(std::round((offset + speed * 0.15) / size), std::round(offset / size) - 1,
                                        std::round(offset / size) + 1);
         axis.target = page * size;
         axis.homing = true;
     };
-    if (m_axes & Qt::Horizontal) begin(m_x, m_offset.x(), home.x(), velocity.x(), width());
-    if (m_axes & Qt::Vertical) begin(m_y, m_offset.y(), home.y(), velocity.y(), height());
-    if (m_paging) {
-        const QPointF target = kept({m_x.target, m_y.target});
-        m_x.target = target.x();
-        m_y.target = target.y();
+    if (axes_ & Qt::Horizontal) begin(x_, offset_.x(), home.x(), velocity.x(), width());
+    if (axes_ & Qt::Vertical) begin(y_, offset_.y(), home.y(), velocity.y(), height());
+    if (paging_) {
+        const QPointF target = kept({x_.target, y_.target});
+        x_.target = target.x();
+        y_.target = target.y();
     }
     startMotion();
 }
 
 void ScrollView::home(QPointF target) {
-    if (target == m_offset && !isMoving()) return;
-    m_x.homing = m_y.homing = true;
-    m_x.target = target.x();
-    m_y.target = target.y();
+    if (target == offset_ && !isMoving()) return;
+    x_.homing = y_.homing = true;
+    x_.target = target.x();
+    y_.target = target.y();
     startMotion();
 }
 
 void ScrollView::startMotion() {
     if (!animation::isEnabled()) {
         // Where it would come to rest.
-        const QPointF rest(m_x.homing ? m_x.target : m_offset.x() + m_x.velocity / friction,
-                           m_y.homing ? m_y.target : m_offset.y() + m_y.velocity / friction);
+        const QPointF rest(x_.homing ? x_.target : offset_.x() + x_.velocity / friction,
+                           y_.homing ? y_.target : offset_.y() + y_.velocity / friction);
         stopMotion();
         moveTo(kept(rest));
         emit rested();
         return;
     }
-    if (m_motion.isActive()) return;
-    m_clock.start();
+    if (motion_.isActive()) return;
+    clock_.start();
     const double rate = screen() ? std::clamp(screen()->refreshRate(), 60.0, 240.0) : 60;
-    m_motion.start(int(1000 / rate), Qt::PreciseTimer, this);
+    motion_.start(int(1000 / rate), Qt::PreciseTimer, this);
 }
 
 void ScrollView::stopMotion() {
-    m_motion.stop();
-    m_x = m_y = {};
+    motion_.stop();
+    x_ = y_ = {};
 }
 
 // One step of the movement along one axis; false when it has come to rest.
@@ -278,12 +278,12 @@ bool ScrollView::advance(Axis& axis, double& offset, double seconds, double star
 }
 
 void ScrollView::timerEvent(QTimerEvent* event) {
-    if (event->timerId() != m_motion.timerId()) return View::timerEvent(event);
-    const double seconds = std::min(m_clock.nsecsElapsed() / 1e9, 0.05);
-    m_clock.start();
-    double x = m_offset.x(), y = m_offset.y();
-    const bool moreX = advance(m_x, x, seconds, start(Qt::Horizontal), end(Qt::Horizontal));
-    const bool moreY = advance(m_y, y, seconds, start(Qt::Vertical), end(Qt::Vertical));
+    if (event->timerId() != motion_.timerId()) return View::timerEvent(event);
+    const double seconds = std::min(clock_.nsecsElapsed() / 1e9, 0.05);
+    clock_.start();
+    double x = offset_.x(), y = offset_.y();
+    const bool moreX = advance(x_, x, seconds, start(Qt::Horizontal), end(Qt::Horizontal));
+    const bool moreY = advance(y_, y, seconds, start(Qt::Vertical), end(Qt::Vertical));
     moveTo({x, y});
     if (moreX || moreY) return;
     stopMotion();
@@ -291,19 +291,19 @@ void ScrollView::timerEvent(QTimerEvent* event) {
 }
 
 void ScrollView::wheelEvent(QWheelEvent* event) {
-    if (!m_pan->isEnabled()) return event->ignore();
+    if (!pan_->isEnabled()) return event->ignore();
     const QPoint pixels = event->pixelDelta(), angle = event->angleDelta();
     const bool fine = !pixels.isNull();
     QPointF way = fine ? QPointF(pixels) : QPointF(angle) / 120 * wheelStep;
     // A plain wheel also turns what only moves sideways.
-    if (m_axes == Qt::Horizontal && way.x() == 0) way = {way.y(), 0};
-    if (!(m_axes & Qt::Horizontal)) way.setX(0);
-    if (!(m_axes & Qt::Vertical)) way.setY(0);
+    if (axes_ == Qt::Horizontal && way.x() == 0) way = {way.y(), 0};
+    if (!(axes_ & Qt::Horizontal)) way.setX(0);
+    if (!(axes_ & Qt::Vertical)) way.setY(0);
     if (way.isNull()) return event->ignore();
-    const QPointF from = isMoving() && m_y.homing && !fine ? QPointF(m_x.target, m_y.target) : m_offset;
+    const QPointF from = isMoving() && y_.homing && !fine ? QPointF(x_.target, y_.target) : offset_;
     const QPointF target = kept(from - way);
     // At its end, the list around this one takes over.
-    if (target == m_offset && !isMoving()) return event->ignore();
+    if (target == offset_ && !isMoving()) return event->ignore();
     const bool notch = !fine && angle.y() % 120 == 0 && angle.x() % 120 == 0;
     setOffset(target, notch);
     event->accept();
@@ -311,7 +311,7 @@ void ScrollView::wheelEvent(QWheelEvent* event) {
 
 void ScrollView::keyPressEvent(QKeyEvent* event) {
     const double page = height() * 0.9;
-    const QPointF now = isMoving() && m_y.homing ? QPointF(m_x.target, m_y.target) : m_offset;
+    const QPointF now = isMoving() && y_.homing ? QPointF(x_.target, y_.target) : offset_;
     switch (event->key()) {
         case Qt::Key_Down:
             setOffset(now + QPointF(0, measure::row), true);

@@ -15,24 +15,24 @@ class ScrollView : public View {
     explicit ScrollView(QWidget* parent = nullptr);
 
     // What is scrolled; owned by this view. It gets the full width, and the height that it asks for.
-    QWidget* content() const { return m_content; }
+    QWidget* content() const { return content_; }
     void setContent(QWidget* content);
 
-    Qt::Orientations axes() const { return m_axes; }
+    Qt::Orientations axes() const { return axes_; }
     void setAxes(Qt::Orientations axes);  // vertical by default
     void setScrollEnabled(bool enabled);
     void setPaging(bool paging);  // rests at whole widths and heights
 
-    QPointF offset() const { return m_offset; }
+    QPointF offset() const { return offset_; }
     void setOffset(QPointF offset, bool animated = false);  // kept within the ends
-    QSizeF contentSize() const { return m_contentSize; }
+    QSizeF contentSize() const { return contentSize_; }
     void scrollToShow(const QRectF& rect, bool animated = true);  // in the content
 
     // Room above the first row, held open while a refresh runs.
     void setTopInset(int inset);
-    int topInset() const { return m_topInset; }
-    bool isDragging() const { return m_dragging; }
-    bool isMoving() const { return m_motion.isActive(); }
+    int topInset() const { return topInset_; }
+    bool isDragging() const { return dragging_; }
+    bool isMoving() const { return motion_.isActive(); }
 
   signals:
     void scrolled(QPointF offset);  // below 0 while pulled past the start
@@ -57,7 +57,7 @@ class ScrollView : public View {
     };
 
     double end(Qt::Orientation axis) const;  // the largest offset
-    double start(Qt::Orientation axis) const { return axis == Qt::Vertical ? -m_topInset : 0; }
+    double start(Qt::Orientation axis) const { return axis == Qt::Vertical ? -topInset_ : 0; }
     QPointF kept(QPointF offset) const;  // within the ends
     void moveTo(QPointF offset);
     void home(QPointF target);
@@ -66,16 +66,16 @@ class ScrollView : public View {
     void startMotion();
     void stopMotion();
 
-    QPointer<QWidget> m_content;
-    PanRecognizer* m_pan;
-    Indicator* m_indicator;
-    Qt::Orientations m_axes = Qt::Vertical;
-    QSizeF m_contentSize;
-    QPointF m_offset, m_dragStart;
-    int m_topInset = 0;
-    bool m_dragging = false;
-    bool m_paging = false;
-    Axis m_x, m_y;
-    QBasicTimer m_motion;
-    QElapsedTimer m_clock;
+    QPointer<QWidget> content_;
+    PanRecognizer* pan_;
+    Indicator* indicator_;
+    Qt::Orientations axes_ = Qt::Vertical;
+    QSizeF contentSize_;
+    QPointF offset_, dragStart_;
+    int topInset_ = 0;
+    bool dragging_ = false;
+    bool paging_ = false;
+    Axis x_, y_;
+    QBasicTimer motion_;
+    QElapsedTimer clock_;
 };

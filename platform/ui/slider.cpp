@@ -24,25 +24,25 @@ QSize Slider::sizeHint() const {
 }
 
 void Slider::setRange(double minimum, double maximum) {
-    m_minimum = minimum;
-    m_maximum = std::max(minimum, maximum);
-    setValue(m_value);
+    minimum_ = minimum;
+    maximum_ = std::max(minimum, maximum);
+    setValue(value_);
     update();
 }
 
 void Slider::setValue(double value) {
-    value = std::isfinite(value) ? std::clamp(value, m_minimum, m_maximum) : m_minimum;
-    if (m_value == value) return;
-    m_value = value;
+    value = std::isfinite(value) ? std::clamp(value, minimum_, maximum_) : minimum_;
+    if (value_ == value) return;
+    value_ = value;
     update();
 }
 
 void Slider::setStep(double step) {
-    m_step = step;
+    step_ = step;
 }
 
 void Slider::setTrackColor(const ThemeColor& color) {
-    m_trackColor = color;
+    trackColor_ = color;
     update();
 }
 
@@ -55,52 +55,52 @@ QRectF Slider::track() const {
 }
 
 void Slider::moveTo(double value) {
-    const double before = m_value;
+    const double before = value_;
     setValue(value);
-    if (m_value != before) emit moved(m_value);
+    if (value_ != before) emit moved(value_);
 }
 
 void Slider::touchesBegan(const TouchEvent& event) {
-    if (m_held) return;
-    m_held = true;
-    m_last = event.touches.first().in(this);
+    if (held_) return;
+    held_ = true;
+    last_ = event.touches.first().in(this);
     const QPointer<Slider> alive = this;
     emit pressed();
     if (!alive) return;
-    const double range = m_maximum - m_minimum;
-    const double knobAt = track().left() + (range > 0 ? (m_value - m_minimum) / range : 0) * track().width();
+    const double range = maximum_ - minimum_;
+    const double knobAt = track().left() + (range > 0 ? (value_ - minimum_) / range : 0) * track().width();
     // On the knob it starts from where it is; elsewhere the knob comes to the finger.
-    if (std::abs(m_last.x() - knobAt) > knob) {
-        moveTo(m_minimum + (m_last.x() - track().left()) / track().width() * range);
+    if (std::abs(last_.x() - knobAt) > knob) {
+        moveTo(minimum_ + (last_.x() - track().left()) / track().width() * range);
     }
-    m_dragged = m_value;
+    dragged_ = value_;
     update();
 }
 
 void Slider::touchesMoved(const TouchEvent& event) {
-    if (!m_held) return;
+    if (!held_) return;
     const QPointF now = event.touches.first().in(this);
     const double rate = rateAt(std::abs(now.y() - height() / 2.0));
-    m_dragged += (now.x() - m_last.x()) / track().width() * (m_maximum - m_minimum) * rate;
-    m_last = now;
-    moveTo(m_dragged);
+    dragged_ += (now.x() - last_.x()) / track().width() * (maximum_ - minimum_) * rate;
+    last_ = now;
+    moveTo(dragged_);
 }
 
 void Slider::touchesEnded(const TouchEvent& event) {
-    if (!std::exchange(m_held, false)) return;
+    if (!std::exchange(held_, false)) return;
     update();
     emit released(rect().contains(event.touches.first().in(this).toPoint()));
 }
 
 void Slider::touchesCancelled(const TouchEvent&) {
-    if (!std::exchange(m_held, false)) return;
+    if (!std::exchange(held_, false)) return;
     update();
     emit released(false);
 }
 
 void Slider::keyPressEvent(QKeyEvent* event) {
-    const double step = m_step > 0 ? m_step : (m_maximum - m_minimum) / 20;
-    double target = m_value;
+    const double step = step_ > 0 ? step_ : (maximum_ - minimum_) / 20;
+    double target = value_;
     switch (event->key()) {
         case Qt::Key_Left:
         case Qt::Key_Down:
@@ -111,10 +111,10 @@ void Slider::keyPressEvent(QKeyEvent* event) {
             target += step;
             break;
         case Qt::Key_Home:
-            target = m_minimum;
+            target = minimum_;
             break;
         case Qt::Key_End:
-            target = m_maximum;
+            target = maximum_;
             break;
         default:
             event->ignore();
@@ -124,13 +124,13 @@ void Slider::keyPressEvent(QKeyEvent* event) {
 }
 
 void Slider::choose(double value) {
-    if (m_held || !isEnabled()) return;
+    if (held_ || !isEnabled()) return;
     const QPointer<Slider> alive = this;
-    m_held = true;
+    held_ = true;
     emit pressed();
     if (alive) moveTo(value);
     if (!alive) return;
-    m_held = false;
+    held_ = false;
     emit released(true);
 }
 
@@ -140,18 +140,18 @@ void Slider::paintEvent(QPaintEvent*) {
     painter.setPen(Qt::NoPen);
     if (!isEnabled()) painter.setOpacity(0.4);
     const double thickness = 4, radius = thickness / 2;
-    const double range = m_maximum - m_minimum;
-    const double part = range > 0 ? (m_value - m_minimum) / range : 0;
+    const double range = maximum_ - minimum_;
+    const double part = range > 0 ? (value_ - minimum_) / range : 0;
     const double x = track().left() + part * track().width();
     QRectF bar(0, height() / 2.0 - radius, width(), thickness);
     QColor rest = ThemeColor(ColorRole::Text).in(this);
     rest.setAlphaF(0.25F);
     painter.setBrush(rest);
     painter.drawRoundedRect(bar, radius, radius);
-    painter.setBrush(m_trackColor.in(this));
+    painter.setBrush(trackColor_.in(this));
     bar.setRight(x);
     painter.drawRoundedRect(bar, radius, radius);
-    const double size = m_held ? knob + 4 : knob;
+    const double size = held_ ? knob + 4 : knob;
     painter.setBrush(Qt::white);
     painter.setPen(QPen(QColor(0, 0, 0, 40), 1));  // seen on white, too
     painter.drawEllipse(QPointF(x, height() / 2.0), size / 2, size / 2);
@@ -172,8 +172,8 @@ double ScrubSlider::rateAt(double distance) const {
 }
 
 void ScrubSlider::setRate(double rate) {
-    if (m_rate == rate) return;
-    m_rate = rate;
+    if (rate_ == rate) return;
+    rate_ = rate;
     emit rateChanged(rate);
 }
 

@@ -7,14 +7,14 @@ class Slider : public View {
   public:
     explicit Slider(QWidget* parent = nullptr);
 
-    double minimum() const { return m_minimum; }
-    double maximum() const { return m_maximum; }
-    double value() const { return m_value; }
+    double minimum() const { return minimum_; }
+    double maximum() const { return maximum_; }
+    double value() const { return value_; }
     void setRange(double minimum, double maximum);
     void setValue(double value);  // kept in the range; doesn't emit moved()
     void choose(double value);    // as if by the user: pressed, moved, released
     void setStep(double step);    // for the arrow keys; a twentieth of the range by default
-    bool isHeld() const { return m_held; }
+    bool isHeld() const { return held_; }
     void setTrackColor(const ThemeColor& color);  // of the part that is filled
 
     QSize sizeHint() const override;
@@ -29,7 +29,7 @@ class Slider : public View {
     void touchesMoved(const TouchEvent& event) override;
     void touchesEnded(const TouchEvent& event) override;
     void touchesCancelled(const TouchEvent& event) override;
-    bool holdsTouches() const override { return m_held; }
+    bool holdsTouches() const override { return held_; }
     void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
@@ -39,11 +39,11 @@ class Slider : public View {
     QRectF track() const;
     void moveTo(double value);
 
-    double m_minimum = 0, m_maximum = 1, m_value = 0, m_step = 0;
-    ThemeColor m_trackColor = ColorRole::Accent;
-    bool m_held = false;
-    double m_dragged = 0;  // the value under the finger, before it is kept in the range
-    QPointF m_last;
+    double minimum_ = 0, maximum_ = 1, value_ = 0, step_ = 0;
+    ThemeColor trackColor_ = ColorRole::Accent;
+    bool held_ = false;
+    double dragged_ = 0;  // the value under the finger, before it is kept in the range
+    QPointF last_;
 };
 
 // A slider for long films: the further the finger is from the track, the finer it moves.
@@ -52,7 +52,7 @@ class ScrubSlider : public Slider {
   public:
     explicit ScrubSlider(QWidget* parent = nullptr);
 
-    double rate() const { return m_rate; }  // 1, 0.5, 0.25, 0.1 or 0.05
+    double rate() const { return rate_; }  // 1, 0.5, 0.25, 0.1 or 0.05
 
   signals:
     void rateChanged(double rate);
@@ -65,5 +65,5 @@ class ScrubSlider : public Slider {
   private:
     void setRate(double rate);
 
-    double m_rate = 1;
+    double rate_ = 1;
 };

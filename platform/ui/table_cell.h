@@ -23,30 +23,30 @@ class TableCell : public View {
     void setIcon(const Icon& icon);
     void setText(const QString& text);
     void setDetail(const QString& detail);
-    Label* textLabel() const { return m_text; }
-    Label* detailLabel() const { return m_detail; }
+    Label* textLabel() const { return text_; }
+    Label* detailLabel() const { return detail_; }
 
     // How much of the film has been seen, 0 to 1, with a text for it. Beside the text where there is room, else after
     // the detail, which then has half of the line.
     void setProgress(double progress, const QString& text);
     void clearProgress();
 
-    Accessory accessory() const { return m_accessory; }
+    Accessory accessory() const { return accessory_; }
     void setAccessory(Accessory accessory);
     void setAccessoryIcon(const Icon& icon, const QString& accessibleName);  // a lock, for instance
-    bool isChecked() const { return m_checked; }
-    void setChecked(bool checked);                             // for Check, Mark and Switch
-    SwitchControl* switchControl() const { return m_switch; }  // null unless the accessory is a switch
+    bool isChecked() const { return checked_; }
+    void setChecked(bool checked);                            // for Check, Mark and Switch
+    SwitchControl* switchControl() const { return switch_; }  // null unless the accessory is a switch
 
     // Buttons before the accessory. They stay with the cell when it is used again: add them when it is made.
     Button* addButton(const Icon& icon, const QString& accessibleName);
 
     void setHighlights(bool highlights);  // false: no change of look when touched or selected
-    bool isHighlighted() const { return m_selected || m_pressed; }
+    bool isHighlighted() const { return selected_ || pressed_; }
     void setDimmed(bool dimmed);  // can't be chosen now
     void setSeparator(bool visible);
 
-    View* content() const { return m_content; }  // between the icon and the buttons
+    View* content() const { return content_; }  // between the icon and the buttons
 
     virtual void prepareForReuse() {}
 
@@ -77,23 +77,23 @@ class TableCell : public View {
     void updateHighlight();
     int accessoryWidth() const;
 
-    CellStyle m_style;
-    Icon m_icon;
-    View* m_content;
-    Label* m_text;
-    Label* m_detail;
-    Label* m_progressText = nullptr;
-    ProgressBar* m_progressBar = nullptr;
-    Accessory m_accessory = Accessory::None;
-    Icon m_accessoryIcon;
-    bool m_checked = false;
-    SwitchControl* m_switch = nullptr;
-    QList<Button*> m_buttons;
-    bool m_highlights = true;
-    bool m_pressed = false;
-    bool m_selected = false;
-    bool m_dimmed = false;
-    bool m_separator = true;
-    Place m_place;
-    QByteArray m_kind;
+    CellStyle style_;
+    Icon icon_;
+    View* content_;
+    Label* text_;
+    Label* detail_;
+    Label* progressText_ = nullptr;
+    ProgressBar* progressBar_ = nullptr;
+    Accessory accessory_ = Accessory::None;
+    Icon accessoryIcon_;
+    bool checked_ = false;
+    SwitchControl* switch_ = nullptr;
+    QList<Button*> buttons_;
+    bool highlights_ = true;
+    bool pressed_ = false;
+    bool selected_ = false;
+    bool dimmed_ = false;
+    bool separator_ = true;
+    Place place_;
+    QByteArray kind_;
 };

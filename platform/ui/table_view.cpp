@@ -37,20 +37,20 @@ class ReorderHandle : public View {
 
   protected:
     void touchesBegan(const TouchEvent& event) override {
-        m_held = true;
+        held_ = true;
         began(event.touches.first().position.y());
     }
     void touchesMoved(const TouchEvent& event) override {
-        if (m_held) moved(event.touches.first().position.y());
+        if (held_) moved(event.touches.first().position.y());
     }
     void touchesEnded(const TouchEvent&) override {
-        if (std::exchange(m_held, false)) ended();
+        if (std::exchange(held_, false)) ended();
     }
     void touchesCancelled(const TouchEvent& event) override { touchesEnded(event); }
-    bool holdsTouches() const override { return m_held; }
+    bool holdsTouches() const override { return held_; }
 
   private:
-    bool m_held = false;
+    bool held_ = false;
 };
 
 int heightOf(QWidget* view, int width) {
@@ -321,7 +321,7 @@ void TableView::Private::placeCell(RowIndex row, TableCell* cell) {
                     .trailing = edits && source->canMove(row) ? int(editWidth * editPart) : 0,
                     .focused = focused == row && table->showsFocus(),
                     .moving = moving});
-    cell->setSelected(table->m_selected == row);
+    cell->setSelected(table->selected_ == row);
     cell->setPressed(pressed == row && !pressTimer.isActive());
     placeControls(row, cell);
     if (moving) cell->raise();
@@ -486,7 +486,7 @@ void TableView::Private::endDrag() {
                 ++row->row;
             }
         };
-        follow(table->m_selected);
+        follow(table->selected_);
         follow(focused);
         source->rowMoved(from, to);
     }
@@ -519,7 +519,7 @@ TableView::TableView(TableStyle style, QWidget* parent) : ScrollView(parent), d(
     auto* swipe = new PanRecognizer(this, Qt::Horizontal);
     swipe->mayBegin = [this](QPointF start, QPointF way) {
         const auto row = rowAt(start.toPoint());
-        if (!row || m_editing || !d->source || d->source->editStyle(*row) != EditStyle::Delete) return false;
+        if (!row || editing_ || !d->source || d->source->editStyle(*row) != EditStyle::Delete) return false;
         if (d->swiped == row) return true;
         if (way.x() > 0) return false;
         if (d->swiped) d->setSwipe(0);
@@ -549,7 +549,7 @@ TableView::~TableView() = default;
 
 TableCell* TableView::reusableCell(const char* kind) {
     for (TableCell* cell : d->pool) {
-        if (cell->m_kind != kind) continue;
+        if (cell->kind_ != kind) continue;
         d->pool.removeOne(cell);
         cell->prepareForReuse();
         return cell;
@@ -558,7 +558,7 @@ TableCell* TableView::reusableCell(const char* kind) {
 }
 
 void TableView::adopt(TableCell* cell, const char* kind) {
-    cell->m_kind = kind;
+    cell->kind_ = kind;
     cell->setParent(this);
     connect(cell, &TableCell::switched, this, [this, cell](bool on) {
         const auto row = rowOf(cell);
@@ -568,7 +568,7 @@ void TableView::adopt(TableCell* cell, const char* kind) {
 
 void TableView::setSource(TableSource* source) {
     d->source = source;
-    m_selected.reset();
+    selected_.reset();
     reload();
 }
 
@@ -579,7 +579,7 @@ void TableView::reload() {
     for (const auto& [row, cell] : std::exchange(d->cells, {})) d->recycle(cell);
     d->build();
     if (d->source) d->measureRows();
-    if (m_selected && !d->has(*m_selected)) m_selected.reset();
+    if (selected_ && !d->has(*selected_)) selected_.reset();
     if (d->focused && !d->has(*d->focused)) d->focused.reset();
     setContentSize(QSizeF(width(), d->source ? d->height : 0));
     d->place();
@@ -622,7 +622,7 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
     auto follow = [&](std::optional<RowIndex>& row) {
         if (row) row = gone.contains(*row) ? std::nullopt : std::optional(moved(*row));
     };
-    follow(m_selected);
+    follow(selected_);
     follow(d->focused);
 
     int removed = 0;
@@ -669,7 +669,7 @@ void TableView::insertRows(const QList<RowIndex>& rows) {
             if (added.section == row->section && added.row <= row->row) ++row->row;
         }
     };
-    follow(m_selected);
+    follow(selected_);
     follow(d->focused);
     reload();
     setOffset(offset);
@@ -733,19 +733,19 @@ QList<RowIndex> TableView::visibleRows() const {
 
 void TableView::select(RowIndex row, bool show) {
     if (!d->has(row)) return;
-    m_selected = row;
+    selected_ = row;
     if (show) scrollToRow(row);
     d->place();
 }
 
 void TableView::deselect() {
-    m_selected.reset();
+    selected_.reset();
     d->place();
 }
 
 void TableView::tap(RowIndex row) {
     if (!d->has(row) || !d->source->canTap(row)) return;
-    m_selected = row;
+    selected_ = row;
     d->place();
     d->source->rowTapped(row);
 }
@@ -755,8 +755,8 @@ void TableView::scrollToRow(RowIndex row, bool animated) {
 }
 
 void TableView::setEditing(bool editing, bool animated) {
-    if (m_editing == editing) return;
-    m_editing = editing;
+    if (editing_ == editing) return;
+    editing_ = editing;
     d->closeSwipe();
     const double from = d->editPart, to = editing ? 1 : 0;
     animation::run(this, "edit", animated ? animation::slide : 0, [=, this](double part) {
@@ -819,7 +819,7 @@ void TableView::layoutChildren() {
 
 void TableView::keyPressEvent(QKeyEvent* event) {
     auto step = [&](int by) {
-        RowIndex row = d->focused.value_or(m_selected.value_or(RowIndex{0, -1}));
+        RowIndex row = d->focused.value_or(selected_.value_or(RowIndex{0, -1}));
         row.row += by;
         while (row.row < 0 && row.section > 0) row = {row.section - 1, row.row + rowCount(row.section - 1)};
         while (row.section < sectionCount() - 1 && row.row >= rowCount(row.section)) {
@@ -865,7 +865,7 @@ void TableView::keyPressEvent(QKeyEvent* event) {
 void TableView::focusInEvent(QFocusEvent* event) {
     ScrollView::focusInEvent(event);
     if (!d->focused && event->reason() != Qt::MouseFocusReason) {
-        d->focused = m_selected;
+        d->focused = selected_;
         if (!d->focused && !d->cells.empty()) d->focused = d->cells.begin()->first;
     }
     d->place();

@@ -80,13 +80,13 @@ class TableView : public ScrollView {
     QRect rowRect(RowIndex row) const;                         // in the table
     QList<RowIndex> visibleRows() const;
 
-    std::optional<RowIndex> selectedRow() const { return m_selected; }
+    std::optional<RowIndex> selectedRow() const { return selected_; }
     void select(RowIndex row, bool show = false);  // doesn't call rowTapped()
     void deselect();
     void tap(RowIndex row);  // as if tapped, canTap() included
     void scrollToRow(RowIndex row, bool animated = true);
 
-    bool isEditing() const { return m_editing; }
+    bool isEditing() const { return editing_; }
     void setEditing(bool editing, bool animated = true);
 
     void setSeparators(bool visible);
@@ -114,6 +114,6 @@ class TableView : public ScrollView {
     void adopt(TableCell* cell, const char* kind);
 
     std::unique_ptr<Private> d;
-    std::optional<RowIndex> m_selected;
-    bool m_editing = false;
+    std::optional<RowIndex> selected_;
+    bool editing_ = false;
 };

@@ -20,11 +20,11 @@ constexpr int fieldHeight = 36;  // of a search bar
 class FilterValidator : public QValidator {
   public:
     FilterValidator(std::function<bool(const QString&)> filter, QObject* parent)
-        : QValidator(parent), m_filter(std::move(filter)) {}
-    State validate(QString& text, int&) const override { return m_filter(text) ? Acceptable : Invalid; }
+        : QValidator(parent), filter_(std::move(filter)) {}
+    State validate(QString& text, int&) const override { return filter_(text) ? Acceptable : Invalid; }
 
   private:
-    std::function<bool(const QString&)> m_filter;
+    std::function<bool(const QString&)> filter_;
 };
 
 // Dots that don't shout.
@@ -38,21 +38,21 @@ class FieldStyle : public QProxyStyle {
 
 }  // namespace
 
-TextField::TextField(QWidget* parent) : View(parent), m_input(new QLineEdit(this)) {
+TextField::TextField(QWidget* parent) : View(parent), input_(new QLineEdit(this)) {
     setCornerRadius(measure::radius - 2);
     setBackground(ColorRole::Raised);
-    setFocusProxy(m_input);
+    setFocusProxy(input_);
     static FieldStyle* style = new FieldStyle;
-    m_input->setStyle(style);
-    m_input->setFrame(false);
-    m_input->setFont(themeFont(16));
-    m_input->setAttribute(Qt::WA_MacShowFocusRect, false);
-    m_input->installEventFilter(this);
+    input_->setStyle(style);
+    input_->setFrame(false);
+    input_->setFont(themeFont(16));
+    input_->setAttribute(Qt::WA_MacShowFocusRect, false);
+    input_->installEventFilter(this);
     updateColors();
     connect(&Theme::current(), &Theme::changed, this, &TextField::updateColors);
-    connect(m_input, &QLineEdit::textChanged, this, &TextField::updateClearButton);
-    connect(m_input, &QLineEdit::textEdited, this, &TextField::edited);
-    connect(m_input, &QLineEdit::returnPressed, this, &TextField::returned);
+    connect(input_, &QLineEdit::textChanged, this, &TextField::updateClearButton);
+    connect(input_, &QLineEdit::textEdited, this, &TextField::edited);
+    connect(input_, &QLineEdit::returnPressed, this, &TextField::returned);
 }
 
 QSize TextField::sizeHint() const {
@@ -60,52 +60,52 @@ QSize TextField::sizeHint() const {
 }
 
 QString TextField::text() const {
-    return m_input->text();
+    return input_->text();
 }
 
 void TextField::setText(const QString& text) {
-    m_input->setText(text);
+    input_->setText(text);
 }
 
 void TextField::setPlaceholder(const QString& placeholder) {
-    m_input->setPlaceholderText(placeholder);
-    if (m_input->accessibleName().isEmpty()) m_input->setAccessibleName(placeholder);
+    input_->setPlaceholderText(placeholder);
+    if (input_->accessibleName().isEmpty()) input_->setAccessibleName(placeholder);
 }
 
 void TextField::setSecure(bool secure) {
-    m_input->setEchoMode(secure ? QLineEdit::Password : QLineEdit::Normal);
+    input_->setEchoMode(secure ? QLineEdit::Password : QLineEdit::Normal);
 }
 
 void TextField::setKeyboard(Keyboard keyboard) {
     switch (keyboard) {
         case Keyboard::Text:
-            m_input->setInputMethodHints(Qt::ImhNone);
+            input_->setInputMethodHints(Qt::ImhNone);
             break;
         case Keyboard::Url:
-            m_input->setInputMethodHints(Qt::ImhUrlCharactersOnly | Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
+            input_->setInputMethodHints(Qt::ImhUrlCharactersOnly | Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
             break;
         case Keyboard::Number:
-            m_input->setInputMethodHints(Qt::ImhDigitsOnly);
+            input_->setInputMethodHints(Qt::ImhDigitsOnly);
             break;
         case Keyboard::Name:
-            m_input->setInputMethodHints(Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
+            input_->setInputMethodHints(Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
             break;
     }
 }
 
 void TextField::setAlignment(Qt::Alignment alignment) {
-    m_input->setAlignment(alignment | Qt::AlignVCenter);
+    input_->setAlignment(alignment | Qt::AlignVCenter);
 }
 
 void TextField::setLeadingIcon(const Icon& icon) {
-    m_leadingIcon = icon;
+    leadingIcon_ = icon;
     setNeedsLayout();
     update();
 }
 
 void TextField::setTrailingView(QWidget* view) {
-    delete m_trailing;
-    m_trailing = view;
+    delete trailing_;
+    trailing_ = view;
     if (view) {
         view->setParent(this);
         view->show();
@@ -114,83 +114,83 @@ void TextField::setTrailingView(QWidget* view) {
 }
 
 void TextField::setClearButton(bool clearButton) {
-    if (clearButton && !m_clear) {
-        m_clear = new Button("clear", localized("Clear"), ButtonStyle::Plain, this);
-        m_clear->setIconSize(iconSize);
-        m_clear->setColor(ColorRole::Secondary);
-        m_clear->setFocusPolicy(Qt::NoFocus);
-        connect(m_clear, &Button::tapped, this, [this] {
-            m_input->clear();
-            m_input->setFocus();
+    if (clearButton && !clear_) {
+        clear_ = new Button("clear", localized("Clear"), ButtonStyle::Plain, this);
+        clear_->setIconSize(iconSize);
+        clear_->setColor(ColorRole::Secondary);
+        clear_->setFocusPolicy(Qt::NoFocus);
+        connect(clear_, &Button::tapped, this, [this] {
+            input_->clear();
+            input_->setFocus();
             emit edited({});
         });
     }
-    m_clearButton = clearButton;
+    clearButton_ = clearButton;
     updateClearButton();
 }
 
 void TextField::setClearsOnBegin(bool clears) {
-    m_clearsOnBegin = clears;
+    clearsOnBegin_ = clears;
 }
 
 void TextField::setFilter(std::function<bool(const QString&)> filter) {
-    m_input->setValidator(filter ? new FilterValidator(std::move(filter), m_input) : nullptr);
+    input_->setValidator(filter ? new FilterValidator(std::move(filter), input_) : nullptr);
 }
 
 void TextField::beginEditing() {
-    m_input->setFocus();
+    input_->setFocus();
 }
 
 void TextField::endEditing() {
-    m_input->clearFocus();
+    input_->clearFocus();
 }
 
 bool TextField::isEditing() const {
-    return m_input->hasFocus();
+    return input_->hasFocus();
 }
 
 void TextField::selectAll() {
-    m_input->selectAll();
+    input_->selectAll();
 }
 
 void TextField::updateClearButton() {
-    if (!m_clear) return;
-    m_clear->setVisible(m_clearButton && isEditing() && !text().isEmpty());
+    if (!clear_) return;
+    clear_->setVisible(clearButton_ && isEditing() && !text().isEmpty());
     setNeedsLayout();
 }
 
 void TextField::updateColors() {
     const Palette& colors = Theme::paletteOf(this);
-    QPalette palette = m_input->palette();
+    QPalette palette = input_->palette();
     palette.setColor(QPalette::Base, Qt::transparent);
     palette.setColor(QPalette::Text, colors.text);
     palette.setColor(QPalette::PlaceholderText, colors.secondary);
     palette.setColor(QPalette::Highlight, colors.accent);
     palette.setColor(QPalette::HighlightedText, colors.background);
-    if (palette != m_input->palette()) m_input->setPalette(palette);
+    if (palette != input_->palette()) input_->setPalette(palette);
 }
 
 void TextField::layoutChildren() {
     int left = padding, right = width() - padding;
-    if (!m_leadingIcon.isNull()) left += iconSize + 2;
-    if (m_trailing) {
-        const QSize hint = m_trailing->sizeHint();
+    if (!leadingIcon_.isNull()) left += iconSize + 2;
+    if (trailing_) {
+        const QSize hint = trailing_->sizeHint();
         right -= hint.width();
-        m_trailing->setGeometry(right, (height() - hint.height()) / 2, hint.width(), hint.height());
+        trailing_->setGeometry(right, (height() - hint.height()) / 2, hint.width(), hint.height());
         right -= padding / 2;
     }
-    if (m_clear && !m_clear->isHidden()) {
+    if (clear_ && !clear_->isHidden()) {
         right = width() - measure::touch;
-        m_clear->setGeometry(right, (height() - measure::touch) / 2, measure::touch, measure::touch);
+        clear_->setGeometry(right, (height() - measure::touch) / 2, measure::touch, measure::touch);
     }
-    m_input->setGeometry(left, 0, std::max(0, right - left), height());
+    input_->setGeometry(left, 0, std::max(0, right - left), height());
 }
 
 void TextField::paintEvent(QPaintEvent* event) {
     View::paintEvent(event);
     QPainter painter(this);
     const QRectF icon(padding - 2, (height() - iconSize) / 2.0, iconSize, iconSize);
-    m_leadingIcon.paint(painter, icon, ThemeColor(ColorRole::Secondary).in(this));
+    leadingIcon_.paint(painter, icon, ThemeColor(ColorRole::Secondary).in(this));
     if (!isEditing()) return;
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(ThemeColor(ColorRole::Accent).in(this), 1.5));
@@ -211,7 +211,7 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
     } else if (event->type() == QEvent::FocusIn) {
-        if (m_clearsOnBegin) m_input->clear();
+        if (clearsOnBegin_) input_->clear();
         updateClearButton();
         update();
         emit began();
@@ -226,39 +226,39 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
 }
 
 SearchBar::SearchBar(QWidget* parent)
-    : View(parent), m_field(new TextField(this)), m_cancel(new Button(localized("Cancel"), ButtonStyle::Bar, this)) {
-    m_field->setLeadingIcon("search");
-    m_field->setClearButton(true);
-    m_field->setKeyboard(Keyboard::Name);
+    : View(parent), field_(new TextField(this)), cancel_(new Button(localized("Cancel"), ButtonStyle::Bar, this)) {
+    field_->setLeadingIcon("search");
+    field_->setClearButton(true);
+    field_->setKeyboard(Keyboard::Name);
     setPlaceholder(localized("Search"));
-    m_cancel->setFocusPolicy(Qt::NoFocus);
-    m_cancel->hide();
-    connect(m_field, &TextField::began, this, [this] {
+    cancel_->setFocusPolicy(Qt::NoFocus);
+    cancel_->hide();
+    connect(field_, &TextField::began, this, [this] {
         updateCancel();
         emit began();
     });
-    connect(m_field, &TextField::ended, this, [this] {
+    connect(field_, &TextField::ended, this, [this] {
         // The finger that ends it may be on its way to "Cancel".
         QTimer::singleShot(0, this, &SearchBar::updateCancel);
         emit ended();
     });
-    connect(m_field, &TextField::edited, this, &SearchBar::edited);
-    connect(m_field, &TextField::returned, this, [this] { emit searched(text()); });
-    connect(m_cancel, &Button::released, this, [this] { QTimer::singleShot(0, this, &SearchBar::updateCancel); });
-    connect(m_cancel, &Button::tapped, this, [this] {
-        m_field->setText({});
-        m_field->endEditing();
+    connect(field_, &TextField::edited, this, &SearchBar::edited);
+    connect(field_, &TextField::returned, this, [this] { emit searched(text()); });
+    connect(cancel_, &Button::released, this, [this] { QTimer::singleShot(0, this, &SearchBar::updateCancel); });
+    connect(cancel_, &Button::tapped, this, [this] {
+        field_->setText({});
+        field_->endEditing();
         emit cancelled();
     });
 }
 
 void SearchBar::setText(const QString& text) {
-    m_field->setText(text);
+    field_->setText(text);
     updateCancel();
 }
 
 void SearchBar::setPlaceholder(const QString& placeholder) {
-    m_field->setPlaceholder(placeholder);
+    field_->setPlaceholder(placeholder);
 }
 
 QSize SearchBar::sizeHint() const {
@@ -266,20 +266,20 @@ QSize SearchBar::sizeHint() const {
 }
 
 void SearchBar::updateCancel() {
-    m_cancel->setVisible(m_field->isEditing() || !text().isEmpty() || m_cancel->isPressed());
+    cancel_->setVisible(field_->isEditing() || !text().isEmpty() || cancel_->isPressed());
     setNeedsLayout();
 }
 
 void SearchBar::layoutChildren() {
     int right = width();
-    if (!m_cancel->isHidden()) {
-        const int cancelWidth = m_cancel->sizeHint().width();
+    if (!cancel_->isHidden()) {
+        const int cancelWidth = cancel_->sizeHint().width();
         right -= cancelWidth - 8;
-        m_cancel->setGeometry(right, 0, cancelWidth, height());
+        cancel_->setGeometry(right, 0, cancelWidth, height());
     }
-    m_field->setGeometry(0, (height() - fieldHeight) / 2, right, fieldHeight);
+    field_->setGeometry(0, (height() - fieldHeight) / 2, right, fieldHeight);
 }
 
 void SearchBar::touchesEnded(const TouchEvent& event) {
-    if (event.touches.first().tapCount > 0) m_field->beginEditing();
+    if (event.touches.first().tapCount > 0) field_->beginEditing();
 }

@@ -32,7 +32,7 @@ class TextField : public View {
     void endEditing();
     bool isEditing() const;
     void selectAll();
-    QLineEdit* input() const { return m_input; }
+    QLineEdit* input() const { return input_; }
 
     QSize sizeHint() const override;
 
@@ -53,13 +53,13 @@ class TextField : public View {
     void updateColors();
     void updateClearButton();
 
-    QLineEdit* m_input;
-    Icon m_leadingIcon;
-    QPointer<QWidget> m_trailing;
-    Button* m_clear = nullptr;
-    bool m_clearButton = false;
-    bool m_clearsOnBegin = false;
-    std::function<bool(const QString&)> m_filter;
+    QLineEdit* input_;
+    Icon leadingIcon_;
+    QPointer<QWidget> trailing_;
+    Button* clear_ = nullptr;
+    bool clearButton_ = false;
+    bool clearsOnBegin_ = false;
+    std::function<bool(const QString&)> filter_;
 };
 
 // A field for what to look for. "Cancel" appears beside it while it is in use.
@@ -68,12 +68,12 @@ class SearchBar : public View {
   public:
     explicit SearchBar(QWidget* parent = nullptr);
 
-    QString text() const { return m_field->text(); }
+    QString text() const { return field_->text(); }
     void setText(const QString& text);
     void setPlaceholder(const QString& placeholder);
-    void endEditing() { m_field->endEditing(); }
-    TextField* field() const { return m_field; }
-    Button* cancelButton() const { return m_cancel; }
+    void endEditing() { field_->endEditing(); }
+    TextField* field() const { return field_; }
+    Button* cancelButton() const { return cancel_; }
 
     QSize sizeHint() const override;
 
@@ -91,6 +91,6 @@ class SearchBar : public View {
   private:
     void updateCancel();
 
-    TextField* m_field;
-    Button* m_cancel;
+    TextField* field_;
+    Button* cancel_;
 };

@@ -63,10 +63,10 @@ Palette Palette::overFilm() const {
 }
 
 QColor ThemeColor::in(const QWidget* widget) const {
-    if (m_role == ColorRole::None) return m_color;
-    if (m_role == ColorRole::Danger) return dangerColor;
+    if (role_ == ColorRole::None) return color_;
+    if (role_ == ColorRole::Danger) return dangerColor;
     const Palette& palette = Theme::paletteOf(widget);
-    switch (m_role) {
+    switch (role_) {
         case ColorRole::Background:
             return palette.background;
         case ColorRole::Pane:
@@ -91,7 +91,7 @@ QColor readableOn(const QColor& fill) {
 }
 
 Theme::Theme() {
-    tellQt(m_palette);
+    tellQt(palette_);
 }
 
 Theme& Theme::current() {
@@ -100,8 +100,8 @@ Theme& Theme::current() {
 }
 
 void Theme::setPalette(const Palette& palette) {
-    if (m_palette == palette) return;
-    m_palette = palette;
+    if (palette_ == palette) return;
+    palette_ = palette;
     tellQt(palette);
     emit changed();
     for (QWidget* widget : QApplication::allWidgets()) widget->update();

@@ -29,18 +29,18 @@ enum class ColorRole { Background, Pane, Raised, Line, Text, Secondary, Accent, 
 // A colour given by its role, which follows the theme, or as it is.
 class ThemeColor {
   public:
-    ThemeColor(ColorRole role) : m_role(role) {}
-    ThemeColor(const QColor& color) : m_role(ColorRole::None), m_color(color) {}
+    ThemeColor(ColorRole role) : role_(role) {}
+    ThemeColor(const QColor& color) : role_(ColorRole::None), color_(color) {}
     ThemeColor(Qt::GlobalColor color) : ThemeColor(QColor(color)) {}
 
     // What to paint with in `widget`: the nearest view with colours of its own decides, else the theme.
     QColor in(const QWidget* widget) const;
-    bool isNone() const { return m_role == ColorRole::None && !m_color.isValid(); }
+    bool isNone() const { return role_ == ColorRole::None && !color_.isValid(); }
     bool operator==(const ThemeColor&) const = default;
 
   private:
-    ColorRole m_role;
-    QColor m_color;
+    ColorRole role_;
+    QColor color_;
 };
 
 QColor readableOn(const QColor& fill);  // black or white, whichever can be read better
@@ -51,7 +51,7 @@ class Theme : public QObject {
   public:
     static Theme& current();
 
-    const Palette& palette() const { return m_palette; }
+    const Palette& palette() const { return palette_; }
     void setPalette(const Palette& palette);
     static const Palette& paletteOf(const QWidget* widget);
 
@@ -60,7 +60,7 @@ class Theme : public QObject {
 
   private:
     Theme();
-    Palette m_palette;
+    Palette palette_;
 };
 
 // Title 17 bold, Row 16, Detail 13, Section 13 semi-bold, Caption 11.

@@ -58,7 +58,7 @@ QWidget* TouchRouter::screenOf(View* view) {
 }
 
 TouchRouter::Finger* TouchRouter::finger(int id) {
-    for (Finger& finger : m_fingers) {
+    for (Finger& finger : fingers_) {
         if (finger.touch.id == id) return &finger;
     }
     return nullptr;
@@ -66,7 +66,7 @@ TouchRouter::Finger* TouchRouter::finger(int id) {
 
 QList<Touch> TouchRouter::allIn(const QWidget* window) const {
     QList<Touch> all;
-    for (const Finger& finger : m_fingers) {
+    for (const Finger& finger : fingers_) {
         if (finger.window == window) all.append(finger.touch);
     }
     return all;
@@ -78,7 +78,7 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
         case QEvent::MouseButtonDblClick: {
             auto* press = static_cast<QMouseEvent*>(event);
             if (press->button() != Qt::LeftButton) return false;
-            if (press->source() == Qt::MouseEventNotSynthesized || m_fingers.isEmpty()) {
+            if (press->source() == Qt::MouseEventNotSynthesized || fingers_.isEmpty()) {
                 began(receiver->window(), mouse, press->globalPosition());
             }
             break;
@@ -116,7 +116,7 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
         }
         case QEvent::TouchCancel: {
             QList<int> ids;
-            for (const Finger& finger : m_fingers) {
+            for (const Finger& finger : fingers_) {
                 if (finger.touch.id != mouse) ids.append(finger.touch.id);
             }
             for (int id : ids) {
@@ -132,32 +132,32 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
 }
 
 void TouchRouter::began(QWidget* window, int id, QPointF position) {
-    m_usesKeyboard = false;
+    usesKeyboard_ = false;
     if (Finger* lost = finger(id)) ended(id, lost->touch.position, Phase::Cancelled);
 
     Finger finger;
-    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = m_clock.elapsed()};
-    if (m_lastTap.tapCount > 0 && finger.touch.time - m_lastTap.time < nextTap &&
-        distance(m_lastTap.position, position) < tapDistance) {
-        finger.touch.tapCount = m_lastTap.tapCount + 1;
+    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = clock_.elapsed()};
+    if (lastTap_.tapCount > 0 && finger.touch.time - lastTap_.time < nextTap &&
+        distance(lastTap_.position, position) < tapDistance) {
+        finger.touch.tapCount = lastTap_.tapCount + 1;
     }
     finger.window = window;
     finger.view = viewAt(window, position);
     QWidget* screen = screenOf(finger.view);
-    if (finger.touch.tapCount > 1 && screen != m_lastScreen) {
+    if (finger.touch.tapCount > 1 && screen != lastScreen_) {
         // The second half of a double click on what has made room for this: it was never meant for the newcomer.
         finger.touch.tapCount = 0;
         finger.view = nullptr;
     }
-    m_lastScreen = screen;
+    lastScreen_ = screen;
     for (QWidget* widget = finger.view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
         if (auto* view = qobject_cast<View*>(widget)) {
-            for (GestureRecognizer* recognizer : view->m_recognizers) {
+            for (GestureRecognizer* recognizer : view->recognizers_) {
                 if (recognizer->isEnabled()) finger.recognizers.append(recognizer);
             }
         }
     }
-    m_fingers.append(finger);
+    fingers_.append(finger);
     tellRecognizers(Phase::Began, {id});
     tellViews(Phase::Began, {id});
 }
@@ -168,7 +168,7 @@ void TouchRouter::moved(const QList<std::pair<int, QPointF>>& points) {
         Finger* moving = finger(id);
         if (!moving || moving->touch.position == position) continue;
         moving->touch.position = position;
-        moving->touch.time = m_clock.elapsed();
+        moving->touch.time = clock_.elapsed();
         if (distance(moving->touch.start, position) > slop) moving->touch.tapCount = 0;
         ids.append(id);
     }
@@ -181,13 +181,13 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     Finger* leaving = finger(id);
     if (!leaving) return;
     leaving->touch.position = position;
-    leaving->touch.time = m_clock.elapsed();
+    leaving->touch.time = clock_.elapsed();
     if (distance(leaving->touch.start, position) > slop) leaving->touch.tapCount = 0;
-    m_lastTap = leaving->touch;
-    if (phase == Phase::Cancelled) m_lastTap.tapCount = 0;
+    lastTap_ = leaving->touch;
+    if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
     tellRecognizers(phase, {id});
     tellViews(phase, {id});
-    m_fingers.removeIf([&](const Finger& finger) { return finger.touch.id == id; });
+    fingers_.removeIf([&](const Finger& finger) { return finger.touch.id == id; });
 }
 
 // Whoever is told may delete views and recognizers, or take fingers over: look everything up anew each time.
@@ -200,7 +200,7 @@ void TouchRouter::tellRecognizers(Phase phase, const QList<int>& ids) {
     }
     for (GestureRecognizer* recognizer : concerned) {
         TouchEvent event;
-        for (const Finger& finger : m_fingers) {
+        for (const Finger& finger : fingers_) {
             if (!finger.recognizers.contains(recognizer)) continue;
             event.all.append(finger.touch);
             if (ids.contains(finger.touch.id)) event.touches.append(finger.touch);
@@ -231,7 +231,7 @@ void TouchRouter::tellViews(Phase phase, const QList<int>& ids) {
     }
     for (const QPointer<View>& view : views) {
         TouchEvent event;
-        for (const Finger& finger : m_fingers) {
+        for (const Finger& finger : fingers_) {
             if (finger.view == view && ids.contains(finger.touch.id)) event.touches.append(finger.touch);
         }
         if (event.touches.isEmpty() || !view) continue;
@@ -242,7 +242,7 @@ void TouchRouter::tellViews(Phase phase, const QList<int>& ids) {
 
 bool TouchRouter::claim(GestureRecognizer* recognizer) {
     QList<int> ids;
-    for (const Finger& finger : m_fingers) {
+    for (const Finger& finger : fingers_) {
         if (!finger.recognizers.contains(recognizer)) continue;
         if (finger.owner == recognizer) continue;
         if (finger.owner || (finger.view && finger.view->holdsTouches())) return false;
@@ -264,7 +264,7 @@ bool TouchRouter::claim(GestureRecognizer* recognizer) {
 }
 
 void TouchRouter::forget(GestureRecognizer* recognizer) {
-    for (Finger& finger : m_fingers) {
+    for (Finger& finger : fingers_) {
         finger.recognizers.removeAll(recognizer);
         if (finger.owner == recognizer) finger.owner = nullptr;
     }

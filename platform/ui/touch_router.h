@@ -19,11 +19,11 @@ class TouchRouter {
 
     bool claim(GestureRecognizer* recognizer);
     void forget(GestureRecognizer* recognizer);
-    void forgetTaps() { m_lastTap = {}; }  // the next tap counts as the first
+    void forgetTaps() { lastTap_ = {}; }  // the next tap counts as the first
 
     // Whether the last thing that happened was a key rather than a finger.
-    bool usesKeyboard() const { return m_usesKeyboard; }
-    void setUsesKeyboard(bool uses) { m_usesKeyboard = uses; }
+    bool usesKeyboard() const { return usesKeyboard_; }
+    void setUsesKeyboard(bool uses) { usesKeyboard_ = uses; }
 
   private:
     struct Finger {
@@ -35,7 +35,7 @@ class TouchRouter {
     };
     using Phase = View::Phase;
 
-    TouchRouter() { m_clock.start(); }
+    TouchRouter() { clock_.start(); }
     void began(QWidget* window, int id, QPointF position);
     void moved(const QList<std::pair<int, QPointF>>& points);
     void ended(int id, QPointF position, Phase phase);
@@ -46,9 +46,9 @@ class TouchRouter {
     static QWidget* screenOf(View* view);
     static View* viewAt(QWidget* window, QPointF position);
 
-    QList<Finger> m_fingers;
-    QElapsedTimer m_clock;
-    Touch m_lastTap;
-    bool m_usesKeyboard = false;
-    QPointer<QWidget> m_lastScreen;  // that was tapped
+    QList<Finger> fingers_;
+    QElapsedTimer clock_;
+    Touch lastTap_;
+    bool usesKeyboard_ = false;
+    QPointer<QWidget> lastScreen_;  // that was tapped
 };

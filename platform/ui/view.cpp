@@ -17,25 +17,25 @@ View::View(QWidget* parent) : QWidget(parent) {
 
 View::~View() {
     // They unregister themselves here, while there still is a view to unregister from.
-    qDeleteAll(QList(m_recognizers));
+    qDeleteAll(QList(recognizers_));
 }
 
 QWidget* View::viewWithTag(int tag) {
-    if (m_tag == tag) return this;
+    if (tag_ == tag) return this;
     for (View* view : findChildren<View*>()) {
-        if (view->m_tag == tag) return view;
+        if (view->tag_ == tag) return view;
     }
     return nullptr;
 }
 
 void View::setBackground(const ThemeColor& color) {
-    if (m_background == color) return;
-    m_background = color;
+    if (background_ == color) return;
+    background_ = color;
     update();
 }
 
 void View::setCornerRadius(int radius) {
-    m_cornerRadius = radius;
+    cornerRadius_ = radius;
     update();
 }
 
@@ -47,14 +47,14 @@ void View::clipToRadius(int radius) {
 }
 
 void View::setBorder(const ThemeColor& color, double width) {
-    m_border = color;
-    m_borderWidth = width;
+    border_ = color;
+    borderWidth_ = width;
     update();
 }
 
 void View::setColors(const std::optional<Palette>& colors) {
-    if (m_colors == colors) return;
-    m_colors = colors;
+    if (colors_ == colors) return;
+    colors_ = colors;
     for (QWidget* child : findChildren<QWidget*>()) {
         QEvent change(QEvent::PaletteChange);
         QCoreApplication::sendEvent(child, &change);
@@ -65,8 +65,8 @@ void View::setColors(const std::optional<Palette>& colors) {
 
 void View::setOpacity(double opacity) {
     opacity = std::clamp(opacity, 0.0, 1.0);
-    if (m_opacity == opacity) return;
-    m_opacity = opacity;
+    if (opacity_ == opacity) return;
+    opacity_ = opacity;
     if (opacity == 1) {
         setGraphicsEffect(nullptr);  // it costs a picture for each repaint
         return;
@@ -80,7 +80,7 @@ void View::setOpacity(double opacity) {
 }
 
 ViewController* View::controller() const {
-    return m_controller;
+    return controller_;
 }
 
 void View::setNeedsLayout() {
@@ -106,20 +106,20 @@ void View::deliver(Phase phase, const TouchEvent& event) {
 }
 
 void View::passOn(Phase phase, const TouchEvent& event) {
-    if (m_absorbsTouches) return;
-    if (m_controller) {
+    if (absorbsTouches_) return;
+    if (controller_) {
         switch (phase) {
             case Phase::Began:
-                m_controller->touchesBegan(event);
+                controller_->touchesBegan(event);
                 break;
             case Phase::Moved:
-                m_controller->touchesMoved(event);
+                controller_->touchesMoved(event);
                 break;
             case Phase::Ended:
-                m_controller->touchesEnded(event);
+                controller_->touchesEnded(event);
                 break;
             case Phase::Cancelled:
-                m_controller->touchesCancelled(event);
+                controller_->touchesCancelled(event);
                 break;
         }
         return;
@@ -164,7 +164,7 @@ bool View::pinchFromDesktop(QEvent* event) {
         factor = std::pow(1.1, wheel->angleDelta().y() / 120.0);
         position = wheel->globalPosition();
     }
-    for (GestureRecognizer* recognizer : m_recognizers) {
+    for (GestureRecognizer* recognizer : recognizers_) {
         auto* pinch = qobject_cast<PinchRecognizer*>(recognizer);
         if (!pinch || !pinch->isEnabled()) continue;
         pinch->pinchBy(factor, mapFromGlobal(position));
@@ -192,7 +192,7 @@ bool View::event(QEvent* event) {
         case QEvent::KeyPress:
             TouchRouter::instance().setUsesKeyboard(true);
             QWidget::event(event);
-            if (!event->isAccepted() && m_controller && m_controller->keyPressed(static_cast<QKeyEvent*>(event))) {
+            if (!event->isAccepted() && controller_ && controller_->keyPressed(static_cast<QKeyEvent*>(event))) {
                 event->accept();
             }
             return true;
@@ -211,24 +211,24 @@ bool View::event(QEvent* event) {
 
 void View::layOut() {
     layoutChildren();
-    if (m_controller) m_controller->viewDidLayout();
+    if (controller_) controller_->viewDidLayout();
 }
 
 void View::paintEvent(QPaintEvent*) {
-    const QColor background = m_background.in(this);
-    const QColor border = m_borderWidth > 0 ? m_border.in(this) : QColor();
+    const QColor background = background_.in(this);
+    const QColor border = borderWidth_ > 0 ? border_.in(this) : QColor();
     if ((!background.isValid() || !background.alpha()) && !border.isValid()) return;
     QPainter painter(this);
-    if (m_cornerRadius == 0 && !border.isValid()) {
+    if (cornerRadius_ == 0 && !border.isValid()) {
         painter.fillRect(rect(), background);
         return;
     }
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(border.isValid() ? QPen(border, m_borderWidth) : Qt::NoPen);
+    painter.setPen(border.isValid() ? QPen(border, borderWidth_) : Qt::NoPen);
     painter.setBrush(background.isValid() ? QBrush(background) : Qt::NoBrush);
-    const double inset = border.isValid() ? m_borderWidth / 2 : 0;
+    const double inset = border.isValid() ? borderWidth_ / 2 : 0;
     const QRectF shape = QRectF(rect()).adjusted(inset, inset, -inset, -inset);
-    const double radius = std::min({double(m_cornerRadius), shape.width() / 2, shape.height() / 2});
+    const double radius = std::min({double(cornerRadius_), shape.width() / 2, shape.height() / 2});
     painter.drawRoundedRect(shape, radius, radius);
 }
 

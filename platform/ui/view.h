@@ -22,29 +22,29 @@ class View : public QWidget {
     explicit View(QWidget* parent = nullptr);
     ~View() override;
 
-    int tag() const { return m_tag; }
-    void setTag(int tag) { m_tag = tag; }
+    int tag() const { return tag_; }
+    void setTag(int tag) { tag_ = tag; }
     QWidget* viewWithTag(int tag);  // itself or the first view below it; null if there is none
 
     void setBackground(const ThemeColor& color);
     void setCornerRadius(int radius);
-    int cornerRadius() const { return m_cornerRadius; }
+    int cornerRadius() const { return cornerRadius_; }
     // Cuts the corners off everything in it, for what lies on a rounded card. After each change of size.
     void clipToRadius(int radius);
     void setBorder(const ThemeColor& color, double width = 1);
 
     // Colours for this view and everything in it, instead of the theme's.
     void setColors(const std::optional<Palette>& colors);
-    const std::optional<Palette>& colors() const { return m_colors; }
+    const std::optional<Palette>& colors() const { return colors_; }
 
-    double opacity() const { return m_opacity; }
+    double opacity() const { return opacity_; }
     void setOpacity(double opacity);
 
     // Touches that nothing inside handles end here instead of reaching the screen behind (panels over a film).
-    void setAbsorbsTouches(bool absorbs) { m_absorbsTouches = absorbs; }
+    void setAbsorbsTouches(bool absorbs) { absorbsTouches_ = absorbs; }
     // A touch passes through this view to what lies behind it. Children still get theirs.
-    void setTouchThrough(bool through) { m_touchThrough = through; }
-    bool isTouchThrough() const { return m_touchThrough; }
+    void setTouchThrough(bool through) { touchThrough_ = through; }
+    bool isTouchThrough() const { return touchThrough_; }
 
     void setNeedsLayout();  // places the children anew, soon and once
 
@@ -83,17 +83,17 @@ class View : public QWidget {
     bool pinchFromDesktop(QEvent* event);
     void layOut();
 
-    int m_tag = 0;
-    ThemeColor m_background = QColor();
-    ThemeColor m_border = QColor();
-    double m_borderWidth = 0;
-    int m_cornerRadius = 0;
-    std::optional<Palette> m_colors;
-    double m_opacity = 1;
-    bool m_absorbsTouches = false;
-    bool m_touchThrough = false;
-    QList<GestureRecognizer*> m_recognizers;
-    ViewController* m_controller = nullptr;
+    int tag_ = 0;
+    ThemeColor background_ = QColor();
+    ThemeColor border_ = QColor();
+    double borderWidth_ = 0;
+    int cornerRadius_ = 0;
+    std::optional<Palette> colors_;
+    double opacity_ = 1;
+    bool absorbsTouches_ = false;
+    bool touchThrough_ = false;
+    QList<GestureRecognizer*> recognizers_;
+    ViewController* controller_ = nullptr;
 };
 
 // A rounded translucent panel over a film: white on #10121a at 62 %, and it keeps its touches.

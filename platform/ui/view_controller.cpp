@@ -12,33 +12,33 @@
 ViewController::ViewController(QObject* parent) : QObject(parent) {}
 
 ViewController::~ViewController() {
-    if (m_parentController) {
-        m_parentController->m_children.removeOne(this);
-        m_parentController->m_shownChildren.removeOne(this);
+    if (parentController_) {
+        parentController_->children_.removeOne(this);
+        parentController_->shownChildren_.removeOne(this);
     }
-    for (ViewController* child : std::exchange(m_children, {})) {
-        child->m_parentController = nullptr;
-        if (child->m_adopted) {
+    for (ViewController* child : std::exchange(children_, {})) {
+        child->parentController_ = nullptr;
+        if (child->adopted_) {
             delete child;
-        } else if (child->m_view) {
-            child->m_view->hide();
-            child->m_view->setParent(nullptr);
+        } else if (child->view_) {
+            child->view_->hide();
+            child->view_->setParent(nullptr);
         }
     }
-    for (const auto& item : m_leftItems + m_rightItems) delete item;
-    delete m_titleView;
-    delete m_editButton;
-    if (m_view) m_view->m_controller = nullptr;
-    delete m_view;
+    for (const auto& item : leftItems_ + rightItems_) delete item;
+    delete titleView_;
+    delete editButton_;
+    if (view_) view_->controller_ = nullptr;
+    delete view_;
 }
 
 View* ViewController::view() {
-    if (!m_view) {
-        m_view = loadView();
-        m_view->m_controller = this;
+    if (!view_) {
+        view_ = loadView();
+        view_->controller_ = this;
         viewDidLoad();
     }
-    return m_view;
+    return view_;
 }
 
 View* ViewController::loadView() {
@@ -48,8 +48,8 @@ View* ViewController::loadView() {
 }
 
 void ViewController::setTitle(const QString& title) {
-    if (m_title == title) return;
-    m_title = title;
+    if (title_ == title) return;
+    title_ = title;
     emit titleChanged(title);
     emit barChanged();
 }
@@ -72,50 +72,50 @@ void replaceItems(QList<QPointer<QWidget>>& items, const QList<QWidget*>& with) 
 }  // namespace
 
 void ViewController::setLeftItems(const QList<QWidget*>& items) {
-    replaceItems(m_leftItems, items);
+    replaceItems(leftItems_, items);
     emit barChanged();
 }
 
 void ViewController::setRightItems(const QList<QWidget*>& items) {
-    replaceItems(m_rightItems, items);
+    replaceItems(rightItems_, items);
     emit barChanged();
 }
 
 void ViewController::setTitleView(QWidget* view) {
-    if (m_titleView && m_titleView != view) m_titleView->deleteLater();
-    m_titleView = view;
+    if (titleView_ && titleView_ != view) titleView_->deleteLater();
+    titleView_ = view;
     emit barChanged();
 }
 
 void ViewController::setHidesNavigationBar(bool hides) {
-    if (m_hidesNavigationBar == hides) return;
-    m_hidesNavigationBar = hides;
+    if (hidesNavigationBar_ == hides) return;
+    hidesNavigationBar_ = hides;
     emit barChanged();
 }
 
 Button* ViewController::editButton() {
-    if (!m_editButton) {
-        m_editButton = new Button(localized("Edit"), ButtonStyle::Bar);
-        connect(m_editButton, &Button::tapped, this, [this] { setEditing(!m_editing); });
+    if (!editButton_) {
+        editButton_ = new Button(localized("Edit"), ButtonStyle::Bar);
+        connect(editButton_, &Button::tapped, this, [this] { setEditing(!editing_); });
     }
-    return m_editButton;
+    return editButton_;
 }
 
 void ViewController::setEditing(bool editing) {
-    m_editing = editing;
-    if (!m_editButton) return;
-    m_editButton->setTitle(editing ? localized("Done") : localized("Edit"));
-    m_editButton->setActive(editing);
+    editing_ = editing;
+    if (!editButton_) return;
+    editButton_->setTitle(editing ? localized("Done") : localized("Edit"));
+    editButton_->setActive(editing);
 }
 
 void ViewController::setPreferredSize(const QSize& size) {
-    if (m_preferredSize == size) return;
-    m_preferredSize = size;
+    if (preferredSize_ == size) return;
+    preferredSize_ = size;
     emit preferredSizeChanged();
 }
 
 NavigationController* ViewController::navigationController() const {
-    for (ViewController* above = m_parentController; above; above = above->m_parentController) {
+    for (ViewController* above = parentController_; above; above = above->parentController_) {
         if (auto* navigation = qobject_cast<NavigationController*>(above)) return navigation;
     }
     return nullptr;
@@ -129,23 +129,23 @@ void ViewController::present(ViewController* controller, Presentation style, std
     QWidget* window = OverlayLayer::windowFor(view());
     if (!window || !controller) return;
     // It may still be on its way out from the last time.
-    if (PresentationLayer* last = controller->m_layer) {
+    if (PresentationLayer* last = controller->layer_) {
         if (!last->isClosing()) return;
         delete last;
     }
-    m_presented = controller;
+    presented_ = controller;
     (new PresentationLayer(window, controller, style))->present(std::move(done));
 }
 
 void ViewController::dismiss(std::function<void()> done) {
-    if (m_presented && m_presented->m_layer && !m_presented->m_layer->isClosing()) {
-        m_presented->m_layer->dismiss(std::move(done));
+    if (presented_ && presented_->layer_ && !presented_->layer_->isClosing()) {
+        presented_->layer_->dismiss(std::move(done));
         return;
     }
-    for (ViewController* above = this; above; above = above->m_parentController) {
-        if (above->m_layer) return above->m_layer->dismiss(std::move(done));
-        if (above->m_popover && above->m_popover->isVisible()) {
-            above->m_popover->dismiss();
+    for (ViewController* above = this; above; above = above->parentController_) {
+        if (above->layer_) return above->layer_->dismiss(std::move(done));
+        if (above->popover_ && above->popover_->isVisible()) {
+            above->popover_->dismiss();
             if (done) done();
             return;
         }
@@ -153,12 +153,12 @@ void ViewController::dismiss(std::function<void()> done) {
 }
 
 ViewController* ViewController::presented() const {
-    return m_presented && m_presented->m_layer && !m_presented->m_layer->isClosing() ? m_presented : nullptr;
+    return presented_ && presented_->layer_ && !presented_->layer_->isClosing() ? presented_ : nullptr;
 }
 
 bool ViewController::isInPresentation() const {
-    for (const ViewController* above = this; above; above = above->m_parentController) {
-        if (above->m_layer) return true;
+    for (const ViewController* above = this; above; above = above->parentController_) {
+        if (above->layer_) return true;
     }
     return false;
 }
@@ -166,44 +166,44 @@ bool ViewController::isInPresentation() const {
 QList<ViewController*> ViewController::findPresenting() {
     QList<ViewController*> found;
     if (presented()) found.append(this);
-    for (ViewController* child : m_children) found += child->findPresenting();
+    for (ViewController* child : children_) found += child->findPresenting();
     return found;
 }
 
 void ViewController::addChild(ViewController* child, QWidget* container) {
-    if (child->m_parentController && child->m_parentController != this) child->m_parentController->removeChild(child);
+    if (child->parentController_ && child->parentController_ != this) child->parentController_->removeChild(child);
     if (!child->parent()) {
         child->setParent(this);
-        child->m_adopted = true;
+        child->adopted_ = true;
     }
-    child->m_parentController = this;
-    if (!m_children.contains(child)) m_children.append(child);
+    child->parentController_ = this;
+    if (!children_.contains(child)) children_.append(child);
     if (container) child->view()->setParent(container);
 }
 
 void ViewController::showChild(ViewController* child, int duration) {
-    if (!m_children.contains(child) || m_shownChildren.contains(child)) return;
-    m_shownChildren.append(child);
+    if (!children_.contains(child) || shownChildren_.contains(child)) return;
+    shownChildren_.append(child);
     if (isVisible()) child->changeAppearance(true, duration);
 }
 
 void ViewController::hideChild(ViewController* child, int duration) {
-    if (m_shownChildren.removeOne(child)) child->changeAppearance(false, duration);
+    if (shownChildren_.removeOne(child)) child->changeAppearance(false, duration);
 }
 
 void ViewController::removeChild(ViewController* child, int duration) {
-    if (!m_children.contains(child)) return;
+    if (!children_.contains(child)) return;
     hideChild(child, duration);
-    m_children.removeOne(child);
-    child->m_parentController = nullptr;
+    children_.removeOne(child);
+    child->parentController_ = nullptr;
     auto leave = [child] {
-        if (child->m_parentController) return;  // it came back meanwhile
+        if (child->parentController_) return;  // it came back meanwhile
         child->settleAppearance();
-        if (child->m_view) {
-            child->m_view->hide();
-            child->m_view->setParent(nullptr);
+        if (child->view_) {
+            child->view_->hide();
+            child->view_->setParent(nullptr);
         }
-        if (child->m_adopted) child->deleteLater();
+        if (child->adopted_) child->deleteLater();
     };
     if (duration > 0 && animation::isEnabled()) {
         QTimer::singleShot(duration, child, leave);
@@ -215,13 +215,13 @@ void ViewController::removeChild(ViewController* child, int duration) {
 void ViewController::changeAppearance(bool appear, int duration) {
     if (appear == isVisible()) return;
     view();
-    m_appearance = appear ? Appearance::Appearing : Appearance::Disappearing;
-    const int serial = ++m_appearanceSerial;
+    appearance_ = appear ? Appearance::Appearing : Appearance::Disappearing;
+    const int serial = ++appearanceSerial_;
     appear ? viewWillAppear() : viewWillDisappear();
-    for (ViewController* child : QList(m_shownChildren)) child->changeAppearance(appear, duration);
+    for (ViewController* child : QList(shownChildren_)) child->changeAppearance(appear, duration);
     if (duration > 0 && animation::isEnabled()) {
         QTimer::singleShot(duration, this, [this, serial] {
-            if (serial == m_appearanceSerial) settleAppearance();
+            if (serial == appearanceSerial_) settleAppearance();
         });
     } else {
         settleAppearance();
@@ -229,41 +229,41 @@ void ViewController::changeAppearance(bool appear, int duration) {
 }
 
 void ViewController::settleAppearance() {
-    for (ViewController* child : QList(m_shownChildren)) child->settleAppearance();
-    if (m_appearance == Appearance::Appearing) {
-        m_appearance = Appearance::Visible;
+    for (ViewController* child : QList(shownChildren_)) child->settleAppearance();
+    if (appearance_ == Appearance::Appearing) {
+        appearance_ = Appearance::Visible;
         viewDidAppear();
-    } else if (m_appearance == Appearance::Disappearing) {
-        m_appearance = Appearance::Hidden;
+    } else if (appearance_ == Appearance::Disappearing) {
+        appearance_ = Appearance::Hidden;
         viewDidDisappear();
     }
 }
 
 void ViewController::rotate(Orientation orientation, bool done) {
-    if (!m_view) return;
+    if (!view_) return;
     done ? viewDidRotate(orientation) : viewWillRotate(orientation);
-    for (ViewController* child : QList(m_children)) child->rotate(orientation, done);
+    for (ViewController* child : QList(children_)) child->rotate(orientation, done);
 }
 
 bool ViewController::offerKey(QKeyEvent* event) {
-    for (int i = m_shownChildren.size() - 1; i >= 0; --i) {
-        if (m_shownChildren[i]->offerKey(event)) return true;
+    for (int i = shownChildren_.size() - 1; i >= 0; --i) {
+        if (shownChildren_[i]->offerKey(event)) return true;
     }
     return keyPressed(event);
 }
 
 void ViewController::touchesBegan(const TouchEvent& event) {
-    if (m_view) m_view->passToParent(View::Phase::Began, event);
+    if (view_) view_->passToParent(View::Phase::Began, event);
 }
 
 void ViewController::touchesMoved(const TouchEvent& event) {
-    if (m_view) m_view->passToParent(View::Phase::Moved, event);
+    if (view_) view_->passToParent(View::Phase::Moved, event);
 }
 
 void ViewController::touchesEnded(const TouchEvent& event) {
-    if (m_view) m_view->passToParent(View::Phase::Ended, event);
+    if (view_) view_->passToParent(View::Phase::Ended, event);
 }
 
 void ViewController::touchesCancelled(const TouchEvent& event) {
-    if (m_view) m_view->passToParent(View::Phase::Cancelled, event);
+    if (view_) view_->passToParent(View::Phase::Cancelled, event);
 }

@@ -27,27 +27,27 @@ class ViewController : public QObject {
     ~ViewController() override;
 
     View* view();  // made now if need be; deleted with the controller
-    bool isViewLoaded() const { return m_view; }
-    bool isVisible() const { return m_appearance == Appearance::Visible || m_appearance == Appearance::Appearing; }
+    bool isViewLoaded() const { return view_; }
+    bool isVisible() const { return appearance_ == Appearance::Visible || appearance_ == Appearance::Appearing; }
 
-    const QString& title() const { return m_title; }
+    const QString& title() const { return title_; }
     void setTitle(const QString& title);
 
     // What the navigation bar shows for this screen. The buttons belong to the controller.
     void setLeftItems(const QList<QWidget*>& items);   // instead of the back button
     void setRightItems(const QList<QWidget*>& items);  // the first one is outermost
     void setTitleView(QWidget* view);                  // instead of the title
-    const QList<QPointer<QWidget>>& leftItems() const { return m_leftItems; }
-    const QList<QPointer<QWidget>>& rightItems() const { return m_rightItems; }
-    QWidget* titleView() const { return m_titleView; }
+    const QList<QPointer<QWidget>>& leftItems() const { return leftItems_; }
+    const QList<QPointer<QWidget>>& rightItems() const { return rightItems_; }
+    QWidget* titleView() const { return titleView_; }
     void setHidesNavigationBar(bool hides);
-    bool hidesNavigationBar() const { return m_hidesNavigationBar; }
-    void setHidesBottomBar(bool hides) { m_hidesBottomBar = hides; }  // for the shell's row of buttons on phones
-    bool hidesBottomBar() const { return m_hidesBottomBar; }
+    bool hidesNavigationBar() const { return hidesNavigationBar_; }
+    void setHidesBottomBar(bool hides) { hidesBottomBar_ = hides; }  // for the shell's row of buttons on phones
+    bool hidesBottomBar() const { return hidesBottomBar_; }
 
     // "Edit" and "Done": switches setEditing().
     Button* editButton();
-    bool isEditing() const { return m_editing; }
+    bool isEditing() const { return editing_; }
     virtual void setEditing(bool editing);
 
     // Shows a controller above everything in this window, sliding up. Several can lie one above another.
@@ -60,10 +60,10 @@ class ViewController : public QObject {
     bool isInPresentation() const;
 
     // The size that a popover or form sheet gives it; empty for the usual one.
-    QSize preferredSize() const { return m_preferredSize; }
+    QSize preferredSize() const { return preferredSize_; }
     void setPreferredSize(const QSize& size);
 
-    ViewController* parentController() const { return m_parentController; }
+    ViewController* parentController() const { return parentController_; }
     NavigationController* navigationController() const;  // the one that it is on, or null
     Orientation orientation();
 
@@ -73,7 +73,7 @@ class ViewController : public QObject {
     void showChild(ViewController* child, int duration = 0);
     void hideChild(ViewController* child, int duration = 0);
     void removeChild(ViewController* child, int duration = 0);
-    const QList<ViewController*>& children() const { return m_children; }
+    const QList<ViewController*>& children() const { return children_; }
 
   signals:
     void titleChanged(const QString& title);
@@ -111,22 +111,22 @@ class ViewController : public QObject {
     bool offerKey(QKeyEvent* event);  // to the innermost screen first
     QList<ViewController*> findPresenting();
 
-    QPointer<View> m_view;
-    QString m_title;
-    QList<QPointer<QWidget>> m_leftItems, m_rightItems;
-    QPointer<QWidget> m_titleView;
-    QPointer<Button> m_editButton;
-    QPointer<ViewController> m_presented;
-    QPointer<PresentationLayer> m_layer;  // that carries it
-    QPointer<Popover> m_popover;          // the same
-    ViewController* m_parentController = nullptr;
-    QList<ViewController*> m_children;
-    QList<ViewController*> m_shownChildren;
-    QSize m_preferredSize;
-    Appearance m_appearance = Appearance::Hidden;
-    int m_appearanceSerial = 0;
-    bool m_hidesNavigationBar = false;
-    bool m_hidesBottomBar = false;
-    bool m_editing = false;
-    bool m_adopted = false;
+    QPointer<View> view_;
+    QString title_;
+    QList<QPointer<QWidget>> leftItems_, rightItems_;
+    QPointer<QWidget> titleView_;
+    QPointer<Button> editButton_;
+    QPointer<ViewController> presented_;
+    QPointer<PresentationLayer> layer_;  // that carries it
+    QPointer<Popover> popover_;          // the same
+    ViewController* parentController_ = nullptr;
+    QList<ViewController*> children_;
+    QList<ViewController*> shownChildren_;
+    QSize preferredSize_;
+    Appearance appearance_ = Appearance::Hidden;
+    int appearanceSerial_ = 0;
+    bool hidesNavigationBar_ = false;
+    bool hidesBottomBar_ = false;
+    bool editing_ = false;
+    bool adopted_ = false;
 };
