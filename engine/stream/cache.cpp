@@ -163,7 +163,6 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
         lock.unlock();
         if (question->kind == request::seek) {
             question->result = source.seek(question->value);
-            question->error = backend_->error;
         } else {
             question->result = stream_control(backend_.get(), question->command, question->argument);
         }
@@ -268,7 +267,6 @@ bool stream_cache::seek(stream_t& reader, int64_t position) {
     question->value = position;
     const int result = ask(lock, question);
     reader.end_pos = end_pos_;
-    if (question->done && !result) reader.error = question->error;
     return result;
 }
 

@@ -38,7 +38,6 @@ class stream_cache {
         alignas(8) char argument[sizeof(stream_lang_req)] = {};
         bool begun = false, done = false;
         int result = 0;
-        std::string error;
     };
 
     void run(bool open);

@@ -42,7 +42,6 @@ bool stream_source::seek(int64_t position) {
         const bool can_follow = stream_->seek || position >= backend_ || (position <= head_end && backend_ == head_end);
         if (!can_follow) {
             mp_msg(MSGT_STREAM, MSGL_WARN, "Cannot seek backward in linear streams!\n");
-            stream_->error = "It has to be saved first: it can't be played while it arrives.";
             return false;
         }
     } else if (!move_backend(position)) {

@@ -41,6 +41,7 @@ struct lavf_priv {
     AVFormatContext* avfc = nullptr;
     AVIOContext* pb = nullptr;  // over our stream; null when FFmpeg opened the address itself
     decltype(AVFormatContext::io_open) open_default = nullptr;
+    bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;  // read last
     bool packet_waits = false;   // it was read ahead, and is still to be delivered
     std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it

@@ -54,7 +54,8 @@ int mp_read(void* opaque, uint8_t* buffer, int size) {
 
 int64_t mp_seek(void* opaque, int64_t offset, int whence) {
     if (!ContinueCacheLoop()) return -1;
-    stream_t* stream = static_cast<demuxer_t*>(opaque)->stream;
+    const auto& demuxer = *static_cast<demuxer_t*>(opaque);
+    stream_t* stream = demuxer.stream;
     mp_msg(MSGT_HEADER, MSGL_DBG2, "mp_seek(%p, %lld, %d)\n", static_cast<void*>(stream),
            static_cast<long long>(offset), whence);
     int64_t position = stream_tell(stream), target = offset;
@@ -78,6 +79,7 @@ int64_t mp_seek(void* opaque, int64_t offset, int whence) {
     if (!stream_seek(stream, target)) {
         stream_reset(stream);
         stream_seek(stream, position);
+        priv_of(demuxer).missed_bytes |= target < position;
         return -1;
     }
     return target - stream->start_pos;
@@ -325,6 +327,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.packet_waits = av_read_frame(priv.avfc, priv.packet) >= 0;
     if (!priv.packet_waits) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: there is nothing behind the headers\n");
+        if (priv.missed_bytes) stream->error = "It has to be saved first: it can't be played while it arrives.";
         return false;
     }
     const int64_t start = complete ? first_time(priv) : priv.avfc->start_time;
