@@ -155,7 +155,7 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
 void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
     const auto question = request_;
     question->begun = true;
-    backend_->interrupted = false;
+    backend_->interrupted = leaving_;
     if (question->kind == request::resize) {
         change_size(question->value);
     } else {

@@ -140,9 +140,8 @@ content look_inside(network_priv& priv) {
     return !xml || !strncasecmp(start.c_str(), "<asx", 4) ? playlist : media;
 }
 
-bool network_open(stream_t& stream, int& file_format) {
-    init_avformat();
-    std::string url = stream.url;
+// The address as FFmpeg's protocols know it; the scheme "hls" is HTTP and means a list of pieces.
+address_t address_for_ffmpeg(std::string url) {
     if (!strncasecmp(url.c_str(), "ffmpeg://", 9)) url.erase(0, 9);
     address_t address = address_t::parse(url);
     for (const char* transport : {"?tcp", "?udp"}) {  // said by settings nowadays
@@ -150,45 +149,52 @@ bool network_open(stream_t& stream, int& file_format) {
             address.path.resize(address.path.size() - 4);
         }
     }
-    bool http = address.scheme == "http" || address.scheme == "https";
-    bool http_lives = address.scheme == "applehttp" || address.scheme == "hls";
-    if (http_lives) address.scheme = "http";
+    if (address.scheme == "applehttp") address.scheme = "hls";
     if (address.scheme == "mms") address.scheme = mms_over_http ? "mmsh" : "mmst";
-    if (http || http_lives || address.scheme == "mmsh") address.path = request_path(address.path);
-    if (address.scheme == "ftp") {
-        address.path = percent_decoded(address.path);
-        if (address.path.find_first_of(std::string("\r\n\0", 3)) != address.path.npos) {
-            stream.error = "There is no such file on the server.";  // names can't hold these, commands can
-            return false;
-        }
+    if (address.scheme == "ftp") address.path = percent_decoded(address.path);
+    if (address.scheme.starts_with("http") || address.scheme == "hls" || address.scheme == "mmsh") {
+        address.path = request_path(address.path);
     }
-    address.complete_credentials();
-    url = address.text();
+    return address;
+}
 
-    if (http_lives || address.scheme == "rtsp" || address.scheme == "rtp") {
+// Its demuxer opens the address by itself.
+bool leave_to_ffmpeg(stream_t& stream, const std::string& url, int& file_format) {
+    stream.priv.reset();
+    stream.avformat_url = url;
+    file_format = DEMUXER_TYPE_LAVF;
+    return true;
+}
+
+bool network_open(stream_t& stream, int& file_format) {
+    init_avformat();
+    address_t address = address_for_ffmpeg(stream.url);
+    if (address.scheme == "ftp" && address.path.find_first_of(std::string("\r\n\0", 3)) != address.path.npos) {
+        stream.error = "There is no such file on the server.";  // names can't hold these, commands can
+        return false;
+    }
+    const bool in_pieces = address.scheme == "hls";
+    if (in_pieces) address.scheme = "http";
+    address.complete_credentials();
+    if (in_pieces || address.scheme == "rtsp" || address.scheme == "rtp") {
         // Looking the name up may take long and can't be stopped, so it happens here and not in the demuxer.
         if (!address.host.empty() && !getenv("http_proxy") && !host_exists(address.host)) {
             stream.error = network_error_text(AVERROR(EIO), address);
             return false;
         }
-        stream.avformat_url = url;
-        file_format = DEMUXER_TYPE_LAVF;
-        return true;
+        return leave_to_ffmpeg(stream, address.text(), file_format);
     }
 
     auto& priv = stream.priv.make<network_priv>();
     priv.address = address;
-    priv.url = url;
+    priv.url = address.text();
     if (const int result = connect(stream); result < 0) {
         stream.error = explained(result, address, stream);
         return false;
     }
-    switch (http ? look_inside(priv) : media) {
+    switch (address.scheme.starts_with("http") ? look_inside(priv) : media) {
         case http_live:
-            stream.avformat_url = url;
-            file_format = DEMUXER_TYPE_LAVF;
-            stream.priv.reset();
-            return true;
+            return leave_to_ffmpeg(stream, address.text(), file_format);
         case playlist:
             stream.type = STREAMTYPE_PLAYLIST;
             break;
