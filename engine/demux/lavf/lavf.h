@@ -7,6 +7,7 @@
 
 #include "engine/codecs/lavc.h"
 #include "engine/demux/demuxer.h"
+#include "engine/demux/lavf/joined_times.h"
 
 namespace lavf {
 
@@ -48,6 +49,7 @@ struct lavf_priv {
     track_list audio, video, subs;
     int64_t start_time = 0;  // of the first packet, in microseconds
     int64_t last_pts = 0;    // of the packet read last
+    joined_times joined;
     int cur_program = 0;
     unsigned nb_streams_last = 0;       // streams that have their headers
     std::map<int64_t, int64_t> places;  // positions by time, as learnt while seeking in a file without an index

@@ -126,12 +126,30 @@ bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     return true;
 }
 
+namespace {
+
+// Seconds to add to the packet's times. In files they stay as they are, since seeks go by them.
+double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& packet) {
+    const bool in_pieces = priv.avif->flags & AVFMT_TS_DISCONT;
+    if (!in_pieces || (demuxer.seekable && strcmp(priv.avif->name, "hls"))) return 0;
+    const AVStream& st = *priv.avfc->streams[packet.stream_index];
+    const AVMediaType kind = st.codecpar->codec_type;
+    const int64_t time = packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
+    if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
+        return double(priv.joined.offset()) / AV_TIME_BASE;
+    const auto microseconds = [&](int64_t value) { return av_rescale_q(value, st.time_base, AV_TIME_BASE_Q); };
+    return double(priv.joined.offset(st.index, microseconds(time), microseconds(packet.duration))) / AV_TIME_BASE;
+}
+
+}  // namespace
+
 void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     AVPacket* packet = priv.packet;
     int index = packet->stream_index;
     demux_stream_t* ds = index < MAX_V_STREAMS ? queue_for(demuxer, index) : nullptr;
     sh_sub_t* unselected = !ds && index < MAX_S_STREAMS ? demuxer.s_streams[index] : nullptr;
     int64_t pts = packet->pts, duration = packet->duration;
+    double added = correction(demuxer, priv, *packet);
     bool key = packet->flags & AV_PKT_FLAG_KEY, hidden = packet->flags & AV_PKT_FLAG_DISCARD;
     demux_packet_ptr dp = ds || unselected ? adopt(priv, packet) : nullptr;
     av_packet_unref(packet);
@@ -139,7 +157,7 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
 
     if (pts != AV_NOPTS_VALUE) {
         double base = av_q2d(priv.avfc->streams[index]->time_base);
-        dp->pts = double(pts) * base;
+        dp->pts = double(pts) * base + added;
         priv.last_pts = int64_t(dp->pts * AV_TIME_BASE);
         if ((ds == demuxer.sub || unselected || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
     }

@@ -137,6 +137,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
            flags);
     forget_packet(priv);
+    priv.joined.restart();
     int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
     int64_t target = flags & SEEK_ABSOLUTE ? priv.start_time : priv.last_pts;
     if (flags & SEEK_FACTOR) {

@@ -133,6 +133,20 @@ TEST(Lavf, ServersMayJumpToATime) {
     }
 }
 
+TEST(Lavf, FilmsInPiecesHaveOneClock) {
+    const std::string list = testing::TempDir() + "/pieces.m3u8", piece = VESMIRA_MEDIA "/containers/film.ts\n";
+    std::ofstream(list) << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n"
+                        << piece << "#EXT-X-DISCONTINUITY\n#EXTINF:3,\n"
+                        << piece << "#EXT-X-ENDLIST\n";
+    opened_file file(list);
+    ASSERT_TRUE(file);
+    std::vector<probed_packet> pictures = read_all(file->video), sounds = read_all(file->audio);
+    ASSERT_EQ(pictures.size(), 150u);
+    for (size_t i = 1; i < pictures.size(); i++) EXPECT_NEAR(pictures[i].pts, pictures[i - 1].pts, 0.25) << i;
+    EXPECT_NEAR(pictures.back().pts - pictures[0].pts, 5.9, 0.1);
+    EXPECT_NEAR(sounds.back().pts, pictures.back().pts, 0.1);
+}
+
 TEST(Lavf, SongsWithACoverHaveNoPicture) {
     opened_file file(VESMIRA_MEDIA "/cover.m4a");
     ASSERT_TRUE(file);
