@@ -89,7 +89,9 @@ bool isVobSub(const QString& path) {
     if (!path.endsWith(".sub", Qt::CaseInsensitive)) return false;
     const QFileInfo file(path);
     const QString base = file.path() + '/' + file.completeBaseName();
-    return QFileInfo::exists(base + ".idx") || QFileInfo::exists(base + ".IDX");
+    if (QFileInfo::exists(base + ".idx") || QFileInfo::exists(base + ".IDX")) return true;
+    QFile content(path);
+    return content.open(QIODevice::ReadOnly) && content.read(4) == QByteArray("\0\0\1\xBA", 4);
 }
 
 Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& encoding, const QString& preferred) {

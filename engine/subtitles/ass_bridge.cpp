@@ -43,23 +43,7 @@ void init_style(const ass_track& track, ASS_Style& style, const char* name) {
     style.ScaleX = style.ScaleY = 1;
 }
 
-}  // namespace
-
-ass_library* ass_library_handle() {
-    static ass_library* const library = [] {
-        ass_library* made = ass_library_init();
-        if (!made) return made;
-        ass_set_message_cb(made, show_message, nullptr);
-        if (const std::string fonts = get_path("fonts"); !fonts.empty()) ass_set_fonts_dir(made, fonts.c_str());
-        std::vector<char*> overrides;
-        for (std::string& one : ass_force_style_list) overrides.push_back(one.data());
-        overrides.push_back(nullptr);
-        if (overrides.size() > 1) ass_set_style_overrides(made, overrides.data());
-        return made;
-    }();
-    return library;
-}
-
+// For plain texts: one style that looks as the options say.
 ass_track* ass_default_track() {
     ass_track* track = ass_library_handle() ? ass_new_track(ass_library_handle()) : nullptr;
     if (!track) return nullptr;
@@ -82,6 +66,23 @@ ass_track* ass_default_track() {
     }
     ass_process_force_style(track);
     return track;
+}
+
+}  // namespace
+
+ass_library* ass_library_handle() {
+    static ass_library* const library = [] {
+        ass_library* made = ass_library_init();
+        if (!made) return made;
+        ass_set_message_cb(made, show_message, nullptr);
+        if (const std::string fonts = get_path("fonts"); !fonts.empty()) ass_set_fonts_dir(made, fonts.c_str());
+        std::vector<char*> overrides;
+        for (std::string& one : ass_force_style_list) overrides.push_back(one.data());
+        overrides.push_back(nullptr);
+        if (overrides.size() > 1) ass_set_style_overrides(made, overrides.data());
+        return made;
+    }();
+    return library;
 }
 
 std::shared_ptr<subtitle_track> new_track_for(const sh_sub_t& stream) {

@@ -7,12 +7,10 @@
 
 struct ass_library;
 struct ass_renderer;
-struct ass_track;
 
 ass_library* ass_library_handle();  // made when first asked for; lives as long as the process. Any thread
 
 // Any thread. Null, after a message, when there is no memory for it.
-ass_track* ass_default_track();  // for plain texts: one style that looks as the options say
 std::shared_ptr<subtitle_track> new_track_for(const sh_sub_t& stream);
 // Null when the text, which is UTF-8, is no ASS or SSA or says nothing.
 std::shared_ptr<subtitle_track> read_ass(const std::string& text);

@@ -119,7 +119,7 @@ std::string subtitle_file_text(const std::string& bytes, const std::string& name
     return text;
 }
 
-std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, const std::string& name, double fps) {
+std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, double fps) {
     const text_format_t* format = find_format(text);
     if (!format) {
         mp_msg(MSGT_SUBREADER, MSGL_WARN, "SUB: Could not determine file format\n");
@@ -137,7 +137,6 @@ std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, const std::st
     if (entries.empty()) return nullptr;
 
     auto set = std::make_shared<sub_data_t>();
-    set->filename = name;
     set->sub_uses_time = format->uses_time;
     for (const double known : {double(sub_fps), reader.fps, fps, 25.})
         if (known > 0) {

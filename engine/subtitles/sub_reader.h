@@ -11,7 +11,7 @@ std::string unicode_charset(const std::string& bytes);
 // The bytes of a file as UTF-8. `encoding` is a charset name; empty: the text tells.
 std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding);
 // Null, after a message, when the text has no known format or no entry. `fps` is the film's.
-std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, const std::string& name, double fps);
+std::shared_ptr<sub_data_t> sub_read_file(const std::string& text, double fps);
 
 // Puts entries that are visible together on one screen: each keeps its lines from the first moment to the last.
 std::vector<subtitle_t> merge_overlapping(std::vector<subtitle_t> entries);

@@ -35,7 +35,7 @@ std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, d
     const std::string text = subtitle_file_text(read_all(path), path, encoding);
     if (!text.empty()) result->track = read_ass(text);
     std::shared_ptr<sub_data_t> set;
-    if (!text.empty() && (!result->track || sub_dump_type)) set = sub_read_file(text, path, fps);
+    if (!text.empty() && (!result->track || sub_dump_type)) set = sub_read_file(text, fps);
     if (!result->track && set) result->track = track_of(*set);
     if (set && sub_dump_type) dump_subtitles(sub_dump_type, *set, fps);
     if (result->track) return result;

@@ -21,9 +21,8 @@ struct subtitle_t {
 };
 struct sub_data_t {
     std::vector<subtitle_t> subtitles;  // in the order of their starts
-    std::string filename;
-    bool sub_uses_time = true;  // else frames
-    double fps = 25;            // of these frames
+    bool sub_uses_time = true;          // else frames
+    double fps = 25;                    // of these frames
 };
 
 // One event that the screen shows.

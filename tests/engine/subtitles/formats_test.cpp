@@ -24,7 +24,7 @@ std::string listing(const std::vector<subtitle_t>& entries) {
 }
 
 std::string read(const std::string& text, double fps = 25) {
-    const auto set = sub_read_file(text, "film.txt", fps);
+    const auto set = sub_read_file(text, fps);
     return set ? listing(set->subtitles) : "refused";
 }
 
@@ -124,7 +124,7 @@ TEST(SubtitleTimes, AreMadeToFit) {
         << "each keeps its line of the screen";
     std::string many;
     for (int i = 0; i < 14; i++) many += "Dialogue: 0,0:00:00.00,0:00:01.00,D,,0,0,0,,A\n";
-    const auto set = sub_read_file(many, "", 25);
+    const auto set = sub_read_file(many, 25);
     ASSERT_TRUE(set);
     EXPECT_EQ(set->subtitles.size(), 14u) << "more than a screen holds: left as they are";
 }
@@ -137,7 +137,7 @@ TEST(SubtitleDumps, SayTheSameInEveryFormat) {
         "1\n00:00:01,000 --> 00:00:03,000\n<i>Hello</i>\nWorld\n\n2\n01:00:05,000 --> 01:00:07,500\nBye\n";
     for (const auto& [type, file] :
          {std::pair(8, "dumpsub.jss"), {9, "dumpsub.smi"}, {7, "dumpsub.sub"}, {4, "dump.mpsub"}, {6, "dumpsub.srt"}}) {
-        const auto set = sub_read_file(text, "", 50);
+        const auto set = sub_read_file(text, 50);
         ASSERT_TRUE(set) << text;
         dump_subtitles(type, *set, 50);
         std::ifstream in(file);
