@@ -342,7 +342,7 @@ void PlayViewController::moviePlayErrorNotify(const QString& reason) {
     openError_ = true;
     movieLoadedDone_ = false;
     openingEnds();
-    const auto goOn = [this, text = title() + "\n\n" + reason] {
+    const auto goOn = [this, text = title() + "\n" + reason] {
         playDone(Ending::itemEnded);
         if (isClosing_) (new Alert(localized("Can't play this file"), text, {localized("OK")}))->show();
     };
