@@ -4,7 +4,6 @@
 
 #include <QCoreApplication>
 #include <QFile>
-#include <QThreadPool>
 #include <QUrl>
 #include <QWindow>
 
@@ -23,6 +22,7 @@
 #include "app/shell/settings_store.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "engine/control/engine.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -236,17 +236,6 @@ void PlayViewController::startSpinner() {
     emit playbackChanged();
 }
 
-// Finds something out while the screen goes on, and takes the answer unless another item has come or the screen gone.
-template <class Work, class Answer>
-void PlayViewController::inBackground(Work work, void (PlayViewController::*take)(const Answer&)) {
-    QThreadPool::globalInstance()->start([work, take, screen = QPointer(this), serial = loadSerial()] {
-        const Answer answer = work();
-        MainThread::post(qApp, [answer, take, screen, serial] {
-            if (screen && screen->loadSerial() == serial && !screen->isClosing_) (screen->*take)(answer);
-        });
-    });
-}
-
 void PlayViewController::openStream() {
     configuration_ = LoadConfiguration({url_, local_, isFromVesmiraServer_});
     configuration_.load.serial = next_load_serial();
@@ -255,7 +244,11 @@ void PlayViewController::openStream() {
     if (local_) return load(Paths::fromUrl(url_));
 
     // The keyring may ask its user first.
-    inBackground([url = url_] { return withStoredPassword(url); }, &PlayViewController::load);
+    runInBackground(
+        this, [url = url_] { return withStoredPassword(url); },
+        [this, serial = loadSerial()](const QString& address) {
+            if (serial == loadSerial() && !isClosing_) load(address);
+        });
 }
 
 void PlayViewController::load(const QString& address) {
@@ -295,7 +288,7 @@ void PlayViewController::movieLoadedDoneNotify() {
     if (local_)
         addToRecentPlayedList(title(), url_);
     else  // a password may go to the keyring, which may ask its user
-        QThreadPool::globalInstance()->start([title = title(), url = url_] { addToRecentPlayedList(title, url); });
+        runInBackground([title = title(), url = url_] { addToRecentPlayedList(title, url); });
     if (playlistArray_.size() > 1) {
         delegate().currentPlaylistDetailIndex = playlistIndex_;
         post("CurrentPlayChanged");
@@ -320,8 +313,11 @@ void PlayViewController::showMusicInfo() {
     placeMusicImage();
     service_->setInfo({});
     if (!Paths::isLocal(url_) || !KavendorUtility::isMusicType(url_)) return;
-    inBackground([path = Paths::fromUrl(url_)] { return KVMusicMetaInfo::fromPath(path); },
-                 &PlayViewController::setMusicInfo);
+    runInBackground(
+        this, [path = Paths::fromUrl(url_)] { return KVMusicMetaInfo::fromPath(path); },
+        [this, serial = loadSerial()](const KVMusicMetaInfo& info) {
+            if (serial == loadSerial() && !isClosing_) setMusicInfo(info);
+        });
 }
 
 void PlayViewController::setMusicInfo(const KVMusicMetaInfo& info) {

@@ -121,8 +121,6 @@ class PlayViewController : public ViewController, private EngineListener {
     void checkSkipEnding();
     void playDone(Ending ending);
     void close();
-    template <class Work, class Answer>
-    void inBackground(Work work, void (PlayViewController::*take)(const Answer&));
     void placeMusicImage();
     void setMusicInfo(const KVMusicMetaInfo& info);
     void showMusicInfo();

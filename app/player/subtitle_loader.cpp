@@ -1,15 +1,13 @@
 #include "app/player/subtitle_loader.h"
 
-#include <QThreadPool>
-
 #include "app/player/engine_commands.h"
 #include "app/player/file_settings_record.h"
 #include "app/player/remote_subtitle.h"
 #include "app/player/subtitle_files.h"
 #include "app/shell/settings_store.h"
 #include "engine/subtitles/subtitles.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
-#include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 
 namespace {
@@ -27,10 +25,6 @@ QString fileFor(const SubtitleLoader::Item& item) {
 }
 
 }  // namespace
-
-SubtitleLoader::~SubtitleLoader() {
-    MainThread::release(this);
-}
 
 void SubtitleLoader::load(const Item& item) {
     forget();
@@ -56,19 +50,23 @@ void SubtitleLoader::loadSubFile(const QString& encoding) {
 
 void SubtitleLoader::start() {
     const QString preferred = SettingsStore::text("SRTEncodingMethod");
-    QThreadPool::globalInstance()->start([this, turn = turn_, item = item_, known = file_, preferred] {
+    struct Found {
+        QString file;
+        Utf8Subtitle subtitle;
+    };
+    const auto find = [item = item_, known = file_, preferred]() -> Found {
         const QString file = known.isEmpty() ? fileFor(item) : known;
-        if (file.isEmpty()) return;
+        if (file.isEmpty()) return {};
         Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
         // With the wrong encoding a file may make no sense at all.
         if (!isSubtitle(subtitle)) subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
-        if (!isSubtitle(subtitle)) return;
-        MainThread::post(this, [this, turn, file, subtitle] {
-            if (turn != turn_) return;
-            file_ = file;
-            detected_ = subtitle.encoding;
-            if (sendToEngine("sub_load", {subtitle.path.toStdString()}, PAUSING_KEEP)) emit loaded();
-        });
+        return isSubtitle(subtitle) ? Found{file, subtitle} : Found();
+    };
+    runInBackground(this, find, [this, turn = turn_](const Found& found) {
+        if (turn != turn_ || found.file.isEmpty()) return;
+        file_ = found.file;
+        detected_ = found.subtitle.encoding;
+        if (sendToEngine("sub_load", {found.subtitle.path.toStdString()}, PAUSING_KEEP)) emit loaded();
     });
 }
 

@@ -17,7 +17,6 @@ class SubtitleLoader : public QObject {
     };
 
     using QObject::QObject;
-    ~SubtitleLoader() override;
 
     void load(const Item& item);                // the engine has begun to play it
     void forget();                              // another item comes; what is on its way is dropped
