@@ -83,6 +83,7 @@ int plane_count(const mp_image_t& mpi) {
     return mpi.flags & MP_IMGFLAG_PLANAR ? mpi.num_planes : 1;
 }
 
+// Before the picture comes: with odd sides, it shares colours and a pair of rows with its border.
 void clear_borders(const expand_priv& p, mp_image_t& mpi, int w, int h) {
     const auto clear = [&](int x, int y, int width, int height) {
         if (width > 0 && height > 0) vf_mpi_clear(mpi, x, y, width, height);
@@ -90,9 +91,7 @@ void clear_borders(const expand_priv& p, mp_image_t& mpi, int w, int h) {
     clear(0, 0, p.out_w, p.out_y);
     clear(0, p.out_y, p.out_x, h);
     clear(p.out_x + w, p.out_y, p.out_w - p.out_x - w, h);
-    // Chroma rows belong to two luma rows, and the picture keeps its last.
-    const int below = (p.out_y + h + 1) & ~1;
-    clear(0, below, p.out_w, p.out_h - below);
+    clear(0, p.out_y + h, p.out_w, p.out_h - p.out_y - h);
 }
 
 vo_draw_alpha_t* blender(const mp_image_t& mpi, int& first_byte) {
@@ -165,6 +164,7 @@ void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
         mp_msg(MSGT_VFILTER, MSGL_INFO, "Full DR not possible, trying SLICES instead!\n");
         return;
     }
+    clear_borders(p, *dmpi, vf.w, vf.h);
     for (int i = 0; i < plane_count(*dmpi); i++) {
         mpi.planes[i] = dmpi->planes[i] + inner_start(*dmpi, i, p.out_x, p.out_y);
         mpi.stride[i] = dmpi->stride[i];
@@ -234,6 +234,7 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
         dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP, MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_OVERWRITE,
                             p.out_w, p.out_h);
         if (!dmpi) return 0;
+        clear_borders(p, *dmpi, mpi.w, mpi.h);
         for (int i = 0; i < plane_count(mpi); i++) {
             const bool chroma = i == 1 || i == 2;
             const int64_t bytes = inner_start(mpi, i, mpi.w + (chroma ? (1 << mpi.chroma_x_shift) - 1 : 0), 0);
@@ -243,7 +244,6 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     }
     vf_clone_mpi_attributes(*dmpi, mpi);
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) dmpi->planes[1] = mpi.planes[1];
-    if (!(mpi.flags & MP_IMGFLAG_DRAW_CALLBACK)) clear_borders(p, *dmpi, mpi.w, mpi.h);
     if (p.osd) draw_display(p, *dmpi);
     return vf_next_put_image(vf, *dmpi, pts);
 }

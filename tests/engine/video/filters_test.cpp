@@ -164,6 +164,7 @@ TEST_F(chain, expands_to_a_black_border) {
                  {{{"w", "-20"}}, 720, 576, 740, 576, 10, 0},
                  {{{"round", "16"}}, 720, 572, 720, 576, 0, 2},
                  {{{"w", "740"}, {"x", "3"}}, 720, 576, 740, 576, 2, 0},
+                 {{{"w", "-20"}, {"h", "-20"}}, 321, 241, 341, 261, 10, 10},
                  {{{"aspect", "1.5"}}, 720, 576, 864, 576, 72, 0}};
     for (const auto& c : cases) {
         open("expand", c.args);
@@ -183,9 +184,10 @@ TEST_F(chain, expands_to_a_black_border) {
                         << x << ", " << y;
                 }
             EXPECT_EQ(shown.planes[1][c.y / 2 * shown.stride[1] + c.x / 2], mpi.planes[1][0]);
+            memset(shown.planes[0], 99, size_t(shown.stride[0]) * size_t(c.out_h));  // the next one goes there too
         };
-        EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
-        EXPECT_EQ(looked, 1);
+        for (int time = 0; time < 2; time++) EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+        EXPECT_EQ(looked, 2);
         vf_uninit_filter(std::exchange(head, head->next));
     }
 }
