@@ -236,11 +236,15 @@ bool init_vo(sh_video_t& sh, vd_ffmpeg_ctx& ctx, const AVFrame& frame) {
     if (ctx.vo_initialized && same_sar && width == sh.disp_w && height == sh.disp_h && frame.format == ctx.pix_fmt)
         return true;
 
-    ctx.vo_initialized = false;
     const float aspect = sar.den ? float(av_q2d(sar) * frame.width / frame.height) : 0;
     mp_msg(MSGT_DECVIDEO, MSGL_V, "[ffmpeg] aspect_ratio: %f\n", double(aspect));
-    // The container's word holds for the first picture, the decoder's for any later change.
-    if (sh.aspect == 0 || ctx.last_sample_aspect_ratio.den) sh.aspect = aspect;
+    // The container's word holds for the first picture, the decoder's for any later change. Where only the container
+    // knows the shape of the pixels, they keep it.
+    if (sh.aspect == 0 || ctx.last_sample_aspect_ratio.num)
+        sh.aspect = aspect;
+    else if (ctx.vo_initialized)
+        sh.aspect *= float(width) / float(height) * float(sh.disp_h) / float(sh.disp_w);
+    ctx.vo_initialized = false;
     ctx.last_sample_aspect_ratio = sar;
     ctx.pix_fmt = AVPixelFormat(frame.format);
     ctx.best_csp = pixfmt2imgfmt(frame.format);

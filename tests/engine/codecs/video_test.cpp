@@ -87,6 +87,7 @@ TEST(video, goes_on_when_the_film_changes_its_size) {
     for (const char* part : {"small.ts", "wide.ts", "small.ts"})
         for (const std::string& expected : reference_pictures(part, *shown[i])) {
             EXPECT_EQ(psnr(raw_planes(*shown[i]), expected), 99) << part << ", picture " << i;
+            EXPECT_NEAR(shown[i]->aspect, double(shown[i]->width) / shown[i]->height, 0.01);
             i++;
         }
     EXPECT_EQ(i, shown.size());
