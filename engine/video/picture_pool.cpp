@@ -32,7 +32,7 @@ std::unique_ptr<mp_image_t>* choose_slot(vf_instance_t& vf, int type, unsigned f
                 slot = std::find_if(std::begin(pools.numbered_pics), end,
                                     [](const auto& picture) { return !picture || picture->usage_count == 0; });
             if (number >= 0 && slot < end) return slot;
-            mp_msg(MSGT_DECVIDEO, MSGL_FATAL, "Ran out of numbered images, expect crash. Filter before %s is broken.\n",
+            mp_msg(MSGT_VFILTER, MSGL_FATAL, "Ran out of numbered images, expect crash. Filter before %s is broken.\n",
                    vf.info->name);
             return nullptr;
         }

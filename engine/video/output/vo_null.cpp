@@ -93,7 +93,7 @@ int control(uint32_t request, void* data) {
             // What the screen can draw as it is: bytes in three planes, with all or half of the colours.
             constexpr uint32_t drawn[] = {IMGFMT_YV12, IMGFMT_I420, IMGFMT_IYUV, IMGFMT_422P, IMGFMT_440P, IMGFMT_444P};
             const bool known = std::count(std::begin(drawn), std::end(drawn), *static_cast<const uint32_t*>(data));
-            return known ? VFCAP_CSP_SUPPORTED | VFCAP_OSD | VFCAP_ACCEPT_STRIDE : 0;
+            return known ? VFCAP_CSP_SUPPORTED | VFCAP_OSD | VFCAP_ACCEPT_STRIDE | VOCAP_NOSLICES : 0;
         }
         case VOCTRL_DRAW_IMAGE:
             draw_image(*static_cast<const mp_image_t*>(data));
