@@ -65,10 +65,10 @@ encoding find_encoding(uint32_t tag, int size) {
 
 int init(sh_audio_t& sh) {
     if (!sh.wf) return 0;
-    // Some containers give others the same tags.
-    if (sh.av_codec && (sh.av_codec < AV_CODEC_ID_PCM_S16LE || sh.av_codec >= AV_CODEC_ID_ADPCM_IMA_QT)) return 0;
     const int size = (sh.wf->wBitsPerSample + 7) / 8;
     const encoding found = find_encoding(sh.format, size);
+    // Some containers give others the same tags.
+    if (sh.av_codec && av_get_bits_per_sample(AVCodecID(sh.av_codec)) != af_fmt2bits(found.format)) return 0;
     sh.i_bps = int(sh.wf->nAvgBytesPerSec);
     sh.channels = sh.wf->nChannels;
     sh.samplerate = int(sh.wf->nSamplesPerSec);

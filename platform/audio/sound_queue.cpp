@@ -94,19 +94,22 @@ class SoundQueue::SdlDevice : public Device {
 
 class SoundQueue::SilentDevice : public Device {
   public:
-    explicit SilentDevice(SoundQueue& queue)
-        : thread_([&queue](std::stop_token stop) {
-              const int frames = std::max(queue.rate_ / kBlocksPerSecond, 1);
-              std::vector<int16_t> nobody(size_t(frames) * queue.channels_);
-              std::mutex mutex;
-              std::unique_lock lock(mutex);
-              std::condition_variable_any wake;
-              for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested();) {
-                  queue.play(nobody.data(), frames);
-                  next += std::chrono::nanoseconds(queue.duration(frames));
-                  wake.wait_until(lock, stop, next, [] { return false; });
-              }
-          }) {}
+    explicit SilentDevice(SoundQueue& queue) {
+        const int frames = std::max(queue.rate_ / kBlocksPerSecond, 1);
+        const int64_t block = queue.duration(frames);
+        queue.latency_ = block;  // as if one waited in a device: the thread may wake up late
+        thread_ = std::jthread([&queue, frames, block](std::stop_token stop) {
+            std::vector<int16_t> nobody(size_t(frames) * queue.channels_);
+            std::mutex mutex;
+            std::unique_lock lock(mutex);
+            std::condition_variable_any wake;
+            for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested();) {
+                queue.play(nobody.data(), frames);
+                next += std::chrono::nanoseconds(block);
+                wake.wait_until(lock, stop, next, [] { return false; });
+            }
+        });
+    }
 
   private:
     std::jthread thread_;

@@ -128,7 +128,8 @@ TEST_F(AudioDecoding, SimpleCodecsNeedNoFfmpeg) {
 }
 
 TEST_F(AudioDecoding, LeavesRareSamplesToFfmpeg) {
-    for (const char* format : {"pcm_f64le -f wav", "pcm_f64be -f au"}) {  // the latter's tag means mu-law elsewhere
+    for (const char* format :
+         {"pcm_f64le -f wav", "pcm_f64be -f au", "pcm_f64le -f caf"}) {  // tags that mean others elsewhere
         SCOPED_TRACE(format);
         const std::string file = folder + "rare";
         ffmpeg("-f lavfi -i 'sine=500:d=1:sample_rate=48000' -ac 2 -c:a " + std::string(format) + " " + file);

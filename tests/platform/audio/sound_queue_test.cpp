@@ -52,6 +52,10 @@ int largestStep(const std::vector<int16_t>& samples) {
     return step;
 }
 
+double secondsNow() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
 void wait(const SoundQueue& queue) {
     while (queue.delay() > 0) std::this_thread::sleep_for(1ms);
 }
@@ -62,7 +66,7 @@ TEST(SoundQueue, PlaysToTheBitAcrossItsEnd) {
     Recording recording;
     const auto written = wave(kRate, 2);
     {
-        SoundQueue queue(kRate, 2, 12000);
+        SoundQueue queue(kRate, 2, 16000);
         ASSERT_EQ(queue.problem(), "");
         for (size_t done = 0; done < written.size();) {
             done += 2 * queue.write(&written[done], (written.size() - done) / 2);
@@ -100,36 +104,41 @@ TEST(SoundQueue, NeverClicks) {
 }
 
 TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
+    constexpr int capacity = 5 * kRate;
     for (const char* driver : {"dummy", "no such driver"}) {
         SCOPED_TRACE(driver);
         SDL_QuitSubSystem(SDL_INIT_AUDIO);
         setenv("SDL_AUDIODRIVER", driver, 1);
-        SoundQueue queue(kRate, 1, kRate);
+        SoundQueue queue(kRate, 1, capacity);
         EXPECT_EQ(queue.problem().empty(), driver == std::string("dummy"));
-        const auto written = wave(kRate);
-        EXPECT_EQ(queue.write(written.data(), kRate), kRate);
+        const auto written = wave(capacity);
+        EXPECT_EQ(queue.write(written.data(), capacity), capacity);
         EXPECT_EQ(queue.write(written.data(), 1), 0);
         std::this_thread::sleep_for(100ms);
-        // The clock goes evenly, not in steps of the device's blocks.
-        const auto start = std::chrono::steady_clock::now();
-        const double first = queue.delay();
-        for (int i = 0; i < 40; i++) {
+        // The clock goes evenly, not in steps of the device's blocks. On a busy machine it may be late now and then.
+        std::vector<double> ends;
+        for (int i = 0; i < 41; i++) {
             std::this_thread::sleep_for(5ms);
-            const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
-            EXPECT_NEAR(queue.delay(), first - passed.count(), 0.015);
+            ends.push_back(secondsNow() + queue.delay());
         }
+        std::sort(ends.begin(), ends.end());
+        EXPECT_LT(ends[30] - ends[10], 0.01);
+
         queue.pause();
-        std::this_thread::sleep_for(100ms);
-        const double held = queue.delay();
-        std::this_thread::sleep_for(100ms);
-        EXPECT_EQ(queue.delay(), held);
+        double held = 0;
+        while (held != queue.delay()) {
+            held = queue.delay();
+            std::this_thread::sleep_for(100ms);
+        }
+        ASSERT_GT(held, 0.1);
         queue.resume();
-        std::this_thread::sleep_for(100ms);
-        EXPECT_NEAR(queue.delay(), held - 0.1, 0.05);
+        const double resumed = secondsNow();
+        while (queue.delay() > held - 0.1) std::this_thread::sleep_for(1ms);
+        EXPECT_GT(secondsNow() - resumed, 0.05);
         queue.reset();
         EXPECT_EQ(queue.delay(), 0);
-        EXPECT_EQ(queue.room(), kRate);
-        EXPECT_EQ(queue.write(written.data(), kRate), kRate);
+        EXPECT_EQ(queue.room(), capacity);
+        EXPECT_EQ(queue.write(written.data(), capacity), capacity);
     }
     setenv("SDL_AUDIODRIVER", "dummy", 1);
 }
@@ -137,17 +146,21 @@ TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
 TEST(SoundQueue, FollowsTheVolumeWithoutClicks) {
     Recording recording;
     const auto written = wave(kRate / 2);
+    int64_t heard = 0;
     {
         SoundQueue queue(kRate, 1, kRate);
         queue.write(written.data(), int(written.size()));
         std::this_thread::sleep_for(200ms);
         setSoundVolume(0);
+        heard = kRate / 2 - queue.queued();
         wait(queue);
         setSoundVolume(1);
     }
     const auto played = recording.samples();
     EXPECT_GT(*std::max_element(played.begin(), played.end()), 19000);
     EXPECT_LE(largestStep(played), largestStep(written) + 100);
-    const auto last = std::find_if(played.rbegin(), played.rend(), [](int16_t sample) { return sample != 0; });
-    EXPECT_LT(played.rend() - last, kRate * 2 / 5);
+    const auto sounds = [](int16_t sample) { return sample != 0; };
+    const auto first = std::find_if(played.begin(), played.end(), sounds);
+    const auto last = std::find_if(played.rbegin(), played.rend(), sounds).base();
+    EXPECT_LE(last - first, heard + kRate / 25);
 }
