@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "engine/audio/af_format.h"
-#include "engine/audio/reorder_ch.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
+#include "engine/codecs/frame_samples.h"
 #include "engine/codecs/lavc.h"
 #include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
@@ -18,7 +18,6 @@ constexpr int most_damaged_packets = 50;  // in one call, so that a file of rubb
 
 struct free_ffmpeg {
     void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(SwrContext* context) const { swr_free(&context); }
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
     void operator()(AVPacket* packet) const { av_packet_free(&packet); }
 };
@@ -34,94 +33,14 @@ struct ffmpeg_audio {
     std::unique_ptr<AVPacket, free_ffmpeg> packet{av_packet_alloc()};
     bool draining = false;
 
-    // Brings frames into one plane and a layout that the engine knows.
-    std::unique_ptr<SwrContext, free_ffmpeg> converter;
-    AVChannelLayout in_layout = {};
-    int in_format = -1;
-
     // The frame that is being handed out.
-    std::vector<uint8_t> samples;
-    size_t taken = 0;
+    frame_samples samples;
+    size_t taken = 0;  // bytes
     output_t output;
     double pts = MP_NOPTS_VALUE;
 
     int first_rate = 0;  // what the decoder said at its first frame
-
-    ~ffmpeg_audio() { av_channel_layout_uninit(&in_layout); }
 };
-
-struct format_pair {
-    AVSampleFormat packed;
-    int engine;
-};
-
-// The packed format that holds a decoder's samples best, and the engine's name for it.
-format_pair packed_format(int format) {
-    switch (av_get_packed_sample_fmt(AVSampleFormat(format))) {
-        case AV_SAMPLE_FMT_U8:
-            return {AV_SAMPLE_FMT_U8, AF_FORMAT_U8};
-        case AV_SAMPLE_FMT_S16:
-            return {AV_SAMPLE_FMT_S16, AF_FORMAT_S16_NE};
-        case AV_SAMPLE_FMT_S32:
-        case AV_SAMPLE_FMT_S64:
-            return {AV_SAMPLE_FMT_S32, AF_FORMAT_S32_NE};
-        default:
-            return {AV_SAMPLE_FMT_FLT, AF_FORMAT_FLOAT_NE};
-    }
-}
-
-// The engine knows one layout for each number of channels. Others are brought to the next larger one that has a place
-// for every speaker.
-AVChannelLayout engine_layout(const AVChannelLayout& layout) {
-    static constexpr uint64_t known[] = {
-        AV_CH_LAYOUT_MONO,         AV_CH_LAYOUT_STEREO,  AV_CH_LAYOUT_SURROUND,     AV_CH_LAYOUT_2POINT1,
-        AV_CH_LAYOUT_QUAD,         AV_CH_LAYOUT_2_2,     AV_CH_LAYOUT_5POINT0_BACK, AV_CH_LAYOUT_5POINT0,
-        AV_CH_LAYOUT_5POINT1_BACK, AV_CH_LAYOUT_5POINT1, AV_CH_LAYOUT_7POINT1,
-    };
-    AVChannelLayout result = {};
-    if (layout.order == AV_CHANNEL_ORDER_NATIVE &&
-        std::find(std::begin(known), std::end(known), layout.u.mask) != std::end(known)) {
-        av_channel_layout_copy(&result, &layout);
-    } else if (layout.order == AV_CHANNEL_ORDER_UNSPEC && layout.nb_channels <= 8 && layout.nb_channels != 7) {
-        av_channel_layout_default(&result, layout.nb_channels);
-        if (layout.nb_channels == 4) av_channel_layout_from_mask(&result, AV_CH_LAYOUT_QUAD);
-    } else {
-        const bool low = av_channel_layout_index_from_channel(&layout, AV_CHAN_LOW_FREQUENCY) >= 0;
-        av_channel_layout_from_mask(&result, layout.nb_channels > 6           ? AV_CH_LAYOUT_7POINT1
-                                             : low || layout.nb_channels == 6 ? AV_CH_LAYOUT_5POINT1_BACK
-                                                                              : AV_CH_LAYOUT_5POINT0_BACK);
-    }
-    return result;
-}
-
-bool set_up_converter(ffmpeg_audio& s) {
-    const AVFrame& frame = *s.frame;
-    if (s.converter && s.in_format == frame.format && av_channel_layout_compare(&s.in_layout, &frame.ch_layout) == 0) {
-        return true;
-    }
-    s.in_format = frame.format;
-    av_channel_layout_copy(&s.in_layout, &frame.ch_layout);
-    AVChannelLayout out = engine_layout(frame.ch_layout), in = {};
-    if (frame.ch_layout.order == AV_CHANNEL_ORDER_UNSPEC) {
-        if (out.nb_channels == frame.ch_layout.nb_channels) {
-            av_channel_layout_copy(&in, &out);
-        } else {
-            av_channel_layout_default(&in, frame.ch_layout.nb_channels);
-        }
-    } else {
-        av_channel_layout_copy(&in, &frame.ch_layout);
-    }
-    const format_pair format = packed_format(frame.format);
-    SwrContext* converter = nullptr;
-    swr_alloc_set_opts2(&converter, &out, format.packed, frame.sample_rate, &in, AVSampleFormat(frame.format),
-                        frame.sample_rate, 0, nullptr);
-    s.converter.reset(converter);
-    s.output.channels = out.nb_channels;
-    s.output.sample_format = format.engine;
-    av_channel_layout_uninit(&in);
-    av_channel_layout_uninit(&out);
-    return converter && swr_init(converter) >= 0;
-}
 
 // The container's word on the sample rate counts, unless the stream changes its rate on the way or the container told
 // the lower rate of AAC with SBR.
@@ -139,23 +58,10 @@ int output_rate(const sh_audio_t& sh, ffmpeg_audio& s) {
 }
 
 bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {
-    const AVFrame& frame = *s.frame;
-    if (!set_up_converter(s)) {
-        s.converter.reset();
-        return false;
-    }
-    const int bytes = af_fmt2bits(s.output.sample_format) / 8;
-    s.output.samplerate = output_rate(sh, s);
-    s.samples.resize(size_t(frame.nb_samples) * s.output.channels * bytes);
     s.taken = 0;
-    uint8_t* out = s.samples.data();
-    const int frames = swr_convert(s.converter.get(), &out, frame.nb_samples,
-                                   const_cast<const uint8_t**>(frame.extended_data), frame.nb_samples);
-    if (frames < 0) return false;
-    s.samples.resize(size_t(frames) * s.output.channels * bytes);
-    reorder_channel_nch(s.samples.data(), AF_CHANNEL_LAYOUT_LAVC, AF_CHANNEL_LAYOUT_ENGINE, s.output.channels,
-                        frames * s.output.channels, bytes);
-    s.pts = frame.pts == AV_NOPTS_VALUE ? MP_NOPTS_VALUE : double(frame.pts) * av_q2d(microseconds);
+    if (!s.samples.take(*s.frame)) return false;
+    s.output = {output_rate(sh, s), s.samples.channels, s.samples.format};
+    s.pts = s.frame->pts == AV_NOPTS_VALUE ? MP_NOPTS_VALUE : double(s.frame->pts) * av_q2d(microseconds);
     return true;
 }
 
@@ -222,7 +128,7 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     auto& s = sh.context.get<ffmpeg_audio>();
     int length = 0;
     while (length < minlen) {
-        if (s.taken == s.samples.size() && !next_frame(sh, s)) break;
+        if (s.taken == s.samples.bytes.size() && !next_frame(sh, s)) break;
         if (s.output != output_t{sh.samplerate, sh.channels, sh.sample_format}) {
             if (length) break;  // what is there belongs to the old format
             sh.samplerate = s.output.samplerate;
@@ -238,9 +144,9 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
             sh.pts_bytes = 0;
         }
         const int frame_size = sh.channels * sh.samplesize;
-        const int count = std::min(int(s.samples.size() - s.taken), (maxlen - length) / frame_size * frame_size);
+        const int count = std::min(int(s.samples.bytes.size() - s.taken), (maxlen - length) / frame_size * frame_size);
         if (count <= 0) break;
-        memcpy(buffer + length, s.samples.data() + s.taken, size_t(count));
+        memcpy(buffer + length, s.samples.bytes.data() + s.taken, size_t(count));
         s.taken += size_t(count);
         length += count;
         sh.pts_bytes += count;
@@ -325,7 +231,7 @@ int control(sh_audio_t& sh, int command, void*) {
     auto& s = sh.context.get<ffmpeg_audio>();
     avcodec_flush_buffers(s.context.get());
     s.draining = false;
-    s.samples.clear();
+    s.samples.bytes.clear();
     s.taken = 0;
     ds_clear_parser(&sh);
     return CONTROL_TRUE;

@@ -67,7 +67,7 @@ bool open_decoder(sh_audio_t* sh) {
         return false;
     }
     sh->initialized = true;
-    if (!sh->channels || !sh->samplerate) {
+    if (!sh->channels || sh->channels > AF_NCH || !sh->samplerate) {
         mp_msg(MSGT_DECAUDIO, MSGL_WARN, "Unknown/missing audio format -> no sound\n");
         uninit_audio(sh);
         return false;

@@ -43,7 +43,7 @@ int input_rate(const sh_audio_t& sh, int output_rate) {
         af_control_any_rev(sh.afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &playback_speed))
         return sh.samplerate;
     int rate = int(std::lround(sh.samplerate * playback_speed));
-    if (rate != output_rate) rate = std::clamp(rate, 8000, 192000);
+    if (rate != output_rate) rate = std::clamp(rate, std::min(8000, sh.samplerate), std::max(192000, sh.samplerate));
     playback_speed = float(rate) / float(sh.samplerate);
     return rate;
 }

@@ -214,7 +214,8 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
             tones += (tones.empty() ? "" : "|") + ("0.5*sin(2*PI*t*" + std::to_string(speaker.frequency) + ")");
         }
         const std::string file = folder + "surround";
-        ffmpeg("-f lavfi -i 'aevalsrc=" + tones + ":c=" + layout + ":s=48000:d=3' -c:a " + codec + " " + file);
+        ffmpeg("-f lavfi -i 'aevalsrc=" + tones + (layout.empty() ? "" : ":c=" + layout) + ":s=48000:d=3' -c:a " +
+               codec + " " + file);
         const sound got = decode(file);
         ASSERT_EQ(got.channels, 2);
         for (const speaker& speaker : speakers) {
@@ -231,6 +232,10 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
         listen(codec, seven, "7.1");
     listen("ac3 -b:a 500k -f ac3", cross, "4.0");
     listen("flac -f flac", six_and_one, "6.1");
+
+    std::vector<speaker> microphones;  // behind a stereo mix
+    for (int i = 0; i < 12; i++) microphones.push_back({300 + i * 50.0, double(i == 0), double(i == 1)});
+    listen("pcm_s16le -f wav", microphones, "");
 }
 
 TEST_F(AudioDecoding, WrapsCompressedSoundForReceivers) {

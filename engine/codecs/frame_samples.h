@@ -1,0 +1,27 @@
+// Turns FFmpeg's sound frames into what the engine's filters take: one plane, a sample format and a layout that they
+// know, with at most eight channels.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engine/codecs/ffmpeg.h"
+
+class frame_samples {
+  public:
+    ~frame_samples() { av_channel_layout_uninit(&layout_); }
+    bool take(const AVFrame& frame);  // false when it can't be converted
+
+    std::vector<uint8_t> bytes;  // of the last frame, interleaved
+    int channels = 0, format = 0;
+
+  private:
+    struct free_converter {
+        void operator()(SwrContext* context) const { swr_free(&context); }
+    };
+    bool set_up(const AVFrame& frame);
+
+    std::unique_ptr<SwrContext, free_converter> converter_;
+    AVChannelLayout layout_ = {};  // what the converter was made for
+    int frame_format_ = -1;
+};
