@@ -218,7 +218,6 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     }
     reader.type = backend_->type;
     reader.flags = backend_->flags;
-    reader.sector_size = backend_->sector_size;
     reader.keeps_head = backend_->keeps_head;
     reader.control = backend_->control;
     reader.start_pos = backend_->start_pos;
@@ -288,11 +287,6 @@ void stream_cache::resize(int64_t size, int64_t seek_limit) {
     std::unique_lock lock(mutex_);
     seek_limit_ = seek_limit;
     if (question->value != size_) ask(lock, question);
-}
-
-double stream_cache::fill_percent() {
-    std::lock_guard lock(mutex_);
-    return 100.0 * double(std::max<int64_t>(end_ - position_, 0)) / double(size_);
 }
 
 bool stream_cache::is_ready(int64_t bytes) {
@@ -396,8 +390,4 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
 bool stream_is_ready(const stream_t* stream, int64_t bytes) {
     bytes -= stream->buf_len - stream->buf_pos;
     return !stream->cache || !stream->fill_buffer || bytes <= 0 || stream->cache->is_ready(bytes);
-}
-
-double stream_cache_fill_percent(const stream_t* stream) {
-    return stream->cache ? stream->cache->fill_percent() : -1;
 }

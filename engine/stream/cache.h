@@ -24,7 +24,6 @@ class stream_cache {
     bool seek(stream_t& reader, int64_t position);
     int control(int command, void* argument);
     void resize(int64_t size, int64_t seek_limit);
-    double fill_percent();
     bool is_ready(int64_t bytes);
     int64_t position();
     void leave();

@@ -71,7 +71,6 @@ struct stream_t {
 
     int type = STREAMTYPE_FILE;
     int flags = 0;
-    int sector_size = 0;
     bool keeps_head = false;  // slow or linear: its first 2 MiB stay at hand, so probing may jump back to the start
     int64_t pos = 0;          // position of the buffer's end
     int64_t start_pos = 0;    // first byte
@@ -98,7 +97,6 @@ void free_stream(stream_t* stream);
 // `seek_limit` wait for the data instead of asking the source anew. False when it failed or was aborted, true also for
 // streams that need no cache.
 bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t seek_limit);
-double stream_cache_fill_percent(const stream_t* stream);  // -1 without a cache
 // Can so much be read without waiting for the source? True also at its end, and without a cache.
 bool stream_is_ready(const stream_t* stream, int64_t bytes);
 
@@ -119,9 +117,6 @@ bool stream_seek(stream_t* stream, int64_t position);
 enum stream_text { STREAM_TEXT_BYTES = 0, STREAM_TEXT_UTF16LE = 1, STREAM_TEXT_UTF16BE = 2 };
 // Reads up to and with `terminator`, at most max - 1 bytes, as UTF-8 for the 16-bit modes. Null at the end.
 uint8_t* stream_read_until(stream_t* stream, uint8_t* destination, int max, uint8_t terminator, int text_mode);
-inline uint8_t* stream_read_line(stream_t* stream, uint8_t* destination, int max, int text_mode) {
-    return stream_read_until(stream, destination, max, '\n', text_mode);
-}
 
 inline int64_t stream_tell(const stream_t* stream) {
     return stream->pos + stream->buf_pos - stream->buf_len;

@@ -63,7 +63,7 @@ TEST(Stream, LinesInThreeEncodings) {
         const stream_ptr stream(new_memory_stream(reinterpret_cast<const uint8_t*>(text.data()), int(text.size())));
         std::string result;
         std::vector<uint8_t> line(static_cast<size_t>(max));
-        while (stream_read_line(stream.get(), line.data(), max, mode)) {
+        while (stream_read_until(stream.get(), line.data(), max, '\n', mode)) {
             result += reinterpret_cast<char*>(line.data());
             result += '|';
         }
