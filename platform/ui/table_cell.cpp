@@ -246,7 +246,7 @@ void TableCell::paintEvent(QPaintEvent* event) {
         painter.setClipPath(card);
         painter.fillRect(rect(), ThemeColor(ColorRole::Raised).in(this));
     }
-    if (highlights_ && (selected_ || pressed_)) {
+    if (highlights_ && (selected_ || pressed_ || (accessory_ == Accessory::Mark && checked_))) {
         painter.fillRect(rect(), ThemeColor(ColorRole::Selection).in(this));
     }
     if (place_.moving) painter.fillRect(rect(), ThemeColor(ColorRole::Raised).in(this));
