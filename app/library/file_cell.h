@@ -15,10 +15,14 @@ class FileCell : public TableCell {
     };
 
     FileCell();
-    void setActions(const QList<Action>& actions);  // in reading order
-    void setPlaying(bool playing);                  // call it after setAccessory()
+    void setNarrow(bool narrow) { isNarrow_ = narrow; }  // several actions then share a button; for setActions()
+    void setActions(const QList<Action>& actions);       // in reading order
+    void setPlaying(bool playing);                       // call it after setAccessory()
 
   private:
+    void offer(const QList<Action>& actions);
+
+    bool isNarrow_ = false;
     QList<Button*> buttons_;
     QList<Action> actions_;
 };

@@ -41,8 +41,7 @@ bool isLink(const QString& path) {
 // A row with what its order depends on worked out once, since comparing names is slow.
 struct Sortable {
     FileEntry entry;
-    QCollatorSortKey name;
-    QString extension;
+    QCollatorSortKey name, kind;
 };
 
 }  // namespace
@@ -87,11 +86,10 @@ void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {
     std::vector<Sortable> rows;
     rows.reserve(size_t(files.size()));
     for (FileEntry& file : files) {
+        const bool hasKind = column == SortColumn::Kind && !file.isFolder;
         QCollatorSortKey name = collator.sortKey(file.name);
-        rows.push_back({std::move(file), std::move(name), {}});
-        const FileEntry& entry = rows.back().entry;
-        if (column == SortColumn::Kind && !entry.isFolder)
-            rows.back().extension = QFileInfo(entry.name).suffix().toLower();
+        QCollatorSortKey kind = collator.sortKey(hasKind ? QFileInfo(file.name).suffix() : QString());
+        rows.push_back({std::move(file), std::move(name), std::move(kind)});
     }
     const int direction = ascending ? 1 : -1;
     auto compare = [&](const Sortable& a, const Sortable& b) {
@@ -110,7 +108,7 @@ void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {
                 return (a.entry.size < b.entry.size ? -1 : 1) * direction;
             case SortColumn::Kind:
                 if (foldersFirst) return foldersFirst * direction;
-                if (const int byKind = a.extension.compare(b.extension)) return byKind * direction;
+                if (const int byKind = a.kind.compare(b.kind)) return byKind * direction;
                 return byName * direction;
         }
         return 0;

@@ -26,7 +26,8 @@ constexpr const char* columnHints[sortColumnCount] = {"Sort By Name", "Sort By D
 // A folder that is read in this time is there at once; for a slower one the screen doesn't wait.
 constexpr std::chrono::milliseconds patience(100);
 
-constexpr int roomForAll = 500;  // size, date and progress
+constexpr int roomForDetails = 500;  // size, date and progress
+constexpr int roomForButtons = 400;  // more than one, beside the name
 
 // Search and sort order above the rows; they scroll away with them.
 class ListHeader : public View {
@@ -153,9 +154,9 @@ void FileListViewController::viewDidLayout() {
         area.setBottom(toolbar_->y() - 1);
     }
     table_->setGeometry(area);
-    if (const bool isNarrow = area.width() < roomForAll; isNarrow != isNarrow_) {
-        isNarrow_ = isNarrow;
-        table_->reload();
+    if (area.width() != width_) {
+        width_ = area.width();
+        table_->reload();  // rows say what there is room for
     }
     busy_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
 }
@@ -232,6 +233,7 @@ void FileListViewController::removeRows(const QStringList& paths) {
 TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {
     const FileEntry& entry = fileArray_[row.row];
     auto* cell = table.cell<FileCell>();
+    cell->setNarrow(width_ < roomForButtons);
     fillCell(*cell, entry);
     if (isEditing()) cell->setAccessory(Accessory::Mark);
     cell->setChecked(selected_.contains(entry.path));
@@ -250,7 +252,7 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     cell.setAccessory(Accessory::None);
     const std::optional<ResumeRecord> resume = ResumeRecords::find(entry.path);
     const QString size = KavendorUtility::displayFileSize(entry.size);
-    cell.setDetail(resume && isNarrow_ ? size : size + "   " + dateText(entry.date));
+    cell.setDetail(resume && width_ < roomForDetails ? size : size + "   " + dateText(entry.date));
     if (!resume) return cell.clearProgress();
     cell.setProgress(resume->end > 0 ? double(resume->position) / double(resume->end) : 0,
                      resumeText(resume->position, resume->end));
@@ -330,9 +332,9 @@ void FileListViewController::setEditing(bool editing) {
         toolbar_ = new EditToolbar(makeEditButtons() + QList<Button*>{selectedAllButton_}, view());
     }
     if (editing) {
-        auto* add = new Button("add-to-playlist", localized("Add to Playlist"), ButtonStyle::Bar);
-        connect(add, &Button::tapped, this, &FileListViewController::addToPlaylist);
-        setLeftItems({add});
+        addToPlaylistButton_ = new Button("add-to-playlist", localized("Add to Playlist"), ButtonStyle::Bar);
+        connect(addToPlaylistButton_, &Button::tapped, this, &FileListViewController::addToPlaylist);
+        setLeftItems({addToPlaylistButton_});
         animation::fadeIn(toolbar_);
     } else {
         setLeftItems({});
@@ -368,6 +370,7 @@ void FileListViewController::selectAllFile() {
 
 void FileListViewController::updateSelection() {
     if (!toolbar_) return;
+    if (addToPlaylistButton_) addToPlaylistButton_->setEnabled(!selected_.isEmpty());
     selectedAllButton_->setActive(!fileArray_.isEmpty() && selected_.size() == fileArray_.size());
     selectionChanged();
 }

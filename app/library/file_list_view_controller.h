@@ -92,12 +92,13 @@ class FileListViewController : public RightViewController, protected TableSource
     SortWay sortWay_;
     bool ascending_[sortColumnCount] = {};  // remembered for each column
 
-    bool isNarrow_ = false;  // no room for everything that a row could say
+    int width_ = 0;  // of the rows
     SearchBar* mySearchBar_ = nullptr;
     SegmentedControl* segControl_ = nullptr;
     TableView* table_ = nullptr;
     ActivityIndicator* busy_ = nullptr;
     View* toolbar_ = nullptr;
+    QPointer<Button> addToPlaylistButton_;  // in the bar, while it is of use
     Button* selectedAllButton_ = nullptr;
 };
 
