@@ -14,12 +14,10 @@
 #include <memory>
 
 #include "app/library/file_operations.h"
+#include "app/library/work_folder.h"
 #include "platform/foundation/text_encoding.h"
 
 namespace {
-
-// Everything is unpacked in here first, where no list shows it, and appears only when it is complete.
-constexpr char workFolder[] = "/.Unpacking";
 
 // Names in Unicode can only be had in a locale that knows them.
 class UnicodeNames {
@@ -178,25 +176,15 @@ namespace Archive {
 Outcome unpack(const QString& archive, const QString& folder, const QString& newFolder,
                const std::function<bool(double)>& progress) {
     const UnicodeNames locale;
-    const QString work = folder + workFolder;
-    removeLeftovers(folder);
-    if (mkdir(QFile::encodeName(work).constData(), 0777) != 0) return outcomeOf(errno);
-    Outcome outcome = Unpacker(archive, work, progress).run();
-    if (outcome == Outcome::done && !newFolder.isEmpty()) {
-        while (outcome == Outcome::done && !FileOperations::move(work, FileOperations::freePath(folder, newFolder))) {
-            if (errno != EEXIST) outcome = outcomeOf(errno);
-        }
-    } else if (outcome == Outcome::done) {
-        for (const QString& name : QDir(work).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
-            if (FileOperations::moveInto(folder, work + u'/' + name).isEmpty()) outcome = outcomeOf(errno);
-        }
+    const WorkFolder work(folder);
+    if (!work.isReady()) return outcomeOf(errno);
+    const QString place = newFolder.isEmpty() ? work.path() : work.path() + u'/' + newFolder;
+    Outcome outcome = Unpacker(archive, place, progress).run();
+    if (outcome != Outcome::done) return outcome;
+    for (const QString& name : QDir(work.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+        if (FileOperations::moveInto(folder, work.path() + u'/' + name).isEmpty()) outcome = outcomeOf(errno);
     }
-    removeLeftovers(folder);
     return outcome;
-}
-
-void removeLeftovers(const QString& folder) {
-    FileOperations::removeTemporary(folder + workFolder);
 }
 
 }  // namespace Archive

@@ -23,7 +23,4 @@ enum class Outcome {
 Outcome unpack(const QString& archive, const QString& folder, const QString& newFolder,
                const std::function<bool(double)>& progress = {});
 
-// What an unpacking that was cut short has left in this folder.
-void removeLeftovers(const QString& folder);
-
 }  // namespace Archive

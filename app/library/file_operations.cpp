@@ -11,7 +11,9 @@
 #include <cstdio>
 #include <vector>
 
+#include "app/library/disk_copy.h"
 #include "app/library/path_records.h"
+#include "app/library/work_folder.h"
 #include "app/player/file_settings_record.h"
 
 namespace {
@@ -51,6 +53,47 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
+bool moveOnly(const QString& from, const QString& to) {
+    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
+    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    // Some file systems can't promise it. EINVAL also stands for a folder that is to go into itself.
+    if (exists(to)) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(source.constData(), target.constData()) == 0;
+}
+
+// `original` is where it comes from, if not from `from`: its locks go along.
+bool moveWithLocks(const QString& from, const QString& to, const QString& original) {
+    const std::optional<QStringList> locks = PathRecords::lockAhead(original, to);
+    if (locks && moveOnly(from, to)) return true;
+    const int error = locks ? errno : EIO;
+    if (locks) PathRecords::unlock(*locks);
+    errno = error;
+    return false;
+}
+
+QString arrive(const QString& folder, const QString& path, const QString& original) {
+    for (;;) {
+        const QString target = FileOperations::freePath(folder, QFileInfo(path).fileName());
+        if (moveWithLocks(path, target, original)) return target;
+        if (errno != EEXIST) return {};  // else somebody was quicker
+    }
+}
+
+QString moveFromOtherDisk(const QString& folder, const QString& path, const std::function<bool(quint64)>& progress) {
+    DiskCopy copy(path);
+    const WorkFolder work(folder);
+    const QString unseen = work.path() + u'/' + QFileInfo(path).fileName();
+    if (!work.isReady() || !copy.copyTo(unseen, progress)) return {};
+    const QString target = arrive(folder, unseen, path);
+    if (target.isEmpty() || !copy.removeOriginal(target)) return {};
+    PathRecords::follow({{path, target}});  // now, since the next one may take long
+    return target;
+}
+
 }  // namespace
 
 namespace FileOperations {
@@ -67,39 +110,40 @@ QString freePath(const QString& folder, const QString& name) {
 }
 
 bool move(const QString& from, const QString& to) {
-    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
-    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0) return true;
-    if (errno != EINVAL && errno != ENOSYS) return false;
-    // Some file systems can't promise it. EINVAL also stands for a folder that is to go into itself.
-    if (exists(to)) {
-        errno = EEXIST;
-        return false;
-    }
-    return rename(source.constData(), target.constData()) == 0;
+    return moveWithLocks(from, to, from);
 }
 
 QString moveInto(const QString& folder, const QString& path) {
-    for (;;) {
-        const QString target = freePath(folder, QFileInfo(path).fileName());
-        if (move(path, target)) return target;
-        if (errno != EEXIST) return {};  // else somebody was quicker
-    }
+    return arrive(folder, path, path);
 }
 
-QStringList paste(const QStringList& paths, const QString& folder) {
-    QStringList failed;
+Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {
+    Pasted pasted;
     PathRecords::Moves moves;
-    for (const QString& path : paths) {
-        if (!exists(path) || QFileInfo(path).path() == folder) continue;
-        const QString target = moveInto(folder, path);
-        if (target.isEmpty()) {
-            failed.append(path);
-        } else {
+    quint64 toCopy = 0, copied = 0;
+    const auto report = [&](quint64 bytes) {
+        copied += bytes;
+        return !progress || progress(std::min(1.0, double(copied) / double(toCopy)));
+    };
+    for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
+        const QString& path = paths[i];
+        if (!exists(path) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
+        QString target = moveInto(folder, path);
+        if (target.isEmpty() && errno == EXDEV) {
+            if (toCopy == 0) {
+                for (const QString& next : paths.mid(i)) toCopy += 2 * DiskCopy(next).size();
+            }
+            target = moveFromOtherDisk(folder, path, report);
+        }
+        if (!target.isEmpty()) {
             moves.append({path, target});
+        } else {
+            if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
+            pasted.left.append(path);
         }
     }
     PathRecords::follow(moves);
-    return failed;
+    return pasted;
 }
 
 QStringList remove(const QStringList& paths) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <functional>
 
 // What can be done to files and folders of the library. Nothing here ever replaces something that exists, and a link is
 // only a link: what it leads to stays as it is. What is remembered by place follows (see PathRecords). Any thread.
@@ -9,13 +10,19 @@ namespace FileOperations {
 // This name in the folder, with a number behind it when it is taken: "Film 2.mkv".
 QString freePath(const QString& folder, const QString& name);
 
-// False when there is something at `to` already, or it can't be done; then everything is as before.
+// On one disk. False when there is something at `to` already, or it can't be done: errno says why, and everything is as
+// before. PathRecords::follow() is to be called afterwards.
 bool move(const QString& from, const QString& to);
 // Under its own name or a free one. Its new path, or nothing when it stays where it is.
 QString moveInto(const QString& folder, const QString& path);
 
-// All of these into the folder. Those that are gone are skipped; answers those that couldn't be moved.
-QStringList paste(const QStringList& paths, const QString& folder);
+struct Pasted {
+    QStringList left;  // couldn't be moved
+    int error = 0;     // why, for the first of them; ECANCELED when `progress` has ended it
+};
+// All of these into the folder, also from another disk. Those that are gone are skipped. `progress` gets 0 to 1 when it
+// takes a while, and answers whether to go on.
+Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress = {});
 // For good, folders with everything in them. Answers those that are still there, whole or in part.
 QStringList remove(const QStringList& paths);
 // The same for what was never part of the library: nothing is remembered about it.

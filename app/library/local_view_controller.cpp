@@ -3,6 +3,7 @@
 #include <QDesktopServices>
 #include <QDir>
 #include <QUrl>
+#include <cerrno>
 
 #include "app/library/add_to_play_list_view_controller.h"
 #include "app/library/archive.h"
@@ -10,6 +11,7 @@
 #include "app/library/file_operations.h"
 #include "app/library/file_task.h"
 #include "app/library/new_name_view_controller.h"
+#include "app/library/work_folder.h"
 #include "app/player/file_settings_view_controller.h"
 #include "app/settings/folder_settings_view_controller.h"
 #include "app/shell/kavendor_utility.h"
@@ -60,7 +62,7 @@ LocalViewController::~LocalViewController() {
 }
 
 void LocalViewController::viewDidLoad() {
-    Archive::removeLeftovers(currentDir_);
+    WorkFolder::removeLeftovers(currentDir_);
     FileListViewController::viewDidLoad();
 
     auto& notices = NotificationCenter::defaultCenter();
@@ -244,17 +246,23 @@ void LocalViewController::cutFile() {
 }
 
 void LocalViewController::pasteFile() {
-    const auto failed = std::make_shared<QStringList>();
+    const auto pasted = std::make_shared<FileOperations::Pasted>();
     new FileTask(
-        localized("Moving"), false,
-        [failed, paths = Clipboard::files(), folder = currentDir_](FileTask::State&) {
-            *failed = FileOperations::paste(paths, folder);
+        localized("Moving"), true,
+        [pasted, paths = Clipboard::files(), folder = currentDir_](FileTask::State& state) {
+            *pasted = FileOperations::paste(paths, folder, [&](double progress) {
+                state.progress = progress;
+                return !state.cancelled;
+            });
         },
-        [this, failed] {
+        [this, pasted] {
+            NotificationCenter::defaultCenter().post("PasteOperationKey");
+            if (pasted->error == ECANCELED) return;  // the rest can still be pasted
             Clipboard::clear();
             pasteFilesButton_->setEnabled(false);
-            NotificationCenter::defaultCenter().post("PasteOperationKey");
-            tellOfFailures(*failed, "%1 couldn't be moved.", "%1 and %2 more couldn't be moved.");
+            const bool full = pasted->error == ENOSPC || pasted->error == EDQUOT || pasted->error == EFBIG;
+            tellOfFailures(pasted->left, full ? "There is no room for %1 on this disk." : "%1 couldn't be moved.",
+                           "%1 and %2 more couldn't be moved.");
         },
         this);
 }

@@ -42,6 +42,29 @@ PropertyList* existing(const QString& path) {
 
 namespace PathRecords {
 
+std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
+    PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath());
+    if (!locks) return QStringList();
+    const Moves move{{KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)}};
+    QStringList added;
+    const bool kept = locks->changeMap([&](QVariantMap& folders) {
+        for (const QString& folder : folders.keys()) {
+            const QString soon = moved(folder, move);
+            if (folders.contains(soon)) continue;
+            folders.insert(soon, folders.value(folder));
+            added.append(soon);
+        }
+    });
+    return kept ? std::optional(added) : std::nullopt;
+}
+
+void unlock(const QStringList& locks) {
+    if (locks.isEmpty()) return;
+    PropertyList::at(KavendorUtility::folderPwdConfigPath()).changeMap([&](QVariantMap& folders) {
+        for (const QString& folder : locks) folders.remove(folder);
+    });
+}
+
 void follow(const Moves& moves) {
     if (moves.isEmpty()) return;
     Moves keys;

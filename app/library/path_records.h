@@ -2,12 +2,19 @@
 
 #include <QList>
 #include <QStringList>
+#include <optional>
 
 // What we remember about files and folders by their place: locks, where films were left, what was played lately,
 // playlists, and each file's own settings. Any thread.
 namespace PathRecords {
 
 using Moves = QList<std::pair<QString, QString>>;  // from, to
+
+// Before something moves: what is locked gets its locks at the new place too, since we may be ended before follow() is
+// called. Answers the new ones, for unlock() if it doesn't move after all. Without an answer they couldn't be kept, and
+// it must not move.
+std::optional<QStringList> lockAhead(const QString& from, const QString& to);
+void unlock(const QStringList& locks);
 
 // After files or folders have moved or got other names; for a folder also what is in it.
 void follow(const Moves& moves);

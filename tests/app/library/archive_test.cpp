@@ -11,6 +11,7 @@
 #include <QtEndian>
 #include <csignal>
 
+#include "app/library/work_folder.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/app/library/disk.h"
 
@@ -180,7 +181,7 @@ TEST_F(ArchiveTest, AllOrNothing) {
     EXPECT_TRUE(WIFSIGNALED(status));
     EXPECT_FALSE(filesIn(folder).isEmpty()) << "hidden from lists";
     EXPECT_TRUE(QDir(folder).isEmpty(QDir::AllEntries | QDir::NoDotAndDotDot));
-    Archive::removeLeftovers(folder);
+    WorkFolder::removeLeftovers(folder);
     EXPECT_TRUE(filesIn(folder).isEmpty());
 }
 

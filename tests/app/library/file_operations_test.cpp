@@ -7,6 +7,7 @@
 #include <QDirIterator>
 #include <csignal>
 
+#include "app/library/work_folder.h"
 #include "app/player/file_settings_record.h"
 #include "app/player/resume_records.h"
 #include "app/shell/kavendor_utility.h"
@@ -49,12 +50,12 @@ TEST_F(FileOperationsTest, MovesNeverReplace) {
     QDir().mkpath(path("a/Series.2"));
     QDir().mkpath(path("b/Series.2"));
     const QStringList cut{path("a/x.avi"), path("gone.avi"), path("a/Series.2"), path("b")};
-    EXPECT_EQ(FileOperations::paste(cut, path("b")), QStringList{path("b")}) << "a folder doesn't go into itself";
+    EXPECT_EQ(FileOperations::paste(cut, path("b")).left, QStringList{path("b")}) << "a folder doesn't go into itself";
     EXPECT_EQ(read(path("b/x.avi")), "yours");
     EXPECT_EQ(read(path("b/x 2.avi")), "mine");
     EXPECT_EQ(QDir(path("b")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 2);
     EXPECT_TRUE(QDir(path("a")).isEmpty());
-    EXPECT_TRUE(FileOperations::paste({path("b/x.avi")}, path("b")).isEmpty());
+    EXPECT_TRUE(FileOperations::paste({path("b/x.avi")}, path("b")).left.isEmpty());
     EXPECT_EQ(read(path("b/x.avi")), "yours") << "pasted where it was cut";
 }
 
@@ -71,7 +72,13 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     };
     playlists.setList(playlist("x.avi", "/a/L/x.avi"));
 
-    EXPECT_TRUE(FileOperations::paste({path("a/L")}, path("b")).isEmpty());
+    EXPECT_TRUE(FileOperations::move(path("a/L"), path("a/M")));
+    EXPECT_TRUE(Passcodes::isLocked(path("a/M/sub"))) << "even if we were ended now";
+    EXPECT_FALSE(FileOperations::move(path("a/M"), path("gone/M")));
+    EXPECT_FALSE(Passcodes::isLocked(path("gone/M")));
+    EXPECT_TRUE(FileOperations::move(path("a/M"), path("a/L")));
+
+    EXPECT_TRUE(FileOperations::paste({path("a/L")}, path("b")).left.isEmpty());
     EXPECT_TRUE(Passcodes::isLocked(path("b/L")) && Passcodes::isLocked(path("b/L/sub")));
     EXPECT_TRUE(Passcodes::isLocked(path("a/Lx")) && !Passcodes::isLocked(path("a/L")));
     EXPECT_EQ(ResumeRecords::find(path("b/L/x.avi")).value().position, 600);
@@ -107,9 +114,66 @@ TEST_F(FileOperationsTest, ReadOnlyFoldersStayAsTheyAre) {
     Passcodes::setLocked(disk.path() + "/Series", true);
     EXPECT_EQ(FileOperations::remove({disk.path() + "/Series"}).size(), 1);
     EXPECT_TRUE(Passcodes::isLocked(disk.path() + "/Series")) << "still there, so still locked";
-    EXPECT_EQ(FileOperations::paste({film}, root), QStringList{film});
-    EXPECT_EQ(FileOperations::paste({incoming}, disk.path()), QStringList{incoming});
+    EXPECT_EQ(FileOperations::paste({film}, root).left, QStringList{film});
+    EXPECT_EQ(FileOperations::paste({incoming}, disk.path()).left, QStringList{incoming});
     EXPECT_EQ(read(film) + read(incoming), "filmfilm");
+}
+
+// A library that reaches over two disks, as with a memory card.
+TEST_F(FileOperationsTest, BetweenDisks) {
+    const QTemporaryDir card("/dev/shm/vesmira-XXXXXX");
+    ASSERT_TRUE(QFile::link(card.path(), path("card")));
+    const QByteArray film(3'000'000, 'x');
+    write("Series/1.avi", film);
+    write("Series/Sub/.hidden");
+    QFile::link("1.avi", path("Series/link"));
+    Passcodes::setLocked(path("Series"), true);
+    ResumeRecords::save(path("Series/1.avi"), {600, 3600});
+    const auto filesIn = [&](const char* folder, QDir::Filters hidden = {}) {
+        const QStringList names = QDir(path(folder)).entryList(QDir::AllEntries | QDir::NoDotAndDotDot | hidden);
+        return names.join(' ').toStdString();
+    };
+
+    double last = 0;
+    FileOperations::Pasted pasted = FileOperations::paste({path("Series")}, path("card"), [&](double progress) {
+        EXPECT_GE(progress, last);
+        last = progress;
+        EXPECT_EQ(filesIn("card"), "") << "it isn't whole yet";
+        return true;
+    });
+    EXPECT_TRUE(pasted.left.isEmpty()) << strerror(pasted.error);
+    EXPECT_EQ(last, 1);
+    EXPECT_EQ(filesIn("") + '/' + filesIn("card", QDir::Hidden), "card/Series");
+    EXPECT_EQ(read(path("card/Series/1.avi")), film);
+    EXPECT_EQ(read(path("card/Series/Sub/.hidden")), "film");
+    EXPECT_EQ(QFile::symLinkTarget(path("card/Series/link")), path("card/Series/1.avi"));
+    EXPECT_TRUE(Passcodes::isLocked(path("card/Series")));
+    EXPECT_EQ(ResumeRecords::find(path("card/Series/1.avi")).value().position, 600);
+
+    const auto isHere = [&] { return filesIn("") == "card" && read(path("card/Series/1.avi")) == film; };
+    const QStringList cut{path("card/Series")};
+    pasted = FileOperations::paste(cut, root, [](double progress) { return progress < 0.6; });
+    EXPECT_EQ(pasted.error, ECANCELED);
+    EXPECT_TRUE(isHere());
+    const pid_t child = fork();
+    if (child == 0) FileOperations::paste(cut, root, [](double done) { return done < 0.9 || raise(SIGKILL) == 0; });
+    waitpid(child, nullptr, 0);
+    EXPECT_TRUE(isHere());
+    EXPECT_TRUE(QDir(path(".Unfinished")).exists());
+    WorkFolder::removeLeftovers(root);
+    EXPECT_FALSE(QDir(path(".Unfinished")).exists());
+
+    // A film that arrives in the folder meanwhile isn't part of the copy.
+    pasted = FileOperations::paste(cut, root, [&](double) { return !write("card/Series/new.avi").isEmpty(); });
+    EXPECT_EQ(pasted.left, cut);
+    EXPECT_EQ(filesIn("card/Series"), "new.avi");
+    EXPECT_EQ(read(path("Series/1.avi")), film);
+
+    SmallDisk full(128);
+    if (!full.isMounted()) return;
+    pasted = FileOperations::paste({path("Series/1.avi")}, full.path());
+    EXPECT_EQ(pasted.error, ENOSPC);
+    EXPECT_EQ(read(path("Series/1.avi")), film);
 }
 
 // Power goes whenever it likes.

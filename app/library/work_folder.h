@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QString>
+
+// A hidden folder in which things are made ready before they appear in `folder`, so that nobody ever sees half of them.
+// It goes with this object. If we are ended before that, it is left over until it is looked for. Any thread.
+class WorkFolder {
+  public:
+    explicit WorkFolder(const QString& folder);
+    ~WorkFolder();
+    WorkFolder(const WorkFolder&) = delete;
+    WorkFolder& operator=(const WorkFolder&) = delete;
+
+    bool isReady() const { return handle_ >= 0; }  // if not, errno says why
+    const QString& path() const { return path_; }
+
+    // Those in use stay.
+    static void removeLeftovers(const QString& folder);
+
+  private:
+    const QString path_;
+    int handle_ = -1;  // holds its lock
+};
