@@ -188,6 +188,7 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
     const int lag = decoder_lag(*sh);
     if (correct_pts && pts != MP_NOPTS_VALUE && (full || sh->num_buffered_pts < lag)) buffer_pts(*sh, pts);
     video_time_usage += (GetTimer() - start) * 0.000001;
+    if (drop_frame && lag >= 0) sh->num_buffered_pts = std::min(sh->num_buffered_pts, lag);  // nobody takes theirs
     if (!mpi || drop_frame) return nullptr;
 
     complete_colours(*sh, *mpi);
