@@ -13,7 +13,6 @@
 #include "engine/demux/demuxer.h"
 #include "engine/demux/video_headers.h"
 #include "engine/demux/video_units.h"
-#include "engine/subtitles/closed_captions.h"
 
 namespace {
 
@@ -260,13 +259,9 @@ bool container_properties(sh_video_t& sh) {
 
 // Frames. Each function collects one in the buffer; false when the stream has no more.
 
-void process_user_data(std::span<const uint8_t> data) {
-    if (data.size() > 2 && !memcmp(data.data(), "TY", 2)) {
-        ty_processuserdata(data.data() + 2, int(data.size() - 2));
-        return;
-    }
-    if (data.size() > 2 && !memcmp(data.data(), "CC", 2)) subcc_process_data(data.data() + 2, int(data.size() - 2));
-    if (verbose <= 1 || data.size() < 4) return;
+// Mostly closed captions.
+void dump_user_data(std::span<const uint8_t> data) {
+    if (verbose <= 1 || data.size() < 4 || !memcmp(data.data(), "TY", 2)) return;
     fprintf(stderr, "user_data: len=%3zu  %02X %02X %02X %02X '", data.size(), data[0], data[1], data[2], data[3]);
     for (uint8_t byte : data)
         if (byte & 0x60) fputc(byte & 0x7F, stderr);
@@ -291,7 +286,7 @@ bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
         }
         in_frame |= slice;
         auto unit = read_unit(ds);
-        if (code == 0x1B2) process_user_data(unit);
+        if (code == 0x1B2) dump_user_data(unit);
         if (code == 0x1B3) mp_header_process_sequence_header(picture, unit);
         if (code == 0x1B5) mp_header_process_extension(picture, unit);
         if (code == 0x100 && unit.size() > 1) coded.type = unit[1] >> 3 & 7;

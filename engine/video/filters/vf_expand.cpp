@@ -1,18 +1,17 @@
-// Puts the picture into a larger one with black borders, and draws the on-screen display into that when asked.
+// Puts the picture into a larger one with black borders.
 #include <algorithm>
 #include <cstddef>
 #include <utility>
 
 #include "engine/codecs/dec_video.h"
 #include "engine/control/mp_msg.h"
-#include "engine/subtitles/osd.h"
 #include "engine/video/filters/filters.h"
 
 namespace {
 
 struct expand_priv {
     int w = -1, h = -1, x = -1, y = -1;  // as asked for
-    int osd = 0;
+    int osd = 0;  // keeps its place among the settings; the screen shows texts itself, over the picture
     double aspect = 0;
     int round = 1;
 
@@ -94,55 +93,6 @@ void clear_borders(const expand_priv& p, mp_image_t& mpi, int w, int h) {
     clear(0, p.out_y + h, p.out_w, p.out_h - p.out_y - h);
 }
 
-vo_draw_alpha_t* blender(const mp_image_t& mpi, int& first_byte) {
-    first_byte = 0;
-    switch (mpi.imgfmt) {
-        case IMGFMT_YV12:
-        case IMGFMT_I420:
-        case IMGFMT_IYUV:
-        case IMGFMT_Y800:
-        case IMGFMT_Y8:
-        case IMGFMT_YVU9:
-        case IMGFMT_IF09:
-            return vo_draw_alpha_yv12;
-        case IMGFMT_UYVY:
-            first_byte = 1;
-            [[fallthrough]];
-        case IMGFMT_YUY2:
-            return vo_draw_alpha_yuy2;
-        default:
-            break;
-    }
-    if (!IMGFMT_IS_RGB(mpi.imgfmt) && !IMGFMT_IS_BGR(mpi.imgfmt)) return nullptr;
-    switch (IMGFMT_RGB_DEPTH(mpi.imgfmt)) {
-        case 12:
-            return vo_draw_alpha_rgb12;
-        case 15:
-            return vo_draw_alpha_rgb15;
-        case 16:
-            return vo_draw_alpha_rgb16;
-        case 24:
-            return vo_draw_alpha_rgb24;
-        case 32:
-            return vo_draw_alpha_rgb32;
-        default:
-            return nullptr;
-    }
-}
-
-void draw_display(const expand_priv& p, mp_image_t& mpi) {
-    int first_byte;
-    vo_draw_alpha_t* const blend = blender(mpi, first_byte);
-    if (!blend) return;
-    vo_draw_text(
-        p.out_w, p.out_h, [&](int x0, int y0, int w, int h, const uint8_t* src, const uint8_t* srca, int stride) {
-            w = std::min(w, p.out_w - x0);
-            h = std::min(h, p.out_h - y0);
-            if (x0 < 0 || y0 < 0 || w <= 0 || h <= 0) return;
-            blend(w, h, src, srca, stride, mpi.planes[0] + inner_start(mpi, 0, x0, y0) + first_byte, mpi.stride[0]);
-        });
-}
-
 mp_image_t* larger_picture(vf_instance_t& vf, const mp_image_t& mpi) {
     const auto& p = vf.priv.get<expand_priv>();
     return vf_get_image(vf.next, mpi.imgfmt, mpi.type, mpi.flags, std::max(p.out_w, mpi.width + p.out_x),
@@ -152,11 +102,6 @@ mp_image_t* larger_picture(vf_instance_t& vf, const mp_image_t& mpi) {
 void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
     const auto& p = vf.priv.get<expand_priv>();
     if (p.passthrough) return;
-    if (p.osd && mpi.flags & MP_IMGFLAG_PRESERVE) {
-        // The display would end up in a picture that the decoder still needs.
-        vo_update_osd(p.out_w, p.out_h);
-        if (vo_osd_check_range_update(p.out_x, p.out_y, p.out_x + vf.w, p.out_y + vf.h)) return;
-    }
     if (p.out_w != mpi.width && !(mpi.flags & (MP_IMGFLAG_ACCEPT_STRIDE | 0x20))) return;
     mp_image_t* const dmpi = larger_picture(vf, mpi);
     if (!dmpi) return;
@@ -244,18 +189,11 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     }
     vf_clone_mpi_attributes(*dmpi, mpi);
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) dmpi->planes[1] = mpi.planes[1];
-    if (p.osd) draw_display(p, *dmpi);
     return vf_next_put_image(vf, *dmpi, pts);
-}
-
-int expand_control(vf_instance_t& vf, int request, void* data) {
-    if (request == VFCTRL_DRAW_OSD && vf.priv.get<expand_priv>().osd) return CONTROL_TRUE;
-    return vf_next_control(vf, request, data);
 }
 
 int expand_open(vf_instance_t& vf, const char*) {
     vf.config = expand_config;
-    vf.control = expand_control;
     vf.query_format = vf_next_query_format;
     vf.get_image = expand_get_image;
     vf.put_image = expand_put_image;

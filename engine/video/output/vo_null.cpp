@@ -5,7 +5,6 @@
 #include "engine/codecs/ffmpeg.h"
 #include "engine/control/mp_msg.h"
 #include "engine/control/player_bridge.h"
-#include "engine/subtitles/osd.h"
 #include "engine/video/output/drivers.h"
 #include "engine/video/vf.h"
 
@@ -103,20 +102,6 @@ int control(uint32_t request, void* data) {
     }
 }
 
-void draw_osd() {
-    if (!next_picture || !vo_picture_subtitles_selected()) return;
-    const int w = next_picture->width, h = next_picture->height;
-    vo_update_osd(w, h);
-    if (!vo_osd_check_range_update(0, 0, w, h) || !copy_plane(*next_picture, 0)) return;
-    auto* const luma = const_cast<uint8_t*>(next_picture->planes[0]);
-    const int stride = next_picture->strides[0];
-    vo_draw_text(w, h, [&](int x0, int y0, int bw, int bh, const uint8_t* src, const uint8_t* srca, int srcstride) {
-        const int right = std::min(x0 + bw, w), bottom = std::min(y0 + bh, h);
-        if (x0 >= 0 && y0 >= 0 && right > x0 && bottom > y0)
-            vo_draw_alpha_yv12(right - x0, bottom - y0, src, srca, srcstride, luma + int64_t(y0) * stride + x0, stride);
-    });
-}
-
 void flip_page() {
     if (next_picture) show_picture(std::exchange(next_picture, nullptr));
 }
@@ -127,6 +112,7 @@ int draw_frame(uint8_t**) {
 int draw_slice(uint8_t**, int*, int, int, int, int) {
     return 0;
 }
+void draw_osd() {}  // the screen shows texts itself, over the picture
 void check_events() {}
 
 void uninit() {
