@@ -146,7 +146,8 @@ QList<PlaylistItem> LocalViewController::playlistItemsOf(const FileEntry& entry)
 void LocalViewController::openFile(const FileEntry& file) {
     if (KavendorUtility::isSubtitleType(file.name)) return;
     if (KavendorUtility::isPictureType(file.name)) {
-        QDesktopServices::openUrl(QUrl::fromLocalFile(file.path));
+        if (!QDesktopServices::openUrl(QUrl::fromLocalFile(file.path)))
+            showNotice(localized("No other application opens this file."), "close");
     } else if (KavendorUtility::isCompressType(file.name)) {
         unArchive(file);
     } else {

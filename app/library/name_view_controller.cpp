@@ -1,5 +1,7 @@
 #include "app/library/name_view_controller.h"
 
+#include <QLineEdit>
+
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/navigation_controller.h"
@@ -34,6 +36,7 @@ void NameViewController::viewDidLoad() {
 
 void NameViewController::viewDidAppear() {
     newName_->beginEditing();
+    newName_->input()->setSelection(0, int(replaceable()));
 }
 
 void NameViewController::viewDidLayout() {

@@ -13,6 +13,8 @@ class NameViewController : public ViewController {
 
   protected:
     virtual bool isPossible(const QString& name) const { return !name.isEmpty(); }
+    // As much of the old name as the first letter typed replaces.
+    virtual qsizetype replaceable() const { return oldName_.size(); }
     // Answers what went wrong, in words for the user; nothing when all went well.
     virtual QString save(const QString& name) = 0;
 

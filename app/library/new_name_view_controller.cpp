@@ -27,6 +27,12 @@ bool NewNameViewController::isPossible(const QString& name) const {
     return !name.isEmpty() && !name.contains(u'/') && isShown(name) && name != oldName_;
 }
 
+// The ending says what a file is.
+qsizetype NewNameViewController::replaceable() const {
+    const QFileInfo item(parentFolderPath_ + u'/' + oldName_);
+    return item.isFile() ? item.completeBaseName().size() : oldName_.size();
+}
+
 QString NewNameViewController::save(const QString& name) {
     const QString path = parentFolderPath_ + u'/' + name;
     if (QFileInfo::exists(path) || QFileInfo(path).isSymLink())

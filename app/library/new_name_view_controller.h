@@ -14,6 +14,7 @@ class NewNameViewController : public NameViewController {
 
   protected:
     bool isPossible(const QString& name) const override;
+    qsizetype replaceable() const override;
     QString save(const QString& name) override;
 
   private:

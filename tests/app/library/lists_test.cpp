@@ -60,6 +60,18 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
     EXPECT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip"));
 }
 
+TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
+    write("Series/1.avi");
+    const QSize size = app->window()->size();
+    app->window()->resize(360, 720);
+    open();
+    EXPECT_FALSE(touch::button(row(table, "Series"), "Play"));
+    tap(row(table, "Series"), "More");
+    tap(app->window(), "Play");
+    EXPECT_EQ(playlist(), "*Series/1.avi");
+    app->window()->resize(size);
+}
+
 TEST_F(ListsTest, RememberTheirOrder) {
     write("b.avi", "1");
     write("a.avi", "22");
