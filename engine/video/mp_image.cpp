@@ -15,11 +15,8 @@ int rounded_shift(int size, int shift) {
     return shift > 30 ? 0 : -((-size) >> shift);
 }
 
-int bytes_per_sample(const mp_image_t& mpi) {
-    if (IMGFMT_IS_GBRP(mpi.imgfmt)) return mpi.bpp > 24 ? 2 : 1;
-    int bits = 8;
-    mp_get_chroma_shift(mpi.imgfmt, nullptr, nullptr, &bits);
-    return (bits + 7) / 8;
+bool has_colours_only(int plane) {
+    return plane == 1 || plane == 2;
 }
 
 uint8_t* take_block(mp_image_t& mpi, int64_t size) {
@@ -40,6 +37,31 @@ uint8_t* take_block(mp_image_t& mpi, int64_t size) {
 }
 
 }  // namespace
+
+int mp_image_t::sample_bytes(int plane) const {
+    if (num_planes == 2 && plane == 1) return 2;
+    if (IMGFMT_IS_GBRP(imgfmt)) return bpp > 24 ? 2 : 1;
+    int bits = 8;
+    mp_get_chroma_shift(imgfmt, nullptr, nullptr, &bits);
+    return (bits + 7) / 8;
+}
+
+int mp_image_t::row_bytes(int plane, int w) const {
+    if (!(flags & MP_IMGFLAG_PLANAR)) return (w * bpp + 7) / 8;
+    const int shift = num_planes == 2 ? 1 : chroma_x_shift;
+    return sample_bytes(plane) * (has_colours_only(plane) ? rounded_shift(w, shift) : w);
+}
+
+int mp_image_t::rows(int plane, int h) const {
+    return has_colours_only(plane) ? rounded_shift(h, chroma_y_shift) : h;
+}
+
+uint8_t* mp_image_t::at(int plane, int x, int y) const {
+    if (!(flags & MP_IMGFLAG_PLANAR)) return planes[plane] + int64_t(y) * stride[plane] + x * bpp / 8;
+    const bool chroma = has_colours_only(plane);
+    if (chroma) x >>= num_planes == 2 ? 1 : chroma_x_shift;
+    return planes[plane] + int64_t(chroma ? y >> chroma_y_shift : y) * stride[plane] + x * sample_bytes(plane);
+}
 
 mp_image_t* new_mp_image(int w, int h) {
     auto* mpi = new (std::nothrow) mp_image_t;
@@ -164,9 +186,6 @@ bool mp_image_alloc_planes(mp_image_t* mpi) {
         return false;
 
     // Rows of each plane, in the order in which they lie in the block.
-    const bool planar = mpi->flags & MP_IMGFLAG_PLANAR;
-    const int sample = planar ? bytes_per_sample(*mpi) : 1;
-    const int64_t luma_stride = planar ? int64_t(sample) * mpi->width : (int64_t(mpi->width) * mpi->bpp + 7) / 8;
     int order[4] = {0, 1, 2, 3};
     if (!(mpi->flags & MP_IMGFLAG_SWAPPED)) std::swap(order[1], order[2]);
     if (mpi->num_planes == 2) order[1] = 1;
@@ -174,14 +193,12 @@ bool mp_image_alloc_planes(mp_image_t* mpi) {
     int64_t offsets[4] = {}, size = 0;
     for (int i = 0; i < mpi->num_planes; i++) {
         const int plane = order[i];
-        const bool chroma = plane == 1 || plane == 2;
-        const int64_t stride = chroma ? int64_t(sample) * mpi->chroma_width : luma_stride;
-        mpi->stride[plane] = int(stride);
+        mpi->stride[plane] = mpi->row_bytes(plane, mpi->width);
         offsets[plane] = size;
-        size += stride * (chroma ? mpi->chroma_height : mpi->height);
+        size += int64_t(mpi->stride[plane]) * mpi->rows(plane, mpi->height);
     }
     // Two spare rows: converters may write in whole vectors.
-    size += 2 * luma_stride + 64;
+    size += 2 * int64_t(mpi->stride[0]) + 64;
     const bool palette = mpi->flags & MP_IMGFLAG_RGB_PALETTE;
     const int64_t palette_offset = (size + 15) / 16 * 16;
     if (palette) size = palette_offset + 1024;

@@ -68,6 +68,13 @@ struct mp_image_t {
     int64_t block_size = 0;
     int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_*
     double pts = MP_NOPTS_VALUE;           // presentation time in seconds, when whoever made it knows
+
+    // Planes differ in size and depth; these hide it. Sizes and places are those of the whole picture, in pixels.
+    int planes_with_samples() const { return flags & MP_IMGFLAG_PLANAR ? num_planes : 1; }
+    int sample_bytes(int plane) const;      // of planar pictures; U and V in turn are one
+    int row_bytes(int plane, int w) const;  // what so many pixels take in this plane
+    int rows(int plane, int h) const;       // how many rows of this plane so many rows of pixels take
+    uint8_t* at(int plane, int x, int y) const;
 };
 
 mp_image_t* new_mp_image(int w, int h);

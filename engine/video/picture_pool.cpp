@@ -89,11 +89,9 @@ bool leave_block(mp_image_t& mpi, bool keep_contents) {
     if (!mp_image_alloc_planes(&mpi)) return false;
     const bool palette = mpi.flags & MP_IMGFLAG_RGB_PALETTE;
     if (keep_contents)
-        for (int i = 0; i < mpi.num_planes; i++) {
-            const bool chroma = i == 1 || i == 2;
-            vf_copy_rows(mpi.planes[i], old.planes[i], std::min(mpi.stride[i], old.stride[i]),
-                         chroma ? mpi.chroma_height : mpi.height, mpi.stride[i], old.stride[i]);
-        }
+        for (int i = 0; i < mpi.num_planes; i++)
+            vf_copy_rows(mpi.planes[i], old.planes[i], std::min(mpi.stride[i], old.stride[i]), mpi.rows(i, mpi.height),
+                         mpi.stride[i], old.stride[i]);
     if (palette) memcpy(mpi.planes[1], old.planes[1], 1024);
     return true;
 }
@@ -188,11 +186,11 @@ void vf_clone_mpi_attributes(mp_image_t& dst, const mp_image_t& src) {
 
 void vf_mpi_clear(mp_image_t& mpi, int x0, int y0, int w, int h) {
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) {
-        const int from = x0 * mpi.bpp / 8, bytes = w * mpi.bpp / 8;
+        const int bytes = w * mpi.bpp / 8;
         const bool has_chroma = mpi.flags & MP_IMGFLAG_YUV && mpi.chroma_x_shift == 1;
         const int chroma_byte = mpi.flags & MP_IMGFLAG_SWAPPED ? 0 : 1;
         for (int y = y0; y < y0 + h; y++) {
-            uint8_t* const row = mpi.planes[0] + int64_t(y) * mpi.stride[0] + from;
+            uint8_t* const row = mpi.at(0, x0, y);
             memset(row, 0, size_t(bytes));
             for (int i = chroma_byte; has_chroma && i < bytes; i += 2) row[i] = 128;
         }
@@ -203,22 +201,19 @@ void vf_mpi_clear(mp_image_t& mpi, int x0, int y0, int w, int h) {
     const int first = y0 & ~1, last = std::min(mpi.height, (y0 + h + 1) & ~1);
     int bits = 8;
     if (mpi.flags & MP_IMGFLAG_YUV) mp_get_chroma_shift(mpi.imgfmt, nullptr, nullptr, &bits);
-    const bool wide = bits > 8 || (IMGFMT_IS_GBRP(mpi.imgfmt) && mpi.bpp > 24);
     const bool big_endian = (mpi.imgfmt & 0xFF0000F0) == 0x34000050;
     for (int i = 0; i < mpi.num_planes && mpi.planes[i]; i++) {
-        const bool chroma = i == 1 || i == 2;
-        const int x_shift = chroma ? mpi.chroma_x_shift : 0, y_shift = chroma ? mpi.chroma_y_shift : 0;
         int value = 0;
-        if (chroma && mpi.flags & MP_IMGFLAG_YUV) value = 1 << (bits - 1);
+        if ((i == 1 || i == 2) && mpi.flags & MP_IMGFLAG_YUV) value = 1 << (bits - 1);
         if (i == 3) value = (1 << bits) - 1;  // opaque
-        const int from = x0 >> x_shift, to = -(-(x0 + w) >> x_shift);
-        for (int y = first >> y_shift; y < -(-last >> y_shift); y++) {
-            uint8_t* const row = mpi.planes[i] + int64_t(y) * mpi.stride[i];
-            if (wide)
-                std::fill(reinterpret_cast<uint16_t*>(row) + from, reinterpret_cast<uint16_t*>(row) + to,
-                          uint16_t(big_endian ? __builtin_bswap16(uint16_t(value)) : value));
+        uint8_t* row = mpi.at(i, x0, first);
+        const int64_t bytes = mpi.at(i, 0, first) + mpi.row_bytes(i, x0 + w) - row;
+        for (int rows = mpi.rows(i, last - first); rows > 0; rows--, row += mpi.stride[i]) {
+            if (bits > 8)
+                std::fill_n(reinterpret_cast<uint16_t*>(row), bytes / 2,
+                            uint16_t(big_endian ? __builtin_bswap16(uint16_t(value)) : value));
             else
-                memset(row + from, value, size_t(to - from));
+                memset(row, value, size_t(bytes));
         }
     }
 }

@@ -155,15 +155,8 @@ void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, in
         return;
     }
     const mp_image_t& to = *vf.dmpi;
-    if (!(to.flags & MP_IMGFLAG_PLANAR)) {
-        vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x * to.bpp / 8, src[0], w * to.bpp / 8, h, to.stride[0],
-                     stride[0]);
-        return;
-    }
-    vf_copy_rows(to.planes[0] + int64_t(y) * to.stride[0] + x, src[0], w, h, to.stride[0], stride[0]);
-    for (int i = 1; i < 3 && to.planes[i] && src[i]; i++)
-        vf_copy_rows(to.planes[i] + int64_t(y >> to.chroma_y_shift) * to.stride[i] + (x >> to.chroma_x_shift), src[i],
-                     -(-w >> to.chroma_x_shift), -(-h >> to.chroma_y_shift), to.stride[i], stride[i]);
+    for (int i = 0; i < std::min(to.planes_with_samples(), 3); i++)
+        vf_copy_rows(to.at(i, x, y), src[i], to.row_bytes(i, w), to.rows(i, h), to.stride[i], stride[i]);
 }
 
 void vf_copy_rows(uint8_t* to, const uint8_t* from, int bytes, int rows, int to_stride, int from_stride) {

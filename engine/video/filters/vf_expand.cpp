@@ -68,20 +68,6 @@ int expand_config(vf_instance_t& vf, int width, int height, int d_width, int d_h
     return vf_next_config(vf, p.out_w, p.out_h, d_width, d_height, flags, outfmt);
 }
 
-// Where the picture begins inside the plane of a larger one.
-int64_t inner_start(const mp_image_t& mpi, int plane, int x, int y) {
-    if (!(mpi.flags & MP_IMGFLAG_PLANAR)) return int64_t(y) * mpi.stride[plane] + x * mpi.bpp / 8;
-    const bool chroma = plane == 1 || plane == 2;
-    int bits = mpi.bpp / 3;
-    if (mpi.flags & MP_IMGFLAG_YUV) mp_get_chroma_shift(mpi.imgfmt, nullptr, nullptr, &bits);
-    return int64_t(chroma ? y >> mpi.chroma_y_shift : y) * mpi.stride[plane] +
-           (chroma ? x >> mpi.chroma_x_shift : x) * ((bits + 7) / 8);
-}
-
-int plane_count(const mp_image_t& mpi) {
-    return mpi.flags & MP_IMGFLAG_PLANAR ? mpi.num_planes : 1;
-}
-
 // Before the picture comes: with odd sides, it shares colours and a pair of rows with its border.
 void clear_borders(const expand_priv& p, mp_image_t& mpi, int w, int h) {
     const auto clear = [&](int x, int y, int width, int height) {
@@ -110,8 +96,8 @@ void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
         return;
     }
     clear_borders(p, *dmpi, vf.w, vf.h);
-    for (int i = 0; i < plane_count(*dmpi); i++) {
-        mpi.planes[i] = dmpi->planes[i] + inner_start(*dmpi, i, p.out_x, p.out_y);
+    for (int i = 0; i < dmpi->planes_with_samples(); i++) {
+        mpi.planes[i] = dmpi->at(i, p.out_x, p.out_y);
         mpi.stride[i] = dmpi->stride[i];
     }
     mpi.width = dmpi->width;
@@ -143,9 +129,8 @@ void expand_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int
     const auto draw_bars = [&] {
         const auto bar = [&](int from, int to) {
             if (from >= to) return;
-            uint8_t* planes[4];
-            for (int i = 0; i < 4; i++)
-                planes[i] = vf.dmpi->planes[i] ? vf.dmpi->planes[i] + inner_start(*vf.dmpi, i, 0, from) : nullptr;
+            uint8_t* planes[4] = {};
+            for (int i = 0; i < vf.dmpi->planes_with_samples(); i++) planes[i] = vf.dmpi->at(i, 0, from);
             vf_next_draw_slice(vf, planes, vf.dmpi->stride, vf.dmpi->w, to - from, 0, from);
         };
         if (y == 0) bar(0, p.out_y);
@@ -180,12 +165,9 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
                             p.out_w, p.out_h);
         if (!dmpi) return 0;
         clear_borders(p, *dmpi, mpi.w, mpi.h);
-        for (int i = 0; i < plane_count(mpi); i++) {
-            const bool chroma = i == 1 || i == 2;
-            const int64_t bytes = inner_start(mpi, i, mpi.w + (chroma ? (1 << mpi.chroma_x_shift) - 1 : 0), 0);
-            vf_copy_rows(dmpi->planes[i] + inner_start(*dmpi, i, p.out_x, p.out_y), mpi.planes[i], int(bytes),
-                         chroma ? -(-mpi.h >> mpi.chroma_y_shift) : mpi.h, dmpi->stride[i], mpi.stride[i]);
-        }
+        for (int i = 0; i < mpi.planes_with_samples(); i++)
+            vf_copy_rows(dmpi->at(i, p.out_x, p.out_y), mpi.planes[i], mpi.row_bytes(i, mpi.w), mpi.rows(i, mpi.h),
+                         dmpi->stride[i], mpi.stride[i]);
     }
     vf_clone_mpi_attributes(*dmpi, mpi);
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) dmpi->planes[1] = mpi.planes[1];

@@ -4,10 +4,8 @@
 namespace {
 
 void describe_upside_down(mp_image_t& to, const mp_image_t& from) {
-    for (int i = 0; i < (from.flags & MP_IMGFLAG_PLANAR ? from.num_planes : 1); i++) {
-        const bool chroma = i == 1 || i == 2;
-        const int rows = chroma ? -(-from.height >> from.chroma_y_shift) : from.height;
-        to.planes[i] = from.planes[i] + int64_t(rows - 1) * from.stride[i];
+    for (int i = 0; i < from.planes_with_samples(); i++) {
+        to.planes[i] = from.planes[i] + int64_t(from.rows(i, from.height) - 1) * from.stride[i];
         to.stride[i] = -from.stride[i];
     }
 }

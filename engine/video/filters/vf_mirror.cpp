@@ -58,13 +58,6 @@ row_function packed_rows(const mp_image_t& mpi) {
     }
 }
 
-row_function plane_rows(const mp_image_t& mpi, int plane) {
-    int bits = mpi.bpp / 3;
-    if (mpi.flags & MP_IMGFLAG_YUV) mp_get_chroma_shift(mpi.imgfmt, nullptr, nullptr, &bits);
-    const bool pairs = mpi.num_planes == 2 && plane == 1;  // U and V in turn
-    return bits > 8 || pairs ? mirror_row<2> : mirror_row<1>;
-}
-
 int mirror_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
     const row_function packed = planar ? nullptr : packed_rows(mpi);
@@ -75,13 +68,11 @@ int mirror_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
                                           MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_OVERWRITE, mpi.w, mpi.h);
     if (!dmpi) return 0;
     vf_clone_mpi_attributes(*dmpi, mpi);
-    for (int i = 0; i < (planar ? mpi.num_planes : 1); i++) {
-        const bool chroma = i == 1 || i == 2;
-        const row_function mirror = planar ? plane_rows(mpi, i) : packed;
-        const int x_shift = mpi.num_planes == 2 ? 1 : mpi.chroma_x_shift;
-        const int w = planar && chroma ? -(-mpi.w >> x_shift) : mpi.w;
-        const int h = planar && chroma ? -(-mpi.h >> mpi.chroma_y_shift) : mpi.h;
-        for (int y = 0; y < h; y++)
+    for (int i = 0; i < mpi.planes_with_samples(); i++) {
+        const int bytes = planar ? mpi.sample_bytes(i) : 0;
+        const row_function mirror = !planar ? packed : bytes == 2 ? mirror_row<2> : mirror_row<1>;
+        const int w = planar ? mpi.row_bytes(i, mpi.w) / bytes : mpi.w;
+        for (int y = 0; y < mpi.rows(i, mpi.h); y++)
             mirror(dmpi->planes[i] + int64_t(y) * dmpi->stride[i], mpi.planes[i] + int64_t(y) * mpi.stride[i], w);
     }
     if (!planar && mpi.planes[1]) dmpi->planes[1] = mpi.planes[1];

@@ -109,16 +109,16 @@ int rotate_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (!dmpi) return 0;
     const int direction = vf.priv.get<rotate_priv>().direction;
     const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
-    for (int i = 0; i < (planar ? mpi.num_planes : 1); i++) {
-        const bool chroma = i == 1 || i == 2;
-        const turned_plane plane = {dmpi->planes[i],
-                                    mpi.planes[i],
-                                    dmpi->stride[i],
-                                    mpi.stride[i],
-                                    chroma ? -(-mpi.w >> mpi.chroma_x_shift) : mpi.w,
-                                    chroma ? -(-mpi.h >> mpi.chroma_y_shift) : mpi.h,
-                                    direction};
-        switch (planar ? 1 : mpi.bpp / 8) {
+    const int pixel_bytes = planar ? 1 : mpi.bpp / 8;
+    for (int i = 0; i < mpi.planes_with_samples(); i++) {
+        const turned_plane plane = {.to = dmpi->planes[i],
+                                    .from = mpi.planes[i],
+                                    .to_stride = dmpi->stride[i],
+                                    .from_stride = mpi.stride[i],
+                                    .w = mpi.row_bytes(i, mpi.w) / pixel_bytes,
+                                    .h = mpi.rows(i, mpi.h),
+                                    .direction = direction};
+        switch (pixel_bytes) {
             case 1:
                 turn_bytes(plane);
                 break;
