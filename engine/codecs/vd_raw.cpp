@@ -67,29 +67,26 @@ bool is_upside_down(const sh_video_t& sh) {
 
 // Points the planes into the packet. How many bytes the picture takes there.
 int64_t lay_out(const sh_video_t& sh, mp_image_t& mpi, uint8_t* data, int len) {
-    const int64_t luma = int64_t(mpi.width) * mpi.height;
-    mpi.planes[0] = data;
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) {
-        int64_t stride = (int64_t(mpi.width) * mpi.bpp + 7) / 8;
+        int stride = mpi.row_bytes(0, mpi.width);
         // Rows of RIFF files begin at multiples of 4 bytes, whatever tag they came by.
-        const int64_t riff_stride = (stride + 3) / 4 * 4;
-        if (sh.format == 0 || sh.format == 3 || len == riff_stride * mpi.h) stride = riff_stride;
-        mpi.stride[0] = int(stride);
+        const int riff_stride = (stride + 3) / 4 * 4;
+        if (sh.format == 0 || sh.format == 3 || len == int64_t(riff_stride) * mpi.h) stride = riff_stride;
+        mpi.planes[0] = data;
+        mpi.stride[0] = stride;
         const bool palette = mpi.imgfmt == IMGFMT_BGR8 || mpi.imgfmt == IMGFMT_RGB8;
         if (palette && sh.bih && sh.bih.extra_size() >= 1024) mpi.planes[1] = sh.bih.extra();
-        return stride * mpi.h;
+        return int64_t(stride) * mpi.h;
     }
-    mpi.stride[0] = mpi.width;
-    const int64_t chroma = int64_t(mpi.chroma_width) * mpi.chroma_height;
-    mpi.stride[1] = mpi.stride[2] = mpi.chroma_width;
-    if (mpi.num_planes == 2) {
-        mpi.planes[1] = data + luma;
-        return luma + chroma;
+    const bool v_first = mpi.imgfmt == IMGFMT_YV12 || mpi.imgfmt == IMGFMT_YVU9;
+    int64_t size = 0;
+    for (int i = 0; i < mpi.num_planes; i++) {
+        const int plane = v_first && i ? 3 - i : i;
+        mpi.planes[plane] = data + size;
+        mpi.stride[plane] = mpi.row_bytes(plane, mpi.width);
+        size += int64_t(mpi.stride[plane]) * mpi.rows(plane, mpi.height);
     }
-    const bool u_first = mpi.flags & MP_IMGFLAG_SWAPPED || mpi.imgfmt == IMGFMT_444P || mpi.imgfmt == IMGFMT_422P;
-    mpi.planes[u_first ? 1 : 2] = data + luma;
-    mpi.planes[u_first ? 2 : 1] = data + luma + chroma;
-    return luma + 2 * chroma;
+    return size;
 }
 
 mp_image_t* decode(sh_video_t& sh, uint8_t* data, int len, int) {
