@@ -131,7 +131,20 @@ int fill_when_empty(af_stream_t* s) {
     return af_append(s, nullptr, "dummy") ? af_reinit(s, s->first) : AF_ERROR;
 }
 
-// Ends the chain with what the output wants, and tells the output what it gets where it has no wish.
+// Tells the output what it gets where it has no wish. An error when it gets what it doesn't want.
+int settle_output(af_stream_t* s) {
+    const af_data_t& last = s->last->data;
+    if (s->output.format == AF_FORMAT_NOT_SET) {
+        s->output.format = last.format;
+        s->output.bps = last.bps;
+    }
+    if (!s->output.nch) s->output.nch = last.nch;
+    if (!s->output.rate) s->output.rate = last.rate;
+    const bool fits = last.format == s->output.format && last.nch == s->output.nch && last.rate == s->output.rate;
+    return fits ? AF_OK : AF_ERROR;
+}
+
+// Ends the chain with what the output wants.
 int fixup_output_format(af_stream_t* s) {
     if (s->output.nch && s->last->data.nch != s->output.nch) {
         af_instance_t* af =
@@ -149,17 +162,7 @@ int fixup_output_format(af_stream_t* s) {
             return AF_ERROR;
         }
     }
-    if (fill_when_empty(s) != AF_OK || af_reinit(s, s->first) != AF_OK) return AF_ERROR;
-
-    const af_data_t& last = s->last->data;
-    if (s->output.format == AF_FORMAT_NOT_SET) {
-        s->output.format = last.format;
-        s->output.bps = last.bps;
-    }
-    if (!s->output.nch) s->output.nch = last.nch;
-    if (!s->output.rate) s->output.rate = last.rate;
-    return last.format == s->output.format && last.nch == s->output.nch && last.rate == s->output.rate ? AF_OK
-                                                                                                       : AF_ERROR;
+    return fill_when_empty(s) == AF_OK && af_reinit(s, s->first) == AF_OK ? settle_output(s) : AF_ERROR;
 }
 
 int fixup_output_rate(af_stream_t* s) {
@@ -219,9 +222,9 @@ int af_init(af_stream_t* s) {
     if (af_reinit(s, s->first) != AF_OK) return -1;
     if (fill_when_empty(s) != AF_OK) return -1;
 
-    if (mode(s) == AF_INIT_FORCE) return 0;
-    if (fixup_output_rate(s) != AF_OK) return -1;
-    if (fixup_output_format(s) != AF_OK) {
+    const bool forced = mode(s) == AF_INIT_FORCE;
+    if (!forced && fixup_output_rate(s) != AF_OK) return -1;
+    if ((forced ? settle_output(s) : fixup_output_format(s)) != AF_OK) {
         mp_msg(MSGT_AFILTER, MSGL_ERR,
                "[libaf] Unable to setup filter system can not meet sound-card demands, please send a bug report. \n");
         af_uninit(s);

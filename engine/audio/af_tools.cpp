@@ -8,7 +8,7 @@
 int af_from_dB(int n, const float* in, float* out, float k, float mn, float mx) {
     if (!in || !out) return AF_ERROR;
     for (int i = 0; i < n; i++) {
-        out[i] = in[i] <= -200 ? 0 : std::pow(10.0f, std::clamp(in[i], mn, mx) / k);
+        out[i] = in[i] > -200 ? std::pow(10.0f, std::clamp(in[i], mn, mx) / k) : 0;
     }
     return AF_OK;
 }

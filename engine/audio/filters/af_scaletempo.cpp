@@ -160,13 +160,14 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
 int configure(af_instance_t& af, af_data_t& in) {
     auto& s = af.setup.get<scaletempo_priv>();
     const bool s16 = (in.format | AF_FORMAT_LE) == AF_FORMAT_S16_LE;
-    const int srate = in.rate / 1000, nch = in.nch, bps = s16 ? 2 : 4;
+    const int nch = in.nch, bps = s16 ? 2 : 4;
+    const auto frames_in = [&](float ms) { return int(std::min(float(in.rate / 1000) * ms, 1e6f)); };
     af.data.rate = in.rate;
     af.data.nch = nch;
     af.data.format = s16 ? AF_FORMAT_S16_NE : AF_FORMAT_FLOAT_NE;
     af.data.bps = bps;
 
-    const int frames_stride = std::max(1, int(float(srate) * s.ms_stride));
+    const int frames_stride = std::max(1, frames_in(s.ms_stride));
     s.bytes_per_frame = bps * nch;
     s.bytes_stride = frames_stride * s.bytes_per_frame;
     s.bytes_stride_scaled = s.scale * float(s.bytes_stride);
@@ -178,7 +179,7 @@ int configure(af_instance_t& af, af_data_t& in) {
     s.frames_overlap = std::max(0, int(float(frames_stride) * s.percent_overlap));
     s.bytes_overlap = s.frames_overlap * s.bytes_per_frame;
     s.bytes_standing = s.bytes_stride - s.bytes_overlap;
-    s.frames_search = s.frames_overlap > 1 ? int(float(srate) * s.ms_search) : 0;
+    s.frames_search = s.frames_overlap > 1 ? frames_in(s.ms_search) : 0;
     s.s16 = {};
     s.flt = {};
     const size_t samples = size_t(s.frames_overlap) * nch;
