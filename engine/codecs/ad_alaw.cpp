@@ -9,7 +9,7 @@ namespace {
 int preinit(sh_audio_t& sh) {
     // Some containers give others the same tags.
     const bool other = sh.av_codec && sh.av_codec != AV_CODEC_ID_PCM_ALAW && sh.av_codec != AV_CODEC_ID_PCM_MULAW;
-    if (!sh.wf || other) return 0;
+    if (other || !take_container_format(sh)) return 0;
     sh.audio_out_minsize = 2048;
     sh.ds->ss_div = 1;
     sh.ds->ss_mul = sh.wf->nChannels;
@@ -17,8 +17,6 @@ int preinit(sh_audio_t& sh) {
 }
 
 int init(sh_audio_t& sh) {
-    sh.channels = sh.wf->nChannels;
-    sh.samplerate = int(sh.wf->nSamplesPerSec);
     sh.samplesize = 2;
     sh.i_bps = sh.channels * sh.samplerate;
     return 1;

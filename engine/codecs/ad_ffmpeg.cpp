@@ -62,7 +62,7 @@ bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {
     if (!s.samples.take(*s.frame)) return false;
     s.output = {output_rate(sh, s), s.samples.channels, s.samples.format};
     s.pts = s.frame->pts == AV_NOPTS_VALUE ? MP_NOPTS_VALUE : double(s.frame->pts) * av_q2d(microseconds);
-    return true;
+    return s.output.samplerate > 0 && s.output.samplerate <= highest_sample_rate;
 }
 
 int64_t to_microseconds(double time) {
@@ -112,7 +112,7 @@ bool next_frame(sh_audio_t& sh, ffmpeg_audio& s) {
     for (int damaged = 0; damaged < most_damaged_packets;) {
         const int result = avcodec_receive_frame(s.context.get(), s.frame.get());
         if (result == 0 && s.frame->nb_samples == 0) continue;
-        if (result == 0 && s.frame->sample_rate > 0 && convert_frame(sh, s)) return true;
+        if (result == 0 && convert_frame(sh, s)) return true;
         sent next = sent::damaged;
         if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) next = send_packet(sh, s);
         if (next == sent::end) return false;

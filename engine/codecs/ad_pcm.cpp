@@ -64,14 +64,12 @@ encoding find_encoding(uint32_t tag, int size) {
 }
 
 int init(sh_audio_t& sh) {
-    if (!sh.wf) return 0;
+    if (!take_container_format(sh)) return 0;
     const int size = (sh.wf->wBitsPerSample + 7) / 8;
     const encoding found = find_encoding(sh.format, size);
     // Some containers give others the same tags.
     if (sh.av_codec && av_get_bits_per_sample(AVCodecID(sh.av_codec)) != af_fmt2bits(found.format)) return 0;
     sh.i_bps = int(sh.wf->nAvgBytesPerSec);
-    sh.channels = sh.wf->nChannels;
-    sh.samplerate = int(sh.wf->nSamplesPerSec);
     sh.sample_format = found.format;
     sh.samplesize = found.size ? found.size : size ? size : 2;
     return af_fmt2bits(sh.sample_format) == 8 * sh.samplesize;

@@ -30,7 +30,7 @@ int16_t ima_channel::next_dk3(int code) {
 }
 
 bool adpcm_preinit(sh_audio_t& sh, int64_t block, int64_t samples, int64_t decoded) {
-    if (!sh.wf || !sh.wf->nChannels || samples < 1) return false;
+    if (samples < 1 || !take_container_format(sh)) return false;
     sh.ds->ss_mul = unsigned(block);
     sh.ds->ss_div = unsigned(samples);
     sh.audio_in_minsize = int(block);
@@ -39,10 +39,9 @@ bool adpcm_preinit(sh_audio_t& sh, int64_t block, int64_t samples, int64_t decod
 }
 
 void adpcm_init(sh_audio_t& sh, int frames) {
-    sh.channels = std::min<int>(sh.wf->nChannels, 2);
-    sh.samplerate = int(sh.wf->nSamplesPerSec);
+    sh.channels = std::min(sh.channels, 2);
     sh.samplesize = 2;
-    sh.i_bps = int(uint64_t(sh.wf->nSamplesPerSec) * sh.ds->ss_mul / unsigned(std::max(frames, 1)));
+    sh.i_bps = int(int64_t(sh.samplerate) * sh.ds->ss_mul / std::max(frames, 1));
 }
 
 bool adpcm_read_block(sh_audio_t& sh, int maxlen) {

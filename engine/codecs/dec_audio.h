@@ -34,6 +34,9 @@ void skip_audio_frame(sh_audio_t* sh);
 void afm_help();
 
 // For drivers.
+inline constexpr int highest_sample_rate = 10'000'000;  // more is damage
+// Believes the container about channels and sample rate. False when it says nothing, or what can't be.
+bool take_container_format(sh_audio_t& sh);
 // True when a sample with this time comes so late that silence is due first. The driver then returns what it has; it's
 // called again when the silence is over.
 bool audio_gap(sh_audio_t& sh, double pts);
