@@ -59,10 +59,12 @@ int output_rate(const sh_audio_t& sh, ffmpeg_audio& s) {
 
 bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {
     s.taken = 0;
-    if (!s.samples.take(*s.frame)) return false;
-    s.output = {output_rate(sh, s), s.samples.channels, s.samples.format};
+    s.samples.bytes.clear();
+    const int rate = output_rate(sh, s);
+    if (rate < 1 || rate > highest_sample_rate || !s.samples.take(*s.frame)) return false;
+    s.output = {rate, s.samples.channels, s.samples.format};
     s.pts = s.frame->pts == AV_NOPTS_VALUE ? MP_NOPTS_VALUE : double(s.frame->pts) * av_q2d(microseconds);
-    return s.output.samplerate > 0 && s.output.samplerate <= highest_sample_rate;
+    return true;
 }
 
 int64_t to_microseconds(double time) {

@@ -85,7 +85,6 @@ bool frame_samples::set_up(const AVFrame& frame) {
 }
 
 bool frame_samples::take(const AVFrame& frame) {
-    bytes.clear();
     if (!set_up(frame)) {
         converter_.reset();
         return false;

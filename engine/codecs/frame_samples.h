@@ -10,9 +10,10 @@
 class frame_samples {
   public:
     ~frame_samples() { av_channel_layout_uninit(&layout_); }
-    bool take(const AVFrame& frame);  // false when it can't be converted
+    // Replaces what is there. False when the frame can't be converted.
+    bool take(const AVFrame& frame);
 
-    std::vector<uint8_t> bytes;  // of the last frame, interleaved
+    std::vector<uint8_t> bytes;
     int channels = 0, format = 0;
 
   private:
