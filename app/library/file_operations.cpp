@@ -84,6 +84,11 @@ QString arrive(const QString& folder, const QString& path, const QString& origin
 }
 
 QString moveFromOtherDisk(const QString& folder, const QString& path, const std::function<bool(quint64)>& progress) {
+    // A link to the other disk, or what holds it, is the way there: nobody would find the files again.
+    if ((folder + u'/').startsWith(path + u'/')) {
+        errno = EINVAL;
+        return {};
+    }
     DiskCopy copy(path);
     const WorkFolder work(folder);
     const QString unseen = work.path() + u'/' + QFileInfo(path).fileName();

@@ -38,7 +38,8 @@ void tell(const QString& message) {
 void tellOfFailures(const QStringList& paths, const char* one, const char* several) {
     if (paths.isEmpty()) return;
     const QString name = paths.first().section('/', -1);
-    tell(paths.size() == 1 ? localized(one).arg(name) : localized(several).arg(name).arg(paths.size() - 1));
+    tell(paths.size() == 1 ? localized(one).arg(name)
+                           : localized(several).arg(name, QString::number(paths.size() - 1)));
 }
 
 }  // namespace

@@ -150,6 +150,7 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     EXPECT_TRUE(Passcodes::isLocked(path("card/Series")));
     EXPECT_EQ(ResumeRecords::find(path("card/Series/1.avi")).value().position, 600);
 
+    EXPECT_EQ(FileOperations::paste({path("card")}, path("card")).left, QStringList{path("card")});
     const auto isHere = [&] { return filesIn("") == "card" && read(path("card/Series/1.avi")) == film; };
     const QStringList cut{path("card/Series")};
     pasted = FileOperations::paste(cut, root, [](double progress) { return progress < 0.6; });
