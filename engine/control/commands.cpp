@@ -159,7 +159,8 @@ std::optional<mp_cmd_t> mp_input_make_cmd(std::string_view name, std::vector<mp_
 bool mp_input_queue_cmd(mp_cmd_t cmd) {
     {
         std::lock_guard lock(ring_mutex);
-        if (ring.size() >= ring_slots) {
+        const bool always = cmd.id == MP_CMD_STOP || cmd.id == MP_CMD_QUIT;  // whoever closes the player relies on it
+        if (ring.size() >= ring_slots && !always) {
             mp_msg(MSGT_INPUT, MSGL_ERR, "Too many commands are waiting: %s is dropped.\n", cmd.name.c_str());
             return false;
         }

@@ -80,8 +80,8 @@ std::optional<mp_cmd_t> mp_input_parse_cmd(std::string_view line);
 std::optional<mp_cmd_t> mp_input_make_cmd(std::string_view name, std::vector<mp_cmd_arg_t> args,
                                           mp_pausing pausing = PAUSING_NONE);
 
-// Appends a command to the ring of 100 slots and wakes the engine. False, and the command is dropped, when it is full.
-// "stop", "quit" and a load that replaces the present file also end the engine's waits.
+// Appends a command to the ring of 100 slots and wakes the engine. False, and the command is dropped, when it is full;
+// "stop" and "quit" always find room. They and a load that replaces the present file also end the engine's waits.
 bool mp_input_queue_cmd(mp_cmd_t cmd);
 // The engine's side: the next command, after waiting for it at most so long (0: not at all, -1: until one comes).
 std::optional<mp_cmd_t> mp_input_get_cmd(int microseconds);

@@ -87,13 +87,13 @@ int run_engine(const std::vector<std::string>& files) {
 
     int failures = 0;
     while (player.eof != file_end::quit) {
-        // A file starts only when all commands before it have had their say.
-        if (const auto cmd = mp_input_get_cmd(player.playtree.empty() && idle_mode ? -1 : 0)) {
-            run_command(player, *cmd);
-        } else if (!player.playtree.empty()) {
+        // What has been said since a load is meant for its file, unless that isn't wanted any more.
+        if (!player.playtree.empty() && !mp_input_ends_file()) {
             play_entry(player);
             failures += player.eof == file_end::failed || player.eof == file_end::stopped;
-        } else if (!idle_mode) {
+        } else if (const auto cmd = mp_input_get_cmd(player.playtree.empty() && idle_mode ? -1 : 0)) {
+            run_command(player, *cmd);
+        } else if (player.playtree.empty() && !idle_mode) {
             break;
         }
     }

@@ -96,6 +96,9 @@ bool open_container(mp_context_t& player) {
         }
         if (has_streams(player.demuxer)) {
             player.initialized |= INITIALIZED_DEMUXER;
+            // The decoding front end sorts the times of pictures whatever their quality, see place_picture().
+            player.packet_times_are_good = correct_pts;
+            correct_pts = 1;
             return true;
         }
         if (player.demuxer) free_demuxer(player.demuxer);
@@ -121,30 +124,6 @@ void choose_tracks(mp_context_t& player) {
     player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
 }
 
-bool prepare_video(mp_context_t& player) {
-    if (!player.sh_video) return false;
-    sh_video_t& sh = *player.sh_video;
-    current_module = "video_read_properties";
-    if (!video_read_properties(&sh)) {
-        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Video: Cannot read properties.\n");
-        return false;
-    }
-    mp_msg(MSGT_CPLAYER, MSGL_V, "[V] filefmt:%d  fourcc:0x%X  size:%dx%d  fps:%5.3f  ftime:=%6.4f\n",
-           player.demuxer->file_format, sh.format, sh.disp_w, sh.disp_h, sh.fps, sh.frametime);
-    if (force_fps > 0) {
-        sh.fps = float(force_fps);
-        sh.frametime = float(1 / force_fps);
-        mp_msg(MSGT_CPLAYER, MSGL_INFO, "FPS forced to be %5.3f  (ftime: %5.3f).\n", sh.fps, sh.frametime);
-    }
-    // The decoding front end sorts the times of pictures whatever their quality, see place_picture().
-    player.packet_times_are_good = correct_pts;
-    correct_pts = 1;
-    player.picture_duration = sh.fps > 0 ? 1 / sh.fps : 0.04;
-    vo_fps = sh.fps;
-    loadfileSettings(player);
-    return reinit_video_chain(player);
-}
-
 // The time stamp of position 0.
 double first_pts(const mp_context_t& player) {
     double start = 0;
@@ -162,10 +141,7 @@ bool open_file(mp_context_t& player) {
     if (!open_source(player) || read_playlist(player) || !start_cache(player) || !open_container(player)) return false;
     if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
     choose_tracks(player);
-    if (!prepare_video(player)) {
-        uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
-        player.sh_video = nullptr;
-    }
+    if (!reinit_video_chain(player)) lose_video(player);
     if (!reinit_audio_chain(player)) lose_sound(player);
     if (!player.sh_video && !player.sh_audio) {
         fail(player, "Neither the picture nor the sound of this file can be decoded.");

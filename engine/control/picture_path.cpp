@@ -4,6 +4,7 @@
 
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
+#include "engine/control/file_settings.h"
 #include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
 #include "engine/subtitles/subtitles.h"
@@ -96,11 +97,31 @@ void adjust_quality(mp_context_t& player, double margin) {
     set_video_quality(player.sh_video, quality);
 }
 
+bool read_properties(mp_context_t& player) {
+    sh_video_t& sh = *player.sh_video;
+    current_module = "video_read_properties";
+    if (!video_read_properties(&sh)) {
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "Video: Cannot read properties.\n");
+        return false;
+    }
+    mp_msg(MSGT_CPLAYER, MSGL_V, "[V] filefmt:%d  fourcc:0x%X  size:%dx%d  fps:%5.3f  ftime:=%6.4f\n",
+           player.demuxer->file_format, sh.format, sh.disp_w, sh.disp_h, sh.fps, sh.frametime);
+    if (force_fps > 0) {
+        sh.fps = float(force_fps);
+        sh.frametime = float(1 / force_fps);
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "FPS forced to be %5.3f  (ftime: %5.3f).\n", sh.fps, sh.frametime);
+    }
+    player.picture_duration = sh.fps > 0 ? 1 / sh.fps : 0.04;
+    vo_fps = sh.fps;
+    return true;
+}
+
 }  // namespace
 
 bool reinit_video_chain(mp_context_t& player) {
-    if (!player.sh_video) return false;
+    if (!player.sh_video || !read_properties(player)) return false;
     sh_video_t& sh = *player.sh_video;
+    loadfileSettings(player);
     current_module = "init_video_out";
     show_picture = keep_picture;
     if (!(player.initialized & INITIALIZED_VO)) {
@@ -148,6 +169,11 @@ bool reinit_video_chain(mp_context_t& player) {
     return true;
 }
 
+void lose_video(mp_context_t& player) {
+    uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
+    player.sh_video = nullptr;
+}
+
 bool play_picture(mp_context_t& player) {
     sh_video_t& sh = *player.sh_video;
     current_module = "filter_video";
@@ -170,11 +196,19 @@ bool play_picture(mp_context_t& player) {
             player.dropped_in_row++;
             player.picture_pts += player.picture_duration;
         }
-        if (length < 0) player.video_ended = true;
-        return length >= 0;
+        if (length >= 0) return true;
+        player.video_ended = true;
+        // Whoever seeks to the very end sees the last picture.
+        if (player.skipped_picture && filter_video(&sh, &*player.skipped_picture, player.skip_pictures_to) > 0)
+            hand_on(player, player.skip_pictures_to);
+        return false;
     }
     pts = place_picture(player, sh.pts, player.picture_duration);
-    if (is_before_target(player, pts)) return true;
+    if (is_before_target(player, pts)) {
+        player.skipped_picture = *picture;
+        return true;
+    }
+    player.skipped_picture.reset();
 
     current_module = "update_subtitles";
     update_subtitles(pts, player.demuxer->sub, false);

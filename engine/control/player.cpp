@@ -26,6 +26,11 @@ bool pictures_are_out(const mp_context_t& player) {
            player.screen.position() >= player.picture_pts + player.picture_duration;
 }
 
+// Until it has come, nobody knows where exactly the sound has to begin.
+bool awaits_first_picture(const mp_context_t& player) {
+    return player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
+}
+
 // Whoever sets the pace: the sound while there is some, else the clock goes by itself from the first picture on.
 void keep_time(mp_context_t& player) {
     if (fast_mode || player.paused) return;
@@ -36,7 +41,7 @@ void keep_time(mp_context_t& player) {
         const double offset =
             audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) - player.sh_audio->stream_delay;
         player.screen.follow(heard - offset, player.heard.speed());
-    } else if (!player.heard.started() && player.sh_audio && !player.sound_ended) {
+    } else if (awaits_first_picture(player) || (player.sh_audio && !player.sound_ended && !player.heard.started())) {
         return;  // not yet
     }
     player.screen.run(true);
@@ -89,11 +94,9 @@ bool decode_ahead(mp_context_t& player) {
     bool busy = false;
     if (player.sh_video && !player.video_ended && player.screen.has_room()) busy = play_picture(player);
     // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
-    const bool waits_for_picture =
-        player.sh_video && !player.video_ended &&
-        (player.picture_pts == MP_NOPTS_VALUE ||
-         (fast_mode && player.heard.started() && player.heard.written() > player.picture_pts + 1));
-    if (!player.paused && !waits_for_picture) {
+    const bool runs_away = fast_mode && player.sh_video && !player.video_ended && player.heard.started() &&
+                           player.heard.written() > player.picture_pts + 1;
+    if (!player.paused && !awaits_first_picture(player) && !runs_away) {
         const bool sounds = play_sound(player);
         if (fast_mode) busy |= sounds;
     }
@@ -124,9 +127,7 @@ void play_loop(mp_context_t& player) {
 }  // namespace
 
 double playing_position(const mp_context_t& player) {
-    double pts = player.sh_video ? player.screen.shown() : player.screen.position();
-    if (pts == MP_NOPTS_VALUE) pts = player.start_pts;
-    return std::max(pts - player.start_pts, 0.0);
+    return std::max(player.screen.position() - player.start_pts, 0.0);
 }
 
 void picture_arrived(mp_context_t& player, double pts) {
@@ -160,6 +161,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     player.picture_pts = player.packet_pts = MP_NOPTS_VALUE;
     player.reader_pts = pts;
     player.skip_pictures_to = pts;
+    player.skipped_picture.reset();
     player.seek_started = GetTimer();
     player.screen.restart(pts);
     player.exact_sound = true;
@@ -174,6 +176,7 @@ void uninit_player(mp_context_t& player, unsigned parts) {
     if (parts & INITIALIZED_VCODEC) {
         current_module = "uninit_vcodec";
         player.screen.stop();
+        player.skipped_picture.reset();
         uninit_video(player.sh_video);
         player.sh_video->vfilter = nullptr;
     }
@@ -228,8 +231,7 @@ void play_file(mp_context_t& player, const std::string& place) {
         CorePlayerAudioOnly = !player.sh_video;
         CorePlayerSeekable = player.demuxer->seekable;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
-        player.screen.start(fast_mode);
-        player.screen.set_clock(player.start_pts, playback_speed);
+        player.screen.start(fast_mode, player.start_pts, playback_speed);
         restart_sound(player, MP_NOPTS_VALUE);
         if (seek_to_sec > 0) seek_player(player, seek_to_sec, SEEK_TO_SECONDS);
         postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial, "");

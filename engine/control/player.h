@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "engine/control/presenter.h"
 #include "engine/control/sound_clock.h"
 #include "engine/demux/demuxer.h"
+#include "engine/video/mp_image.h"
 #include "engine/video/video_out.h"
 
 struct external_subtitle;
@@ -53,6 +55,7 @@ struct file_state_t {
     double picture_pts = MP_NOPTS_VALUE;  // of the last picture handed on; none after a start or seek
     double picture_duration = 0.04;
     double skip_pictures_to = MP_NOPTS_VALUE;
+    std::optional<mp_image_t> skipped_picture;  // the last one before that
     uint32_t seek_started = 0;
     int dropped_in_row = 0;
     int quality = 0;  // of the post-processing, when it is adjusted automatically
@@ -86,7 +89,9 @@ bool reinit_video_chain(mp_context_t& player);
 bool reinit_audio_chain(mp_context_t& player);
 // Rebuilds the filters behind the decoder, after a change of speed, format or filters. On failure there is no chain.
 bool rebuild_audio_filters(mp_context_t& player);
-void lose_sound(mp_context_t& player);  // the file goes on without
+// The file goes on without.
+void lose_video(mp_context_t& player);
+void lose_sound(mp_context_t& player);
 
 // Does something to the filters, or to the speed, and lets it be heard at once: what waits in the sound device is taken
 // back and filtered again.

@@ -15,12 +15,11 @@ constexpr double settling_time = 1.5;  // seconds
 
 }  // namespace
 
-void presenter::start(bool at_once) {
+void presenter::start(bool at_once, double position, double speed) {
     stop();
     at_once_ = at_once;
-    shown_ = MP_NOPTS_VALUE;
-    late_ = 0;
-    restart(0);
+    speed_ = speed;
+    restart(position);
     if (!at_once) thread_ = std::jthread([this](std::stop_token stop) { show_pictures(stop); });
 }
 
@@ -108,19 +107,9 @@ bool presenter::empty() const {
     return waiting_.empty() && !showing_;
 }
 
-double presenter::shown() const {
-    std::lock_guard lock(mutex_);
-    return shown_;
-}
-
-int presenter::late() const {
-    std::lock_guard lock(mutex_);
-    return late_;
-}
-
 void presenter::add(std::shared_ptr<const shown_picture> picture, double position) {
     if (at_once_) {
-        shown_ = position;
+        base_ = position;
         if (picture) updateScreen(std::move(picture));
         show_subtitles(position);
         return;
@@ -168,14 +157,12 @@ void presenter::show_pictures(std::stop_token stop) {
             }
             continue;
         }
-        while (running_ && !first_ && waiting_.size() > 1 && due(waiting_[1].position) <= now) {
-            waiting_.pop_front();
-            late_++;
-        }
+        while (running_ && !first_ && waiting_.size() > 1 && due(waiting_[1].position) <= now)
+            waiting_.pop_front();  // it would only be seen for a moment
         waiting_picture next = std::move(waiting_.front());
         waiting_.pop_front();
         first_ = false;
-        shown_ = subtitles_at_ = next.position;
+        subtitles_at_ = next.position;
         showing_ = true;
         lock.unlock();
         if (next.picture) updateScreen(std::move(next.picture));

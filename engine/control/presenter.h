@@ -15,7 +15,7 @@
 class presenter {
   public:
     // A lone presenter shows what it gets at once, without a clock and without a thread.
-    void start(bool at_once);
+    void start(bool at_once, double position, double speed);
     void stop();  // when it returns, no picture of the file will be shown any more
     ~presenter() { stop(); }
 
@@ -31,8 +31,6 @@ class presenter {
     bool empty() const;                                                       // and nothing is being shown
     void add(std::shared_ptr<const shown_picture> picture, double position);  // null: a picture that went elsewhere
     void refresh_subtitles();  // others are there, or their delay has changed
-    double shown() const;      // position of the picture on the screen, MP_NOPTS_VALUE before the first
-    int late() const;          // pictures that were never shown because the next one was due
 
   private:
     using clock = std::chrono::steady_clock;
@@ -52,9 +50,7 @@ class presenter {
     bool at_once_ = false, running_ = false, first_ = true, showing_ = false;
     double base_ = 0, speed_ = 1;  // position at base_time_
     clock::time_point base_time_, run_since_;
-    double shown_;
     double subtitles_at_ = 0;  // the position that they were last looked up for
-    int late_ = 0;
-    unsigned changes_ = 0;  // whatever may alter what is due next
+    unsigned changes_ = 0;     // whatever may alter what is due next
     std::jthread thread_;
 };

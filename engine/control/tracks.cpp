@@ -1,6 +1,6 @@
 // Changing tracks while a file plays.
 #include "engine/codecs/dec_audio.h"
-#include "engine/control/mp_msg.h"
+#include "engine/control/engine.h"
 #include "engine/control/player.h"
 #include "engine/control/player_bridge.h"
 
@@ -44,16 +44,17 @@ void switch_audio(mp_context_t& player, int id) {
 }
 
 void switch_video(mp_context_t& player, int id) {
-    sh_video_t* present = player.sh_video;
-    if (!present || present->vid == id) return;
+    const sh_video_t* present = player.sh_video;
+    if (present && present->vid == id) return;
     const double position = playing_position(player);
     demuxer_switch_video(player.demuxer, id);
     auto* chosen = static_cast<sh_video_t*>(player.demuxer->video->sh);
     if (chosen == present) return;
     uninit_player(player, INITIALIZED_VCODEC);
     player.sh_video = chosen;
-    if (chosen && !reinit_video_chain(player)) player.sh_video = nullptr;
-    player.screen.start(fast_mode);
-    seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
+    if (!reinit_video_chain(player)) lose_video(player);
+    CorePlayerAudioOnly = !player.sh_video;
+    player.screen.start(fast_mode, player.start_pts + position, playback_speed);
+    if (player.sh_video) seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
     getSelectedVideo(player.sh_video ? player.sh_video->vid : -2);
 }

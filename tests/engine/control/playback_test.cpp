@@ -11,6 +11,7 @@
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/globals.h"
+#include "engine/control/player.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"
 
@@ -84,17 +85,21 @@ TEST_F(Playback, PlaysAFileToItsEnd) {
 }
 
 TEST_F(Playback, SeeksWhilePaused) {
+    const auto shows = [](double position) {
+        return wait_for(5, [=](const engine_bridge& bridge) { return near(bridge.last_pts, position); });
+    };
     const unsigned serial = load(film, {.seek_to_sec = 1});
-    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
-    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return bridge.pictures_shown > 0; }));
-    EXPECT_GE(with_bridge([](engine_bridge& bridge) { return bridge.first_pts; }), 1);
-    send("pause");
-    send("pausing_keep seek 2.4 2");
-    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return near(bridge.last_pts, 2.4); }));
-    send("pausing_keep seek -0.4 0");
-    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return near(bridge.last_pts, 2.0); }));
+    send("pause");  // while it still opens
+    ASSERT_TRUE(shows(1));
+    EXPECT_GE(last_pts(), 1);
+    for (int i = 0; i < 3; i++) send("pausing_keep seek 0.4 0");
+    ASSERT_TRUE(shows(2.2)) << "steps add up, however quickly they come";
+    send("pausing_keep seek 2.999 2");
+    ASSERT_TRUE(shows(2.999)) << "the last picture";
+    send("pausing_keep seek 2 2");
+    ASSERT_TRUE(shows(2));
     EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, 1)) << "it is paused";
-    EXPECT_TRUE(near(last_pts(), 2.0));
+    EXPECT_TRUE(near(last_pts(), 2));
     send("pause");
     EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
 }
@@ -118,20 +123,20 @@ TEST_F(Playback, KeepsTheRecordOfEachFile) {
 }
 
 TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
+    std::atomic<double> sound = 0;  // seconds
+    sound_listener = [&](const void*, int length) { sound = sound + double(length) / ao_data.bps; };
     const unsigned serial = load(film);
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
-    const auto start = std::chrono::steady_clock::now();
     CorePlayerSetSpeed(2);
-    send("pausing_keep switch_audio 0");
-    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return bridge.selected_audio == 0; }));
-    send("pausing_keep switch_audio -2");
-    ASSERT_TRUE(wait_for(5, [](const engine_bridge& bridge) { return bridge.selected_audio == -2; }));
-    send("pausing_keep switch_audio 1");
+    for (const int id : {0, -2, 1}) {
+        send(("pausing_keep switch_audio " + std::to_string(id)).c_str());
+        ASSERT_TRUE(wait_for(5, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
+    }
     ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    EXPECT_GT(took.count(), 1.3);
-    EXPECT_LT(took.count(), 2.5);
-    EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.selected_audio; }), 1);
+    CorePlayerStop();
+    sound_listener = nullptr;
+    EXPECT_GT(sound, 1.2);
+    EXPECT_LT(sound, 2);
 }
 
 TEST_F(Playback, WithoutAClockSoundAndPicturesStayTogether) {
