@@ -140,10 +140,10 @@ bool has_automatic(const vf_instance_t* head, const vf_info_t& info) {
 
 // A phone that was held upright tells how to turn its film. Half a turn is a mirror here and a flip at the end.
 void put_upright(sh_video_t& sh) {
-    const bool half = sh.rotation == 180;
-    const vf_info_t& info = half ? vf_info_mirror : vf_info_rotate;
+    const vf_info_t& info = sh.rotation == 180 ? vf_info_mirror : vf_info_rotate;
     if (sh.rotation == 0 || has_automatic(sh.vfilter, info)) return;
-    vf_instance_t* const vf = vf_open_filter(sh.vfilter, info.name, {{"_oldargs_", sh.rotation == 90 ? "1" : "2"}});
+    const char* const quarter = sh.rotation == 90 ? (sh.mirrored ? "0" : "1") : (sh.mirrored ? "3" : "2");
+    vf_instance_t* const vf = vf_open_filter(sh.vfilter, info.name, {{"_oldargs_", quarter}});
     if (!vf) return;
     vf->automatic = true;
     sh.vfilter = vf;
@@ -220,7 +220,7 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     bool flipped = flip > 0;
     if (flip < 0) flipped = (chosen.flags & (CODECS_FLAG_FLIP | CODECS_FLAG_NOFLIP)) == CODECS_FLAG_FLIP;
     if (flipSetting > 0) flipped = !flipped;
-    if (sh->rotation == 180) flipped = !flipped;
+    if (sh->rotation == (sh->mirrored ? 0 : 180)) flipped = !flipped;
     if (vo_flags & VFCAP_FLIPPED) flipped = !flipped;
     if (flipped && !(vo_flags & VFCAP_FLIP) && !has_automatic(sh->vfilter, vf_info_flip))
         vf_add_before_vo(&sh->vfilter, "flip");

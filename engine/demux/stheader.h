@@ -134,7 +134,8 @@ struct sh_video_t : sh_common_t {
     AVIStreamHeader video{};
     riff_record<BITMAPINFOHEADER> bih;
     std::vector<uint8_t> ImageDesc;
-    int rotation = 0;  // degrees clockwise by which the picture must be turned to stand upright: 0, 90, 180 or 270
+    int rotation = 0;       // degrees clockwise by which the picture must be turned to stand upright: 0, 90, 180 or 270
+    bool mirrored = false;  // before that turn, its rows must change places
     // What the container says of the colours; the decoder's own word comes first.
     int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_* (0 and 2: not given)
 };

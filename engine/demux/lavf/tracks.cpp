@@ -34,13 +34,15 @@ int byte_rate(const AVStream& st) {
     return bps ? int(std::clamp<int64_t>(atoll(bps->value) / 8, 0, INT_MAX)) : 0;
 }
 
-// Phones film in portrait by telling players to turn the picture.
-int rotation(const AVStream& st) {
-    const uint8_t* matrix = av_stream_get_side_data(&st, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
-    if (!matrix) return 0;
-    double counterclockwise = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
-    if (std::isnan(counterclockwise)) return 0;
-    return int(std::lround(-counterclockwise / 90) * 90 + 360) % 360;
+// Phones film in portrait by telling players to turn the picture, and themselves by telling them to mirror it.
+void read_orientation(const AVStream& st, sh_video_t& sh) {
+    const uint8_t* data = av_stream_get_side_data(&st, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    if (!data) return;
+    const auto* matrix = reinterpret_cast<const int32_t*>(data);
+    const double counterclockwise = av_display_rotation_get(matrix);
+    if (std::isnan(counterclockwise)) return;
+    sh.rotation = int(std::lround(-counterclockwise / 90) * 90 + 360) % 360;
+    sh.mirrored = double(matrix[0]) * matrix[4] < double(matrix[1]) * matrix[3];
 }
 
 uint32_t raw_video_tag(const AVCodecParameters& par) {
@@ -84,7 +86,7 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh->i_bps = byte_rate(st);
     sh->color_range = par.color_range;
     sh->color_space = par.color_space;
-    sh->rotation = rotation(st);
+    read_orientation(st, *sh);
     sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "aspect= %d*%d/(%d*%d)\n", par.width, sar.num, par.height, sar.den);
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_video_header(sh->bih, MSGL_V);

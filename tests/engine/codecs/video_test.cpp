@@ -93,10 +93,14 @@ TEST(video, goes_on_when_the_film_changes_its_size) {
     EXPECT_EQ(i, shown.size());
 }
 
-TEST(video, puts_pictures_on_their_feet) {
+std::string content(const char* sample) {
     std::stringstream bytes;
-    bytes << std::ifstream(VESMIRA_MEDIA "/bgr24.avi", std::ios::binary).rdbuf();
-    std::string text = bytes.str();
+    bytes << std::ifstream(std::string(VESMIRA_MEDIA "/") + sample, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
+TEST(video, puts_pictures_on_their_feet) {
+    std::string text = content("bgr24.avi");
     int32_t height;  // of the format record: negative when the top row comes first
     char* const field = text.data() + text.find("strf") + 16;
     memcpy(&height, field, 4);
@@ -112,20 +116,30 @@ TEST(video, puts_pictures_on_their_feet) {
 }
 
 TEST(video, stands_upright_however_the_phone_was_held) {
-    for (const char* turn : {"90", "180", "270"}) {
-        const std::string path = testing::TempDir() + "turned_by_" + turn + ".mp4";
-        const std::string command = "ffmpeg -nostdin -v error -y -i " VESMIRA_MEDIA
-                                    "/h264.mp4 -c copy -frames 3 "
-                                    "-metadata:s:v:0 rotate=" +
-                                    std::string(turn) + " " + path;
-        ASSERT_EQ(system(command.c_str()), 0);
+    std::string text = content("h264.mp4");
+    const std::string path = testing::TempDir() + "turned.mp4";
+    // To where the right and the lower side point: what cameras do on both sides of a phone.
+    const struct {
+        int right_x, right_y, down_x, down_y;
+    } turns[] = {{0, 1, -1, 0}, {-1, 0, 0, -1}, {0, -1, 1, 0}, {-1, 0, 0, 1},
+                 {1, 0, 0, -1}, {0, 1, 1, 0},   {0, -1, -1, 0}};
+    for (const auto& turn : turns) {
+        char* const matrix = text.data() + text.find("tkhd") + 44;
+        const int values[] = {turn.right_x, turn.right_y, 0, turn.down_x, turn.down_y};
+        for (int i = 0; i < 5; i++) {
+            const uint32_t fixed = __builtin_bswap32(uint32_t(values[i] * 65536));
+            memcpy(matrix + 4 * i, &fixed, 4);
+        }
+        std::ofstream(path, std::ios::binary) << text;
         film film(path);
         ASSERT_TRUE(film);
-        const shown_picture& picture = *film.all().at(0);
-        EXPECT_EQ(picture.width, strcmp(turn, "180") ? 480 : 854);
+        while (film.shown.empty()) ASSERT_TRUE(film.step());
+        const shown_picture& picture = *film.shown[0];
+        EXPECT_EQ(picture.width, turn.right_x ? 854 : 480);
         EXPECT_GT(picture.strides[0], 0);
         EXPECT_NEAR(picture.aspect, float(picture.width) / float(picture.height), 0.01);
-        EXPECT_EQ(psnr(raw_planes(picture), reference_pictures(path, picture).at(0)), 99) << turn;
+        const auto expected = reference_pictures(path, picture, "-pix_fmt yuv420p -frames 1");
+        EXPECT_EQ(psnr(raw_planes(picture), expected.at(0)), 99) << &turn - turns;
     }
 }
 
