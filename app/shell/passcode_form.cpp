@@ -21,7 +21,7 @@ PasscodeForm::PasscodeForm(const QString& title, QWidget* parent) : View(parent)
     message_ = new Label({}, TextStyle::Detail, this);
     message_->setAlignment(Qt::AlignCenter);
     message_->setLines(0);
-    message_->setColor(ColorRole::Danger);
+    message_->setColor(ColorRole::Warning);
 }
 
 TextField* PasscodeForm::addField(const QString& placeholder) {

@@ -306,7 +306,7 @@ ActionSheet::ActionSheet(const QString& title, const QStringList& buttons, int c
     for (int i = 0; i < buttons.size(); ++i) {
         auto* button = new Button(buttons[i], i == cancelIndex ? ButtonStyle::Raised : ButtonStyle::Plain);
         button->setFont(themeFont(16, QFont::Medium));
-        if (i == dangerIndex) button->setColor(QColor(0xff, 0x6b, 0x6b));
+        if (i == dangerIndex) button->setColor(ColorRole::Warning);
         connect(button, &Button::tapped, this, [this, i] { press(i); });
         if (i == cancelIndex) {
             panel_->cancel = button;

@@ -172,7 +172,7 @@ void TableView::Private::watchSwipes() {
 
 Button* TableView::Private::removeButton(TableCell* cell) {
     auto* button = new Button("remove", localized("Delete"), ButtonStyle::Plain, cell);
-    button->setColor(ColorRole::Danger);
+    button->setColor(ColorRole::Warning);
     button->setFocusPolicy(Qt::NoFocus);
     connect(button, &Button::tapped, table, [this, cell] {
         const auto row = table->rowOf(cell);

@@ -10,8 +10,8 @@
 
 namespace {
 
-// The same in all themes: white text on it stays readable.
-const QColor dangerColor{0xd6, 0x3a, 0x40};
+// The same in all themes, and readable in each.
+const QColor dangerColor{0xd6, 0x3a, 0x40}, warningColor{0xff, 0x6b, 0x6b};
 
 // For what isn't ours, such as the menu of a text field.
 void tellQt(const Palette& colors) {
@@ -65,6 +65,7 @@ Palette Palette::overFilm() const {
 QColor ThemeColor::in(const QWidget* widget) const {
     if (role_ == ColorRole::None) return color_;
     if (role_ == ColorRole::Danger) return dangerColor;
+    if (role_ == ColorRole::Warning) return warningColor;
     const Palette& palette = Theme::paletteOf(widget);
     switch (role_) {
         case ColorRole::Background:

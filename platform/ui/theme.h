@@ -24,7 +24,8 @@ struct Palette {
     bool operator==(const Palette&) const = default;
 };
 
-enum class ColorRole { Background, Pane, Raised, Line, Text, Secondary, Accent, Selection, Danger, None };
+// Danger is for what lies behind white text, Warning for texts and icons themselves.
+enum class ColorRole { Background, Pane, Raised, Line, Text, Secondary, Accent, Selection, Danger, Warning, None };
 
 // A colour given by its role, which follows the theme, or as it is.
 class ThemeColor {
