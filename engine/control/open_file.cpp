@@ -32,6 +32,14 @@ bool open_source(mp_context_t& player) {
     return true;
 }
 
+void add_list(mp_context_t& player, std::vector<play_tree_entry> entries) {
+    const std::string problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
+    if (problem.empty())
+        player.eof = file_end::finished;
+    else
+        fail(player, problem);
+}
+
 // A playlist takes the place of its entry. True when this was one.
 bool read_playlist(mp_context_t& player) {
     stream_t* stream = player.stream;
@@ -45,10 +53,7 @@ bool read_playlist(mp_context_t& player) {
     }
     if (!is_playlist) return false;
     current_module = "handle_playlist";
-    if (player.playtree.play_tree_add_list(parse_playlist(stream), player.entry))
-        player.eof = file_end::finished;
-    else
-        fail(player, "This playlist has no entries.");
+    add_list(player, parse_playlist(stream));
     return true;
 }
 
@@ -88,10 +93,7 @@ bool open_container(mp_context_t& player) {
             while (player.demuxer->video->packs)  // it isn't open, so there is no reading on
                 if (const int length = ds_get_packet(player.demuxer->video, &name); length > 0)
                     entries.push_back({.places = {std::string(reinterpret_cast<char*>(name), size_t(length)).c_str()}});
-            if (player.playtree.play_tree_add_list(std::move(entries), player.entry))
-                player.eof = file_end::finished;
-            else
-                fail(player, "This film refers to no other file.");
+            add_list(player, std::move(entries));
             return false;
         }
         if (has_streams(player.demuxer)) {

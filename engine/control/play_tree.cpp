@@ -2,12 +2,12 @@
 
 namespace {
 
-constexpr int deepest_playlist = 8;
+constexpr int most_lists_in_a_row = 1000;
 constexpr size_t most_entries = 100'000;
 
 std::string with_blanks(std::string name) {
     constexpr std::string_view escape = "Quendar%20";
-    for (size_t at = 0; (at = name.find(escape, at)) != name.npos; at++) name.replace(at, escape.size(), " ");
+    for (size_t at = 0; (at = name.find(escape, at)) != name.npos; at++) name.replace(at, escape.size(), 1, ' ');
     return name;
 }
 
@@ -18,16 +18,16 @@ void play_tree_t::play_tree_add_file(const std::string& name, bool is_playlist,
     entries_.push_back({.places = {with_blanks(name)}, .load = std::move(load), .is_playlist = is_playlist});
 }
 
-bool play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
-    if (entries.empty() || playlist.depth >= deepest_playlist || entries_.size() + entries.size() > most_entries)
-        return false;
+std::string play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
+    if (entries.empty()) return "This playlist has no entries.";
+    if (entries_.size() + entries.size() > most_entries) return "This playlist is too long.";
+    if (++lists_in_a_row_ > most_lists_in_a_row) return "This playlist only leads to other playlists.";
     for (play_tree_entry& entry : entries) {
-        entry.depth = playlist.depth + 1;
         entry.load = playlist.load;
         entry.is_first = playlist.is_first && &entry == &entries.front();
     }
     entries_.insert(entries_.begin(), std::make_move_iterator(entries.begin()), std::make_move_iterator(entries.end()));
-    return true;
+    return "";
 }
 
 play_tree_entry play_tree_t::next() {

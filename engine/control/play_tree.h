@@ -12,24 +12,25 @@ struct stream_t;
 struct play_tree_entry {
     std::vector<std::string> places;
     std::shared_ptr<const load_record_t> load;  // null for files of the command line
-    int depth = 0;                              // playlists that led here
     bool is_first = true;                       // of its list: only this one starts where the load record says
     bool is_playlist = false;                   // read it as a playlist, whatever it looks like
 };
 
 class play_tree_t {
   public:
-    void clear() { entries_.clear(); }
+    void clear() { *this = {}; }
     bool empty() const { return entries_.empty(); }
     // Every "Quendar%20" in a name becomes a blank.
     void play_tree_add_file(const std::string& name, bool is_playlist = false,
                             std::shared_ptr<const load_record_t> load = nullptr);
-    // The entries of a playlist take its place, in front. False when it has none, or playlists are nested too deeply.
-    bool play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist);
+    // The entries of a playlist take its place, in front. Empty, or why they can't.
+    std::string play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist);
     play_tree_entry next();  // takes the first entry; there must be one
+    void file_found() { lists_in_a_row_ = 0; }
 
   private:
     std::deque<play_tree_entry> entries_;
+    int lists_in_a_row_ = 0;  // since something was there to play: lists may lead to themselves
 };
 
 // Reads a playlist in any form: ASX, PLS, M3U, SMIL, [Reference] lists, or one address a line. Relative names are

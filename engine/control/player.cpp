@@ -227,6 +227,7 @@ void play_file(mp_context_t& player, const std::string& place) {
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "\nPlaying %s.\n", masked_url(place).c_str());
 
     if (open_file(player)) {
+        player.playtree.file_found();
         open_subtitles(player);
         CorePlayerAudioOnly = !player.sh_video;
         CorePlayerSeekable = player.demuxer->seekable;

@@ -22,8 +22,6 @@ bool has_scheme(std::string_view place) {
 
 // A place named by a playlist, seen from where the playlist lies.
 std::string resolved(std::string place, const std::string& playlist) {
-    if (place.starts_with("file://localhost/")) place.erase(0, 16);
-    if (place.starts_with("file:///")) place.erase(0, 7);
     if (has_scheme(place) || place.empty()) return place;
     if (!has_scheme(playlist)) {
         if (place.find('/') == place.npos) std::replace(place.begin(), place.end(), '\\', '/');
@@ -145,9 +143,9 @@ std::vector<play_tree_entry> parse_asx(const std::string& text, const std::strin
             if (const auto count = found.attributes.find("count"); count != found.attributes.end())
                 std::from_chars(count->second.data(), count->second.data() + count->second.size(), repeats);
         } else if (found.name == "/repeat") {
-            const std::vector<play_tree_entry> repeated(entries.begin() + long(repeat_start), entries.end());
+            const size_t repeat_end = entries.size();
             for (int i = 0; i < std::min(repeats, 100) && entries.size() < 10'000; i++)
-                entries.insert(entries.end(), repeated.begin(), repeated.end());
+                for (size_t at = repeat_start; at < repeat_end; at++) entries.push_back(entries[at]);
             repeats = 0;
         }
     }
@@ -244,6 +242,9 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
     else if (!head.starts_with('<'))
         entries = parse_lines(text, address);
     std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
+    // Old lists name files in a charset that is no longer that of the names.
+    for (play_tree_entry& entry : entries)
+        if (const std::string place = entry.places.back(); !is_utf8(place)) entry.places.push_back(to_utf8(place));
     mp_msg(MSGT_PLAYTREE, MSGL_V, "Playlist %s: %zu entries.\n", masked_url(address).c_str(), entries.size());
     return entries;
 }
