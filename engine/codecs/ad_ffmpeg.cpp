@@ -140,10 +140,9 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
             sh.o_bps = sh.samplerate * sh.channels * sh.samplesize;
             return 0;  // the filters must hear of it before the first sample
         }
-        if (s.taken == 0 && audio_gap(sh, s.pts)) break;
-        if (s.taken == 0 && s.pts != MP_NOPTS_VALUE) {
-            sh.pts = s.pts;
-            sh.pts_bytes = 0;
+        if (s.taken == 0) {
+            if (audio_gap(sh, s.pts)) break;
+            note_audio_time(sh, s.pts);
         }
         const int frame_size = sh.channels * sh.samplesize;
         const int count = std::min(int(s.samples.bytes.size() - s.taken), (maxlen - length) / frame_size * frame_size);

@@ -104,12 +104,6 @@ frame_t next_frame(sh_audio_t& sh) {
     }
 }
 
-void note_time(sh_audio_t& sh, double pts) {
-    if (pts == MP_NOPTS_VALUE) return;
-    sh.pts = pts;
-    sh.pts_bytes = 0;
-}
-
 int preinit(sh_audio_t& sh) {
     sh.samplesize = 2;
     return 1;
@@ -123,7 +117,7 @@ int init(sh_audio_t& sh) {
     const frame_t first = next_frame(sh);
     s.first.assign(first.data, first.data + first.length);
     s.first.resize(s.first.size() + AV_INPUT_BUFFER_PADDING_SIZE);
-    note_time(sh, first.pts);
+    note_audio_time(sh, first.pts);
     int rate = sh.parser ? sh.avctx->sample_rate : sh.samplerate;
     if (rate < 44100) {
         mp_msg(MSGT_DECAUDIO, MSGL_INFO, "This stream sample_rate[%d Hz] may be broken. Force reset 48000Hz.\n", rate);
@@ -164,7 +158,7 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
         }
         const frame_t frame = next_frame(sh);
         if (frame.length <= 0) break;
-        note_time(sh, frame.pts);
+        note_audio_time(sh, frame.pts);
         if (!wrap(s, frame.data, frame.length)) break;
     }
     sh.pts_bytes += s.out_buffer_len;

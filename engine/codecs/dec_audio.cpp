@@ -96,14 +96,17 @@ bool audio_gap(sh_audio_t& sh, double pts) {
     return true;
 }
 
+void note_audio_time(sh_audio_t& sh, double pts) {
+    if (pts == MP_NOPTS_VALUE) return;
+    sh.pts = pts;
+    sh.pts_bytes = 0;
+}
+
 bool begin_audio_packet(sh_audio_t& sh) {
     if (sh.ds->buffer_pos < sh.ds->buffer_size) return true;
     const double pts = ds_get_next_pts(sh.ds);
     if (audio_gap(sh, pts)) return false;
-    if (pts != MP_NOPTS_VALUE) {
-        sh.pts = pts;
-        sh.pts_bytes = 0;
-    }
+    note_audio_time(sh, pts);
     ds_fill_buffer(sh.ds);
     return true;
 }

@@ -40,6 +40,7 @@ bool take_container_format(sh_audio_t& sh);
 // True when a sample with this time comes so late that silence is due first. The driver then returns what it has; it's
 // called again when the silence is over.
 bool audio_gap(sh_audio_t& sh, double pts);
+void note_audio_time(sh_audio_t& sh, double pts);  // of the next sample that the driver gives, when it's known
 // Drivers that take bytes as they come call this before they read: it takes the next packet when the last is used up,
 // and notes its time. False when there is a gap.
 bool begin_audio_packet(sh_audio_t& sh);

@@ -70,9 +70,9 @@ bool open_decoder(sh_audio_t* sh) {
 
 void report_decoder(const sh_audio_t* sh) {
     mp_msg(MSGT_DECAUDIO, MSGL_INFO, "AUDIO: %d Hz, %d ch, %s, %3.1f kbit/%3.2f%% (ratio: %d->%d)\n", sh->samplerate,
-           sh->channels, af_fmt2str_short(sh->sample_format), sh->i_bps * 8 * 0.001,
-           double(sh->i_bps) / sh->o_bps * 100, sh->i_bps, sh->o_bps);
-    mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_BITRATE=%d\nID_AUDIO_RATE=%d\nID_AUDIO_NCH=%d\n", sh->i_bps * 8,
+           sh->channels, af_fmt2str_short(sh->sample_format), sh->i_bps * 0.008, double(sh->i_bps) / sh->o_bps * 100,
+           sh->i_bps, sh->o_bps);
+    mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_BITRATE=%lld\nID_AUDIO_RATE=%d\nID_AUDIO_NCH=%d\n", sh->i_bps * 8ll,
            sh->samplerate, sh->channels);
 }
 
