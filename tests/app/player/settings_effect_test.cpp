@@ -67,6 +67,25 @@ TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
     EXPECT_EQ(slide(), "");
 }
 
+TEST_F(SettingsEffectTest, TellHowToReadSubtitleFiles) {
+    QFile subtitles(KavendorUtility::newConfigFilePath("foreign.srt"));
+    ASSERT_TRUE(subtitles.open(QIODevice::WriteOnly));
+    subtitles.write("1\n00:00:01,000 --> 00:00:02,000\n\xeb\xe9\xee\xef\n");
+    subtitles.close();
+    for (const auto& [encoding, text] :
+         {std::pair("Cyrillic (KOI8-R)", "КИНО"), std::pair("Western Europe (Windows-1252)", "ëéîï")}) {
+        SettingsStore::set("SRTEncodingMethod", encoding);
+        open({"foreign.mkv"});
+        notify(player_notice::MovieLoadedDone);
+        std::string sent;
+        ASSERT_TRUE(touch::waitFor([&] { return (sent = command()).starts_with("pausing_keep sub_load "); }));
+        QFile copy(QString::fromStdString(sent).section(' ', 2, 2));
+        ASSERT_TRUE(copy.open(QIODevice::ReadOnly)) << sent;
+        EXPECT_TRUE(copy.readAll().contains(text)) << encoding;
+        TearDown();
+    }
+}
+
 TEST_F(SettingsEffectTest, ChooseBetweenTwoLayouts) {
     for (const bool simple : {false, true}) {
         SettingsStore::setOn("SimpleUI", simple);
