@@ -62,7 +62,7 @@ bool stop_engine(int milliseconds) {
 }
 
 void CorePlayerStop() {
-    queue("stop");
+    mp_input_queue_cmd(*mp_input_make_cmd("stop", {}));
 }
 
 void CorePlayerSetSpeed(float speed) {
