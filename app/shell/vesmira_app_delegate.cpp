@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QEvent>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QThreadPool>
 #include <QWindow>
@@ -38,7 +39,10 @@ std::vector<std::string> engineArguments() {
 // "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
 QString streamOf(const QString& address) {
     for (const char* scheme : {"vesmira://", "vesmiralite://"}) {
-        if (address.startsWith(QLatin1StringView(scheme), Qt::CaseInsensitive)) return address.mid(qstrlen(scheme));
+        if (!address.startsWith(QLatin1StringView(scheme), Qt::CaseInsensitive)) continue;
+        // Browsers take "http:" for a host without a port number, and drop its colon.
+        static const QRegularExpression withoutColon("^([a-z][a-z0-9]*)//", QRegularExpression::CaseInsensitiveOption);
+        return address.mid(qstrlen(scheme)).replace(withoutColon, "\\1://");
     }
     return address;
 }

@@ -26,6 +26,12 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     field->setText("1234");
     emit field->returned();
     EXPECT_TRUE(touch::waitFor([&] { return delegate.globalPlayViewController(); })) << "the film waited";
+
+    // As written, and as browsers pass it on.
+    for (const char* link : {"vesmira://http://127.0.0.1:1/a.mkv", "Vesmiralite://http//127.0.0.1:1/a.mkv"}) {
+        delegate.open({link});
+        EXPECT_EQ(delegate.globalPlayViewController()->url(), "http://127.0.0.1:1/a.mkv");
+    }
 }
 
 }  // namespace
