@@ -12,7 +12,9 @@
 #include "engine/codecs/dec_video.h"
 #include "engine/codecs/ffmpeg.h"
 #include "engine/control/mp_msg.h"
+#include "engine/video/eight_bits.h"
 #include "engine/video/filters/filters.h"
+#include "engine/video/filters/scale_formats.h"
 
 int sws_flags = 2;
 float sws_lum_gblur = 0, sws_chr_gblur = 0, sws_lum_sharpen = 0, sws_chr_sharpen = 0;
@@ -21,48 +23,6 @@ int sws_chr_hshift = 0, sws_chr_vshift = 0;
 namespace {
 
 constexpr double default_param = 123456;  // libswscale's own marker
-
-// Outputs that lose least, before all others.
-constexpr uint32_t preferred_conversions[][2] = {
-    {IMGFMT_YUY2, IMGFMT_UYVY},    {IMGFMT_YUY2, IMGFMT_422P},    {IMGFMT_UYVY, IMGFMT_YUY2},
-    {IMGFMT_UYVY, IMGFMT_422P},    {IMGFMT_422P, IMGFMT_YUY2},    {IMGFMT_422P, IMGFMT_UYVY},
-    {IMGFMT_GBR24P, IMGFMT_BGR24}, {IMGFMT_GBR24P, IMGFMT_RGB24}, {IMGFMT_GBR24P, IMGFMT_BGR32},
-    {IMGFMT_GBR24P, IMGFMT_RGB32},
-};
-
-#define BOTH_ENDIANS(fmt) fmt, imgfmt_big_endian(fmt)
-#define DEEP_VARIANTS(layout)                                                                                \
-    BOTH_ENDIANS(IMGFMT_##layout##16), BOTH_ENDIANS(IMGFMT_##layout##14), BOTH_ENDIANS(IMGFMT_##layout##12), \
-        BOTH_ENDIANS(IMGFMT_##layout##10), BOTH_ENDIANS(IMGFMT_##layout##9)
-constexpr uint32_t general_outputs[] = {
-    IMGFMT_444P,         DEEP_VARIANTS(444P),
-    IMGFMT_422P,         DEEP_VARIANTS(422P),
-    IMGFMT_YV12,         IMGFMT_I420,
-    DEEP_VARIANTS(420P), IMGFMT_420A,
-    IMGFMT_422A,         IMGFMT_444A,
-    IMGFMT_IYUV,         IMGFMT_YVU9,
-    IMGFMT_IF09,         IMGFMT_411P,
-    IMGFMT_NV12,         IMGFMT_NV21,
-    IMGFMT_YUY2,         IMGFMT_UYVY,
-    IMGFMT_440P,         IMGFMT_BGR32,
-    IMGFMT_RGB32,        IMGFMT_BGR24,
-    IMGFMT_RGB24,        IMGFMT_GBR24P,
-    IMGFMT_GBR12P,       IMGFMT_GBR12P | 0x80,
-    IMGFMT_GBR14P,       IMGFMT_GBR14P | 0x80,
-    IMGFMT_RGB48LE,      IMGFMT_RGB48BE,
-    IMGFMT_BGR16,        IMGFMT_RGB16,
-    IMGFMT_BGR15,        IMGFMT_RGB15,
-    IMGFMT_BGR12,        IMGFMT_RGB12,
-    IMGFMT_Y800,         IMGFMT_Y8,
-    IMGFMT_Y8A,          IMGFMT_Y16LE,
-    IMGFMT_Y16BE,        IMGFMT_BGR8,
-    IMGFMT_RGB8,         IMGFMT_BGR4,
-    IMGFMT_RGB4,         IMGFMT_BGR4_CHAR,
-    IMGFMT_RGB4_CHAR,    IMGFMT_BGR1,
-    IMGFMT_RGB1,
-};
-#undef DEEP_VARIANTS
-#undef BOTH_ENDIANS
 
 // What the pictures of one stream say of their colours; a context is made for one such set.
 struct colours {
@@ -96,14 +56,6 @@ struct scale_priv {
     }
 };
 
-bool is_palette_format(uint32_t fmt) {
-    return fmt == IMGFMT_BGR8 || fmt == IMGFMT_RGB8;
-}
-
-AVPixelFormat source_pixfmt(uint32_t fmt) {
-    return is_palette_format(fmt) ? AV_PIX_FMT_PAL8 : AVPixelFormat(imgfmt2pixfmt(fmt));
-}
-
 bool is_yuv(AVPixelFormat format) {
     return !(av_pix_fmt_desc_get(format)->flags & (AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL));
 }
@@ -112,6 +64,10 @@ int algorithm() {
     constexpr int algorithms[] = {SWS_FAST_BILINEAR, SWS_BILINEAR, SWS_BICUBIC, SWS_X,       SWS_POINT, SWS_AREA,
                                   SWS_BICUBLIN,      SWS_GAUSS,    SWS_SINC,    SWS_LANCZOS, SWS_SPLINE};
     return sws_flags >= 0 && sws_flags < int(std::size(algorithms)) ? algorithms[sws_flags] : SWS_BILINEAR;
+}
+
+bool filters_sources() {
+    return sws_lum_gblur || sws_chr_gblur || sws_lum_sharpen || sws_chr_sharpen || sws_chr_hshift || sws_chr_vshift;
 }
 
 struct scaler_sides {
@@ -124,8 +80,7 @@ SwsContext* make_context(const scaler_sides& from, const scaler_sides& to, int f
                          int threads) {
     SwsContext* context = sws_alloc_context();
     if (!context) return nullptr;
-    static bool first_context = true;
-    if (std::exchange(first_context, false) || mp_msg_test(MSGT_VFILTER, MSGL_DBG2)) flags |= SWS_PRINT_INFO;
+    if (mp_msg_test(MSGT_VFILTER, MSGL_DBG2)) flags |= SWS_PRINT_INFO;  // a line from each thread
     const std::pair<const char*, int64_t> values[] = {{"srcw", from.w},
                                                       {"srch", from.h},
                                                       {"src_format", from.format},
@@ -144,7 +99,7 @@ SwsContext* make_context(const scaler_sides& from, const scaler_sides& to, int f
     if (to.format == AV_PIX_FMT_YUV420P) av_opt_set_int(context, "dst_v_chr_pos", 128, 0);
 
     SwsFilter* filter = nullptr;
-    if (sws_lum_gblur || sws_chr_gblur || sws_lum_sharpen || sws_chr_sharpen || sws_chr_hshift || sws_chr_vshift)
+    if (filters_sources())
         filter = sws_getDefaultFilter(sws_lum_gblur, sws_chr_gblur, sws_lum_sharpen, sws_chr_sharpen,
                                       float(sws_chr_hshift), float(sws_chr_vshift), verbose > 1);
     const int result = sws_init_context(context, filter, nullptr);
@@ -190,30 +145,6 @@ bool need_contexts(scale_priv& p, const colours& source) {
                                          brightness, contrast, saturation);
         }
     return true;
-}
-
-// Does the second format keep more of such a picture, or the same in fewer bytes?
-bool is_closer(uint32_t fmt, uint32_t one, uint32_t other) {
-    const auto first = AVPixelFormat(imgfmt2pixfmt(one)), second = AVPixelFormat(imgfmt2pixfmt(other));
-    return av_find_best_pix_fmt_of_2(first, second, source_pixfmt(fmt), 0, nullptr) != first;
-}
-
-uint32_t best_output(vf_instance_t& vf, uint32_t fmt) {
-    uint32_t best = 0;
-    const auto wins = [&](uint32_t candidate) {
-        const int answer = vf_next_query_format(vf, candidate);
-        mp_msg(MSGT_VFILTER, MSGL_DBG2, "scale: query(%s) -> %d\n", vo_format_name(candidate), answer & 3);
-        const bool at_once = answer & VFCAP_CSP_SUPPORTED_BY_HW;
-        if (at_once || (answer & VFCAP_CSP_SUPPORTED && (!best || is_closer(fmt, best, candidate)))) best = candidate;
-        return at_once;
-    };
-    const bool writable = !imgfmt_is_ffmpeg(fmt);  // such pictures can't be allocated
-    if (writable && wins(fmt)) return best;
-    for (const auto& [from, to] : preferred_conversions)
-        if (from == fmt && wins(to)) return best;
-    for (uint32_t candidate : general_outputs)
-        if (wins(candidate)) return best;
-    return best;
 }
 
 int scale_query_format(vf_instance_t& vf, uint32_t fmt) {
@@ -277,62 +208,20 @@ void build_palette(scale_priv& p) {
     }
 }
 
-int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t outfmt) {
-    auto& p = vf.priv.get<scale_priv>();
-    const uint32_t best = best_output(vf, outfmt);
-    if (!best) {
-        mp_msg(MSGT_VFILTER, MSGL_WARN, "SwScale: no supported outfmt found :(\n");
-        return 0;
-    }
-
-    int w = p.w, h = p.h;
-    const unsigned caps = unsigned(vf_next_query_format(vf, best));
-    if (!(caps & VFCAP_POSTPROC) && flags & VOFLAG_SWSCALE && w < 0 && h < 0) {
-        const bool enlarges = d_width >= width && d_height >= height;
-        const unsigned by_output = (enlarges ? 0x10 : 0x20) | VFCAP_SWSCALE;
-        if (!(caps & by_output)) w = d_width, h = d_height;
-    }
-    if (p.noup && (w > width) + (h > height) >= p.noup) w = width, h = height;
-    if (!resolve_size(w, h, width, height, d_width, d_height)) return 0;
-    const bool resizes = w != width || h != height;
-    switch (resizes ? best : 0) {
-        case IMGFMT_YV12:
-        case IMGFMT_I420:
-        case IMGFMT_IYUV:
-        case IMGFMT_NV12:
-        case IMGFMT_NV21:
-            h = (h + 1) & ~1;
-            [[fallthrough]];
-        case IMGFMT_YUY2:
-        case IMGFMT_UYVY:
-            w = (w + 1) & ~1;
-    }
-    mp_msg(MSGT_VFILTER, MSGL_DBG2, "SwScale: scaling %dx%d %s to %dx%d %s  \n", width, height,
-           std::string(vo_format_name(outfmt)).c_str(), w, h, vo_format_name(best));
-
-    p.in_w = width, p.in_h = height, p.in_fmt = outfmt;
-    p.out_w = w, p.out_h = h, p.out_fmt = best;
-    sws_freeContext(std::exchange(p.context, nullptr));
-    build_palette(p);
-
-    // Keep the display's aspect, and make neither side smaller than the picture.
-    if (!opt_screen_size_x && !opt_screen_size_y && !(screen_size_xy >= 0.001)) {
-        if (int64_t(h) * d_width > int64_t(w) * d_height) {
-            d_width = int(int64_t(h) * d_width / d_height);
-            d_height = h;
-        } else {
-            d_height = int(int64_t(w) * d_height / d_width);
-            d_width = w;
-        }
-    }
-    return vf_next_config(vf, w, h, d_width, d_height, flags, best);
-}
-
 mp_image_t* output_picture(vf_instance_t& vf) {
     const auto& p = vf.priv.get<scale_priv>();
     return vf_get_image(vf.next, p.out_fmt, MP_IMGTYPE_TEMP,
                         MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_PREFER_ALIGNED_STRIDE | MP_IMGFLAG_OVERWRITE, p.out_w,
                         p.out_h);
+}
+
+// For films with more than 8 bits that need nothing else.
+int put_with_fewer_bits(vf_instance_t& vf, mp_image_t& mpi, double pts) {
+    mp_image_t* const dmpi = output_picture(vf);
+    if (!dmpi) return 0;
+    drop_bits(mpi, *dmpi);
+    vf_clone_mpi_attributes(*dmpi, mpi);
+    return vf_next_put_image(vf, *dmpi, pts);
 }
 
 void scale_start_slice(vf_instance_t& vf, mp_image_t& mpi) {
@@ -419,6 +308,60 @@ int scale_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     return vf_next_put_image(vf, *dmpi, pts);
 }
 
+int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t outfmt) {
+    auto& p = vf.priv.get<scale_priv>();
+    const uint32_t best = best_output(vf, outfmt);
+    if (!best) {
+        mp_msg(MSGT_VFILTER, MSGL_WARN, "SwScale: no supported outfmt found :(\n");
+        return 0;
+    }
+
+    int w = p.w, h = p.h;
+    const unsigned caps = unsigned(vf_next_query_format(vf, best));
+    if (!(caps & VFCAP_POSTPROC) && flags & VOFLAG_SWSCALE && w < 0 && h < 0) {
+        const bool enlarges = d_width >= width && d_height >= height;
+        const unsigned by_output = (enlarges ? 0x10 : 0x20) | VFCAP_SWSCALE;
+        if (!(caps & by_output)) w = d_width, h = d_height;
+    }
+    if (p.noup && (w > width) + (h > height) >= p.noup) w = width, h = height;
+    if (!resolve_size(w, h, width, height, d_width, d_height)) return 0;
+    const bool resizes = w != width || h != height;
+    switch (resizes ? best : 0) {
+        case IMGFMT_YV12:
+        case IMGFMT_I420:
+        case IMGFMT_IYUV:
+        case IMGFMT_NV12:
+        case IMGFMT_NV21:
+            h = (h + 1) & ~1;
+            [[fallthrough]];
+        case IMGFMT_YUY2:
+        case IMGFMT_UYVY:
+            w = (w + 1) & ~1;
+    }
+    mp_msg(MSGT_VFILTER, MSGL_DBG2, "SwScale: scaling %dx%d %s to %dx%d %s  \n", width, height,
+           std::string(vo_format_name(outfmt)).c_str(), w, h, vo_format_name(best));
+
+    p.in_w = width, p.in_h = height, p.in_fmt = outfmt;
+    p.out_w = w, p.out_h = h, p.out_fmt = best;
+    sws_freeContext(std::exchange(p.context, nullptr));
+    build_palette(p);
+    const bool needs_scaler = resizes || filters_sources() || !only_drops_bits(outfmt, best);
+    vf.put_image = needs_scaler ? scale_put_image : put_with_fewer_bits;
+    vf.draw_slice = needs_scaler ? scale_draw_slice : nullptr;
+
+    // Keep the display's aspect, and make neither side smaller than the picture.
+    if (!opt_screen_size_x && !opt_screen_size_y && !(screen_size_xy >= 0.001)) {
+        if (int64_t(h) * d_width > int64_t(w) * d_height) {
+            d_width = int(int64_t(h) * d_width / d_height);
+            d_height = h;
+        } else {
+            d_height = int(int64_t(w) * d_height / d_width);
+            d_width = w;
+        }
+    }
+    return vf_next_config(vf, w, h, d_width, d_height, flags, best);
+}
+
 int scale_control(vf_instance_t& vf, int request, void* data) {
     auto& p = vf.priv.get<scale_priv>();
     int *inverse, *table, from_range, to_range, brightness, contrast, saturation;
@@ -453,6 +396,7 @@ int scale_control(vf_instance_t& vf, int request, void* data) {
         if (context && sws_setColorspaceDetails(context, inverse, from_range, table, to_range, brightness, contrast,
                                                 saturation) < 0)
             return vf_next_control(vf, request, data);
+    vf.put_image = scale_put_image;
     return CONTROL_TRUE;
 }
 
