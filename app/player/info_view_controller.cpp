@@ -12,13 +12,12 @@ const char* titleOf(InfoCategory category) {
         case InfoCategory::audio:
             return "Audio Track";
         case InfoCategory::subtitles:
-            return "Subtitle Settings";
-        case InfoCategory::tvOut:
             break;
     }
-    return "TV Out";
+    return "Subtitle Settings";
 }
 
+constexpr int panelWidth = 380, highestPanel = 560;
 constexpr const char* channels[] = {"Left", "Mix", "Right"};
 
 }  // namespace
@@ -26,14 +25,15 @@ constexpr const char* channels[] = {"Left", "Mix", "Right"};
 InfoViewController::InfoViewController(PlayerTracks& tracks, const InfoState& state, InfoCategory category)
     : tracks_(tracks), state_(state), category_(category) {
     setTitle(localized(titleOf(category)));
-    setPreferredSize({380, 440});
 }
 
 View* InfoViewController::loadView() {
     auto* view = new View;
     view->setBackground(ColorRole::Pane);
     table_ = new TableView(TableStyle::Grouped, view);
+    table_->resize(panelWidth, 0);
     table_->setSource(this);
+    tracksChanged();
     return view;
 }
 
@@ -47,7 +47,9 @@ void InfoViewController::setState(const InfoState& state) {
 }
 
 void InfoViewController::tracksChanged() {
-    if (table_) table_->reload();
+    if (!table_) return;
+    table_->reload();
+    setPreferredSize({panelWidth, std::min(highestPanel, int(table_->contentSize().height()))});
 }
 
 void InfoViewController::setPanelShown(NudgePanel panel, bool shown) {
@@ -63,12 +65,10 @@ QList<InfoViewController::Section> InfoViewController::sections() const {
             if (state_.isFromLibrary) return {Section::audio, Section::audioDelay};
             return {Section::audio, Section::channel, Section::audioDelay};
         case InfoCategory::subtitles:
-            if (tracks_.hasExternalTextSub) return {Section::subtitles, Section::encoding, Section::others};
-            return {Section::subtitles, Section::others};
-        case InfoCategory::tvOut:
             break;
     }
-    return {Section::tvOut};
+    if (tracks_.hasExternalTextSub) return {Section::subtitles, Section::encoding, Section::others};
+    return {Section::subtitles, Section::others};
 }
 
 const QStringList& InfoViewController::tracksOf(Section section) const {
@@ -102,8 +102,6 @@ int InfoViewController::rowCount(int index) {
         case Section::audioDelay:
         case Section::encoding:
             return 1;
-        case Section::tvOut:
-            return 0;
         default:
             return int(tracksOf(section).size() / 2);
     }
@@ -126,11 +124,9 @@ QString InfoViewController::headerText(int index) {
         case Section::encoding:
             return localized("Encoding");
         case Section::others:
-            return localized("Others");
-        case Section::tvOut:
             break;
     }
-    return localized("No Connection");
+    return localized("Others");
 }
 
 QString InfoViewController::footerText(int index) {

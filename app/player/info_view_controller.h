@@ -4,7 +4,7 @@
 #include "platform/ui/table_view.h"
 #include "platform/ui/view_controller.h"
 
-enum class InfoCategory { video = 100, audio = 101, subtitles = 102, tvOut = 103 };
+enum class InfoCategory { video = 100, audio = 101, subtitles = 102 };
 enum class NudgePanel { subtitleDelay, audioDelay, speed };
 
 // What the options panel shows beside the tracks. The playback screen keeps it up to date.
@@ -39,7 +39,7 @@ class InfoViewController : public ViewController, private TableSource {
     void viewDidLayout() override;
 
   private:
-    enum class Section { video, speed, audio, channel, audioDelay, subtitles, encoding, others, tvOut };
+    enum class Section { video, speed, audio, channel, audioDelay, subtitles, encoding, others };
 
     QList<Section> sections() const;
     const QStringList& tracksOf(Section section) const;

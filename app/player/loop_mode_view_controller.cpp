@@ -22,7 +22,7 @@ Picker picker() {
 LoopModeViewController::LoopModeViewController()
     : PickerViewController(picker(), storedValue(), [](const QString& mode) { uiState().setValue(key, mode); }) {
     if (!uiState().contains(key)) uiState().setValue(key, storedValue());
-    setPreferredSize({320, 360});
+    setPreferredSize({320, 350});
 }
 
 RepeatMode LoopModeViewController::getRepeatMode() {

@@ -75,7 +75,7 @@ void PlaySeekView::showTimes(double seconds) {
 
 bool PlaySeekView::updateSeekViewValue(double seconds) {
     if (seeking_) return false;
-    seconds = std::floor(std::max(0.0, seconds));
+    seconds = std::floor(std::max(0.0, maximum_ > 0 ? std::min(seconds, maximum_) : seconds));
     slider_->setValue(seconds);
     showTimes(seconds);
     return true;

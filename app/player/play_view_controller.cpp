@@ -28,6 +28,7 @@
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/rotation_lock.h"
+#include "platform/foundation/screen_reader.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/controls.h"
@@ -36,7 +37,6 @@
 namespace {
 
 constexpr int spinnerDelay = 300;  // most films open before anybody could read a sign of it
-constexpr int controlsStay = 5000;
 constexpr char balanceKey[] = "Key_PlayingFile_Balance";
 
 VesmiraAppDelegate& delegate() {
@@ -117,6 +117,9 @@ void PlayViewController::initMembers() {
     useAdvancedSeekGesture_ = allowSeekGesture_ && gesture != "Simple Seek";
     const QString interval = SettingsStore::text("SeekInterval");
     seekSeconds_ = interval == "5 SEC" ? 5 : interval == "30 SEC" ? 30 : interval == "1 MIN" ? 60 : 10;
+    runInBackground(this, isScreenReaderOn, [this](bool on) {
+        if (on) allowPauseTouchGesture_ = allowSeekGesture_ = useAdvancedSeekGesture_ = false;
+    });
 }
 
 void PlayViewController::viewDidLoad() {
@@ -148,6 +151,7 @@ void PlayViewController::viewDidLoad() {
     controls_ = new PlayerControls(SettingsStore::isOn("SimpleUI"), view());
     connectControls();
     disableControlButton();
+    runInBackground(this, canLockRotation, [this](bool turns) { controls_->setTurns(turns); });
 
     EngineBridge::setListener(this);
     service_ = new MediaPlayerService(this);
@@ -282,7 +286,7 @@ void PlayViewController::movieLoadedDoneNotify() {
     controls_->seekView->updateSeekViewValue(configuration_.load.seek_to_sec);
     enableControlButton();
     subtitleLoader_->load({url_, subtitleListArray_, fileKey(), configuration_.subtitleEncoding});
-    if (!hiddenControl_) delayed_.after(controlsStay, "autohide", [this] { hideControls(true); });
+    if (!hiddenControl_) hideControlsAfter(controlsStay);
     showMusicInfo();
 
     if (local_)

@@ -77,6 +77,7 @@ class PlayViewController : public ViewController, private EngineListener {
     void setSpeed(double speed);
     void setVolume(double volume);              // 0 to 1, for all that Vesmira plays from now on
     void hideControls(bool automatic = false);  // shows them when they are hidden, unless automatic
+    void hideControlsAfter(int milliseconds);   // and not before nobody uses them
     void showPlaylist();                        // leaves the screen, plays on
     void closeScreen();
 
@@ -102,6 +103,8 @@ class PlayViewController : public ViewController, private EngineListener {
     bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
+    static constexpr int controlsStay = 5000;
+
     // The user closes the screen, or deletes its file, or the item has come to its end.
     enum class Ending { itemEnded, closed, deleted };
 
@@ -135,8 +138,8 @@ class PlayViewController : public ViewController, private EngineListener {
     // Controls
     void disableControlButton();
     void enableControlButton();
+    void enableSteps();
     void refreshTrackButtonsImage();
-    void hideSeekLabel();
     void function_switch(InfoCategory category, QWidget* sender);
     void showPopover(ViewController* content, QWidget* sender);
     void presentPopover();

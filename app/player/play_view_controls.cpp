@@ -46,7 +46,6 @@ void PlayViewController::connectControls() {
     on(c.moreInfoButton, [this] { controls_->setHidesFloatView(!controls_->hidesFloatView()); });
     on(c.ccSubtitleButton, [this] { function_switch(InfoCategory::subtitles, controls_->ccSubtitleButton); });
     on(c.audioTrackButton, [this] { function_switch(InfoCategory::audio, controls_->audioTrackButton); });
-    on(c.tvoutButton, [this] { function_switch(InfoCategory::tvOut, controls_->tvoutButton); });
     on(c.videoTrackButton, [this] {
         if (tracks_.hasVideoChoice())
             function_switch(InfoCategory::video, controls_->videoTrackButton);
@@ -59,6 +58,18 @@ void PlayViewController::connectControls() {
         showPopover(new AspectRadioViewController(change), controls_->ratioButton);
     });
     on(c.repeatModeButton, [this] { showPopover(new LoopModeViewController, controls_->repeatModeButton); });
+
+    // Nobody wants them to go in the middle of what he does.
+    const auto stay = [this] {
+        if (delayed_.isPending("autohide")) hideControlsAfter(controlsStay);
+    };
+    for (Button* button : c.buttons()) on(button, stay);
+    connect(c.volumeView, &Slider::released, this, stay);
+    connect(c.seekView, &PlaySeekView::scrubbingEnded, this, stay);
+    connect(&c, &PlayerControls::freeAreaChanged, this, [this] {
+        placePanels();
+        resizeSubtitleView();
+    });
 
     setSoundVolume(uiState().value("SoundVolumeKey", 1.0).toFloat());
     c.volumeView->setValue(soundVolume());
@@ -74,12 +85,16 @@ void PlayViewController::disableControlButton() {
     for (Button* button : controls_->buttons()) button->setEnabled(false);
     // Whoever waits for a film can always give up, or take another one.
     for (Button* button : {controls_->closeButton, controls_->moreInfoButton}) button->setEnabled(true);
-    controls_->prevButton->setEnabled(playlistArray_.size() > 1);
-    controls_->nextButton->setEnabled(playlistArray_.size() > 1);
+    enableSteps();
+}
+
+void PlayViewController::enableSteps() {
+    for (Button* button : {controls_->prevButton, controls_->nextButton}) button->setEnabled(playlistArray_.size() > 1);
 }
 
 void PlayViewController::enableControlButton() {
     for (Button* button : controls_->buttons()) button->setEnabled(true);
+    enableSteps();
     controls_->ratioButton->setEnabled(!CorePlayerAudioOnly);
     controls_->deleteButton->setEnabled(Paths::isLocal(url_));
     refreshTrackButtonsImage();
@@ -111,10 +126,20 @@ void PlayViewController::hideControls(bool automatic) {
     resizeSubtitleView();
 }
 
+// Not while somebody uses them, or looks at them in a pause.
+void PlayViewController::hideControlsAfter(int milliseconds) {
+    delayed_.after(milliseconds, "autohide", [this, milliseconds] {
+        const bool used = popController_ && popController_->isVisible();
+        if (used || question_ || paused_ || !movieLoadedDone_ || controls_->seekView->isSeeking())
+            hideControlsAfter(milliseconds);
+        else
+            hideControls(true);
+    });
+}
+
 void PlayViewController::lockScreen() {
     bool& locked = VesmiraAppDelegate::sharedAppDelegate()->locked;
-    if (!setRotationLocked(!locked))
-        return showNotice(localized("This screen doesn't turn by itself."), "lock", view());
+    if (!setRotationLocked(!locked)) return;
     locked = !locked;
     controls_->airplayButton->setActive(locked);
 }
@@ -135,6 +160,10 @@ void PlayViewController::relativeSeek(double seconds) {
     if (controls_->seekView->maximum() > 0)
         controls_->seekView->updateSeekViewValue(controls_->seekView->value() + seconds);
     subtitleImageView_->setText({});
+    if (hiddenControl_) {  // the keys work without them
+        seekTimeLabel_->setText(timeText(controls_->seekView->value()));
+        delayed_.after(1000, "seekLabel", [this] { seekTimeLabel_->setText({}); });
+    }
     service_->announceSeek(controls_->seekView->value());
 }
 
@@ -159,7 +188,6 @@ void PlayViewController::showPopover(ViewController* content, QWidget* sender) {
     if (popController_) popController_->dismiss();
     popButton_ = sender;
     popController_ = new Popover(new NavigationController(content), this);
-    popController_->setContentSize(content->preferredSize());
     connect(popController_, &Popover::closed, popController_, &QObject::deleteLater);
     presentPopover();
 }

@@ -138,10 +138,7 @@ bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
         mouse_.start();
         if (goesOn) {
             if (hiddenControl_) hideControls();
-            delayed_.after(mouseRests, "autohide", [this] {
-                if (movieLoadedDone_ && !paused_ && !(popController_ && popController_->isVisible()))
-                    hideControls(true);
-            });
+            hideControlsAfter(mouseRests);
         }
     }
     return ViewController::eventFilter(object, event);

@@ -39,7 +39,6 @@ PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), sim
     videoTrackButton = addButton("speed", "Video Track");
     audioTrackButton = addButton("audio-track", "Audio Track");
     ccSubtitleButton = addButton("subtitles", "Subtitle");
-    tvoutButton = addButton("external-screen", "TV Out");
     deleteButton = addButton("delete", "Delete");
     playPauseButton->setIconSize(36);
 
@@ -67,9 +66,9 @@ Button* PlayerControls::addButton(const char* icon, const char* name) {
 }
 
 QList<Button*> PlayerControls::buttons() const {
-    return {closeButton,      moreInfoButton,   playPauseButton, backButton,       forwardButton, prevButton,
-            nextButton,       playlistButton,   airplayButton,   repeatModeButton, ratioButton,   videoTrackButton,
-            audioTrackButton, ccSubtitleButton, tvoutButton,     deleteButton};
+    return {closeButton, moreInfoButton,   playPauseButton,  backButton,       forwardButton,
+            prevButton,  nextButton,       playlistButton,   airplayButton,    repeatModeButton,
+            ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton, deleteButton};
 }
 
 bool PlayerControls::isAtSide(const QWidget* button) const {
@@ -92,6 +91,16 @@ bool PlayerControls::isSmall() const {
 void PlayerControls::setPaused(bool paused) {
     playPauseButton->setIcon(paused ? "play" : "pause");
     playPauseButton->setAccessibleName(localized(paused ? "Play" : "Pause"));
+}
+
+void PlayerControls::setTurns(bool turns) {
+    turns_ = turns;
+    setNeedsLayout();
+}
+
+QList<QWidget*> PlayerControls::useful(QList<QWidget*> views) const {
+    if (!turns_) views.removeOne(airplayButton);
+    return views;
 }
 
 void PlayerControls::addSlideInfo() {
@@ -170,14 +179,15 @@ void PlayerControls::layoutSimple() {
         movieTitleLabel->setGeometry(margin, below + 8, width() - 2 * margin, 24);
         placed_.append(movieTitleLabel);
     }
-    const int sideWidth = 64, sideHeight = 4 * cell + 12;
-    const int sideTop = freeArea_.top() + (freeArea_.height() - sideHeight) / 2;
-    const QRect left(margin, sideTop, sideWidth, sideHeight);
-    const QRect right(width() - margin - sideWidth, sideTop, sideWidth, sideHeight);
-    place(Panel::left, left);
-    placeColumn(left.adjusted(0, 6, 0, -6), {playlistButton, airplayButton, repeatModeButton, ratioButton});
-    place(Panel::right, right);
-    placeColumn(right.adjusted(0, 6, 0, -6), {videoTrackButton, audioTrackButton, ccSubtitleButton, tvoutButton});
+    const auto placeSide = [this](Panel side, const QList<QWidget*>& views) {
+        const int sideWidth = 64, sideHeight = int(views.size()) * cell + 12;
+        const int left = side == Panel::left ? margin : width() - margin - sideWidth;
+        const QRect rect(left, freeArea_.top() + (freeArea_.height() - sideHeight) / 2, sideWidth, sideHeight);
+        place(side, rect);
+        placeColumn(rect.adjusted(0, 6, 0, -6), views);
+    };
+    placeSide(Panel::left, useful({playlistButton, airplayButton, repeatModeButton, ratioButton}));
+    placeSide(Panel::right, {videoTrackButton, audioTrackButton, ccSubtitleButton});
 }
 
 void PlayerControls::layoutClassic() {
@@ -195,14 +205,14 @@ void PlayerControls::layoutClassic() {
     place(Panel::bottom, bottom);
     movieTitleLabel->setGeometry(bottom.adjusted(margin, 8, -margin, 28 - bottomHeight));
     seekView->setGeometry(bottom.left() + margin, bottom.top() + 28, bottom.width() - 2 * margin, measure::touch);
-    const int rowTop = bottom.top() + 72, functionsWidth = 7 * 56;
+    const QList<QWidget*> functions =
+        useful({repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton});
+    const int rowTop = bottom.top() + 72, functionsWidth = int(functions.size()) * 56;
     volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
     volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 72),
                             measure::touch);
     placed_ += {movieTitleLabel, seekView, volumeIcon_, volumeView};
-    placeRow(QRect(bottom.right() + 1 - 4 - functionsWidth, rowTop, functionsWidth, 48),
-             {repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton,
-              tvoutButton});
+    placeRow(QRect(bottom.right() + 1 - 4 - functionsWidth, rowTop, functionsWidth, 48), functions);
 
     const int groupWidth = 3 * 64, groupTop = bottom.top() - 12 - 64;
     const QRect left(bottom.left(), groupTop, groupWidth, 64);
@@ -223,11 +233,8 @@ void PlayerControls::layoutSmall() {
     placed_ += {closeButton, moreInfoButton, movieTitleLabel};
 
     const QList<QWidget*> transport{prevButton, backButton, playPauseButton, forwardButton, nextButton};
-    const QList<QWidget*> functions{ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton,
-                                    repeatModeButton};
-    const QList<QWidget*> more{playlistButton, airplayButton, tvoutButton, deleteButton};
     const int rowHeight = 52;
-    const bool oneRow = width() >= 15 * 44;
+    const bool oneRow = width() >= 13 * measure::touch;
     const int rows = oneRow ? 1 : hidesFloatView() ? 2 : 3;
     const int bottomHeight = measure::touch + rows * rowHeight + 8;
     const QRect bottom(0, height() - bottomHeight, width(), bottomHeight);
@@ -239,17 +246,29 @@ void PlayerControls::layoutSmall() {
         return QRect(4, bottom.top() + measure::touch + index * rowHeight, width() - 8, rowHeight);
     };
     if (oneRow) {
-        placeRow(row(0), functions.mid(0, 3) + more.mid(0, 2) + transport + functions.mid(3) + more.mid(2));
+        // What plays stays in the middle, whatever stands beside it.
+        QList<QWidget*> left{ratioButton, audioTrackButton, ccSubtitleButton};
+        QList<QWidget*> right{videoTrackButton, repeatModeButton, playlistButton};
+        if (!hidesFloatView()) {
+            left = useful({airplayButton}) + left;
+            right.append(deleteButton);
+        }
+        const QRect whole = row(0);
+        const int side = whole.width() * 4 / 13;
+        placeRow(whole.adjusted(0, 0, side - whole.width(), 0), left);
+        placeRow(whole.adjusted(side, 0, -side, 0), transport);
+        placeRow(whole.adjusted(whole.width() - side, 0, 0, 0), right);
     } else {
         placeRow(row(0), transport);
-        placeRow(row(1), functions);
-        if (!hidesFloatView()) placeRow(row(2), more);
+        placeRow(row(1), {ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton, repeatModeButton});
+        if (!hidesFloatView()) placeRow(row(2), useful({playlistButton, airplayButton, deleteButton}));
     }
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
 }
 
 void PlayerControls::layoutChildren() {
     placed_.clear();
+    const QRect before = freeArea_;
     if (isSmall())
         layoutSmall();
     else if (simple_)
@@ -258,4 +277,5 @@ void PlayerControls::layoutChildren() {
         layoutClassic();
     for (QObject* child : children())
         if (auto* view = qobject_cast<QWidget*>(child)) view->setVisible(placed_.contains(view));
+    if (freeArea_ != before) emit freeAreaChanged();
 }

@@ -23,13 +23,12 @@ class PlayerControls : public View {
     Button* prevButton;
     Button* nextButton;
     Button* playlistButton;  // goes on in the background
-    Button* airplayButton;   // locks the rotation
+    Button* airplayButton;   // locks the rotation, where the screen turns
     Button* repeatModeButton;
     Button* ratioButton;
     Button* videoTrackButton;
     Button* audioTrackButton;
     Button* ccSubtitleButton;
-    Button* tvoutButton;
     Button* deleteButton;
     PlaySeekView* seekView;
     Slider* volumeView;
@@ -42,6 +41,7 @@ class PlayerControls : public View {
     bool hidesFloatView() const { return hidesFloatView_.value_or(isSmall()); }
 
     void setPaused(bool paused);
+    void setTurns(bool turns);  // the screen turns with the device, and can be kept from it
 
     // What the bar does while a finger scrubs.
     void addSlideInfo();
@@ -53,6 +53,9 @@ class PlayerControls : public View {
     // The room between the bars, for panels that come and go.
     QRect freeArea() const { return freeArea_; }
 
+  signals:
+    void freeAreaChanged();
+
   protected:
     void layoutChildren() override;
 
@@ -63,6 +66,7 @@ class PlayerControls : public View {
     void place(Panel panel, const QRect& rect, int radius = measure::radiusLarge);
     void placeRow(const QRect& area, const QList<QWidget*>& views);
     void placeColumn(const QRect& area, const QList<QWidget*>& views);
+    QList<QWidget*> useful(QList<QWidget*> views) const;  // of these, what does something here
     bool isSmall() const;
     void layoutSimple();
     void layoutClassic();
@@ -72,6 +76,7 @@ class PlayerControls : public View {
     const bool simple_;
     std::optional<bool> hidesFloatView_;
     bool scrubbing_ = false;
+    bool turns_ = false;
     View* panels_[int(Panel::count)];
     Label* speedScrubbingLabel_;
     Label* speedScrubbingTipLabel_;

@@ -1,5 +1,8 @@
 #include "platform/foundation/rotation_lock.h"
 
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
 #include <QProcess>
 
 namespace {
@@ -14,8 +17,23 @@ bool runSettings(const char* action, const QStringList& value = {}) {
     return settings.readAllStandardOutput().trimmed() != "false";
 }
 
+// The service that tells desktops how the device is held.
+bool feelsHowItIsHeld() {
+    const QString service = "net.hadess.SensorProxy";
+    QDBusMessage question =
+        QDBusMessage::createMethodCall(service, "/net/hadess/SensorProxy", "org.freedesktop.DBus.Properties", "Get");
+    question << service << "HasAccelerometer";
+    const QDBusMessage answer = QDBusConnection::systemBus().call(question, QDBus::Block, 2000);
+    return answer.type() == QDBusMessage::ReplyMessage &&
+           answer.arguments().value(0).value<QDBusVariant>().variant().toBool();
+}
+
 }  // namespace
 
+bool canLockRotation() {
+    return feelsHowItIsHeld() && runSettings("writable");
+}
+
 bool setRotationLocked(bool locked) {
-    return runSettings("writable") && runSettings("set", {locked ? "true" : "false"});
+    return runSettings("set", {locked ? "true" : "false"});
 }

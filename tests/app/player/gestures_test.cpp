@@ -115,6 +115,20 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     EXPECT_NEAR(label->y(), y, 1);
 }
 
+TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
+    window.resize(360, 720);
+    open({"a.mkv"});
+    loaded();
+    ass_event_t event;
+    event.Text = "One\\Ntwo";
+    EngineBridge::listener()->renderSubtitle({event});
+    const int before = screen->subtitleLabel()->geometry().bottom();
+    touch::tap(screen->controls()->moreInfoButton);
+    touch::settle();
+    EXPECT_LT(screen->subtitleLabel()->geometry().bottom(), before);
+    EXPECT_LT(screen->subtitleLabel()->geometry().bottom(), screen->controls()->freeArea().bottom());
+}
+
 TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
     open({"a.mkv"});
     loaded();

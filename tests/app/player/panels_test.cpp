@@ -95,6 +95,18 @@ TEST_F(PanelsTest, ChooseTracks) {
     EXPECT_EQ(commands(), Commands{"pausing_keep sub_select 4"});
 }
 
+TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
+    open({"a.mkv"});
+    loaded();
+    PlayerControls* controls = screen->controls();
+    touch::tap(controls->audioTrackButton);
+    screen->hideControlsAfter(1);
+    touch::settle(50);
+    EXPECT_TRUE(controls->isVisible());
+    closePopover();
+    EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
+}
+
 TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
     open({"a.mkv"});
     addSubTrack(3, nullptr);
