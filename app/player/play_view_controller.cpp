@@ -237,6 +237,7 @@ void PlayViewController::startSpinner() {
     disableControlButton();
     delayed_.after(spinnerDelay, "spinner", [this] { spinner_->start(); });
     openStream();
+    refreshPanels();
     emit playbackChanged();
 }
 
@@ -378,12 +379,11 @@ void PlayViewController::playDone(Ending ending) {
         if (const std::optional<int> next = order_.afterEnd(mode, playlistIndex_)) return openItem(*next);
     }
     if (ending == Ending::closed) updateMoviePosition();
-    if (ending == Ending::deleted) {
-        movieLoadedDone_ = false;
-        ResumeRecords::remove(url_);
-        QFile::remove(Paths::fromUrl(url_));
-    }
+    const bool deletes = ending == Ending::deleted, deleted = deletes && QFile::remove(Paths::fromUrl(url_));
+    if (deleted) ResumeRecords::remove(url_);
     close();
+    if (deletes && !deleted)
+        (new Alert({}, localized("%1 couldn't be deleted.").arg(title()), {localized("OK")}))->show();
 }
 
 void PlayViewController::openItem(int index) {

@@ -144,6 +144,7 @@ class PlayViewController : public ViewController, private EngineListener {
     void showPopover(ViewController* content, QWidget* sender);
     void presentPopover();
     void showPanel(NudgePanel panel, bool shown);
+    void refreshPanels();
     void placePanels();
     void nudge(NudgePanel panel, double step);
     QString panelText(NudgePanel panel) const;

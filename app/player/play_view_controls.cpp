@@ -245,6 +245,11 @@ QString PlayViewController::panelText(NudgePanel panel) const {
     return QString::asprintf("%.1f s", std::abs(value) < 0.05 ? 0 : value);
 }
 
+void PlayViewController::refreshPanels() {
+    for (int i = 0; i < 3; ++i)
+        if (panels_[i]) panels_[i]->setValueText(panelText(NudgePanel(i)));
+}
+
 void PlayViewController::showPanel(NudgePanel panel, bool shown) {
     StepPanel*& view = panels_[int(panel)];
     if (!view && shown) {
@@ -255,7 +260,7 @@ void PlayViewController::showPanel(NudgePanel panel, bool shown) {
         connect(view, &StepPanel::closed, this, [this, panel] { showPanel(panel, false); });
     }
     if (!view) return;
-    view->setValueText(panelText(panel));
+    refreshPanels();
     view->setVisible(shown);
     placePanels();
 }
@@ -282,13 +287,13 @@ void PlayViewController::nudge(NudgePanel panel, double step) {
         myAudioDelay_ += opposite;
         sendToEngine("audio_delay", {opposite}, PAUSING_KEEP);
     }
-    panels_[int(panel)]->setValueText(panelText(panel));
+    refreshPanels();
 }
 
 void PlayViewController::setSpeed(double speed) {
     playbackSpeed_ = float(std::clamp(speed, slowest, fastest));
     CorePlayerSetSpeed(playbackSpeed_);
-    if (StepPanel* panel = panels_[int(NudgePanel::speed)]) panel->setValueText(panelText(NudgePanel::speed));
+    refreshPanels();
     emit playbackChanged();
 }
 

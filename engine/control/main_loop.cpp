@@ -27,6 +27,7 @@ void apply(const load_record_t& load) {
     flipSetting = load.flipSetting;
     sub_delay = load.sub_delay;
     playback_speed = load.playback_speed;
+    audio_delay = 0;  // each film is late in its own way
     only_play_audio = load.only_play_audio;
     has_threadcount_saved = load.has_threadcount_saved;
     lavc_param_threads = load.lavc_threads;

@@ -55,7 +55,9 @@ TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
         PropertyList::at(Record::storePath()).setMap({{Record::keyOf(path, 13), record}});
         const ItemConfiguration configuration = configure(path);
         EXPECT_EQ(configuration.load.stream_cache_size, cache) << record;
-        if (std::thread::hardware_concurrency() >= 2) EXPECT_EQ(configuration.load.lavc_threads, threads) << record;
+        if (std::thread::hardware_concurrency() >= 2) {
+            EXPECT_EQ(configuration.load.lavc_threads, threads) << record;
+        }
         EXPECT_EQ(configuration.load.mirrorSetting, mirror) << record;
         EXPECT_EQ(configuration.maxmizeVolume, loud) << record;
     }

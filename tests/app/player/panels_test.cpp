@@ -108,7 +108,7 @@ TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
 }
 
 TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
-    open({"a.mkv"});
+    open({"a.mkv", "b.mkv"});
     addSubTrack(3, nullptr);
     loaded();
     const auto panel = [&] {
@@ -144,6 +144,8 @@ TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
     screen->setSpeed(0.15);
     touch::tap(panel()->step(0));
     EXPECT_TRUE(shows("0.10"));
+    screen->playNext();
+    EXPECT_TRUE(shows("1.00"));
 }
 
 TEST_F(PanelsTest, ChooseAspectAndRepeatMode) {

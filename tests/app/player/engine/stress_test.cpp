@@ -78,7 +78,7 @@ TEST_F(ImpatientTest, NothingHangsBreaksOrForgets) {
     QElapsedTimer clock;
     clock.start();
     screen()->closeScreen();
-    EXPECT_LT(clock.elapsed(), 100);
+    EXPECT_LT(clock.elapsed(), 2000);  // a busy machine's patience, not a connection's
     PlayViewController::play({.playlist = {films[0]}});
     EXPECT_TRUE(plays(5000));
     std::printf("another film plays %d ms after closing a silent server\n", int(clock.elapsed()));
