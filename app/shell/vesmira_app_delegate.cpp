@@ -164,9 +164,11 @@ void VesmiraAppDelegate::play(const QStringList& addresses) {
     PlayRequest request;
     for (const QString& address : addresses) {
         const QString target = streamOf(address);
+        if (target.isEmpty()) continue;
         if (!Paths::isLocal(target)) request.remoteStreamType = otherAddress;
         request.playlist.append(Paths::fromUrl(target));
     }
+    if (request.playlist.isEmpty()) return;
     isFromOpenIn = true;
     currentPlaylistIndex = currentPlaylistDetailIndex = -1;
     PlayViewController::play(request);
