@@ -12,8 +12,6 @@ namespace {
 using Notice = player_notice;
 using PlaybackTest = PlayerTestScreen;
 
-const std::string stop = "pausing_keep_force stop";  // in silence, also when it is paused
-
 std::string nameOf(const std::string& command) {
     return command.substr(command.rfind('/') + 1);
 }
@@ -32,7 +30,7 @@ TEST_F(PlaybackTest, OpensPlaysAndCloses) {
     EXPECT_TRUE(screen->isLoaded());
     touch::tap(screen->controls()->closeButton);
     EXPECT_FALSE(ContinueCacheLoop());
-    EXPECT_EQ(command(), stop);
+    EXPECT_EQ(command(), "stop");
     EXPECT_FALSE(delegate->globalPlayViewController());
     EXPECT_TRUE(touch::waitFor([&] { return !screen; }));
     notify(Notice::MoviePlayedDone);  // too late for anybody
@@ -61,7 +59,7 @@ TEST_F(PlaybackTest, GoesOnByTheRepeatMode) {
             const int expected = single ? alone : after[start];
             const std::vector<std::string> sent = commands();
             ASSERT_EQ(sent.size(), 1u);
-            EXPECT_EQ(nameOf(sent[0]), expected == closes ? stop : std::to_string(expected) + " 0") << mode << start;
+            EXPECT_EQ(nameOf(sent[0]), expected == closes ? "stop" : std::to_string(expected) + " 0") << mode << start;
             TearDown();
         }
     }
