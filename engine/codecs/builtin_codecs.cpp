@@ -1141,4 +1141,5 @@ audiocodec spdifthd driver spdif dll thd status working
     fourcc TRHD
 audiocodec ffwavesynth driver ffmpeg dll wavesynth status working info "Wave synthesis pseudo-codec"
     fourcc FFWS
+audiocodec ffother driver ffmpeg status working info "whatever else FFmpeg decodes"
 )conf";

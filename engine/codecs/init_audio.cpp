@@ -102,19 +102,6 @@ bool open_row(sh_audio_t* sh, bool asked_for) {
     return true;
 }
 
-// The table can't keep up with FFmpeg: what no row decodes, FFmpeg may know by itself.
-bool open_unlisted(sh_audio_t* sh) {
-    static const codecs_t other = [] {
-        codecs_t row{};
-        row.name = "ffother";
-        row.info = "Whatever else FFmpeg decodes";
-        row.drv = "ffmpeg";
-        return row;
-    }();
-    sh->codec = &other;
-    return open_row(sh, true);
-}
-
 // Tries the rows of the codec table that fit, until a decoder runs. An empty name or family fits all.
 bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int status, std::set<std::string>& tried) {
     const uint16_t tag = sh->wf ? sh->wf->wFormatTag : 0;
@@ -160,14 +147,14 @@ int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs
             mp_msg(MSGT_DECAUDIO, MSGL_INFO, "Trying to force audio codec driver family %s...\n", family.c_str());
             if (try_family(family)) return true;
         }
-        return try_family("");
+        // The table can't keep up with FFmpeg: what no other row opens, one takes.
+        return try_family("") || init_audio(sh, "+ffother", "", -1, tried);
     };
 
     sh->initialized = false;
     static const std::vector<std::string> any = {""};
     const auto& entries = codecs.empty() ? any : codecs;
-    const bool anything = std::find(entries.begin(), entries.end(), "") != entries.end();
-    if (!std::any_of(entries.begin(), entries.end(), try_entry) && !(anything && open_unlisted(sh))) {
+    if (std::none_of(entries.begin(), entries.end(), try_entry)) {
         mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec for audio format 0x%X.\n", sh->format);
         return 0;
     }
