@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstring>
 #include <iterator>
 #include <thread>
 
@@ -345,9 +344,12 @@ int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_he
     p.out_w = w, p.out_h = h, p.out_fmt = best;
     sws_freeContext(std::exchange(p.context, nullptr));
     build_palette(p);
-    const bool needs_scaler = resizes || filters_sources() || !only_drops_bits(outfmt, best);
-    vf.put_image = needs_scaler ? scale_put_image : put_with_fewer_bits;
-    vf.draw_slice = needs_scaler ? scale_draw_slice : nullptr;
+    vf.put_image = scale_put_image;
+    if (!resizes && !filters_sources()) {
+        if (best == outfmt) vf.put_image = vf_next_put_image;
+        if (only_drops_bits(outfmt, best)) vf.put_image = put_with_fewer_bits;
+    }
+    vf.draw_slice = vf.put_image == scale_put_image ? scale_draw_slice : nullptr;
 
     // Keep the display's aspect, and make neither side smaller than the picture.
     if (!opt_screen_size_x && !opt_screen_size_y && !(screen_size_xy >= 0.001)) {
