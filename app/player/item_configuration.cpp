@@ -23,7 +23,6 @@ constexpr const char* mpeg4Tags[] = {
 
 void useThreads(load_record_t& load, bool several) {
     const bool possible = std::thread::hardware_concurrency() >= 2;
-    load.lavc_threads = several && possible ? 0 : 1;
     load.fix_thread_bug = several && possible ? 2 : 1;
 }
 
@@ -106,21 +105,19 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
 
 }  // namespace
 
-ItemConfiguration LoadConfiguration(const PlayedItem& item) {
+ItemConfiguration LoadConfiguration(const QString& url, bool local) {
     ItemConfiguration configuration;
     load_record_t& load = configuration.load;
-    load.local = item.local;
-    load.isvesmiraserver = item.isFromVesmiraServer;
-    load.stream_cache_size = item.url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
+    load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
     load.stream_cache_min_percent = 50;
-    if (Paths::isLocal(item.url))
-        configureLocal(item.url, configuration);
-    else if (!item.local)
+    if (Paths::isLocal(url))
+        configureLocal(url, configuration);
+    else if (!local)
         configureRemote(configuration);
 
     configuration.subtitleColor = getColorInUIColor(SettingsStore::text("SubtitleColor"));
     configuration.subtitleBorderColor = getColorInUIColor(SettingsStore::text("SubtitleBorderColor"), Qt::black);
-    configureStart(item.url, configuration);
+    configureStart(url, configuration);
     return configuration;
 }
 

@@ -20,14 +20,8 @@ struct ItemConfiguration {
     bool transferTypeForRtsp = false;  // over UDP
 };
 
-struct PlayedItem {
-    QString url;
-    bool local = false;
-    bool isFromVesmiraServer = false;
-};
-
 // Never fails: what can't be read counts as not set.
-ItemConfiguration LoadConfiguration(const PlayedItem& item);
+ItemConfiguration LoadConfiguration(const QString& url, bool local);
 
 // The address as the engine wants it.
 QString engineAddress(const QString& url, const ItemConfiguration& configuration);

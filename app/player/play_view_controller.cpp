@@ -81,7 +81,6 @@ void PlayViewController::take(const PlayRequest& request) {
     remoteStreamType_ = request.remoteStreamType;
     subtitleListArray_ = request.subtitles;
     isSmbFromPlaylist_ = request.isSmbFromPlaylist;
-    isFromVesmiraServer_ = request.isFromVesmiraServer;
     newPlay_ = true;
     paused_ = false;
 }
@@ -242,7 +241,7 @@ void PlayViewController::startSpinner() {
 }
 
 void PlayViewController::openStream() {
-    configuration_ = LoadConfiguration({url_, local_, isFromVesmiraServer_});
+    configuration_ = LoadConfiguration(url_, local_);
     configuration_.load.serial = next_load_serial();
     subtitlePlace_.load(fileKey());
     subtitleImageView_->setTextColors(configuration_.subtitleColor, configuration_.subtitleBorderColor);

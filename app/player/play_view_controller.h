@@ -42,7 +42,6 @@ struct PlayRequest {
     RemoteStream remoteStreamType = localItem;
     QStringList subtitles;             // files beside the film on its server
     bool isSmbFromPlaylist = false;    // the address brings its own user and password
-    bool isFromVesmiraServer = false;  // from another device's Wi-Fi transfer
 };
 
 // One at a time lives, held by the application delegate, and it alone drives the engine. It may leave the screen and
@@ -192,7 +191,6 @@ class PlayViewController : public ViewController, private EngineListener {
     RemoteStream remoteStreamType_ = localItem;
     QStringList subtitleListArray_;
     bool isSmbFromPlaylist_ = false;
-    bool isFromVesmiraServer_ = false;
 
     // How it goes
     ItemConfiguration configuration_;

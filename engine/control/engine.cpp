@@ -21,8 +21,8 @@ namespace {
 std::thread engine_thread;
 std::future<void> engine_end;
 
-void queue(std::string_view name, std::vector<mp_cmd_arg_t> arguments = {}) {
-    mp_input_queue_cmd(*mp_input_make_cmd(name, std::move(arguments), PAUSING_KEEP_FORCE));
+void queue(std::string_view name, std::vector<mp_cmd_arg_t> arguments = {}, mp_pausing pausing = PAUSING_NONE) {
+    mp_input_queue_cmd(*mp_input_make_cmd(name, std::move(arguments), pausing));
 }
 
 // The process's signals are the application's.
@@ -62,11 +62,11 @@ bool stop_engine(int milliseconds) {
 }
 
 void CorePlayerStop() {
-    mp_input_queue_cmd(*mp_input_make_cmd("stop", {}));
+    queue("stop");
 }
 
 void CorePlayerSetSpeed(float speed) {
-    queue("af_del", {"scaletempo"});
-    if (speed < 0.999999f || speed > 1.000001f) queue("af_add", {"scaletempo"});
-    queue("set_property", {"speed", std::to_string(speed)});
+    queue("af_del", {"scaletempo"}, PAUSING_KEEP_FORCE);
+    if (speed < 0.999999f || speed > 1.000001f) queue("af_add", {"scaletempo"}, PAUSING_KEEP_FORCE);
+    queue("set_property", {"speed", std::to_string(speed)}, PAUSING_KEEP_FORCE);
 }

@@ -21,14 +21,13 @@ extern bool rtsp_over_tcp, mms_over_http;
 extern float playback_speed, audio_delay, sub_delay;
 extern int auto_quality;
 extern int subcc_enabled;
-extern int dvd_last_chapter;
 extern int mirrorSetting, flipSetting;
 extern double seek_to_sec;  // where the next file starts
 extern bool only_play_audio;
 extern int frame_dropping;               // leave out pictures when the machine is too slow
 extern uint64_t my_actual_filesize;      // as the screen found it; 0 for remote media
 extern std::string my_file_name_as_key;  // of the per-file settings; empty without any
-extern std::string vobsub_name, my_custom_idxfile;
+extern std::string vobsub_name;
 extern double video_time_usage, vout_time_usage;
 extern bool fast_mode;              // no waiting for clocks; sound goes nowhere
 extern const char* current_module;  // label of the running step, for the report of a crash

@@ -22,7 +22,6 @@ void apply(const load_record_t& load) {
     demuxer_name = load.demuxer_name;
     seek_to_sec = load.seek_to_sec;
     vobsub_name = load.vobsub_name;
-    my_custom_idxfile = load.my_custom_idxfile;
     mirrorSetting = load.mirrorSetting;
     flipSetting = load.flipSetting;
     sub_delay = load.sub_delay;
@@ -30,7 +29,7 @@ void apply(const load_record_t& load) {
     audio_delay = 0;  // each film is late in its own way
     only_play_audio = load.only_play_audio;
     has_threadcount_saved = load.has_threadcount_saved;
-    lavc_param_threads = load.lavc_threads;
+    lavc_param_threads = load.fix_thread_bug == 1;
     lavc_param_fast = load.lavc_param_fast;
     lavc_param_skip_loop_filter_str = load.lavc_param_skip_loop_filter_str;
     lavc_param_skip_frame_str = load.lavc_param_skip_frame_str;

@@ -11,7 +11,7 @@ using Record = FileSettingsRecord;
 using ConfigurationTest = PlayerTestScreen;
 
 ItemConfiguration configure(const QString& url, bool local = true) {
-    return LoadConfiguration({url, local, false});
+    return LoadConfiguration(url, local);
 }
 
 TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
@@ -46,17 +46,17 @@ TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
         int cache, threads, mirror;
         bool loud;
     } cases[] = {
-        {"XVID:mp3:1280:720:0:5:0:0:0:1:Greek (ISO 8859-7):1", 5120, 0, 0, true},
+        {"XVID:mp3:1280:720:0:5:0:0:0:1:Greek (ISO 8859-7):1", 5120, 2, 0, true},
         {"XVID:mp3:1280:720:0:5:0:0:0:4:0:0:1:0:0:0:0:0:0", 5120, 1, 1, false},
-        {"XVID:mp3:1280:720:0:5:1:0:0:4:0:0:0:0:0:0:0:0:0", 5120, 0, 0, false},
-        {"XVID:mp3:1280", 2048, 0, 0, false},
+        {"XVID:mp3:1280:720:0:5:1:0:0:4:0:0:0:0:0:0:0:0:0", 5120, 2, 0, false},
+        {"XVID:mp3:1280", 2048, 2, 0, false},
     };
     for (const auto& [record, cache, threads, mirror, loud] : cases) {
         PropertyList::at(Record::storePath()).setMap({{Record::keyOf(path, 13), record}});
         const ItemConfiguration configuration = configure(path);
         EXPECT_EQ(configuration.load.stream_cache_size, cache) << record;
         if (std::thread::hardware_concurrency() >= 2) {
-            EXPECT_EQ(configuration.load.lavc_threads, threads) << record;
+            EXPECT_EQ(configuration.load.fix_thread_bug, threads) << record;
         }
         EXPECT_EQ(configuration.load.mirrorSetting, mirror) << record;
         EXPECT_EQ(configuration.maxmizeVolume, loud) << record;

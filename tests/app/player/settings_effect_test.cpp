@@ -31,7 +31,7 @@ TEST_F(SettingsEffectTest, ChangeWhatTheEngineIsToldOfAnAddress) {
          QColor(Qt::blue)},
     };
     for (const auto& [key, value, read, before, after] : cases) {
-        const auto now = [&] { return read(LoadConfiguration({"http://host/film.avi", false, false})); };
+        const auto now = [&] { return read(LoadConfiguration("http://host/film.avi", false)); };
         EXPECT_EQ(now(), before) << key;
         SettingsStore::set(key, value);
         EXPECT_EQ(now(), after) << key;
