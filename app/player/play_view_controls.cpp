@@ -129,8 +129,9 @@ void PlayViewController::hideControls(bool automatic) {
 // Not while somebody uses them, or looks at them in a pause.
 void PlayViewController::hideControlsAfter(int milliseconds) {
     delayed_.after(milliseconds, "autohide", [this, milliseconds] {
-        const bool used = popController_ && popController_->isVisible();
-        if (used || question_ || paused_ || !movieLoadedDone_ || controls_->seekView->isSeeking())
+        const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld();
+        const bool asks = question_ || (popController_ && popController_->isVisible());
+        if (held || asks || paused_ || !movieLoadedDone_)
             hideControlsAfter(milliseconds);
         else
             hideControls(true);
