@@ -250,7 +250,7 @@ size_t length_of_tag(std::string_view text) {
     name = name.substr(0, name.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ"));
     if (std::none_of(std::begin(names), std::end(names), [&](auto one) { return equals_ignoring_case(name, one); }))
         return 0;
-    const size_t end = text.find_first_of(">\\\n");
+    const size_t end = text.find_first_of("<>\\\n", 1);
     return end != text.npos && text[end] == '>' ? end + 1 : 0;
 }
 
@@ -279,6 +279,7 @@ std::string subassconvert_subrip(std::string_view text, size_t limit) {
         const std::string_view before = text;
         for (const auto& tag : subrip_tags)
             if (take(text, tag.input)) out.add(tag.output);
+        if (text.size() != before.size()) continue;
         if (take(text, "</font>")) {
             if (fonts.size() > 1) {
                 close_font(fonts.back(), fonts[fonts.size() - 2], out);
@@ -358,7 +359,8 @@ std::string ass_plain_text(std::string_view text) {
     while (!text.empty()) {
         const char c = text[0], next = text.size() > 1 ? text[1] : 0;
         // Override tags that came through a converter, as in "\{\an8\}Text", are still no text.
-        const bool converted = text.starts_with("\\{\\") && text.find('}') != text.npos;
+        const size_t brace = text.starts_with("\\{\\") ? text.find_first_of("{}", 2) : text.npos;
+        const bool converted = brace != text.npos && text[brace] == '}';
         size_t used = 1;
         if (c == '{' || converted) {
             const std::string_view block = text.substr(0, text.find('}'));
@@ -370,7 +372,7 @@ std::string ass_plain_text(std::string_view text) {
         } else if (c == '<' && length_of_tag(text)) {
             used = length_of_tag(text);
         } else if (c != '}' && c != '\r' && !drawing) {
-            plain += c;
+            plain += c == '\t' ? ' ' : c;
         }
         text.remove_prefix(used);
     }

@@ -53,9 +53,12 @@ class sami_entry {
         }
     }
     void end_line() {
+        // Such blanks stand for no text at all, often without their semicolon.
+        for (const std::string_view blank : {"&nbsp;", "&nbsp"})
+            for (size_t at; (at = line_.find(blank)) != line_.npos;) line_.replace(at, blank.size(), " ");
         decode_entities(line_);
         const std::string_view words = trimmed(line_);
-        if (!words.empty() && words != "\u00a0" && !full) full = !add_line(result, words);
+        if (!words.empty() && !full) full = !add_line(result, words);
         line_.clear();
     }
 
@@ -95,7 +98,8 @@ std::optional<subtitle_t> read_sami(subtitle_text& text) {
         const std::optional<double> next = milliseconds_behind(tag, "Start=");
         if (next && start) {
             entry.end_line();
-            if (!entry.result.text.empty()) {  // this tag begins the next entry
+            // This tag begins the next entry, unless it has the same words in another language.
+            if (!entry.result.text.empty() && *next != *start) {
                 entry.result.start = subtitle_time(*start);
                 entry.result.end = subtitle_time(*next - 1);
                 return entry.result;
@@ -103,7 +107,7 @@ std::optional<subtitle_t> read_sami(subtitle_text& text) {
         }
         if (next) start = next;
         if (!start) read_slack_time(text, tag);
-        if (start && starts_ignoring_case(tag, "<br")) entry.end_line();
+        if (start && (starts_ignoring_case(tag, "<br") || starts_ignoring_case(tag, "<p"))) entry.end_line();
         text.skip(tag.size() + 1);
     }
     entry.end_line();

@@ -26,6 +26,17 @@ const char* utf16_without_mark(std::string_view bytes) {
     return zeros[1] > zeros[0] ? "UTF-16LE" : "UTF-16BE";
 }
 
+// One damaged line doesn't make a file something else.
+bool mostly_utf8(std::string_view bytes) {
+    size_t good = 0, bad = 0;
+    while (!bytes.empty()) {
+        const std::string_view line = bytes.substr(0, bytes.find('\n'));
+        bytes.remove_prefix(std::min(line.size() + 1, bytes.size()));
+        if (std::any_of(line.begin(), line.end(), [](char c) { return c & 0x80; })) (is_utf8(line) ? good : bad)++;
+    }
+    return good > 10 * bad;
+}
+
 std::string guessed_charset(const std::string& bytes) {
     const std::unique_ptr<uchardet, decltype(&uchardet_delete)> detector(uchardet_new(), uchardet_delete);
     uchardet_handle_data(detector.get(), bytes.data(), bytes.size());
@@ -104,11 +115,14 @@ void scale_times(std::vector<subtitle_t>& entries, double factor) {
 }  // namespace
 
 std::string unicode_charset(const std::string& bytes) {
-    if (bytes.starts_with("\xFF\xFE")) return "UTF-16LE";
-    if (bytes.starts_with("\xFE\xFF")) return "UTF-16BE";
+    static constexpr std::pair<std::string_view, const char*> marks[] = {{{"\xFF\xFE\0\0", 4}, "UTF-32LE"},
+                                                                         {{"\0\0\xFE\xFF", 4}, "UTF-32BE"},
+                                                                         {"\xFF\xFE", "UTF-16LE"},
+                                                                         {"\xFE\xFF", "UTF-16BE"}};
+    for (const auto& [mark, charset] : marks)
+        if (bytes.starts_with(mark)) return charset;
     if (const char* charset = utf16_without_mark(bytes)) return charset;
-    const bool ascii = std::none_of(bytes.begin(), bytes.end(), [](char c) { return c & 0x80; });
-    return !ascii && is_utf8(bytes) ? "UTF-8" : "";
+    return mostly_utf8(bytes) ? "UTF-8" : "";
 }
 
 std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding) {

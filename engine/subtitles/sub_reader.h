@@ -5,7 +5,7 @@
 
 #include "engine/subtitles/subtitles.h"
 
-// "UTF-8", "UTF-16LE" or "UTF-16BE" when a text plainly is in one of them, else empty. Nothing but ASCII may be
+// "UTF-8", "UTF-16LE" and the like when a text plainly is in one of them, else empty. Nothing but ASCII may be
 // anything.
 std::string unicode_charset(const std::string& bytes);
 // The bytes of a file as UTF-8. `encoding` is a charset name; empty: the text tells.

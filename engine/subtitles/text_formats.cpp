@@ -161,6 +161,15 @@ bool is_subviewer(const char* line) {
     return read_subviewer_times(line, t);
 }
 
+// Some files lack the empty line between two entries.
+bool is_at_subviewer(const subtitle_text& text) {
+    if (text.rest().empty() || !isdigit(static_cast<unsigned char>(text.rest()[0]))) return false;
+    subtitle_text ahead = text;
+    const char* line = ahead.next_line();
+    if (!line[strspn(line, "0123456789")]) line = ahead.next_line();
+    return line && is_subviewer(line);
+}
+
 entry read_subviewer(subtitle_text& text) {
     while (const char* line = text.next_line()) {
         span t;
@@ -168,7 +177,9 @@ entry read_subviewer(subtitle_text& text) {
         subtitle_t result = make(hundredths(t.h1, t.m1, t.s1, t.f1 / 10), hundredths(t.h2, t.m2, t.s2, t.f2 / 10));
         std::string all;
         bool room = true;
-        while ((line = text.next_line()) && !is_blank(line)) {
+        while (!is_at_subviewer(text) && (line = text.next_line())) {
+            if (is_blank(line) && all.empty()) continue;
+            if (is_blank(line)) break;
             room = room && all.size() + strlen(line) + 1 <= longest_subtitle;
             if (room) all.append(all.empty() ? "" : "\n").append(line);
         }

@@ -39,14 +39,14 @@ const sample samples[] = {
     {"subrip", "[INFORMATION]\n00:00:01.50,00:00:03.25\nHello[br]World|!\n", "150-325 Hello/World/!\n"},
     {"subviewer",
      "1\r\n00:00:01,500 --> 00:00:03,250\r\n<i>Hello</i>\r\n{\\an8}World\r\n\r\n2\r\n0:0:4.0 --> 0:0:5:0\r\n\r\n"
-     "3\r\n00:00:06,000 --> 00:00:07,000\r\nEnd",
-     "150-325 {\\i1}Hello{\\i0}\\N\\{\\an8\\}World\n600-700 End\n"},
+     "3\r\n00:00:06,000 --> 00:00:07,000\r\nEnd\r\n4\r\n00:00:08,000 --> 00:00:09,000\r\n\r\n1984",
+     "150-325 {\\i1}Hello{\\i0}\\N\\{\\an8\\}World\n600-700 End\n800-900 1984\n"},
     {"subviewer 2.0", "{HEAD\n}\n{T 00:00:01:50\nHello\nWorld\n}\n{T 00:00:05:00\nBye\n}\n",
      "150-499 Hello/World\n500-1100 Bye\n"},
     {"sami",
      "<SAMI>\n<!-- SlackTime: 1000 -->\n<BODY>\n<SYNC Start=0900><P Class=X>{\\a6}Hello<br>big &amp;\n  world\n"
-     "<SYNC Start=2000><P>&nbsp;\n<sync start=3000><p>Bye</BODY>\n",
-     "90-199 {8}Hello/big & world\n300-400 Bye\n"},
+     "<SYNC Start=2000><P>&nbsp;<P>&nbsp\n<sync start=3000><p class=EN>Bye<sync start=3000><p class=FR>Salut</BODY>\n",
+     "90-199 {8}Hello/big & world\n300-400 Bye/Salut\n"},
     {"jacosub",
      "#TIMERES 25\n@50 @100 D {a {nested} comment} He\\bllo~\\{you\\}\n@100 @150 jl one\\ntwo \\\n   three\n"
      "0:00:08.00 0:00:09.5 rdb left out\n",
@@ -185,9 +185,14 @@ TEST(SubtitleMarkup, IsNotShown) {
         {"\\{\\an8\\}Text \\{aside\\}", "Text {aside}"},
         {"{\\p1}m 0 0 l 100 0{\\p0}Sign{\\pos(3,4)}post", "Signpost"},
         {"<FONT color=#fff>I <3 you</font>", "I <3 you"},
-        {"A\\N \\NB\\N", "A\nB"},
+        {"A\\N \\NB\tC\\N", "A\nB C"},
     };
     for (const auto& [text, expected] : texts) EXPECT_EQ(ass_plain_text(text), expected);
+    for (const std::string start : {"<i", "\\{\\"}) {
+        std::string endless;
+        while (endless.size() < 400'000) endless += start;
+        EXPECT_GT(ass_plain_text(endless).size(), 100'000u) << "within a moment";
+    }
 }
 
 TEST(SubtitleEncodings, AreRecognised) {
@@ -199,11 +204,16 @@ TEST(SubtitleEncodings, AreRecognised) {
         {in("UTF-16LE"), ""},
         {in("UTF-16BE"), "CP1250"},
         {"\xFF\xFE" + in("UTF-16LE"), "UTF-8"},
+        {in("UTF-32"), "CP1250"},
         {in("CP1250"), "CP1250"},
         {in("ISO-8859-2"), "ISO-8859-2"},
     };
     for (const auto& [bytes, encoding] : files) EXPECT_EQ(subtitle_file_text(bytes, "film.txt", encoding), text);
     EXPECT_EQ(subtitle_file_text(text, "film.UTF-8", "CP1250"), text) << "the name says so";
+    std::string damaged;
+    for (int i = 0; i < 20; i++) damaged += text;
+    damaged[damaged.find("\xC5")] = 'x';
+    EXPECT_EQ(subtitle_file_text(damaged, "film.txt", "CP1250"), damaged) << "in one letter";
     const std::string russian = "Съешь же ещё этих мягких французских булок, да выпей чаю.\n";
     EXPECT_EQ(subtitle_file_text(convert_text(russian, "UTF-8", "CP1251"), "film.srt", ""), russian) << "guessed";
 }
