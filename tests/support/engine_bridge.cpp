@@ -41,7 +41,10 @@ bool wait_for_bridge(int milliseconds, const std::function<bool(const engine_bri
 }
 
 void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text) {
-    record([&](engine_bridge& bridge) { bridge.notices.push_back({notice, serial, text}); });
+    record([&](engine_bridge& bridge) {
+        bridge.notices.push_back({notice, serial, text});
+        if (notice == player_notice::MovieLoadedDone && bridge.when_loaded) bridge.when_loaded();
+    });
 }
 
 void addVideoTrack(int id, const char* name) {

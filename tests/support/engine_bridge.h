@@ -22,6 +22,7 @@ struct engine_bridge {
         std::string name;
     };
     std::vector<notice> notices;
+    std::function<void()> when_loaded;  // for commands that must come before the film begins
     std::vector<track> tracks;
     int selected_video = -1, selected_audio = -1, selected_sub = -1;
     std::vector<std::shared_ptr<const shown_picture>> pictures;  // only while `keep_pictures`

@@ -57,6 +57,11 @@ class Subtitles : public testing::Test {
         return path;
     }
 
+    // The engine takes these before the film begins.
+    static void when_loaded(std::function<void()> commands) {
+        with_bridge([&](engine_bridge& bridge) { bridge.when_loaded = std::move(commands); });
+    }
+
     // What was shown, from the first text on.
     static void expect_texts(const std::vector<std::pair<double, std::string>>& expected) {
         with_bridge([&](engine_bridge& bridge) {
@@ -80,8 +85,8 @@ TEST_F(Subtitles, OfAFilmAppearWithTheirPictures) {
         SCOPED_TRACE(path + " " + std::to_string(track));
         reset_bridge();
         fast_mode = true;
+        when_loaded([id = track] { send("sub_select", {id}); });
         load(path == film ? film : VESMIRA_MEDIA "/" + path);
-        send("sub_select", {track});
         EXPECT_TRUE(played());
         fast_mode = false;
         expect_texts({{0.5, "Good morning."}, {1.2, ""}, {1.5, "It is late."}, {2.5, ""}});
@@ -113,13 +118,10 @@ TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
 
 TEST_F(Subtitles, OfAFileAppearInTime) {
     const std::string path = write("film.txt", "{10}{20}one\n{15}{30}two\n{1000}{}never\n");
+    when_loaded([&] { send("sub_load", {path}); });
     load(film, {.playback_speed = 2});
-    send("pause", {});
-    send("sub_load", {path});
-    ASSERT_TRUE(reached([](const engine_bridge& bridge) { return bridge.selected_sub >= 10'000; }));
-    with_bridge([](engine_bridge& bridge) { EXPECT_EQ(bridge.tracks.back().name, "film.txt"); });
-    send("pause", {});
     ASSERT_TRUE(played());
+    with_bridge([](engine_bridge& bridge) { EXPECT_EQ(bridge.tracks.back().name, "film.txt"); });
     expect_texts({{0.4, "one"}, {0.72, "two"}, {1.2, ""}});
     load(VESMIRA_MEDIA "/containers/song.m4a");
     reset_bridge();
