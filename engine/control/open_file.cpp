@@ -22,9 +22,8 @@ bool open_source(mp_context_t& player) {
     int file_format = 0;
     std::string error;
     player.stream = open_stream(player.filename, &file_format, &error);
-    if (!player.stream) {  // the stream has said why
-        player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
-        player.error = error;
+    if (!player.stream) {
+        fail(player, error);
         return false;
     }
     player.initialized |= INITIALIZED_STREAM;

@@ -51,8 +51,10 @@ stream_t* open_stream(const std::string& url, int* file_format, std::string* err
     if (file_format) *file_format = opened ? format : 0;
     if (!opened) {
         if (stream->error.empty()) stream->error = "It can't be opened.";
-        mp_msg(MSGT_OPEN, MSGL_ERR, "Failed to open %s: %s\n", masked_url(url).c_str(), stream->error.c_str());
-        if (error) *error = stream->error;
+        if (error)
+            *error = stream->error;
+        else
+            mp_msg(MSGT_OPEN, MSGL_ERR, "Failed to open %s: %s\n", masked_url(url).c_str(), stream->error.c_str());
         return nullptr;
     }
     start_stream(*stream);

@@ -90,7 +90,8 @@ struct stream_t {
     uint8_t buffer[STREAM_BUFFER_SIZE];
 };
 
-// The message of a failure goes to `error` when given. `file_format` gets a demuxer type, 0 when the protocol has none.
+// Null on failure; why goes to `error` when given, else to the user. `file_format` gets a demuxer type, 0 when the
+// protocol has none.
 stream_t* open_stream(const std::string& url, int* file_format = nullptr, std::string* error = nullptr);
 void free_stream(stream_t* stream);
 // Starts the read-ahead cache and waits until `min` bytes are there; all sizes in bytes. Jumps ahead by up to
