@@ -156,12 +156,13 @@ double PlayViewController::subtitleScale() const {
 
 void PlayViewController::resizeSubtitleView() {
     const int width = view()->width(), height = view()->height();
+    const QRect room = hiddenControl_ ? view()->rect() : controls_->freeArea();
     subtitleImageView_->setFontSize(subtitlePlace_.fontSize() * subtitleScale());
-    const int needed = subtitleImageView_->heightForWidth(width);
+    const int needed = std::min(subtitleImageView_->heightForWidth(width), room.height());
     int top = int(subtitlePlace_.top(orientation()) * height / SubtitlePlace::screenHeight(orientation()));
-    const int room = hiddenControl_ ? height : controls_->freeArea().bottom();
-    if (top + needed > room) top = room - needed - (hiddenControl_ ? int(subtitleImageView_->fontSize()) + 10 : 8);
-    subtitleImageView_->setGeometry(0, std::max(0, top), width, needed);
+    const int below = hiddenControl_ ? int(subtitleImageView_->fontSize()) + 10 : 8;
+    if (top + needed > room.bottom()) top = room.bottom() - needed - below;
+    subtitleImageView_->setGeometry(0, std::max(room.top(), top), width, needed);
 }
 
 void PlayViewController::showSubtitleLabel(bool visible) {

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int sideMargin = 24;
-constexpr qsizetype mostEvents = 3;  // some films draw pictures with hundreds of them
+constexpr qsizetype mostEvents = 3;
 constexpr size_t longestText = 1024;
 constexpr QChar leftToRightMark(0x200E), rightToLeftMark(0x200F);
 
@@ -53,19 +53,28 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
     return lines;
 }
 
+// Has it a place of its own in the picture, which means nothing where all texts stand together?
+bool isSign(const ass_event_t& event) {
+    return event.Text.find("\\pos(") != std::string::npos || event.Text.find("\\move(") != std::string::npos;
+}
+
 }  // namespace
 
 QString subtitleText(std::vector<ass_event_t> events) {
     std::stable_sort(events.begin(), events.end(),
                      [](const ass_event_t& a, const ass_event_t& b) { return a.Start > b.Start; });
-    QStringList texts;
+    QStringList spoken, signs;
     for (const ass_event_t& event : events) {
+        QStringList& texts = isSign(event) ? signs : spoken;
+        if (texts.size() > mostEvents) continue;
         const std::string plain = ass_plain_text(event.Text);
         const std::string_view text = cut_at_character(plain, longestText);
         const QString words = QString::fromUtf8(text.data(), qsizetype(text.size()));
-        if (!words.isEmpty() && !texts.contains(words) && texts.size() < mostEvents) texts << words;
+        if (!words.isEmpty() && !spoken.contains(words) && !signs.contains(words)) texts << words;
     }
-    return texts.join('\n');
+    // Some films set songs letter by letter, and draw pictures with hundreds of texts.
+    if (signs.size() > mostEvents) signs.clear();
+    return (spoken + signs).mid(0, mostEvents).join('\n');
 }
 
 SubtitleLabel::SubtitleLabel(QWidget* parent) : View(parent) {
@@ -75,19 +84,19 @@ SubtitleLabel::SubtitleLabel(QWidget* parent) : View(parent) {
 void SubtitleLabel::setText(const QString& text) {
     if (text_ == text) return;
     text_ = text;
-    render();
+    forgetLetters();
 }
 
 void SubtitleLabel::setFontSize(double size) {
     if (fontSize_ == size) return;
     fontSize_ = size;
-    render();
+    forgetLetters();
 }
 
 void SubtitleLabel::setTextColors(const QColor& text, const QColor& border) {
     color_ = text;
     border_ = border;
-    render();
+    forgetLetters();
 }
 
 QStringList SubtitleLabel::lines(const QFont& font, int width) const {
@@ -127,7 +136,7 @@ int SubtitleLabel::heightForWidth(int width) const {
     return text_.isEmpty() ? 0 : int(std::ceil(letters(width).height));
 }
 
-void SubtitleLabel::render() {
+void SubtitleLabel::forgetLetters() {
     letters_ = {};
     rendered_ = {};
     update();
@@ -143,9 +152,13 @@ void SubtitleLabel::paintEvent(QPaintEvent*) {
         rendered_ = QPixmap(size() * devicePixelRatioF());
         rendered_.setDevicePixelRatio(devicePixelRatioF());
         rendered_.fill(Qt::transparent);
-        const QPainterPath& path = letters(width()).path;
+        const auto& [width, path, needed] = letters(this->width());
         QPainter painter(&rendered_);
         painter.setRenderHint(QPainter::Antialiasing);
+        if (const double part = height() / needed; part < 1) {
+            painter.translate((1 - part) * width / 2, 0);
+            painter.scale(part, part);
+        }
         painter.strokePath(path, QPen(border_, 2 * borderOf(fontSize_), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
         painter.fillPath(path, color_);
     }

@@ -6,11 +6,11 @@
 #include "engine/subtitles/subtitles.h"
 #include "platform/ui/view.h"
 
-// What the visible events say, the newest one first. Lines are separated by '\n'.
+// What the visible events say, the newest one first, and signs in the picture last. Lines are separated by '\n'.
 QString subtitleText(std::vector<ass_event_t> events);
 
 // Subtitles over the film: bold, with an outline that holds on any picture, in lines of even length. Touches pass
-// through. It is as wide as the film's view and as high as its text needs.
+// through. It is as wide as the film's view and as high as its text needs; in less height the text is smaller.
 class SubtitleLabel : public View {
     Q_OBJECT
   public:
@@ -37,7 +37,7 @@ class SubtitleLabel : public View {
     };
     const Letters& letters(int width) const;
     QStringList lines(const QFont& font, int width) const;  // each in the direction of its paragraph
-    void render();
+    void forgetLetters();
 
     QString text_;
     double fontSize_ = 30;

@@ -58,8 +58,9 @@ void SubtitleLoader::start() {
         const QString file = known.isEmpty() ? fileFor(item) : known;
         if (file.isEmpty()) return {};
         Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
+        if (isSubtitle(subtitle)) return {file, subtitle};
         // With the wrong encoding a file may make no sense at all.
-        if (!isSubtitle(subtitle)) subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
+        subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
         return isSubtitle(subtitle) ? Found{file, subtitle} : Found();
     };
     runInBackground(this, find, [this, turn = turn_](const Found& found) {

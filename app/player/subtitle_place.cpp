@@ -19,6 +19,10 @@ QString number(double value) {
     return QString::number(value, 'f', 6);
 }
 
+double inRange(double fontSize) {
+    return std::clamp(fontSize, 10.0, 96.0);
+}
+
 }  // namespace
 
 void SubtitlePlace::load(const QString& fileKey) {
@@ -29,17 +33,17 @@ void SubtitlePlace::load(const QString& fileKey) {
         places_[i].ofFile = record ? (*record)[kept[i].field].toDouble() : 0;
     }
     const double size = uiState().value("SubFontSizeKey").toDouble();
-    if (size >= 0.5) setFontSize(size);
+    if (size >= 0.5 && !sizeChosen_) fontSize_ = inRange(size);
 }
 
 void SubtitlePlace::save(const QString& fileKey) {
     QVariantMap general;
     for (int i = 0; i < 2; ++i)
         if (places_[i].chosen > 0) general[kept[i].key] = number(places_[i].chosen);
-    if (general.isEmpty()) return;
-    general["SubFontSizeKey"] = number(fontSize_);
-    uiState().setValues(general);
-    if (fileKey.isEmpty()) return;
+    const bool placed = !general.isEmpty();
+    if (sizeChosen_) general["SubFontSizeKey"] = number(fontSize_);
+    if (!general.isEmpty()) uiState().setValues(general);
+    if (!placed || fileKey.isEmpty()) return;
     FileSettingsRecord::change(fileKey, [this](FileSettingsRecord& record) {
         for (int i = 0; i < 2; ++i)
             if (places_[i].chosen > 0) record[kept[i].field] = number(places_[i].chosen);
@@ -56,5 +60,6 @@ void SubtitlePlace::setTop(Orientation orientation, double top) {
 }
 
 void SubtitlePlace::setFontSize(double size) {
-    fontSize_ = std::clamp(size, 10.0, 96.0);
+    fontSize_ = inRange(size);
+    sizeChosen_ = true;
 }

@@ -26,4 +26,5 @@ class SubtitlePlace {
 
     Place places_[2];
     double fontSize_ = 30;
+    bool sizeChosen_ = false;
 };

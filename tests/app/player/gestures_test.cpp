@@ -129,6 +129,16 @@ TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
     EXPECT_LT(screen->subtitleLabel()->geometry().bottom(), screen->controls()->freeArea().bottom());
 }
 
+TEST_F(GesturesTest, SubtitlesKeepTheirSize) {
+    start();
+    const double size = screen->subtitleLabel()->fontSize();
+    touch::pinch(screen->view(), {500, 200}, 100, 200);
+    screen->closeScreen();
+    touch::settle();
+    start();
+    EXPECT_DOUBLE_EQ(screen->subtitleLabel()->fontSize(), size + 10);
+}
+
 TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
     open({"a.mkv"});
     loaded();

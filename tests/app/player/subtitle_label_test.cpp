@@ -16,6 +16,10 @@ TEST(SubtitleLabelTest, SaysWhatIsVisible) {
     EXPECT_EQ(subtitleText({event(1000, "A"), event(1000, "{\\i1}B"), event(1000, "B")}), "A\nB");
     EXPECT_EQ(subtitleText({event(1, "A"), event(2, "{\\p1}m 0 0"), event(3, "C"), event(4, "D"), event(5, "E")}),
               "E\nD\nC");
+    EXPECT_EQ(subtitleText({event(1, "Hello"), event(2, "{\\pos(9,9)}EXIT")}), "Hello\nEXIT");
+    std::vector<ass_event_t> song = {event(1, "Hello")};
+    for (const char* letter : {"s", "o", "n", "g"}) song.push_back(event(2, std::string("{\\move(1,2,3,4)}") + letter));
+    EXPECT_EQ(subtitleText(song), "Hello") << "nobody can read it letter by letter";
     std::string longText;
     while (longText.size() < 3000) longText += "鍵";
     EXPECT_EQ(subtitleText({event(1, "{\\fnAny font}" + longText)}), QString(341, QChar(u'鍵')));
