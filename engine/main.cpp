@@ -85,8 +85,8 @@ std::string json(const std::string& text) {
     return result + '"';
 }
 
-std::string codec_name(uint32_t format, bool audio) {
-    const AVCodecID id = mp_tag2codec_id(format, audio);
+std::string codec_name(const sh_common_t& sh, bool audio) {
+    const AVCodecID id = mp_stream_codec_id(sh, audio);
     return id == AV_CODEC_ID_NONE ? "unknown" : avcodec_get_name(id);
 }
 
@@ -99,9 +99,9 @@ std::string json_tracks(const demuxer_t* demuxer) {
     std::vector<std::string> tracks;
     if (demuxer) {
         for (const sh_video_t* sh : demuxer->v_streams)
-            if (sh) tracks.push_back(json_track("video", sh->vid, codec_name(sh->format, false), *sh));
+            if (sh) tracks.push_back(json_track("video", sh->vid, codec_name(*sh, false), *sh));
         for (const sh_audio_t* sh : demuxer->a_streams)
-            if (sh) tracks.push_back(json_track("audio", sh->aid, codec_name(sh->format, true), *sh));
+            if (sh) tracks.push_back(json_track("audio", sh->aid, codec_name(*sh, true), *sh));
         for (const sh_sub_t* sh : demuxer->s_streams)
             if (sh) tracks.push_back(json_track("subtitles", sh->sid, sh_sub_type2str(sh->type), *sh));
     }

@@ -177,7 +177,7 @@ int init(sh_audio_t& sh) {
     mp_msg(MSGT_DECAUDIO, MSGL_V, "FFmpeg's libavcodec audio codec\n");
     init_avcodec();
     const std::string& name = sh.codec->dll;  // none: whatever the stream needs
-    const AVCodecID id = sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, true);
+    const AVCodecID id = mp_stream_codec_id(sh, true);
     const AVCodec* codec = name.empty() ? avcodec_find_decoder(id) : avcodec_find_decoder_by_name(name.c_str());
     if (!codec) {
         mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", name.c_str());

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "engine/codecs/lavc.h"
+#include "engine/demux/stheader.h"
 
 namespace {
 
@@ -185,4 +186,8 @@ AVCodecID mp_tag2codec_id(uint32_t tag, bool audio) {
     }
     if ((tag & ~max_id) == tag_of_id) return AVCodecID(tag & max_id);
     return av_codec_get_id(common_tags(audio).data(), tag);
+}
+
+AVCodecID mp_stream_codec_id(const sh_common_t& sh, bool audio) {
+    return sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, audio);
 }

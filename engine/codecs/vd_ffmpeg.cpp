@@ -170,7 +170,7 @@ bool set_up_data(sh_video_t& sh, AVCodecContext& avctx, AVDictionary*& options) 
 int init(sh_video_t& sh) {
     init_avcodec();
     const std::string& name = sh.codec->dll;
-    const AVCodecID id = sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, false);
+    const AVCodecID id = mp_stream_codec_id(sh, false);
     const AVCodec* const codec = name.empty() ? avcodec_find_decoder(id) : avcodec_find_decoder_by_name(name.c_str());
     if (!codec) {
         mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n",

@@ -54,10 +54,15 @@ int64_t bytes_for(const mp_context_t& player, double seconds) {
     return rate > 0 ? int64_t(double(rate) * seconds) : 65536;
 }
 
+bool wants_picture(const mp_context_t& player) {
+    return player.sh_video && !player.video_ended && player.screen.has_room();
+}
+
 // While a source is slower than the film, nobody asks it for more: a read would wait, and no command be heard. What is
 // decoded already plays on; when nothing is left, the film stands still until some more has gathered.
 bool waits_for_source(mp_context_t& player) {
     if (fast_mode || (player.video_ended && player.sound_ended)) return false;
+    if (player.paused && !wants_picture(player)) return false;
     if (stream_is_ready(player.stream, bytes_for(player, player.is_starved ? 1.5 : 0.1))) {
         player.is_starved = false;
         return false;
@@ -91,8 +96,7 @@ int patience(const mp_context_t& player) {
 
 // Decodes what there is room for. True when there is more to do at once.
 bool decode_ahead(mp_context_t& player) {
-    bool busy = false;
-    if (player.sh_video && !player.video_ended && player.screen.has_room()) busy = play_picture(player);
+    bool busy = wants_picture(player) && play_picture(player);
     // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
     const bool runs_away = fast_mode && player.sh_video && !player.video_ended && player.heard.started() &&
                            player.heard.written() > player.picture_pts + 1;
