@@ -197,9 +197,9 @@ int main(int argc, char** argv) {
                 record.sound_hash.add(samples, size_t(length));
                 record.sound_bytes += length;
             };
-        } else if (arguments[used] == "--seek" && used + 1 < arguments.size()) {
+        } else if (arguments[used] == "--seek") {
             char* end = nullptr;
-            const char* text = arguments[++used].c_str();
+            const char* text = ++used < arguments.size() ? arguments[used].c_str() : "";
             seek_to_sec = std::strtod(text, &end);
             if (end == text || *end || !std::isfinite(seek_to_sec) || seek_to_sec < 0) {
                 std::fprintf(stderr, "--seek needs a number of seconds.\n");

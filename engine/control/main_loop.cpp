@@ -105,5 +105,9 @@ int tovarin_main(const std::vector<std::string>& arguments) {
     std::vector<std::string> files;
     const command_line_result parsed = read_engine_arguments(arguments, files);
     if (parsed != command_line_result::play) return parsed == command_line_result::nothing_to_do ? 0 : 1;
+    if (files.empty() && !idle_mode) {
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "There is no file to play.\n");
+        return 1;
+    }
     return run_engine(files);
 }

@@ -15,6 +15,7 @@
 #include "engine/control/options.h"
 #include "engine/control/overlays.h"
 #include "engine/control/play_tree.h"
+#include "engine/demux/demuxer.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
@@ -169,16 +170,19 @@ TEST(Options, CommandLineAndConfigurationFile) {
     const std::string home = testing::TempDir() + "/tovarin_home";
     std::filesystem::create_directories(home);
     setenv("TOVARIN_HOME", home.c_str(), 1);
-    std::ofstream(home + "/config") << "# a comment\n\n volstep = 7 # percent\nnoidx=yes\nidx=no\nalang=\"de # at\"\n"
-                                    << "nonsense=1\ninclude=" << home << "/config\n";
+    std::ofstream(home + "/config")
+        << "# a comment\n\n volstep = 7 # percent\nnoidx=yes\nidx=no\nframedrop=no\nalang=\"de # at\"\n"
+        << "nonsense=1\ninclude=" << home << "/config\n";
     std::vector<std::string> files;
-    EXPECT_EQ(parse_command_line({"-aspect", "16:9", "a.avi", "-vf", "scale=320:240,flip", "-msglevel", "demux=4:all=5",
-                                  "--", "-b.avi"},
+    EXPECT_EQ(parse_command_line({"-aspect", "16:9", "a.avi", "-noextbased", "-vf", "scale=320:240,flip", "-msglevel",
+                                  "demux=4:all=5", "--", "-b.avi"},
                                  files),
               command_line_result::play);
     EXPECT_EQ(files, (std::vector<std::string>{"a.avi", "-b.avi"}));
     EXPECT_EQ(volstep, 7);
     EXPECT_EQ(index_mode, 0);
+    EXPECT_EQ(frame_dropping, 0);
+    EXPECT_EQ(extension_parsing, 0);
     EXPECT_EQ(audio_lang, "de # at");
     EXPECT_NEAR(movie_aspect, 16.0 / 9, 1e-6);
     ASSERT_EQ(vf_settings.size(), 2u);
@@ -193,6 +197,7 @@ TEST(Options, CommandLineAndConfigurationFile) {
     movie_aspect = -1;
     index_mode = -1;
     audio_lang.clear();
+    frame_dropping = extension_parsing = 1;
     unsetenv("TOVARIN_HOME");
 }
 

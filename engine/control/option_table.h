@@ -1,0 +1,15 @@
+// The engine's options as a table, and the kinds of values that only they have.
+#pragma once
+#include "engine/control/m_option.h"
+
+extern const m_option_t engine_options[];  // ended by a row without a name
+
+extern const m_option_type_t m_type_switch;          // int, 0 or 1; "noX" is the opposite of a switch X
+extern const m_option_type_t m_type_text_or_help;    // std::string; `priv`: a void (*)() that prints what there is
+extern const m_option_type_t m_type_list_or_help;    // std::vector<std::string>, likewise
+extern const m_option_type_t m_type_filters;         // std::vector<vf_setting_t>
+extern const m_option_type_t m_type_message_levels;  // MODULE=LEVEL:...
+extern const m_option_type_t m_type_include;         // reads a further configuration file
+
+extern bool help_given;  // an option has printed what it was asked for
+void print_options();
