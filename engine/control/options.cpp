@@ -1,6 +1,7 @@
 #include "engine/control/options.h"
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 
 #include "engine/control/globals.h"
@@ -51,8 +52,9 @@ bool apply_line(std::string_view text, const std::string& place) {
 void print_options() {
     mp_msg(MSGT_GLOBAL, MSGL_INFO, "Options of the engine:\n");
     for (const m_option_t* option = engine_options; option->name; option++) {
-        const std::string name = (option->type == &m_type_switch ? "-[no]" : "-") + std::string(option->name);
-        mp_msg(MSGT_GLOBAL, MSGL_INFO, "  %-22s %s", name.c_str(), option->type->takes_value ? option->type->name : "");
+        const char* start = option->type == &m_type_switch ? "-[no]" : "-";
+        mp_msg(MSGT_GLOBAL, MSGL_INFO, "  %s%-*s %s", start, int(22 - strlen(start)), option->name,
+               option->type->takes_value ? option->type->name : "");
         if (option->flags & M_OPT_RANGE) mp_msg(MSGT_GLOBAL, MSGL_INFO, ", %.10g to %.10g", option->min, option->max);
         mp_msg(MSGT_GLOBAL, MSGL_INFO, "\n");
     }
