@@ -99,8 +99,8 @@ bool parse_strings(const m_option_t&, std::string_view, std::string_view value, 
     return true;
 }
 
-bool parse_flag(const m_option_t& option, std::string_view, std::string_view, void* target) {
-    *static_cast<int*>(target) = int(option.max);
+bool parse_flag(const m_option_t& option, std::string_view, std::string_view value, void* target) {
+    *static_cast<int*>(target) = int(value == "no" || value == "0" ? option.min : option.max);
     return true;
 }
 

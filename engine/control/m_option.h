@@ -9,6 +9,7 @@ enum m_option_flags : unsigned {
     M_OPT_MIN = 0x1,  // `min` applies
     M_OPT_MAX = 0x2,  // `max` applies
     M_OPT_RANGE = M_OPT_MIN | M_OPT_MAX,
+    M_OPT_SWITCH = 0x4,  // a flag X that "noX" sets to `min`
 };
 
 struct m_option_t;
@@ -26,7 +27,7 @@ extern const m_option_type_t m_type_float;      // float
 extern const m_option_type_t m_type_double;     // double
 extern const m_option_type_t m_type_string;     // std::string
 extern const m_option_type_t m_type_strings;    // std::vector<std::string>, separated by commas
-extern const m_option_type_t m_type_flag;       // int; takes no value and stores `max` (its "no" form is a row with 0)
+extern const m_option_type_t m_type_flag;       // int; needs no value and stores `max`, but `min` for "no" and "0"
 extern const m_option_type_t m_type_imgfmt;     // uint32_t, an image format by name or "0x%x"
 extern const m_option_type_t m_type_afmt;       // int, a sample format by name
 extern const m_option_type_t m_type_preset;     // fills the record's fields from named presets; `priv`: m_presets_t

@@ -19,11 +19,6 @@ bool parse_or_help(const m_option_t& option, std::string_view name, std::string_
     return true;
 }
 
-bool parse_switch(const m_option_t&, std::string_view, std::string_view value, void* target) {
-    *static_cast<int*>(target) = value != "no" && value != "0";
-    return true;
-}
-
 void help_video_filters() {
     mp_msg(MSGT_VFILTER, MSGL_INFO, "Available video filters:\n");
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_FILTERS\n");
@@ -122,7 +117,6 @@ bool parse_include(const m_option_t&, std::string_view, std::string_view value, 
 
 }  // namespace
 
-const m_option_type_t m_type_switch = {"Switch", false, parse_switch};
 const m_option_type_t m_type_text_or_help = {"String", true, parse_or_help<m_type_string>};
 const m_option_type_t m_type_list_or_help = {"String list", true, parse_or_help<m_type_strings>};
 const m_option_type_t m_type_filters = {"Object settings list", true, parse_filter_list};

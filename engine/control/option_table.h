@@ -4,7 +4,6 @@
 
 extern const m_option_t engine_options[];  // ended by a row without a name
 
-extern const m_option_type_t m_type_switch;          // int, 0 or 1; "noX" is the opposite of a switch X
 extern const m_option_type_t m_type_text_or_help;    // std::string; `priv`: a void (*)() that prints what there is
 extern const m_option_type_t m_type_list_or_help;    // std::vector<std::string>, likewise
 extern const m_option_type_t m_type_filters;         // std::vector<vf_setting_t>

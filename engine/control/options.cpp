@@ -21,7 +21,7 @@ bool says_no(std::string_view value) {
 const m_option_t* find_option(std::string_view name, std::string_view& value) {
     if (const m_option_t* option = m_option_find(engine_options, name)) return option;
     const m_option_t* option = name.starts_with("no") ? m_option_find(engine_options, name.substr(2)) : nullptr;
-    if (!option || option->type != &m_type_switch) return nullptr;
+    if (!option || !(option->flags & M_OPT_SWITCH)) return nullptr;
     value = says_no(value) ? "yes" : "no";
     return option;
 }
@@ -39,7 +39,7 @@ bool apply_line(std::string_view text, const std::string& place) {
     }
     const m_option_t* option = find_option(name, value);
     const bool takes_value = option && option->type->takes_value;
-    if (option && !takes_value && option->type != &m_type_switch && says_no(value)) return true;  // not wanted
+    if (option && !takes_value && !(option->flags & M_OPT_SWITCH) && says_no(value)) return true;  // not wanted
     const bool complete = option && (equals != text.npos || !takes_value);
     if (complete && option->type->parse(*option, name, value, option->target)) return true;
     mp_msg(MSGT_CFGPARSER, MSGL_ERR, "%s: %s '%.*s'.\n", place.c_str(), option ? "bad value for" : "unknown option",
@@ -52,7 +52,7 @@ bool apply_line(std::string_view text, const std::string& place) {
 void print_options() {
     mp_msg(MSGT_GLOBAL, MSGL_INFO, "Options of the engine:\n");
     for (const m_option_t* option = engine_options; option->name; option++) {
-        const char* start = option->type == &m_type_switch ? "-[no]" : "-";
+        const char* start = option->flags & M_OPT_SWITCH ? "-[no]" : "-";
         mp_msg(MSGT_GLOBAL, MSGL_INFO, "  %s%-*s %s", start, int(22 - strlen(start)), option->name,
                option->type->takes_value ? option->type->name : "");
         if (option->flags & M_OPT_RANGE) mp_msg(MSGT_GLOBAL, MSGL_INFO, ", %.10g to %.10g", option->min, option->max);

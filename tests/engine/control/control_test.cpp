@@ -45,7 +45,7 @@ TEST(Options, SubOptionsFillTheirTable) {
 }
 
 struct picture_settings {
-    int w = 720, h = 576;
+    int w = 720, h = 576, flat = 1;
     std::string mode = "auto";
 };
 extern const m_struct_t picture_description;
@@ -54,6 +54,7 @@ static const m_presets_t picture_presets = {&picture_description, picture_sizes}
 static const m_option_t picture_fields[] = {
     {"w", nullptr, &m_type_int, M_OPT_RANGE, 16, 4096, nullptr, offsetof(picture_settings, w)},
     {"h", nullptr, &m_type_int, M_OPT_MIN, 16, 0, nullptr, offsetof(picture_settings, h)},
+    {"flat", nullptr, &m_type_flag, 0, 0, 1, nullptr, offsetof(picture_settings, flat)},
     {"mode", nullptr, &m_type_string, 0, 0, 0, nullptr, offsetof(picture_settings, mode)},
     {"size", nullptr, &m_type_preset, 0, 0, 0, &picture_presets},
     {}};
@@ -64,9 +65,11 @@ TEST(Options, RecordsAreFilledByName) {
     const auto& settings = *static_cast<picture_settings*>(record.get());
     EXPECT_EQ(settings.h, 576);
     EXPECT_TRUE(m_struct_set(picture_description, record.get(), "SIZE", "small"));
+    EXPECT_TRUE(m_struct_set(picture_description, record.get(), "flat", "0"));
     EXPECT_TRUE(m_struct_set(picture_description, record.get(), "mode", "a=b:c"));
     EXPECT_EQ(settings.w, 352);
     EXPECT_EQ(settings.h, 288);
+    EXPECT_EQ(settings.flat, 0);
     EXPECT_EQ(settings.mode, "a=b:c");
     for (auto [name, value] : {std::pair{"w", "15"}, {"w", "4097"}, {"w", "wide"}, {"size", "large"}, {"depth", "8"}})
         EXPECT_FALSE(m_struct_set(picture_description, record.get(), name, value)) << name;
