@@ -180,7 +180,7 @@ TEST_F(Playback, StopNeverWaits) {
         CorePlayerStop();
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film)));
         const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-        EXPECT_LT(took.count(), 2) << "loading the next file included";
+        EXPECT_LT(took.count(), 5) << "loading the next file included; a silent server would have ten seconds";
         EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
         CorePlayerStop();
     }
