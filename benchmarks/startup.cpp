@@ -57,6 +57,10 @@ int main(int argc, char** argv) {
         QProcess process;
         process.start(argv[0], {QString::number(now())});
         process.waitForFinished();
+        if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0) {
+            std::fputs("Vesmira doesn't start here. Is there a display?\n", stderr);
+            return 1;
+        }
         times.push_back(process.readAllStandardOutput().trimmed().split('\n').last().toDouble() / 1000);
     }
     std::sort(times.begin(), times.end());
