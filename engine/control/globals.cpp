@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdlib>
-#include <thread>
 
 #include "engine/control/mp_msg.h"
 
@@ -35,11 +34,6 @@ std::string codec_path = default_codec_path;
 uint32_t GetTimer() {
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
     return uint32_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
-}
-
-int usec_sleep(int microseconds) {
-    if (microseconds > 0) std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
-    return 0;
 }
 
 std::string get_path(const std::string& file_name) {

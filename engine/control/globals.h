@@ -38,7 +38,6 @@ void set_codec_path(const char* path);  // null: the default again
 
 // Small helpers that everybody uses.
 uint32_t GetTimer();  // microseconds, wraps
-int usec_sleep(int microseconds);
 std::string get_path(const std::string& file_name);  // inside the engine's configuration folder; empty without a home
 std::string mp_basename(const std::string& path);
 std::string mp_dirname(const std::string& path);

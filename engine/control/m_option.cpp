@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "engine/audio/af_format.h"
 #include "engine/control/mp_msg.h"
 #include "engine/control/text.h"
 #include "engine/video/img_format.h"
@@ -122,18 +121,6 @@ bool parse_imgfmt(const m_option_t&, std::string_view name, std::string_view val
     return true;
 }
 
-bool parse_afmt(const m_option_t&, std::string_view name, std::string_view value, void* target) {
-    int format = af_str2fmt_short(value);
-    if (format < 0 && value.starts_with("0x") && !read_integer(value, format)) format = -1;
-    if (format < 0) {
-        mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Option %.*s: unknown format name: '%.*s'\n", shown(name), name.data(),
-               shown(value), value.data());
-        return false;
-    }
-    *static_cast<int*>(target) = format;
-    return true;
-}
-
 bool parse_preset(const m_option_t& option, std::string_view name, std::string_view value, void* target) {
     const auto& presets = *static_cast<const m_presets_t*>(option.priv);
     for (const m_preset_t* preset = presets.list; preset->name; preset++) {
@@ -175,11 +162,6 @@ bool parse_subconfig(const m_option_t& option, std::string_view name, std::strin
     return true;
 }
 
-bool print_text(const m_option_t& option, std::string_view, std::string_view, void*) {
-    mp_msg(MSGT_CFGPARSER, MSGL_INFO, "%s", static_cast<const char*>(option.priv));
-    return true;
-}
-
 bool call_function(const m_option_t& option, std::string_view, std::string_view, void*) {
     reinterpret_cast<void (*)()>(const_cast<void*>(option.priv))();
     return true;
@@ -188,17 +170,14 @@ bool call_function(const m_option_t& option, std::string_view, std::string_view,
 }  // namespace
 
 const m_option_type_t m_type_int = {"Integer", true, parse_integer<int>};
-const m_option_type_t m_type_int64 = {"Integer64", true, parse_integer<int64_t>};
 const m_option_type_t m_type_float = {"Float", true, parse_real<float>};
 const m_option_type_t m_type_double = {"Double", true, parse_real<double>};
 const m_option_type_t m_type_string = {"String", true, parse_string};
 const m_option_type_t m_type_strings = {"String list", true, parse_strings};
 const m_option_type_t m_type_flag = {"Flag", false, parse_flag};
 const m_option_type_t m_type_imgfmt = {"Image format", true, parse_imgfmt};
-const m_option_type_t m_type_afmt = {"Audio format", true, parse_afmt};
 const m_option_type_t m_type_preset = {"Object presets", true, parse_preset};
 const m_option_type_t m_type_subconfig = {"Subconfig", true, parse_subconfig};
-const m_option_type_t m_type_print = {"Print", false, print_text};
 const m_option_type_t m_type_call = {"Function", false, call_function};
 
 const m_option_t* m_option_find(const m_option_t* table, std::string_view name) {

@@ -22,17 +22,14 @@ struct m_option_type_t {
 };
 
 extern const m_option_type_t m_type_int;        // int
-extern const m_option_type_t m_type_int64;      // int64_t
 extern const m_option_type_t m_type_float;      // float
 extern const m_option_type_t m_type_double;     // double
 extern const m_option_type_t m_type_string;     // std::string
 extern const m_option_type_t m_type_strings;    // std::vector<std::string>, separated by commas
 extern const m_option_type_t m_type_flag;       // int; needs no value and stores `max`, but `min` for "no" and "0"
 extern const m_option_type_t m_type_imgfmt;     // uint32_t, an image format by name or "0x%x"
-extern const m_option_type_t m_type_afmt;       // int, a sample format by name
 extern const m_option_type_t m_type_preset;     // fills the record's fields from named presets; `priv`: m_presets_t
 extern const m_option_type_t m_type_subconfig;  // value is a list of sub-options; `priv` is their m_option_t table
-extern const m_option_type_t m_type_print;      // prints `priv` (a text)
 extern const m_option_type_t m_type_call;       // calls `priv` (a void (*)()), such as a help listing
 
 struct m_option_t {

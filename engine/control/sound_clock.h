@@ -11,7 +11,6 @@ class sound_clock {
     void write(double seconds, double position, double speed);
     bool started() const { return !pieces_.empty(); }
     double written() const;  // position behind everything written
-    double written_seconds() const { return written_; }
     // Position and speed of what is heard while `delay` seconds still wait in the device.
     double heard(double delay);
     // Position behind which `seconds` of what was written follow.

@@ -106,7 +106,7 @@ TEST(Commands, ReadyArgumentsStayAsTheyAre) {
 TEST(Waits, EndAtOnceWhenAborted) {
     const uint32_t start = GetTimer();
     std::thread stopper([] {
-        usec_sleep(20000);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
         abort_engine_waits();
     });
     EXPECT_FALSE(wait_unless_aborted(10000));
