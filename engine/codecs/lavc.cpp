@@ -1,5 +1,6 @@
 #include "engine/codecs/lavc.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <mutex>
 
@@ -48,6 +49,8 @@ void mp_msp_av_log_callback(void* context, int av_level, const char* format, va_
     if (context && !type)
         mp_msg(MSGT_DECVIDEO, MSGL_ERR, "libav* called av_log with context containing a broken AVClass!\n");
     int level = message_level(av_level & 255);  // the rest is a colour
+    // Streams say in plain words why they fail, to whoever wants to know.
+    if (type && !strcmp(type->class_name, "URLContext")) level = std::max(level, int(MSGL_V));
     int module = message_module(context, type);
     if (!mp_msg_test(module, level)) return;
     char text[2048];
