@@ -1,6 +1,8 @@
 #include "app/player/subtitle_label.h"
 
+#include <QGlyphRun>
 #include <QPainter>
+#include <QRawFont>
 #include <QTextLayout>
 #include <algorithm>
 #include <cmath>
@@ -51,6 +53,27 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
         }
     }
     return lines;
+}
+
+// One line's letters as they stand beside each other, around x = 0 and above and below the baseline.
+std::vector<QPainterPath> outlinesOf(const QString& text, const QFont& font) {
+    QTextLayout layout(text, font);
+    layout.beginLayout();
+    QTextLine line = layout.createLine();
+    line.setNumColumns(int(text.size()));
+    layout.endLayout();
+    const QPointF origin(line.naturalTextRect().center().x(), line.ascent());
+    std::vector<QPainterPath> outlines;
+    for (const QGlyphRun& run : layout.glyphRuns()) {
+        const QList<quint32> glyphs = run.glyphIndexes();
+        const QList<QPointF> places = run.positions();
+        for (qsizetype i = 0; i < glyphs.size(); ++i) {
+            QPainterPath outline = run.rawFont().pathForGlyph(glyphs[i]).translated(places[i] - origin);
+            outline.setFillRule(Qt::WindingFill);
+            if (!outline.isEmpty()) outlines.push_back(std::move(outline));
+        }
+    }
+    return outlines;
 }
 
 // Has it a place of its own in the picture, which means nothing where all texts stand together?
@@ -118,16 +141,15 @@ const SubtitleLabel::Letters& SubtitleLabel::letters(int width) const {
     letters_ = {.width = width};
     double baseline = 0, below = 0;  // the last line's, and how far it reaches below that
     for (const QString& text : lines(font, width)) {
-        QPainterPath line;
-        line.addText((width - metrics.horizontalAdvance(text)) / 2, 0, font, text);
+        const std::vector<QPainterPath> line = outlinesOf(text, font);
         // Some scripts put marks far above and below their letters.
-        const QRectF bounds = line.boundingRect();
+        QRectF bounds;
+        for (const QPainterPath& letter : line) bounds |= letter.boundingRect();
         const double above = std::max(metrics.ascent(), -bounds.top());
-        baseline += letters_.path.isEmpty() ? border + above : std::max(metrics.lineSpacing(), below + above);
+        baseline += baseline == 0 ? border + above : std::max(metrics.lineSpacing(), below + above);
         below = std::max(metrics.descent(), bounds.bottom());
-        letters_.path.addPath(line.translated(0, baseline));
+        for (const QPainterPath& letter : line) letters_.paths.push_back(letter.translated(width / 2., baseline));
     }
-    letters_.path.setFillRule(Qt::WindingFill);
     letters_.height = baseline + below + border;
     return letters_;
 }
@@ -152,15 +174,16 @@ void SubtitleLabel::paintEvent(QPaintEvent*) {
         rendered_ = QPixmap(size() * devicePixelRatioF());
         rendered_.setDevicePixelRatio(devicePixelRatioF());
         rendered_.fill(Qt::transparent);
-        const auto& [width, path, needed] = letters(this->width());
+        const auto& [width, paths, needed] = letters(this->width());
         QPainter painter(&rendered_);
         painter.setRenderHint(QPainter::Antialiasing);
         if (const double part = height() / needed; part < 1) {
             painter.translate((1 - part) * width / 2, 0);
             painter.scale(part, part);
         }
-        painter.strokePath(path, QPen(border_, 2 * borderOf(fontSize_), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-        painter.fillPath(path, color_);
+        const QPen border(border_, 2 * borderOf(fontSize_), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+        for (const QPainterPath& letter : paths) painter.strokePath(letter, border);
+        for (const QPainterPath& letter : paths) painter.fillPath(letter, color_);
     }
     QPainter(this).drawPixmap(0, 0, rendered_);
 }

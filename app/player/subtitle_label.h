@@ -29,10 +29,11 @@ class SubtitleLabel : public View {
     void resizeEvent(QResizeEvent* event) override;
 
   private:
-    // The text's outlines in a label of that width.
+    // The text's outlines in a label of that width. They are painted one by one: all at once takes five times as long,
+    // and the film waits for it.
     struct Letters {
         int width = -1;
-        QPainterPath path;
+        std::vector<QPainterPath> paths;
         double height = 0;
     };
     const Letters& letters(int width) const;
