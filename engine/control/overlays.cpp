@@ -82,7 +82,7 @@ bool overlay_add(const std::string& file, int id, int x, int y, uint32_t color) 
         mp_msg(MSGT_CPLAYER, MSGL_ERR, "overlay_add: unable to load file.\n");
         return false;
     }
-    if (!eosd_registered(source)) eosd_register(source);
+    eosd_register(source);
     const std::vector<uint8_t>& kept = bitmaps[id] = std::move(bitmap);
     *image = {.bitmap = kept.data(),
               .opaque = uintptr_t(id),

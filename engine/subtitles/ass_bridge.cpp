@@ -26,9 +26,9 @@ std::string chosen_font() {
     return sub_font_name.empty() ? font_name : sub_font_name;
 }
 
-void init_style(const ass_track& track, ASS_Style& style, const char* name) {
+void init_style(const ass_track& track, ASS_Style& style) {
     const std::string font = font_fontconfig < 0 || chosen_font().empty() ? "Sans" : chosen_font();
-    style.Name = strdup(name);
+    style.Name = strdup("Default");
     style.FontName = strdup(font.c_str());
     style.FontSize = double(text_font_scale_factor) * 0.01 * track.PlayResY;
     if (subtitle_autoscale == 2) style.FontSize *= 1.3;
@@ -51,16 +51,12 @@ ass_track* ass_default_track() {
     track->Timer = 100;
     track->PlayResY = 288;
     track->WrapStyle = 0;
-    // Without a style the library would add one of its own when it reads the styles file.
-    if (track->n_styles == 0) {
-        if (const int id = ass_alloc_style(track); id >= 0) init_style(*track, track->styles[id], "TovarinDummy");
-    }
     if (!ass_styles_file.empty())
         ass_read_styles(track, ass_styles_file.data(), sub_cp.empty() ? nullptr : sub_cp.data());
-    if (track->default_style <= 0) {
+    if (track->default_style <= 0) {  // not from that file: the library's own
         const int id = ass_alloc_style(track);
         if (id >= 0) {
-            init_style(*track, track->styles[id], "Default");
+            init_style(*track, track->styles[id]);
             track->default_style = id;
         }
     }

@@ -16,17 +16,12 @@ auto sizes(const eosd_settings_t& s) {
 }  // namespace
 
 void eosd_register(eosd_source_t& source) {
+    for (const eosd_source_t* one = sources; one; one = one->next)
+        if (one == &source) return;
     eosd_source_t** place = &sources;
     while (*place && (*place)->z_index < source.z_index) place = &(*place)->next;
     source.next = *place;
-    source.initialized = false;
     *place = &source;
-}
-
-bool eosd_registered(const eosd_source_t& source) {
-    for (const eosd_source_t* one = sources; one; one = one->next)
-        if (one == &source) return true;
-    return false;
 }
 
 void eosd_configure(const eosd_settings_t& wanted) {

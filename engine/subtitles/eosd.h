@@ -39,8 +39,7 @@ struct eosd_image_list_t {
     int changed = 0;
 };
 
-void eosd_register(eosd_source_t& source);  // for the life of the process
-bool eosd_registered(const eosd_source_t& source);
+void eosd_register(eosd_source_t& source);  // once, for the life of the process; more does nothing
 void eosd_configure(const eosd_settings_t& settings);
 void eosd_render_frame(double seconds, eosd_image_list_t* images);
 void eosd_uninit();  // the sources give back what they hold, and stay

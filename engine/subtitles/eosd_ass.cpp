@@ -65,5 +65,5 @@ void eosd_ass_uninit(eosd_source_t& source) {
 
 void eosd_ass_init() {
     static eosd_source_t eosd_ass(10, eosd_ass_update, eosd_ass_uninit);
-    if (!eosd_registered(eosd_ass)) eosd_register(eosd_ass);
+    eosd_register(eosd_ass);
 }

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "engine/control/engine.h"
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/options.h"
 
@@ -20,9 +21,9 @@ void look(eosd_source_t& source, const eosd_settings_t& settings, double) {
 
 TEST(Eosd, AsksItsSourcesInTheirOrder) {
     static eosd_source_t high(5, nullptr, nullptr), low(1, look, nullptr), newer(5, nullptr, nullptr);
-    for (eosd_source_t* source : {&high, &low, &newer}) eosd_register(*source);
-    EXPECT_TRUE(eosd_registered(newer));
+    for (eosd_source_t* source : {&high, &low, &newer, &low}) eosd_register(*source);
     eosd_image_list_t list;
+    eosd_configure({});
     eosd_configure({.w = 640, .h = 360});
     eosd_render_frame(0, &list);
     EXPECT_EQ(seen_changes, 1);
@@ -49,7 +50,10 @@ TEST(Eosd, LendsImagesFromOnePool) {
     EXPECT_EQ(*before_last, again) << "behind the others";
     eosd_image_remove_all(source);
     EXPECT_FALSE(source.images);
-    EXPECT_TRUE(eosd_image_alloc());
+    eosd_image_t* const one = eosd_image_alloc();
+    ASSERT_TRUE(one);
+    eosd_image_append(source, one);
+    eosd_image_remove_all(source);
 }
 
 TEST(Eosd, DrawsTheSelectedSubtitles) {
@@ -57,6 +61,7 @@ TEST(Eosd, DrawsTheSelectedSubtitles) {
     std::ofstream(path) << "1\n00:00:01,000 --> 00:00:02,000\nHello\n";
     ass_color = "FFFFFF00";
     eosd_ass_init();
+    allow_engine_waits();
     const auto file = load_subtitle_file(path, 25, "");
     ASSERT_TRUE(file);
     use_subtitles(file, nullptr, 10);
