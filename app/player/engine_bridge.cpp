@@ -6,6 +6,7 @@
 
 #include "app/shell/kavendor_utility.h"
 #include "engine/control/engine.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/property_list.h"
 
@@ -37,6 +38,13 @@ void tell(std::function<void(EngineListener&)> call) {
 
 QString text(const char* utf8) {
     return QString::fromUtf8(utf8);  // empty for null
+}
+
+// The engine writes English. A name in a reason stands in quotes.
+QString localizedReason(const QString& english) {
+    const QString name = english.section('"', 1, -2);
+    if (name.isEmpty()) return localized(english);
+    return localized(QString(english).replace('"' + name + '"', "\"%1\"")).arg(name);
 }
 
 void deliverPicture() {
@@ -93,7 +101,7 @@ void EngineBridge::setLogin(const Login& login) {
 }
 
 void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text) {
-    tell(serial, [notice, reason = QString::fromStdString(text)](EngineListener& listener) {
+    tell(serial, [notice, reason = localizedReason(QString::fromStdString(text))](EngineListener& listener) {
         switch (notice) {
             case player_notice::MovieLoadedDone:
                 return listener.movieLoadedDoneNotify();

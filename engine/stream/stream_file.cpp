@@ -74,6 +74,11 @@ bool file_open(stream_t& stream, int&) {
         stream.error = "This is a folder.";
         return false;
     }
+    char first;
+    if (S_ISREG(info.st_mode) && pread(priv.fd, &first, 1, 0) == 0) {
+        stream.error = "This file is empty.";
+        return false;
+    }
     stream.fill_buffer = file_fill_buffer;
     if (const off_t end = lseek(priv.fd, 0, SEEK_END); end > 0 || S_ISREG(info.st_mode)) {
         lseek(priv.fd, 0, SEEK_SET);

@@ -4,7 +4,9 @@
 #include "app/player/now_playing_bar.h"
 #include "app/player/play_order.h"
 #include "app/player/resume_records.h"
+#include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
+#include "platform/ui/label.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {
@@ -127,9 +129,14 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
 
 TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
     open({"a"});
-    notify(Notice::MoviePlayError, "No demuxer found");
+    setPreferredLanguage("ru");
+    notify(Notice::MoviePlayError, "There is no server called \"a.b\".");
+    setPreferredLanguage("en");
     EXPECT_FALSE(delegate->globalPlayViewController());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    const QList<Label*> labels = window.findChildren<Label*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(),
+                            [](const Label* label) { return label->text().endsWith("Сервера «a.b» нет."); }));
     touch::tap(touch::button(&window, "OK"));
 }
 
