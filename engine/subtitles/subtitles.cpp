@@ -8,6 +8,7 @@
 #include "engine/control/player_bridge.h"
 #include "engine/control/text.h"
 #include "engine/demux/demuxer.h"
+#include "engine/stream/stream.h"
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/track.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr int most_ahead = 1000;  // packets of the film that are read early for the sake of its subtitles
 constexpr int64_t most_bytes_ahead = 64 << 20;
+constexpr int64_t some_packets = 65536;  // bytes
 
 // What the thread that shows pictures needs to know. It may outlive the end of main().
 struct selection {
@@ -61,12 +63,13 @@ void take_packet(const sh_sub_t& stream, const uint8_t* data, int length, double
     stream.track->add(text, milliseconds(pts), duration);
 }
 
-// Subtitles that are shown earlier than the film has them must be read earlier.
+// Subtitles that are shown earlier than the film has them must be read earlier. A slow source isn't waited for: the
+// film goes on, and somebody may want to stop it.
 void read_ahead(demux_stream_t& ds, double until) {
     demuxer_t& demuxer = *ds.demuxer;
     const demux_stream_t& pace = demuxer.video->sh ? *demuxer.video : *demuxer.audio;
     while (pace.packs < most_ahead && pace.bytes < most_bytes_ahead &&
-           (pace.queue.empty() || pace.queue.back()->pts < until))
+           (pace.queue.empty() || pace.queue.back()->pts < until) && stream_is_ready(demuxer.stream, some_packets))
         if (!demux_fill_buffer(&demuxer, &ds)) return;
 }
 

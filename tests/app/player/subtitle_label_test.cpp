@@ -35,4 +35,12 @@ TEST(SubtitleLabelTest, BreaksLinesEvenlyAndCutsNoLetter) {
     const QImage image = label.grab().toImage();
     // Ink reaches neither side: the first line isn't full while the second has one word.
     for (int y = 0; y < image.height(); ++y) EXPECT_EQ(image.pixelColor(45, y), image.pixelColor(0, 0));
+    // With less room than it needs, the text is smaller.
+    label.resize(500, label.height() * 2 / 3);
+    QImage low(label.size(), QImage::Format_ARGB32_Premultiplied);
+    low.fill(Qt::transparent);
+    label.render(&low, {}, {}, {});
+    int cut = 0;
+    for (int x = 0; x < low.width(); ++x) cut += low.pixelColor(x, low.height() - 1).alpha() > 200;
+    EXPECT_EQ(cut, 0);
 }
