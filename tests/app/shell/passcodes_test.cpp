@@ -58,19 +58,19 @@ TEST_F(PasscodesTest, TheFirstLockedFolderChoosesThePasscode) {
         return screen;
     };
     PasswordViewController* screen = ask(true);
-    type(screen, {"1234", "1243"});
+    type(screen, {"open it", "opne it"});
     type(screen, {"", ""});
     EXPECT_EQ(navigation->top(), screen);
     EXPECT_FALSE(Passcodes::isLocked(folder));
-    type(screen, {"1234", "1234"});
+    type(screen, {"open it", "open it"});
     EXPECT_EQ(navigation->top(), root);
     EXPECT_TRUE(Passcodes::isLocked(folder));
     EXPECT_TRUE(Passcodes::isSet(PasscodeOf::folders));
-    EXPECT_FALSE(SettingsStore::text("FolderPasswordKey").contains("1234"));
+    EXPECT_FALSE(SettingsStore::text("FolderPasswordKey").contains("open it"));
 
-    type(ask(false), {"4321"});
+    type(ask(false), {"let me in"});
     EXPECT_TRUE(Passcodes::isLocked(folder));
-    type(ask(false), {"1234"});
+    type(ask(false), {"open it"});
     EXPECT_FALSE(Passcodes::isLocked(folder));
 }
 

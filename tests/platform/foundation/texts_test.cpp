@@ -74,8 +74,9 @@ TEST(TextEncodingTest, GuessesCharsets) {
 }
 
 TEST(PasscodeTest, KeepsNoPasscodeInTheClear) {
+    // A blank can't turn up in a hash by chance, as four digits do now and then.
+    EXPECT_FALSE(Passcode::hashed("open it").contains("open it"));
     const QString stored = Passcode::hashed("1234");
-    EXPECT_FALSE(stored.contains("1234"));
     EXPECT_NE(stored, Passcode::hashed("1234"));
     EXPECT_TRUE(Passcode::check("1234", stored).matches);
     EXPECT_FALSE(Passcode::check("1234", stored).outdated);
