@@ -1,6 +1,7 @@
 #include "engine/codecs/codec_cfg.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <set>
@@ -14,9 +15,12 @@ namespace {
 class codec_file : public testing::Test {
   protected:
     int read(const std::string& text) {
-        const std::string path = testing::TempDir() + "codecs.conf";
+        const std::string path =
+            testing::TempDir() + "codecs.conf." + std::to_string(getpid());  // tests run side by side
         std::ofstream(path) << text;
-        return parse_codec_cfg(path.c_str());
+        const int result = parse_codec_cfg(path.c_str());
+        std::remove(path.c_str());
+        return result;
     }
     void TearDown() override { parse_codec_cfg(nullptr); }
 };
