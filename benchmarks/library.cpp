@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "app/data/kavendor_utility.h"
 #include "app/library/local_view_controller.h"
-#include "app/shell/kavendor_utility.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/navigation_controller.h"
 #include "platform/ui/text_field.h"

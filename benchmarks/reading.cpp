@@ -6,7 +6,7 @@
 #include <ctime>
 #include <functional>
 
-#include "engine/codecs/lavc.h"
+#include "engine/base/lavc.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/launch/application.h"
 #include "platform/ui/app_window.h"
 
 namespace {
@@ -37,7 +37,7 @@ class FirstFrame : public QObject {
 int startOnce(int argc, char** argv, qint64 began) {
     QApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");
-    VesmiraAppDelegate delegate;
+    Application delegate;
     delegate.launch();
     FirstFrame frame;
     delegate.window()->installEventFilter(&frame);

@@ -19,12 +19,13 @@ extern "C" {
 #include <string>
 #include <vector>
 
-#include "engine/codecs/lavc.h"
+#include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 #include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
-#include "engine/control/player_bridge.h"
-#include "engine/control/text.h"
+#include "engine/demux/codec_tags.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/subtitles.h"
 

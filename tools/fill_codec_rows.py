@@ -2,7 +2,7 @@
 """Completes rows of the built-in codec table whose driver is "ffmpeg".
 
 A row without "info" gets FFmpeg's description of the decoder; one without "fourcc" and "format" gets the tags that FFmpeg
-and engine/codecs/codec_tags.cpp know for its codec. Other rows stay as they are. Names that the library lacks are
+and engine/demux/codec_tags.cpp know for its codec. Other rows stay as they are. Names that the library lacks are
 reported: such rows keep their place and are never tried. Run it after adding a row.
 """
 import ctypes

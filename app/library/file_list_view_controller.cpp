@@ -7,11 +7,11 @@
 #include <chrono>
 #include <future>
 
-#include "app/library/add_to_play_list_view_controller.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/resume_records.h"
+#include "app/data/ui_state.h"
+#include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/play_view_controller.h"
-#include "app/player/resume_records.h"
-#include "app/player/ui_state.h"
-#include "app/shell/kavendor_utility.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"

@@ -8,7 +8,7 @@
 
 #include "app/library/file_cell.h"
 #include "app/library/file_entry.h"
-#include "app/library/playlists.h"
+#include "app/library/playlists/playlists.h"
 #include "app/shell/right_view_controller.h"
 #include "platform/ui/table_view.h"
 

@@ -4,8 +4,8 @@
 #include <QFileInfo>
 
 #include "app/library/file_entry.h"
-#include "app/library/file_operations.h"
-#include "app/library/path_records.h"
+#include "app/library/files/file_operations.h"
+#include "app/library/files/path_records.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 

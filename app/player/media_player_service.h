@@ -7,7 +7,7 @@
 #include <QStringList>
 #include <QVariantMap>
 
-#include "app/player/music_meta_info.h"
+#include "app/playback/music_meta_info.h"
 
 class PlayViewController;
 

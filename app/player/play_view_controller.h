@@ -6,11 +6,11 @@
 #include <QStringList>
 #include <memory>
 
-#include "app/player/engine_bridge.h"
-#include "app/player/info_view_controller.h"
-#include "app/player/item_configuration.h"
-#include "app/player/play_order.h"
-#include "app/player/player_tracks.h"
+#include "app/playback/engine_bridge.h"
+#include "app/playback/item_configuration.h"
+#include "app/playback/play_order.h"
+#include "app/playback/player_tracks.h"
+#include "app/player/panels/info_view_controller.h"
 #include "app/player/slide_seek.h"
 #include "app/player/subtitle_place.h"
 #include "platform/foundation/keep_awake.h"
@@ -40,8 +40,8 @@ struct PlayRequest {
     QStringList playlist;  // the items to step through
     int index = 0;         // the one to start with
     RemoteStream remoteStreamType = localItem;
-    QStringList subtitles;             // files beside the film on its server
-    bool isSmbFromPlaylist = false;    // the address brings its own user and password
+    QStringList subtitles;           // files beside the film on its server
+    bool isSmbFromPlaylist = false;  // the address brings its own user and password
 };
 
 // One at a time lives, held by the application delegate, and it alone drives the engine. It may leave the screen and

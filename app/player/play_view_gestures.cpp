@@ -2,12 +2,12 @@
 #include <QMouseEvent>
 #include <cmath>
 
+#include "app/playback/picture/player_view.h"
+#include "app/playback/subtitles/subtitle_label.h"
+#include "app/playback/subtitles/subtitle_loader.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
-#include "app/player/player_view.h"
-#include "app/player/subtitle_label.h"
-#include "app/player/subtitle_loader.h"
-#include "app/settings/picker_view_controller.h"
+#include "app/shell/picker_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/player/file_settings_record.h"
-#include "app/player/ui_state.h"
+#include "app/data/file_settings_record.h"
+#include "app/data/ui_state.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/settings/picker_view_controller.h"
+#include "app/shell/picker_view_controller.h"
 
 // The makers' pages elsewhere. A tap opens one in the web browser, and marks it.
 class ContactListController : public PickerViewController {

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "app/shell/settings_store.h"
+#include "app/data/settings_store.h"
 #include "platform/foundation/localization.h"
 
 ExpertSettingsViewController::ExpertSettingsViewController() : SettingsScreen(localized("Network")) {

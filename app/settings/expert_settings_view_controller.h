@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
+#include "app/shell/settings_screen.h"
 
 // Network, decoding and the picture's orientation.
 class ExpertSettingsViewController : public SettingsScreen {

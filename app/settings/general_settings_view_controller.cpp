@@ -1,9 +1,9 @@
 #include "app/settings/general_settings_view_controller.h"
 
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
 #include "app/settings/simple_input_view_controller.h"
 #include "app/settings/skip_begin_end_view_controller.h"
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/settings_store.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/alert.h"

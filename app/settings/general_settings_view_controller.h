@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
+#include "app/shell/settings_screen.h"
 
 // Playing, gestures, downloads, the web browser and slide shows.
 class GeneralSettingsViewController : public SettingsScreen {

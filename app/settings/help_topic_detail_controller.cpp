@@ -4,7 +4,7 @@
 #include <QVBoxLayout>
 
 #include "app/settings/contact.h"
-#include "app/settings/settings_screen.h"
+#include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/label.h"
 #include "platform/ui/scroll_view.h"

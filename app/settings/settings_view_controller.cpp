@@ -1,10 +1,10 @@
 #include "app/settings/settings_view_controller.h"
 
+#include "app/data/settings_store.h"
 #include "app/settings/expert_settings_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
 #include "app/settings/subtitle_settings_view_controller.h"
 #include "app/shell/password_view_controller.h"
-#include "app/shell/settings_store.h"
 #include "app/shell/theme_manager.h"
 #include "platform/foundation/localization.h"
 

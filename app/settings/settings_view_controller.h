@@ -1,7 +1,7 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
-#include "app/shell/passcodes.h"
+#include "app/data/passcodes.h"
+#include "app/shell/settings_screen.h"
 
 // The first screen of the settings.
 class SettingsViewController : public SettingsScreen {

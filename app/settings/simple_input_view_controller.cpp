@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <limits>
 
-#include "app/settings/settings_screen.h"
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/settings_store.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
+#include "app/shell/settings_screen.h"
 #include "platform/ui/label.h"
 #include "platform/ui/navigation_controller.h"
 

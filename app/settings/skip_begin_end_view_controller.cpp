@@ -1,7 +1,7 @@
 #include "app/settings/skip_begin_end_view_controller.h"
 
+#include "app/data/settings_store.h"
 #include "app/settings/simple_input_view_controller.h"
-#include "app/shell/settings_store.h"
 #include "platform/foundation/localization.h"
 
 SkipBeginEndViewController::SkipBeginEndViewController() : SettingsScreen(localized("Skip Leader and Trailer")) {

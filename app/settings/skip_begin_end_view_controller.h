@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
+#include "app/shell/settings_screen.h"
 
 // How much of the beginning and the end of every film to leave out.
 class SkipBeginEndViewController : public SettingsScreen {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
+#include "app/shell/settings_screen.h"
 
 class SubtitleSettingsViewController : public SettingsScreen {
     Q_OBJECT

@@ -1,10 +1,10 @@
 #include "app/settings/zu_help_view_controller.h"
 
+#include "app/data/kavendor_utility.h"
 #include "app/settings/about_view_controller.h"
 #include "app/settings/contact.h"
 #include "app/settings/contact_list_controller.h"
 #include "app/settings/help_topic_detail_controller.h"
-#include "app/shell/kavendor_utility.h"
 #include "platform/foundation/localization.h"
 
 ZuHelpViewController::ZuHelpViewController() : SettingsScreen(localized("More")) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/settings/settings_screen.h"
+#include "app/shell/settings_screen.h"
 
 // What lies behind "More": help, news, free space, and ways to reach the makers.
 class ZuHelpViewController : public SettingsScreen {

@@ -20,17 +20,20 @@ Button* makeButton(const char* title, const char* icon, QWidget* parent) {
     return button;
 }
 
-// On a phone: everybody as long as there is room, else the most important ones.
-bool isTab(const MenuEntry& entry) {
-    return menuEntries().size() <= maximumTabs || entry.onPhones;
-}
-
 }  // namespace
+
+MenuViewController::MenuViewController(QList<MenuEntry> entries, QObject* parent)
+    : ViewController(parent), entries_(std::move(entries)) {}
+
+// On a phone: everybody as long as there is room, else the most important ones.
+bool MenuViewController::isTab(const MenuEntry& entry) const {
+    return entries_.size() <= maximumTabs || entry.onPhones;
+}
 
 void MenuViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
-    for (qsizetype index = 0; index < menuEntries().size(); ++index) {
-        const MenuEntry& entry = menuEntries()[index];
+    for (qsizetype index = 0; index < entries_.size(); ++index) {
+        const MenuEntry& entry = entries_[index];
         Button* button = makeButton(entry.title, entry.icon, view());
         connect(button, &Button::tapped, this, [this, index] { choose(index); });
         buttons_.append(button);
@@ -45,12 +48,12 @@ void MenuViewController::viewDidLayout() {
     if (area.width() < area.height()) {
         int top = 18, bottom = area.height() - 10;
         for (qsizetype index = 0; index < buttons_.size(); ++index) {
-            if (menuEntries()[index].place != MenuEntry::Place::top) continue;
+            if (entries_[index].place != MenuEntry::Place::top) continue;
             buttons_[index]->setGeometry((area.width() - buttonWidth) / 2, top, buttonWidth, buttonHeight);
             top += buttonHeight + buttonGap;
         }
         for (qsizetype index = buttons_.size() - 1; index >= 0; --index) {
-            if (menuEntries()[index].place != MenuEntry::Place::bottom) continue;
+            if (entries_[index].place != MenuEntry::Place::bottom) continue;
             bottom -= buttonHeight;
             buttons_[index]->setGeometry((area.width() - buttonWidth) / 2, bottom, buttonWidth, buttonHeight);
             bottom -= buttonGap;
@@ -62,7 +65,7 @@ void MenuViewController::viewDidLayout() {
 
     QList<Button*> tabs;
     for (qsizetype index = 0; index < buttons_.size(); ++index) {
-        const bool hasTab = isTab(menuEntries()[index]);
+        const bool hasTab = isTab(entries_[index]);
         buttons_[index]->setVisible(hasTab);
         if (hasTab) tabs.append(buttons_[index]);
     }
@@ -75,8 +78,8 @@ void MenuViewController::viewDidLayout() {
 }
 
 void MenuViewController::open(const char* title) {
-    for (qsizetype index = 0; index < menuEntries().size(); ++index) {
-        if (qstrcmp(menuEntries()[index].title, title) == 0) return choose(index);
+    for (qsizetype index = 0; index < entries_.size(); ++index) {
+        if (qstrcmp(entries_[index].title, title) == 0) return choose(index);
     }
 }
 
@@ -85,7 +88,7 @@ void MenuViewController::openFirst() {
 }
 
 void MenuViewController::choose(qsizetype index) {
-    const MenuEntry& entry = menuEntries()[index];
+    const MenuEntry& entry = entries_[index];
     if (entry.hasPanes) {
         active_ = index;
         markActive();
@@ -96,10 +99,10 @@ void MenuViewController::choose(qsizetype index) {
 void MenuViewController::chooseMore() {
     QList<qsizetype> rest;
     QStringList titles;
-    for (qsizetype index = 0; index < menuEntries().size(); ++index) {
-        if (isTab(menuEntries()[index])) continue;
+    for (qsizetype index = 0; index < entries_.size(); ++index) {
+        if (isTab(entries_[index])) continue;
         rest.append(index);
-        const QString title = menuEntries()[index].title;
+        const QString title = entries_[index].title;
         titles.append(localized(title == "More" ? "Help" : title));  // behind "More" already
     }
     titles.append(localized("Cancel"));
@@ -112,7 +115,7 @@ void MenuViewController::chooseMore() {
 
 void MenuViewController::markActive() {
     for (qsizetype index = 0; index < buttons_.size(); ++index) buttons_[index]->setActive(index == active_);
-    if (more_) more_->setActive(active_ >= 0 && !isTab(menuEntries()[active_]));
+    if (more_) more_->setActive(active_ >= 0 && !isTab(entries_[active_]));
 }
 
 void MenuViewController::showPane(ViewController* pane) {

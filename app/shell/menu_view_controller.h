@@ -6,7 +6,7 @@
 
 class MenuViewController;
 
-// A place to go from the menu. The table of them is in menu_entries.cpp: whoever adds a screen adds its line there.
+// A place to go from the menu. The table of them is in app/launch/menu_entries.cpp.
 struct MenuEntry {
     enum class Place {
         top,
@@ -20,13 +20,12 @@ struct MenuEntry {
     // `button` is what was tapped, for those who open a popover at it.
     std::function<void(MenuViewController& menu, QWidget* button)> open;
 };
-const QList<MenuEntry>& menuEntries();
 
 // The way to everything: a column at the left, or a row of tabs at the bottom of a narrow window.
 class MenuViewController : public ViewController {
     Q_OBJECT
   public:
-    using ViewController::ViewController;
+    MenuViewController(QList<MenuEntry> entries, QObject* parent);
 
     void open(const char* title);  // as if tapped
     void openFirst();
@@ -43,7 +42,9 @@ class MenuViewController : public ViewController {
     void choose(qsizetype entry);
     void chooseMore();
     void markActive();
+    bool isTab(const MenuEntry& entry) const;
 
+    const QList<MenuEntry> entries_;
     QList<Button*> buttons_;  // one for each entry
     QPointer<Button> more_;
     qsizetype active_ = -1;

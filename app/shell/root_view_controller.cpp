@@ -16,8 +16,8 @@ void tellOrientation(Orientation orientation) {
 
 }  // namespace
 
-RootViewController::RootViewController(QObject* parent)
-    : ViewController(parent), menu_(new MenuViewController(this)), stack_(new StackScrollViewController(this)) {}
+RootViewController::RootViewController(const QList<MenuEntry>& entries)
+    : menu_(new MenuViewController(entries, this)), stack_(new StackScrollViewController(this)) {}
 
 void RootViewController::presentSheet(ViewController* screen) {
     present(new NavigationController(screen), Presentation::FormSheet);

@@ -2,6 +2,7 @@
 
 #include "platform/ui/view_controller.h"
 
+struct MenuEntry;
 class MenuViewController;
 class StackScrollViewController;
 
@@ -9,7 +10,7 @@ class StackScrollViewController;
 class RootViewController : public ViewController {
     Q_OBJECT
   public:
-    explicit RootViewController(QObject* parent = nullptr);
+    explicit RootViewController(const QList<MenuEntry>& entries);
 
     MenuViewController* menuViewController() const { return menu_; }
     StackScrollViewController* stackScrollViewController() const { return stack_; }

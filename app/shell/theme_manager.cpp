@@ -1,7 +1,7 @@
 #include "app/shell/theme_manager.h"
 
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/settings_store.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
 #include "platform/foundation/property_list.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "app/shell/passcodes.h"
+#include "app/data/passcodes.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/view_controller.h"
 

@@ -2,7 +2,6 @@
 
 #include <QObject>
 #include <QSize>
-#include <QStringList>
 #include <atomic>
 #include <memory>
 
@@ -11,7 +10,7 @@ class KeepAwake;
 class PlayViewController;
 class RootViewController;
 
-// The application itself: its start and end, and what all screens share. Main thread, unless noted.
+// What all screens share: the window, the playback screen, the state of the application. Main thread, unless noted.
 class VesmiraAppDelegate : public QObject {
     Q_OBJECT
   public:
@@ -19,12 +18,6 @@ class VesmiraAppDelegate : public QObject {
     ~VesmiraAppDelegate() override;
 
     static VesmiraAppDelegate* sharedAppDelegate();
-
-    // Brings up the first screen, asks for the passcode if there is one, and plays what we were started with: paths,
-    // URLs, or "vesmira://" and an address.
-    void launch(const QStringList& addresses = {});
-    // The desktop or a second start hands us something to play; without anything, our window comes to the front.
-    void open(const QStringList& addresses);
 
     AppWindow* window() const { return window_.get(); }
     // Modal screens are presented on it.
@@ -57,20 +50,21 @@ class VesmiraAppDelegate : public QObject {
     void enteredForeground();
 
   protected:
+    // Makes the window around its screen, as it was the last time; showWindow() then lets it be seen.
+    void makeWindow(RootViewController* root);
+    void showWindow();
+    void rememberWindow();
+
     bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
     void placeWindow();
-    void rememberWindow();
-    void play(const QStringList& addresses);
     void countTransfers(int change);
 
     std::unique_ptr<AppWindow> window_;
     RootViewController* rootController_ = nullptr;
     PlayViewController* globalPlayViewController_ = nullptr;
     QSize placedSize_;
-    QStringList waiting_;  // for the passcode
-    bool isLocked_ = false;
     int transfers_ = 0;
     std::unique_ptr<KeepAwake> awake_;
 };

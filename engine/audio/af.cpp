@@ -3,16 +3,26 @@
 
 #include <cstring>
 
-#include "engine/codecs/dec_audio.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 extern const af_info_t af_info_channels, af_info_dummy, af_info_format, af_info_lavcresample, af_info_pan,
     af_info_resample, af_info_scaletempo, af_info_volnorm, af_info_volume;
 
+int audio_output_channels = 2;
+
+// clang-format off
 const af_info_t* const af_filter_list[] = {
-    &af_info_dummy, &af_info_channels, &af_info_format,       &af_info_resample,   &af_info_volume,
-    &af_info_pan,   &af_info_volnorm,  &af_info_lavcresample, &af_info_scaletempo, nullptr,
-};
+    &af_info_dummy,
+    &af_info_channels,
+    &af_info_format,
+    &af_info_resample,
+    &af_info_volume,
+    &af_info_pan,
+    &af_info_volnorm,
+    &af_info_lavcresample,
+    &af_info_scaletempo,
+    nullptr};
+// clang-format on
 
 af_cfg_t af_cfg;
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/audio/af_format.h"
-#include "engine/control/private_data.h"
+#include "engine/base/private_data.h"
 
 inline constexpr int AF_NCH = 8;
 enum af_result { AF_DETACH = 2, AF_OK = 1, AF_TRUE = 1, AF_FALSE = 0, AF_UNKNOWN = -1, AF_ERROR = -2 };
@@ -107,3 +107,5 @@ int af_to_dB(int n, const float* in, float* out, float k);
 int af_from_ms(int n, const float* in, int* out, int rate, float mn, float mx);
 int af_to_ms(int n, const int* in, float* out, int rate);
 float af_softclip(float a);
+
+extern int audio_output_channels;  // that the user asks for

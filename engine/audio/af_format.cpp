@@ -2,6 +2,9 @@
 
 #include <strings.h>
 
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
+
 namespace {
 
 struct format_name {
@@ -97,4 +100,20 @@ std::string af_fmt2str(int format) {
            (format & AF_FORMAT_F    ? "float"
             : format & AF_FORMAT_US ? "unsigned int"
                                     : "signed int");
+}
+
+int samplefmt2affmt(int sample_fmt) {
+    switch (av_get_packed_sample_fmt(AVSampleFormat(sample_fmt))) {
+        case AV_SAMPLE_FMT_U8:
+            return AF_FORMAT_U8;
+        case AV_SAMPLE_FMT_S16:
+            return AF_FORMAT_S16_NE;
+        case AV_SAMPLE_FMT_S32:
+            return AF_FORMAT_S32_NE;
+        case AV_SAMPLE_FMT_FLT:
+            return AF_FORMAT_FLOAT_NE;
+        default:
+            mp_msg(MSGT_GLOBAL, MSGL_ERR, "Unsupported AVSampleFormat %i\n", sample_fmt);
+            return 0;
+    }
 }

@@ -36,3 +36,4 @@ int af_bits2fmt(int bits);
 const char* af_fmt2str_short(int format);
 int af_str2fmt_short(std::string_view name);  // -1 when there is no such name
 std::string af_fmt2str(int format);
+int samplefmt2affmt(int sample_fmt);  // AVSampleFormat, packed or planar, to a sample format code

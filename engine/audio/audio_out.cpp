@@ -1,10 +1,14 @@
 #include "engine/audio/audio_out.h"
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 extern const ao_functions_t audio_out_null;
 
-const ao_functions_t* const audio_out_drivers[] = {&audio_out_null, nullptr};
+// clang-format off
+const ao_functions_t* const audio_out_drivers[] = {
+    &audio_out_null,
+    nullptr};
+// clang-format on
 
 ao_data_t ao_data;
 std::string ao_subdevice;

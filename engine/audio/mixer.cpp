@@ -4,7 +4,7 @@
 
 #include "engine/audio/af.h"
 #include "engine/audio/audio_out.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 int soft_vol = 0;  // set once the volume filter is there: the device isn't asked any more
 int volstep = 3;

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

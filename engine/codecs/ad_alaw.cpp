@@ -1,6 +1,6 @@
 // G.711 sound: one byte a sample.
 #include "engine/audio/g711.h"
-#include "engine/codecs/ffmpeg.h"
+#include "engine/base/ffmpeg.h"
 #include "engine/codecs/plain_samples.h"
 #include "engine/demux/demuxer.h"
 

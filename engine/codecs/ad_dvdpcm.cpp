@@ -3,8 +3,8 @@
 
 #include "engine/audio/af_format.h"
 #include "engine/audio/reorder_ch.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/plain_samples.h"
-#include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

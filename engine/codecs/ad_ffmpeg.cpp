@@ -4,11 +4,12 @@
 #include <cstring>
 
 #include "engine/audio/af_format.h"
+#include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/frame_samples.h"
-#include "engine/codecs/lavc.h"
-#include "engine/control/mp_msg.h"
+#include "engine/demux/codec_tags.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Microsoft's ADPCM: each code corrects a prediction from the two samples before it.
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/adpcm.h"
-#include "engine/control/mp_msg.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "engine/audio/af_format.h"
 #include "engine/audio/reorder_ch.h"
-#include "engine/codecs/ffmpeg.h"
+#include "engine/base/ffmpeg.h"
 #include "engine/codecs/plain_samples.h"
 #include "engine/demux/demuxer.h"
 

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "engine/audio/af_format.h"
+#include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
-#include "engine/codecs/lavc.h"
-#include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

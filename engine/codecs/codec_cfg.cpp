@@ -11,8 +11,8 @@
 #include <sstream>
 #include <string_view>
 
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/builtin_codecs.h"
-#include "engine/control/mp_msg.h"
 #include "engine/video/img_format.h"
 
 std::vector<codecs_t> video_codecs, audio_codecs;

@@ -3,14 +3,14 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
-#include "engine/control/mp_msg.h"
 #include "engine/video/filters/filters.h"
 
-int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0, opt_screen_size_x = 0, opt_screen_size_y = 0;
+int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0;
 int vd_use_slices = -1, vo_flags = 0;
-float screen_size_xy = 0, movie_aspect = -1;
+float movie_aspect = -1;
 int vo_gamma_gamma = 1000, vo_gamma_brightness = 1000, vo_gamma_contrast = 1000, vo_gamma_saturation = 1000,
     vo_gamma_hue = 1000;
 

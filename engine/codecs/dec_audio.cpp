@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "engine/audio/af.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

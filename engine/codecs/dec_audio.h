@@ -18,7 +18,7 @@ struct ad_functions_t {
 extern const ad_functions_t* const mpcodecs_ad_drivers[];  // ended by null
 
 extern std::vector<std::string> audio_codec_list, audio_fm_list;
-extern int audio_output_channels, fakemono;
+extern int fakemono;
 extern float drc_level;
 
 int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs,

@@ -5,10 +5,10 @@
 #include <set>
 #include <utility>
 
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
-#include "engine/codecs/ffmpeg.h"
 #include "engine/codecs/video_drivers.h"
-#include "engine/control/mp_msg.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
@@ -138,6 +138,7 @@ void complete_colours(const sh_video_t& sh, mp_image_t& mpi) {
 
 int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,
                           const std::vector<std::string>& families) {
+    sh->resync = [](sh_common_t& stream) { resync_video_stream(static_cast<sh_video_t*>(&stream)); };
     row_names tried;
     sh->initialized = false;
     for (const std::string& entry : codecs.empty() ? std::vector<std::string>{""} : codecs) {

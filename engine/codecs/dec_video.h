@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/demux/stheader.h"
-#include "engine/video/mp_image.h"
+#include "engine/video/vf.h"
 
 struct mp_codec_info_t {
     const char *name, *short_name, *maintainer, *author, *comment;
@@ -19,7 +19,6 @@ enum vd_control {
     VDCTRL_RESYNC_STREAM = 8,
     VDCTRL_QUERY_UNSEEN_FRAMES = 9  // answers 10 + frames held back
 };
-inline constexpr int CONTROL_OK = 1, CONTROL_TRUE = 1, CONTROL_FALSE = 0, CONTROL_UNKNOWN = -1;
 
 struct vd_functions_t {
     const mp_codec_info_t* info;
@@ -34,9 +33,9 @@ struct vd_functions_t {
 extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null
 
 extern std::vector<std::string> video_codec_list, video_fm_list;
-extern int flip, fullscreen, vidmode, softzoom, opt_screen_size_x, opt_screen_size_y, vd_use_slices, field_dominance;
+extern int flip, fullscreen, vidmode, softzoom, vd_use_slices, field_dominance;
 extern int divx_quality, vo_flags;
-extern float screen_size_xy, movie_aspect;
+extern float movie_aspect;
 extern int vo_gamma_gamma, vo_gamma_brightness, vo_gamma_contrast, vo_gamma_saturation, vo_gamma_hue;
 
 int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,

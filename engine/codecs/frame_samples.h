@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/codecs/ffmpeg.h"
+#include "engine/base/ffmpeg.h"
 
 class frame_samples {
   public:

@@ -4,21 +4,28 @@
 #include <tuple>
 
 #include "engine/audio/af.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
-#include "engine/control/mp_msg.h"
 
 extern const ad_functions_t mpcodecs_ad_alaw, mpcodecs_ad_dk3adpcm, mpcodecs_ad_dvdpcm, mpcodecs_ad_ffmpeg,
     mpcodecs_ad_imaadpcm, mpcodecs_ad_msadpcm, mpcodecs_ad_pcm, mpcodecs_ad_spdif;
 
+// clang-format off
 const ad_functions_t* const mpcodecs_ad_drivers[] = {
-    &mpcodecs_ad_ffmpeg,  &mpcodecs_ad_spdif,    &mpcodecs_ad_pcm,
-    &mpcodecs_ad_dvdpcm,  &mpcodecs_ad_alaw,     &mpcodecs_ad_imaadpcm,
-    &mpcodecs_ad_msadpcm, &mpcodecs_ad_dk3adpcm, nullptr,
-};
+    &mpcodecs_ad_ffmpeg,
+    &mpcodecs_ad_spdif,
+    &mpcodecs_ad_pcm,
+    &mpcodecs_ad_dvdpcm,
+    &mpcodecs_ad_alaw,
+    &mpcodecs_ad_imaadpcm,
+    &mpcodecs_ad_msadpcm,
+    &mpcodecs_ad_dk3adpcm,
+    nullptr};
+// clang-format on
 
 std::vector<std::string> audio_codec_list, audio_fm_list;
-int audio_output_channels = 2, fakemono = 0;
+int fakemono = 0;
 float drc_level = 1;
 
 namespace {
@@ -127,6 +134,8 @@ bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int
 
 int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs,
                           const std::vector<std::string>& families) {
+    sh->resync = [](sh_common_t& stream) { resync_audio_stream(static_cast<sh_audio_t*>(&stream)); };
+    sh->skip_frame = [](sh_common_t& stream) { skip_audio_frame(static_cast<sh_audio_t*>(&stream)); };
     std::set<std::string> tried;
     const auto try_family = [&](const std::string& family) {
         for (int status = 2; status >= 0; status--) {

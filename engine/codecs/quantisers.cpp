@@ -11,7 +11,7 @@ extern "C" {
 #include <ctime>
 #include <numeric>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 void ask_for_quantisers(AVCodecContext& avctx) {
     avctx.export_side_data |= AV_CODEC_EXPORT_DATA_VIDEO_ENC_PARAMS;

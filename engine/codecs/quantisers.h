@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/codecs/ffmpeg.h"
+#include "engine/base/ffmpeg.h"
 
 struct quantiser_table {
     std::vector<int8_t> values;  // one for each 16x16 block, row by row; empty when the decoder doesn't tell

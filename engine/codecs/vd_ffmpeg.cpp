@@ -12,12 +12,13 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/abort_flag.h"
+#include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
-#include "engine/codecs/lavc.h"
 #include "engine/codecs/quantisers.h"
 #include "engine/codecs/video_drivers.h"
-#include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
+#include "engine/demux/codec_tags.h"
 #include "engine/demux/demuxer.h"
 #include "engine/video/vf.h"
 

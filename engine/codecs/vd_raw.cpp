@@ -3,9 +3,9 @@
 #include <cstring>
 #include <string_view>
 
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/video_drivers.h"
-#include "engine/control/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

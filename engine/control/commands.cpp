@@ -9,9 +9,9 @@
 #include <deque>
 #include <mutex>
 
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
-#include "engine/control/text.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <future>
 #include <thread>
 
+#include "engine/base/globals.h"
+#include "engine/base/mp_msg.h"
 #include "engine/control/commands.h"
-#include "engine/control/globals.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/options.h"
 
 std::atomic<bool> CorePlayerAudioOnly, CorePlayerSeekable;

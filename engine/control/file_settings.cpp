@@ -3,11 +3,11 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/vd_ffmpeg.h"
 #include "engine/control/player.h"
-#include "engine/control/player_bridge.h"
-#include "engine/control/text.h"
 
 namespace {
 

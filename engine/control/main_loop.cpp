@@ -1,9 +1,9 @@
 // The engine's body: from one file to the next, and waiting for commands in between.
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/codecs/vd_ffmpeg.h"
 #include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/options.h"
 #include "engine/control/player.h"
 #include "engine/subtitles/subtitles.h"

@@ -1,12 +1,13 @@
 // From an address to a running chain of stream, container, decoders and outputs.
 #include <algorithm>
 
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/control/file_settings.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
+#include "engine/subtitles/subtitles.h"
 
 namespace {
 
@@ -76,6 +77,7 @@ bool has_streams(const demuxer_t* demuxer) {
 bool open_container(mp_context_t& player) {
     for (int attempt = 0; attempt < 2; attempt++) {
         current_module = "demux_open";
+        keep_unselected_subtitle = keep_subtitle;
         const std::string chosen = demuxer_name;
         if (attempt) {
             demuxer_name = demuxer_name == "lavf" ? "" : "lavf";

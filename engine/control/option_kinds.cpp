@@ -1,7 +1,7 @@
 // Kinds of values that only the engine's own options have.
 #include <algorithm>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/control/option_table.h"
 #include "engine/control/options.h"
 #include "engine/video/vf.h"

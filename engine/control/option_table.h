@@ -1,6 +1,6 @@
 // The engine's options as a table, and the kinds of values that only they have.
 #pragma once
-#include "engine/control/m_option.h"
+#include "engine/base/m_option.h"
 
 extern const m_option_t engine_options[];  // ended by a row without a name
 

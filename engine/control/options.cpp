@@ -4,10 +4,10 @@
 #include <cstring>
 #include <fstream>
 
-#include "engine/control/globals.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/globals.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/control/option_table.h"
-#include "engine/control/text.h"
 
 namespace {
 

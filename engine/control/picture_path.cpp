@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/file_settings.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"

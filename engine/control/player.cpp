@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 

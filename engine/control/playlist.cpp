@@ -3,10 +3,10 @@
 #include <charconv>
 #include <map>
 
-#include "engine/control/globals.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/globals.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/control/play_tree.h"
-#include "engine/control/text.h"
 #include "engine/stream/stream.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/base/globals.h"
 #include "engine/control/commands.h"
-#include "engine/control/globals.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {

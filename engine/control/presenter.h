@@ -10,7 +10,7 @@
 #include <mutex>
 #include <thread>
 
-#include "engine/control/player_bridge.h"
+#include "engine/base/player_bridge.h"
 
 class presenter {
   public:

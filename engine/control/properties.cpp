@@ -4,11 +4,11 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
-#include "engine/control/text.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 

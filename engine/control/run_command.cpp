@@ -1,13 +1,13 @@
 #include <algorithm>
 
 #include "engine/audio/af.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/overlays.h"
 #include "engine/control/player.h"
 #include "engine/control/properties.h"
-#include "engine/control/text.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "engine/audio/af.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_audio.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/player.h"
 
 namespace {

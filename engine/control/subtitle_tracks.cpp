@@ -2,9 +2,9 @@
 // files come behind them.
 #include <algorithm>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/player_bridge.h"
 #include "engine/control/player.h"
-#include "engine/control/player_bridge.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
 

@@ -1,8 +1,8 @@
 // Changing tracks while a file plays.
+#include "engine/base/player_bridge.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
-#include "engine/control/player_bridge.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // What a container tells about itself: tags, chapters and attached files.
 #include <strings.h>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& value) {

@@ -1,7 +1,7 @@
 // Birth and end of an opened container.
 #include "engine/demux/demuxer.h"
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

@@ -7,8 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "engine/control/m_option.h"
-#include "engine/control/private_data.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/base/m_option.h"
+#include "engine/base/private_data.h"
 #include "engine/demux/stheader.h"
 #include "engine/stream/stream.h"
 
@@ -16,49 +17,6 @@ struct AVPacket;
 
 inline constexpr int MAX_A_STREAMS = 256, MAX_V_STREAMS = 256, MAX_S_STREAMS = 256;
 inline constexpr int MP_INPUT_BUFFER_PADDING_SIZE = 64;  // zero bytes behind every payload
-
-enum demuxer_type {
-    DEMUXER_TYPE_UNKNOWN = 0,
-    DEMUXER_TYPE_MPEG_ES = 1,
-    DEMUXER_TYPE_MPEG_PS = 2,
-    DEMUXER_TYPE_AVI = 3,
-    DEMUXER_TYPE_AVI_NI = 4,
-    DEMUXER_TYPE_AVI_NINI = 5,
-    DEMUXER_TYPE_ASF = 6,
-    DEMUXER_TYPE_MOV = 7,
-    DEMUXER_TYPE_VIVO = 8,
-    DEMUXER_TYPE_TV = 9,
-    DEMUXER_TYPE_FLI = 10,
-    DEMUXER_TYPE_REAL = 11,
-    DEMUXER_TYPE_Y4M = 12,
-    DEMUXER_TYPE_FILM = 14,
-    DEMUXER_TYPE_ROQ = 15,
-    DEMUXER_TYPE_MF = 16,
-    DEMUXER_TYPE_AUDIO = 17,
-    DEMUXER_TYPE_OGG = 18,
-    DEMUXER_TYPE_RAWAUDIO = 20,
-    DEMUXER_TYPE_PVA = 23,
-    DEMUXER_TYPE_SMJPEG = 24,
-    DEMUXER_TYPE_XMMS = 25,
-    DEMUXER_TYPE_RAWVIDEO = 26,
-    DEMUXER_TYPE_MPEG4_ES = 27,
-    DEMUXER_TYPE_MPEG_TS = 29,
-    DEMUXER_TYPE_H264_ES = 30,
-    DEMUXER_TYPE_MATROSKA = 31,
-    DEMUXER_TYPE_REALAUDIO = 32,
-    DEMUXER_TYPE_MPEG_TY = 33,
-    DEMUXER_TYPE_LMLM4 = 34,
-    DEMUXER_TYPE_LAVF = 35,
-    DEMUXER_TYPE_NSV = 36,
-    DEMUXER_TYPE_VQF = 37,
-    DEMUXER_TYPE_AAC = 39,
-    DEMUXER_TYPE_MPC = 40,
-    DEMUXER_TYPE_MPEG_PES = 41,
-    DEMUXER_TYPE_MPEG_GXF = 42,
-    DEMUXER_TYPE_LAVF_PREFERRED = 44,
-    DEMUXER_TYPE_DEMUXERS = 65536,
-    DEMUXER_TYPE_PLAYLIST = 131072
-};
 
 enum demuxer_ctrl {
     DEMUXER_CTRL_GET_TIME_LENGTH = 10,  // double*
@@ -267,3 +225,9 @@ int demuxer_add_attachment(demuxer_t* demuxer, const std::string& name, const st
 int video_read_properties(sh_video_t* sh_video);  // once, before the decoder is chosen; 0 when it can't be played
 // Length of the next frame, -1 at the end, and how long it is shown.
 int video_read_frame(sh_video_t* sh_video, float* frame_time, uint8_t** start, int force_fps);
+
+stream_t* new_ds_stream(demux_stream_t* ds);  // its packets as bytes: a container inside another one
+
+// Readers hand it the packets of subtitle tracks that aren't selected, so that the present text is there at once when
+// one is. The play loop puts the subtitles' own function here; until then such packets are dropped.
+extern void (*keep_unselected_subtitle)(sh_sub_t& stream, const demux_packet_t& packet);

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "engine/codecs/lavc.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {

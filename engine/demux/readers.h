@@ -2,4 +2,5 @@
 #pragma once
 #include "engine/demux/demuxer.h"
 
-extern const demuxer_desc_t demuxer_desc_lavf, demuxer_desc_lavf_preferred;
+extern const demuxer_desc_t demuxer_desc_lavf;
+extern const demuxer_desc_t demuxer_desc_lavf_preferred;

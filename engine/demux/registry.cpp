@@ -5,19 +5,25 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "engine/control/globals.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/globals.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/compound.h"
 #include "engine/demux/readers.h"
 
 // In the order in which they are tried.
-const demuxer_desc_t* const demuxer_list[] = {&demuxer_desc_lavf_preferred, &demuxer_desc_lavf, nullptr};
+// clang-format off
+const demuxer_desc_t* const demuxer_list[] = {
+    &demuxer_desc_lavf_preferred,
+    &demuxer_desc_lavf,
+    nullptr};
+// clang-format on
 
 std::string demuxer_name, audio_demuxer_name, sub_demuxer_name;
 std::string audio_stream, sub_stream;
 int audio_stream_cache = 0;
 int extension_parsing = 1;
 int hr_mp3_seek = 0;
+void (*keep_unselected_subtitle)(sh_sub_t&, const demux_packet_t&) = [](sh_sub_t&, const demux_packet_t&) {};
 
 namespace {
 

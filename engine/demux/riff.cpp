@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

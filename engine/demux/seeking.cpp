@@ -1,9 +1,7 @@
 // Seeking, length and position of an opened container.
 #include <algorithm>
 
-#include "engine/codecs/dec_audio.h"
-#include "engine/codecs/dec_video.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {
@@ -34,8 +32,8 @@ void forget_what_was_read(demuxer_t* demuxer) {
 
 void resync(demuxer_t* demuxer) {
     demux_control(demuxer, DEMUXER_CTRL_RESYNC, nullptr);
-    if (demuxer->video->sh) resync_video_stream(static_cast<sh_video_t*>(demuxer->video->sh));
-    if (demuxer->audio->sh) resync_audio_stream(static_cast<sh_audio_t*>(demuxer->audio->sh));
+    for (const demux_stream_t* ds : {demuxer->video, demuxer->audio})
+        if (ds->sh && ds->sh->resync) ds->sh->resync(*ds->sh);
 }
 
 uint64_t position_ms(const demuxer_t* demuxer) {

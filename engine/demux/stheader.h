@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/control/globals.h"
-#include "engine/control/private_data.h"
+#include "engine/base/globals.h"
+#include "engine/base/private_data.h"
 
 struct AVCodecContext;
 struct AVCodecParserContext;
@@ -80,6 +80,9 @@ struct sh_common_t {
     std::string lang;      // empty when none
     std::string name;      // title of the track, empty when none
     bool default_track = false;
+    // Put here by whoever decodes the stream, for its reader; null until then.
+    void (*resync)(sh_common_t& sh) = nullptr;      // forget what was decoded: the next packet is from elsewhere
+    void (*skip_frame)(sh_common_t& sh) = nullptr;  // sound only: pass over one frame without playing it
 };
 
 struct sh_audio_t : sh_common_t {

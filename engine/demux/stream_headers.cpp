@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "engine/control/mp_msg.h"
-#include "engine/control/player_bridge.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/player_bridge.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/stheader.h"
 

@@ -7,9 +7,9 @@
 #include <deque>
 #include <optional>
 
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/globals.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/ffmpeg.h"
+#include "engine/base/globals.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/video_headers.h"
 #include "engine/demux/video_units.h"

@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <vector>
 
-#include "engine/control/mp_msg.h"
-#include "engine/demux/bit_reader.h"
+#include "engine/base/bit_reader.h"
+#include "engine/base/mp_msg.h"
 
 // Codes above 8 are of encoders outside the standard.
 const float frameratecode2framerate[16] = {

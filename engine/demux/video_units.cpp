@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 int videobuf_len = 0, next_nal = -1, videobuf_code_len = 0;

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "engine/control/player_bridge.h"
+#include "engine/base/player_bridge.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <thread>
 
-#include "engine/control/mp_msg.h"
-#include "engine/control/player_bridge.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/player_bridge.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/source.h"
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <mutex>
 
-#include "engine/control/engine.h"
+#include "engine/base/abort_flag.h"
 #include "engine/stream/stream.h"
 
 class stream_cache {

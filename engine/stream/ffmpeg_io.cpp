@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "engine/control/engine.h"
-#include "engine/control/globals.h"
-#include "engine/control/player_bridge.h"
+#include "engine/base/abort_flag.h"
+#include "engine/base/globals.h"
+#include "engine/base/player_bridge.h"
 #include "engine/stream/address.h"
 
 extern "C" {

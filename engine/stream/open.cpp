@@ -1,8 +1,8 @@
 // Finding the protocol for an address.
 #include <strings.h>
 
-#include "engine/control/globals.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/globals.h"
+#include "engine/base/mp_msg.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/source.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/abort_flag.h"
+#include "engine/base/mp_msg.h"
 #include "engine/stream/cache.h"
 
 namespace {

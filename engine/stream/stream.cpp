@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cinttypes>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/cache.h"
 #include "engine/stream/source.h"

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/control/private_data.h"
+#include "engine/base/private_data.h"
 
 enum stream_type {
     STREAMTYPE_FILE = 0,
@@ -102,8 +102,6 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
 bool stream_is_ready(const stream_t* stream, int64_t bytes);
 
 stream_t* new_memory_stream(const uint8_t* data, int length);  // holds a copy of its own
-struct demux_stream_t;
-stream_t* new_ds_stream(demux_stream_t* ds);
 
 int cache_stream_fill_buffer(stream_t* stream);  // bytes now in the buffer, 0 at the end
 bool cache_stream_seek_long(stream_t* stream, int64_t position);

@@ -6,7 +6,7 @@
 
 #include <cerrno>
 
-#include "engine/control/engine.h"
+#include "engine/base/abort_flag.h"
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 

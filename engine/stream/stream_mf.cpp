@@ -5,8 +5,8 @@
 #include <fstream>
 #include <optional>
 
-#include "engine/control/mp_msg.h"
-#include "engine/demux/demuxer.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/base/mp_msg.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/mf.h"
 

@@ -6,10 +6,10 @@
 #include <cmath>
 #include <vector>
 
-#include "engine/codecs/lavc.h"
-#include "engine/control/engine.h"
-#include "engine/control/globals.h"
-#include "engine/demux/demuxer.h"
+#include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/base/globals.h"
+#include "engine/base/lavc.h"
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/ffmpeg_io.h"

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/stheader.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/track.h"

@@ -4,8 +4,8 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "engine/control/mp_msg.h"
-#include "engine/control/text.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/sub_reader.h"
 

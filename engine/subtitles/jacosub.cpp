@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "engine/control/text.h"
+#include "engine/base/text.h"
 #include "engine/subtitles/text_formats.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <optional>
 #include <vector>
 
-#include "engine/control/mp_msg.h"
-#include "engine/control/text.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 
 namespace {
 

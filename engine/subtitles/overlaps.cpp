@@ -2,7 +2,7 @@
 #include <array>
 #include <optional>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/subtitles/sub_reader.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/control/mp_msg.h"
-#include "engine/control/text.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/text_formats.h"
 

@@ -1,5 +1,5 @@
 // Subtitle files: from an address to a track.
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/stream/stream.h"
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/options.h"

@@ -5,8 +5,8 @@
 #include <mutex>
 #include <utility>
 
-#include "engine/control/player_bridge.h"
-#include "engine/control/text.h"
+#include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 #include "engine/demux/demuxer.h"
 #include "engine/stream/stream.h"
 #include "engine/subtitles/ass_bridge.h"

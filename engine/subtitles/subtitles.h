@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/control/globals.h"
+#include "engine/base/globals.h"
 
 struct demux_packet_t;
 struct demux_stream_t;

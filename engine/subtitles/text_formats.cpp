@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "engine/control/mp_msg.h"
-#include "engine/control/text.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/options.h"
 

@@ -8,7 +8,7 @@
 #include <cstring>
 #include <limits>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

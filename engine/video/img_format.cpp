@@ -8,9 +8,9 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "engine/audio/af_format.h"
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/ffmpeg.h"
+#include "engine/base/m_option.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 
@@ -414,22 +414,6 @@ int imgfmt2pixfmt(uint32_t fmt) {
     return AV_PIX_FMT_NONE;
 }
 
-int samplefmt2affmt(int sample_fmt) {
-    switch (av_get_packed_sample_fmt(AVSampleFormat(sample_fmt))) {
-        case AV_SAMPLE_FMT_U8:
-            return AF_FORMAT_U8;
-        case AV_SAMPLE_FMT_S16:
-            return AF_FORMAT_S16_NE;
-        case AV_SAMPLE_FMT_S32:
-            return AF_FORMAT_S32_NE;
-        case AV_SAMPLE_FMT_FLT:
-            return AF_FORMAT_FLOAT_NE;
-        default:
-            mp_msg(MSGT_GLOBAL, MSGL_ERR, "Unsupported AVSampleFormat %i\n", sample_fmt);
-            return 0;
-    }
-}
-
 uint32_t imgfmt_by_name(const char* name) {
     for (const format_name& row : format_names)
         if (!strcasecmp(row.name, name)) return row.fmt;
@@ -450,3 +434,27 @@ const char* const* imgfmt_names() {
     }();
     return names.data();
 }
+
+namespace {
+
+bool parse_imgfmt(const m_option_t&, std::string_view name, std::string_view value, void* target) {
+    if (value == "help") {
+        mp_msg(MSGT_CFGPARSER, MSGL_INFO, "Available formats:");
+        for (const char* const* format = imgfmt_names(); *format; format++)
+            mp_msg(MSGT_CFGPARSER, MSGL_INFO, " %s", *format);
+        mp_msg(MSGT_CFGPARSER, MSGL_INFO, "\n");
+        return false;
+    }
+    const uint32_t format = imgfmt_by_name(std::string(value).c_str());
+    if (!format) {
+        mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Option %.*s: unknown format name: '%.*s'\n", int(name.size()), name.data(),
+               int(value.size()), value.data());
+        return false;
+    }
+    *static_cast<uint32_t*>(target) = format;
+    return true;
+}
+
+}  // namespace
+
+const m_option_type_t m_type_imgfmt = {"Image format", true, parse_imgfmt};

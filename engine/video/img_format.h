@@ -120,7 +120,9 @@ const char* vo_format_name(uint32_t fmt);
 int mp_get_chroma_shift(uint32_t fmt, int* x_shift, int* y_shift, int* component_bits);
 uint32_t pixfmt2imgfmt(int pix_fmt);  // AVPixelFormat
 int imgfmt2pixfmt(uint32_t fmt);
-int samplefmt2affmt(int sample_fmt);  // AVSampleFormat, packed or planar, to a sample format code
 // By name, any case, or "0x%x"; 0 when there is no such format.
 uint32_t imgfmt_by_name(const char* name);
 const char* const* imgfmt_names();  // all that it knows, ended by null
+
+struct m_option_type_t;
+extern const m_option_type_t m_type_imgfmt;  // uint32_t, an image format by name or "0x%x"

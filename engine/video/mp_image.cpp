@@ -4,8 +4,8 @@
 #include <cstring>
 #include <new>
 
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "engine/control/globals.h"
-#include "engine/control/private_data.h"
+#include "engine/base/globals.h"
+#include "engine/base/private_data.h"
 #include "engine/video/img_format.h"
 
 enum mp_imgflag : unsigned {

@@ -4,10 +4,12 @@
 #include <cstring>
 #include <string_view>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/video/filters/filters.h"
 
 std::vector<vf_setting_t> vf_settings;
+int opt_screen_size_x, opt_screen_size_y;
+float screen_size_xy;
 
 namespace {
 

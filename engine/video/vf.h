@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "engine/control/m_option.h"
-#include "engine/control/private_data.h"
+#include "engine/base/m_option.h"
+#include "engine/base/private_data.h"
 #include "engine/video/mp_image.h"
 
 enum vfcap : unsigned {
@@ -37,6 +37,7 @@ enum vfctrl {
     VFCTRL_SET_DEINTERLACE = 18,  // int*
     VFCTRL_GET_DEINTERLACE = 19   // int*
 };
+inline constexpr int CONTROL_OK = 1, CONTROL_TRUE = 1, CONTROL_FALSE = 0, CONTROL_UNKNOWN = -1;
 struct vf_equalizer_t {
     const char* item;
     int value;
@@ -89,6 +90,9 @@ struct vf_setting_t {
     vf_args_t args;
 };
 extern std::vector<vf_setting_t> vf_settings;  // the user's filters
+// The size that the user wants pictures shown at; 0 when not given.
+extern int opt_screen_size_x, opt_screen_size_y;
+extern float screen_size_xy;
 
 // A chain is built from its end: the output, then each filter in front of what is there. The head owns nothing; free
 // all with vf_uninit_filter_chain(). Filters that fail to open give null, after a message.

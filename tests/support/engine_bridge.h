@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/control/player_bridge.h"
+#include "engine/base/player_bridge.h"
 
 struct engine_bridge {
     struct notice {

@@ -1,6 +1,6 @@
 // Passes blocks on, so that a chain is never empty.
 #include "engine/audio/af.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "engine/audio/af.h"
-#include "engine/codecs/ffmpeg.h"
+#include "engine/base/ffmpeg.h"
 
 namespace {
 

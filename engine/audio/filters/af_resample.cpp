@@ -6,7 +6,7 @@
 
 #include "engine/audio/af.h"
 #include "engine/audio/filter_design.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

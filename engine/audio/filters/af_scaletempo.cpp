@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "engine/audio/af.h"
-#include "engine/control/m_option.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/m_option.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "engine/audio/af.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include "engine/audio/af_format.h"
 #include "engine/audio/audio_out.h"
 #include "engine/audio/reorder_ch.h"
-#include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/abort_flag.h"
+#include "engine/base/mp_msg.h"
 #include "platform/audio/sound_queue.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <map>
 #include <span>
 
-#include "engine/codecs/lavc.h"
+#include "engine/base/lavc.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/lavf/joined_times.h"
 

@@ -1,6 +1,6 @@
 // Recognises a container, gives FFmpeg its input and has it read the headers.
-#include "engine/control/engine.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/abort_flag.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/stream/ffmpeg_io.h"
 

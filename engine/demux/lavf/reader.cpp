@@ -1,10 +1,9 @@
 // The reader: packets, seeking and switching.
 #include <algorithm>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/readers.h"
-#include "engine/subtitles/subtitles.h"
 
 using namespace lavf;
 
@@ -163,7 +162,7 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     }
     dp->pos = demuxer.filepos;
     dp->flags = key | (hidden ? DP_FLAG_HIDDEN : 0);
-    if (unselected) return keep_subtitle(*unselected, *dp);
+    if (unselected) return keep_unselected_subtitle(*unselected, *dp);
     ds_add_packet(ds, std::move(dp));
 }
 

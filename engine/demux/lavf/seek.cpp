@@ -1,5 +1,5 @@
 // Seeking: lands where a decoder can begin.
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 
 namespace lavf {

@@ -7,7 +7,8 @@ extern "C" {
 #include <cmath>
 #include <numeric>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
+#include "engine/demux/codec_tags.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/riff.h"
 

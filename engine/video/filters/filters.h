@@ -2,5 +2,11 @@
 #pragma once
 #include "engine/video/vf.h"
 
-extern const vf_info_t vf_info_ass, vf_info_expand, vf_info_scale, vf_info_vo, vf_info_flip, vf_info_mirror,
-    vf_info_palette, vf_info_rotate;
+extern const vf_info_t vf_info_ass;
+extern const vf_info_t vf_info_expand;
+extern const vf_info_t vf_info_flip;
+extern const vf_info_t vf_info_mirror;
+extern const vf_info_t vf_info_palette;
+extern const vf_info_t vf_info_rotate;
+extern const vf_info_t vf_info_scale;
+extern const vf_info_t vf_info_vo;

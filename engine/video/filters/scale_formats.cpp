@@ -1,6 +1,6 @@
 #include "engine/video/filters/scale_formats.h"
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

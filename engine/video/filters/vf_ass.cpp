@@ -2,8 +2,7 @@
 // through untouched, with black rows above and below them when the options ask for such.
 #include <cstddef>
 
-#include "engine/codecs/dec_video.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/subtitles/options.h"
 #include "engine/video/filters/filters.h"
 

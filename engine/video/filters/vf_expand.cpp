@@ -3,8 +3,7 @@
 #include <cstddef>
 #include <utility>
 
-#include "engine/codecs/dec_video.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/video/filters/filters.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/control/globals.h"
+#include "engine/base/globals.h"
 #include "engine/video/filters/filters.h"
 
 namespace {

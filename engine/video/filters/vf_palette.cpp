@@ -5,8 +5,8 @@
 #include <cstring>
 #include <utility>
 
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/video/filters/filters.h"
 
 namespace {

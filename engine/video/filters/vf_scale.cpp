@@ -8,9 +8,8 @@
 #include <iterator>
 #include <thread>
 
-#include "engine/codecs/dec_video.h"
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/video/eight_bits.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/scale_formats.h"

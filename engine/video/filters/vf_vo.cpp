@@ -1,6 +1,5 @@
 // The end of every chain: hands pictures and requests to the video output driver.
-#include "engine/codecs/dec_video.h"
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/video_out.h"

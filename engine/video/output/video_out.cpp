@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/video/output/drivers.h"
 #include "engine/video/output/window_fit.h"
 
@@ -13,7 +13,11 @@ float vo_fps = 0;
 int vo_pts = 0;
 std::vector<std::string> video_driver_list;
 
-const vo_functions_t* const video_out_drivers[] = {&video_out_null, nullptr};
+// clang-format off
+const vo_functions_t* const video_out_drivers[] = {
+    &video_out_null,
+    nullptr};
+// clang-format on
 
 const vo_functions_t* init_best_video_out(const std::vector<std::string>& list) {
     for (const std::string& entry : list) {

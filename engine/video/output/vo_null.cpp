@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/mp_msg.h"
-#include "engine/control/player_bridge.h"
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
+#include "engine/base/player_bridge.h"
 #include "engine/video/output/drivers.h"
 #include "engine/video/vf.h"
 

@@ -3,7 +3,7 @@
 #include <climits>
 #include <cstdio>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/video/video_out.h"
 
 float monitor_aspect = 0, force_monitor_aspect = 0, monitor_pixel_aspect = 1;

@@ -1,4 +1,4 @@
-#include "app/library/archive.h"
+#include "app/library/files/archive.h"
 
 #include <archive.h>
 #include <archive_entry.h>
@@ -11,7 +11,7 @@
 #include <QtEndian>
 #include <csignal>
 
-#include "app/library/work_folder.h"
+#include "app/library/files/work_folder.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/app/library/disk.h"
 

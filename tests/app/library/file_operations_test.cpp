@@ -1,4 +1,4 @@
-#include "app/library/file_operations.h"
+#include "app/library/files/file_operations.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -7,11 +7,11 @@
 #include <QDirIterator>
 #include <csignal>
 
-#include "app/library/work_folder.h"
-#include "app/player/file_settings_record.h"
-#include "app/player/resume_records.h"
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/passcodes.h"
+#include "app/data/file_settings_record.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/passcodes.h"
+#include "app/data/resume_records.h"
+#include "app/library/files/work_folder.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/disk.h"
 

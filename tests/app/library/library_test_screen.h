@@ -5,14 +5,14 @@
 
 #include <QDir>
 
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
+#include "app/launch/application.h"
 #include "app/library/local_view_controller.h"
 #include "app/player/play_view_controller.h"
-#include "app/shell/kavendor_utility.h"
 #include "app/shell/menu_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/settings_store.h"
 #include "app/shell/stack_scroll_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
 #include "engine/control/engine.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/navigation_controller.h"
@@ -24,7 +24,7 @@ class LibraryTestScreen : public testing::Test {
     static void SetUpTestSuite() {
         animation::setEnabled(false);
         if (!app) {
-            app = new VesmiraAppDelegate;
+            app = new Application;
             app->launch();
             stop_engine();  // the player gets its films, and opens them for ever
         }
@@ -119,6 +119,6 @@ class LibraryTestScreen : public testing::Test {
         touch::settle();
     }
 
-    static inline VesmiraAppDelegate* app = nullptr;
+    static inline Application* app = nullptr;
     const QString root = KavendorUtility::newRootDocPath();
 };

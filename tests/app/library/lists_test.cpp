@@ -1,7 +1,7 @@
 #include <QThreadPool>
 
-#include "app/library/file_task.h"
-#include "app/shell/passcodes.h"
+#include "app/data/passcodes.h"
+#include "app/library/files/file_task.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
 

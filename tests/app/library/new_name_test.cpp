@@ -4,11 +4,11 @@
 #include <QDir>
 #include <QFile>
 
+#include "app/data/file_settings_record.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/passcodes.h"
+#include "app/library/files/path_records.h"
 #include "app/library/new_name_view_controller.h"
-#include "app/library/path_records.h"
-#include "app/player/file_settings_record.h"
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/passcodes.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"

@@ -1,10 +1,10 @@
-#include "app/library/playlists.h"
+#include "app/library/playlists/playlists.h"
 
-#include "app/library/add_to_play_list_view_controller.h"
-#include "app/library/play_list_detail_view_controller.h"
-#include "app/library/play_list_view_controller.h"
-#include "app/library/smart_playlist_detail.h"
-#include "app/shell/passcodes.h"
+#include "app/data/passcodes.h"
+#include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/library/playlists/play_list_detail_view_controller.h"
+#include "app/library/playlists/play_list_view_controller.h"
+#include "app/library/playlists/smart_playlist_detail.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
 

@@ -1,8 +1,8 @@
 #include <thread>
 
-#include "app/player/file_settings_record.h"
-#include "app/player/item_configuration.h"
-#include "app/player/resume_records.h"
+#include "app/data/file_settings_record.h"
+#include "app/data/resume_records.h"
+#include "app/playback/item_configuration.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "app/player/player_view.h"
-#include "app/player/subtitle_label.h"
+#include "app/playback/picture/player_view.h"
+#include "app/playback/subtitles/subtitle_label.h"
 #include "platform/ui/label.h"
 #include "tests/app/player/player_test_screen.h"
 

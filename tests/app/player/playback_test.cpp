@@ -1,9 +1,9 @@
 #include <future>
 #include <set>
 
+#include "app/data/resume_records.h"
+#include "app/playback/play_order.h"
 #include "app/player/now_playing_bar.h"
-#include "app/player/play_order.h"
-#include "app/player/resume_records.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/label.h"

@@ -6,11 +6,11 @@
 #include <QFile>
 #include <sstream>
 
-#include "app/player/engine_bridge.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
+#include "app/playback/engine_bridge.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/settings_store.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"

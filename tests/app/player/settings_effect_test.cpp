@@ -1,7 +1,7 @@
 // What people choose in the settings, seen where it counts.
 #include <thread>
 
-#include "app/player/item_configuration.h"
+#include "app/playback/item_configuration.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {

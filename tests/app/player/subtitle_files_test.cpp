@@ -1,5 +1,5 @@
 // Subtitle files beside films and on servers, in every encoding.
-#include "app/player/subtitle_files.h"
+#include "app/playback/subtitles/subtitle_files.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-#include "app/player/remote_subtitle.h"
+#include "app/playback/subtitles/remote_subtitle.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/support/local_server.h"

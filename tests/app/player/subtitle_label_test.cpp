@@ -1,4 +1,4 @@
-#include "app/player/subtitle_label.h"
+#include "app/playback/subtitles/subtitle_label.h"
 
 #include <gtest/gtest.h>
 

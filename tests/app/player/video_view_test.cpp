@@ -4,10 +4,10 @@
 #include <QOpenGLContext>
 #include <cmath>
 
-#include "app/player/gl_video_surface.h"
-#include "app/player/painted_video_surface.h"
-#include "app/player/player_view.h"
-#include "engine/control/player_bridge.h"
+#include "app/playback/picture/gl_video_surface.h"
+#include "app/playback/picture/painted_video_surface.h"
+#include "app/playback/picture/player_view.h"
+#include "engine/base/player_bridge.h"
 #include "tests/support/touch.h"
 
 namespace {

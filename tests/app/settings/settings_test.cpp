@@ -5,18 +5,18 @@
 #include <QFile>
 #include <QUrl>
 
+#include "app/data/kavendor_utility.h"
+#include "app/data/passcodes.h"
+#include "app/data/settings_store.h"
+#include "app/library/folder_settings_view_controller.h"
 #include "app/settings/contact.h"
 #include "app/settings/expert_settings_view_controller.h"
-#include "app/settings/folder_settings_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/simple_input_view_controller.h"
 #include "app/settings/skip_begin_end_view_controller.h"
 #include "app/settings/subtitle_settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/passcodes.h"
-#include "app/shell/settings_store.h"
 #include "app/shell/theme_manager.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"

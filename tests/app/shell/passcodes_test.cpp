@@ -1,12 +1,12 @@
-#include "app/shell/passcodes.h"
+#include "app/data/passcodes.h"
 
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
 
-#include "app/shell/kavendor_utility.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
 #include "app/shell/password_view_controller.h"
-#include "app/shell/settings_store.h"
 #include "app/shell/unlock_view_controller.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/animation.h"

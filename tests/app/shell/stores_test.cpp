@@ -4,9 +4,9 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-#include "app/shell/kavendor_utility.h"
-#include "app/shell/kv_player_helper.h"
-#include "app/shell/settings_store.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/kv_player_helper.h"
+#include "app/data/settings_store.h"
 #include "platform/foundation/property_list.h"
 
 namespace {

@@ -7,7 +7,8 @@
 #include <set>
 #include <string>
 
-#include "engine/codecs/lavc.h"
+#include "engine/base/lavc.h"
+#include "engine/demux/codec_tags.h"
 #include "engine/video/img_format.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/control/player_bridge.h"
+#include "engine/base/player_bridge.h"
 #include "engine/demux/demuxer.h"
 
 using shown_pictures = std::vector<std::shared_ptr<const shown_picture>>;

@@ -6,12 +6,12 @@
 #include <thread>
 
 #include "engine/audio/mixer.h"
+#include "engine/base/globals.h"
+#include "engine/base/m_option.h"
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
-#include "engine/control/globals.h"
-#include "engine/control/m_option.h"
-#include "engine/control/mp_msg.h"
 #include "engine/control/options.h"
 #include "engine/control/overlays.h"
 #include "engine/control/play_tree.h"

@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include "engine/base/globals.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
-#include "engine/control/globals.h"
 #include "engine/control/player.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"

@@ -5,8 +5,8 @@
 #include <map>
 #include <memory>
 
-#include "engine/control/globals.h"
-#include "engine/control/text.h"
+#include "engine/base/globals.h"
+#include "engine/base/text.h"
 
 std::vector<probed_track> ffprobe(const std::string& path) {
     std::string command =

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/control/mp_msg.h"
+#include "engine/base/mp_msg.h"
 
 namespace {
 

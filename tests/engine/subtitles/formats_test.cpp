@@ -5,7 +5,7 @@
 #include <fstream>
 #include <random>
 
-#include "engine/control/text.h"
+#include "engine/base/text.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/sub_reader.h"

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <fstream>
 
+#include "engine/base/globals.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
-#include "engine/control/globals.h"
 #include "engine/subtitles/subtitles.h"
 #include "tests/support/engine_bridge.h"
 

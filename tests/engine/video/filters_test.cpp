@@ -4,9 +4,9 @@
 
 #include <functional>
 
+#include "engine/base/ffmpeg.h"
+#include "engine/base/globals.h"
 #include "engine/codecs/dec_video.h"
-#include "engine/codecs/ffmpeg.h"
-#include "engine/control/globals.h"
 #include "engine/subtitles/options.h"
 #include "engine/video/video_out.h"
 

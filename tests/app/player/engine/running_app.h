@@ -2,18 +2,18 @@
 
 #include <gtest/gtest.h>
 
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/launch/application.h"
 
 // The whole application with its engine, started once for all tests of this program: it can't start twice.
 class RunningApp : public testing::Environment {
   public:
     void SetUp() override {
-        delegate = new VesmiraAppDelegate;
+        delegate = new Application;
         delegate->launch();
     }
     void TearDown() override { delete delegate; }
 
-    static inline VesmiraAppDelegate* delegate = nullptr;
+    static inline Application* delegate = nullptr;
 };
 
 inline testing::Environment* const runningApp = testing::AddGlobalTestEnvironment(new RunningApp);

@@ -7,11 +7,11 @@
 #include <QTcpServer>
 #include <random>
 
+#include "app/data/kavendor_utility.h"
+#include "app/data/resume_records.h"
+#include "app/playback/picture/player_view.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
-#include "app/player/player_view.h"
-#include "app/player/resume_records.h"
-#include "app/shell/kavendor_utility.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/touch.h"
 
@@ -54,7 +54,9 @@ TEST_F(ImpatientTest, NothingHangsBreaksOrForgets) {
             if (action < 3) player->playNext();
             if (action == 3) player->playPrev();
             if (action == 4) player->closeScreen();
-            if (action < 5 && kept) EXPECT_TRUE(ResumeRecords::find(film)) << film.toStdString();
+            if (action < 5 && kept) {
+                EXPECT_TRUE(ResumeRecords::find(film)) << film.toStdString();
+            }
             if (action == 5 || action == 6) player->absoluteSeek(upTo(100) / 100.0);
             if (action == 7 || action == 8) player->pauseStream();
             if (action == 9) player->relativeSeek(upTo(3) - 1);

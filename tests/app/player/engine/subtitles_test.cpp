@@ -3,9 +3,9 @@
 
 #include <QFile>
 
+#include "app/data/kavendor_utility.h"
+#include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/play_view_controller.h"
-#include "app/player/subtitle_label.h"
-#include "app/shell/kavendor_utility.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/local_server.h"

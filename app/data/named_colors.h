@@ -1,0 +1,7 @@
+// The colours that settings keep by their names.
+#pragma once
+
+#include <QColor>
+#include <QString>
+
+QColor getColorInUIColor(const QString& name, const QColor& otherwise = Qt::white);

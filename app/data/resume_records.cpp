@@ -1,0 +1,114 @@
+#include "app/data/resume_records.h"
+
+#include <QFileInfo>
+#include <QUrl>
+#include <algorithm>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/passcodes.h"
+#include "platform/foundation/credentials.h"
+#include "platform/foundation/paths.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+constexpr int recentlyPlayedLimit = 20;
+
+PropertyList& store() {
+    return PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+}
+
+auto findRecord(auto& records, const QString& key) {
+    return std::find_if(records.begin(), records.end(),
+                        [&](const QVariant& record) { return record.toMap().value("FilePath") == key; });
+}
+
+Credentials::Account accountOf(const QUrl& url) {
+    QString host = url.host();
+    if (url.port() != -1) host += ':' + QString::number(url.port());
+    return {url.scheme(), host, url.userName()};
+}
+
+bool isFileServer(const QString& url) {
+    return url.startsWith("ftp://") || url.startsWith("smb://");
+}
+
+}  // namespace
+
+bool ResumeRecords::exist() {
+    return store().state() == PropertyList::State::good;
+}
+
+std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
+    const QVariantList records = store().list();
+    const auto found = findRecord(records, KavendorUtility::recordKey(url));
+    if (found == records.end()) return {};
+    const QVariantMap record = found->toMap();
+    return ResumeRecord{record.value("FilePosition").toLongLong(), record.value("FileEndPosition").toLongLong(),
+                        record.value("SubDelayTime").toFloat(), record.value("MySubDelayTime").toFloat()};
+}
+
+void ResumeRecords::save(const QString& url, const ResumeRecord& record) {
+    const QString key = KavendorUtility::recordKey(url);
+    if (key.isEmpty()) return;
+    store().changeList([&](QVariantList& records) {
+        auto found = findRecord(records, key);
+        if (found == records.end()) found = records.insert(records.end(), QVariantMap{{"FilePath", key}});
+        QVariantMap changed = found->toMap();
+        changed["FilePosition"] = record.position;
+        changed["FileEndPosition"] = record.end;
+        changed["SubDelayTime"] = double(record.subDelay);
+        changed["MySubDelayTime"] = double(record.mySubDelay);
+        *found = changed;
+    });
+}
+
+void ResumeRecords::remove(const QString& url) {
+    store().changeList([&](QVariantList& records) {
+        const auto found = findRecord(records, KavendorUtility::recordKey(url));
+        if (found != records.end()) records.erase(found);
+    });
+}
+
+void addToRecentPlayedList(const QString& title, const QString& url) {
+    QVariantMap entry{{"RecentPlayedName", title}, {"RecentPlayedUrl", url}};
+    if (Paths::isLocal(url)) {
+        if (Passcodes::isGuarded(QFileInfo(Paths::fromUrl(url)).path(), Passcodes::Or::above)) return;
+        entry["RecentPlayedUrl"] = KavendorUtility::recordKey(url);
+    } else if (url.startsWith("ipod-library://")) {
+        entry["RecentPlayedName"] = url;
+    } else if (isFileServer(url)) {
+        keepPassword(url);
+        entry["RecentPlayedUrl"] = withoutPassword(url);
+    } else {
+        return;
+    }
+    PropertyList::at(KavendorUtility::recentPlayedFilePath()).changeList([&](QVariantList& entries) {
+        if (entries.contains(entry)) return;
+        while (entries.size() >= recentlyPlayedLimit) entries.removeFirst();
+        entries.append(entry);
+    });
+}
+
+QString withStoredPassword(const QString& url) {
+    if (!isFileServer(url)) return url;
+    QUrl address(url);
+    if (address.userName().isEmpty() || !address.password().isEmpty()) return url;
+    const std::optional<QString> password = Credentials::password(accountOf(address));
+    if (!password) return url;
+    address.setPassword(*password);
+    return address.toString(QUrl::FullyEncoded);
+}
+
+void keepPassword(const QString& url) {
+    const QUrl address(url);
+    if (!address.password().isEmpty()) Credentials::setPassword(accountOf(address), address.password());
+}
+
+QString withoutPassword(const QString& url) {
+    const qsizetype scheme = url.indexOf("://"), host = scheme < 0 ? -1 : url.indexOf('@', scheme);
+    const qsizetype path = url.indexOf('/', scheme + 3);
+    if (host < 0 || (path >= 0 && path < host)) return url;
+    const qsizetype colon = url.indexOf(':', scheme + 3);
+    return colon < 0 || colon > host ? url : url.left(colon) + url.mid(host);
+}

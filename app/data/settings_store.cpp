@@ -1,0 +1,122 @@
+#include "app/data/settings_store.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "app/data/kavendor_utility.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+// When the file gets a key.
+enum class Kept {
+    always,   // in every store
+    fresh,    // in new ones only
+    whenSet,  // once the user has chosen
+};
+
+struct Setting {
+    const char* key;
+    const char* value;
+    Kept kept = Kept::always;
+};
+
+constexpr Setting settings[] = {
+    {"BrowserStartPage", "about:blank"},
+    {"BrowserDownloadPath", "/"},
+    {"FTPEncodingKey", "Unicode (UTF-8)"},
+    {"VideoAspectRadio", "default"},
+    {"CacheSizeKey", "20"},
+    {"VideoMultiThread", "1"},  // "0" with one processor
+    {"QuickTimePluginOn", "0"},
+    {"FFmpegPluginOn", "0"},
+    {"AutoDemuxerOnOffKey", "0"},
+    {"MaxVolumeKey", "0"},
+    {"FlipHorKey", "0"},
+    {"FlipVerKey", "0"},
+    {"BackupOn", "0"},
+    {"AudioStreamIndex", "-1"},
+    {"SubtitleStreamIndex", "-1"},
+    {"SRTEncodingMethod", "Auto Detect"},
+    {"VideoStartPlace", "0"},
+    {"PauseBackground", "0"},
+    {"kSettingsTVOutKey", "1"},
+    {"kSettingsTVOutResKey", "0x0"},
+    {"PhotoSlideTime", "2"},  // a number
+    {"SeekInterval", "10 SEC"},
+    {"SeekGestureSelect", "Slide Seek"},
+    {"PauseOfGesture", "1"},
+    {"HardwareDecoding", "1"},
+    {"HybridDecoding", "1"},
+    {"MinSizeForPreview", "8"},
+    {"DeletePreviewFile", "1"},
+    {"SimpleUI", "0"},
+    {"PasswordOn", "0"},
+    {"FolderPasswordOn", "0"},
+    {"SubtitleColor", "White"},
+    {"SubtitleBorderColor", "Black"},
+    {"RtspProtocolKey", "Use RTP over RTSP(TCP)"},
+    {"MMSProtocolKey", "Use TCP"},
+    {"VideoSkipFrame", "0", Kept::fresh},
+    {"VideoSkipLoopfilter", "0", Kept::fresh},
+    {"FTPPassive", "1", Kept::fresh},
+    {"DownloadPath", "/", Kept::fresh},
+    {"AutoDiscover", "1", Kept::whenSet},
+    {"FtpMode", "0", Kept::whenSet},
+    {"VideoSkipBeginning", "0", Kept::whenSet},
+    {"VideoSkipEnding", "0", Kept::whenSet},
+};
+
+QVariant defaultOf(const Setting& setting) {
+    const QLatin1StringView key(setting.key);
+    if (key == QLatin1StringView("VideoMultiThread")) return std::thread::hardware_concurrency() >= 2 ? "1" : "0";
+    if (key == QLatin1StringView("PhotoSlideTime")) return 2;
+    return QString::fromLatin1(setting.value);
+}
+
+}  // namespace
+
+namespace SettingsStore {
+
+PropertyList& file() {
+    return PropertyList::at(KavendorUtility::settingsConfigFilePath());
+}
+
+void complete() {
+    PropertyList& store = file();
+    if (store.state() == PropertyList::State::unreadable) store.setAside();
+    const bool fresh = store.state() == PropertyList::State::missing;
+    store.changeMap([fresh](QVariantMap& map) {
+        for (const Setting& setting : settings) {
+            if (setting.kept == Kept::whenSet || (setting.kept == Kept::fresh && !fresh)) continue;
+            const QString key = QString::fromLatin1(setting.key);
+            if (!map.contains(key)) map.insert(key, defaultOf(setting));
+        }
+    });
+}
+
+QVariant value(const QString& key) {
+    if (const QVariant stored = file().value(key); stored.isValid()) return stored;
+    const auto* setting = std::find_if(std::begin(settings), std::end(settings),
+                                       [&](const Setting& one) { return key == QLatin1StringView(one.key); });
+    return setting == std::end(settings) ? QVariant() : defaultOf(*setting);
+}
+
+QString text(const QString& key) {
+    return value(key).toString();
+}
+int number(const QString& key) {
+    return value(key).toInt();
+}
+bool isOn(const QString& key) {
+    return number(key) == 1;
+}
+
+bool set(const QString& key, const QVariant& value) {
+    return file().setValue(key, value);
+}
+bool setOn(const QString& key, bool on) {
+    return set(key, QString(on ? "1" : "0"));
+}
+
+}  // namespace SettingsStore

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QStringList>
+
+#include "app/shell/vesmira_app_delegate.h"
+
+// The application's start and end, and what is handed to it from outside. Main thread.
+class Application : public VesmiraAppDelegate {
+  public:
+    ~Application() override;
+
+    // Brings up the first screen, asks for the passcode if there is one, and plays what we were started with: paths,
+    // URLs, or "vesmira://" and an address.
+    void launch(const QStringList& addresses = {});
+    // The desktop or a second start hands us something to play; without anything, our window comes to the front.
+    void open(const QStringList& addresses);
+
+  private:
+    void play(const QStringList& addresses);
+
+    QStringList waiting_;  // for the passcode
+    bool isLocked_ = false;
+};

@@ -1,0 +1,24 @@
+#include "app/launch/menu_entries.h"
+
+#include "app/library/playlists/play_list_view_controller.h"
+#include "app/network/sources_view_controller.h"
+#include "app/settings/settings_view_controller.h"
+#include "app/settings/zu_help_view_controller.h"
+
+QList<MenuEntry> menuEntries() {
+    using Place = MenuEntry::Place;
+    return {
+        {"Sources", "folder", Place::top, true, true,
+         [](MenuViewController& menu, QWidget*) {
+             auto* sources = new SourcesViewController;
+             menu.showPane(sources);
+             sources->openFirst();
+         }},
+        {"Playlists", "playlist", Place::top, true, true,
+         [](MenuViewController& menu, QWidget*) { menu.showPane(new PlayListViewController); }},
+        {"Settings", "settings", Place::bottom, false, false,
+         [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
+        {"More", "more", Place::bottom, false, false,
+         [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuHelpViewController); }},
+    };
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "app/shell/menu_view_controller.h"
+
+// Whoever adds a place to go adds its line there.
+QList<MenuEntry> menuEntries();

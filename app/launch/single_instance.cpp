@@ -1,0 +1,68 @@
+#include "app/launch/single_instance.h"
+
+#include <QDBusAbstractAdaptor>
+#include <QDBusConnection>
+#include <QDBusConnectionInterface>
+#include <QDBusMessage>
+#include <QVariantMap>
+
+#include "app/launch/application.h"
+#include "platform/foundation/session_bus.h"
+
+namespace {
+
+constexpr char service[] = "org.vesmira.Vesmira", path[] = "/org/vesmira/Vesmira";
+
+// Says that the user asked for us. Without it, some desktops leave our window behind the others.
+constexpr char tokenVariable[] = "XDG_ACTIVATION_TOKEN", tokenKey[] = "activation-token";
+
+class ApplicationAdaptor : public QDBusAbstractAdaptor {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.freedesktop.Application")
+
+  public:
+    explicit ApplicationAdaptor(Application& application)
+        : QDBusAbstractAdaptor(&application), application_(application) {}
+
+  public slots:
+    void Activate(const QVariantMap& platformData) { Open({}, platformData); }
+    void Open(const QStringList& uris, const QVariantMap& platformData) {
+        qputenv(tokenVariable, platformData.value(tokenKey).toByteArray());  // Qt takes it when a window is raised
+        application_.open(uris);
+    }
+    void ActivateAction(const QString&, const QVariantList&, const QVariantMap& data) { Open({}, data); }
+
+  private:
+    Application& application_;
+};
+
+bool canMeet() {
+    return !qEnvironmentVariableIsSet("VESMIRA_HOME") && hasSessionBus();
+}
+
+}  // namespace
+
+namespace SingleInstance {
+
+bool handOver(const QStringList& addresses) {
+    if (!canMeet()) return false;
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected() || !bus.interface()->isServiceRegistered(service)) return false;
+    QDBusMessage call = QDBusMessage::createMethodCall(service, path, "org.freedesktop.Application",
+                                                       addresses.isEmpty() ? "Activate" : "Open");
+    if (!addresses.isEmpty()) call << addresses;
+    call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable)}};
+    constexpr int patience = 3000;  // with one that hangs
+    return bus.call(call, QDBus::Block, patience).type() == QDBusMessage::ReplyMessage;
+}
+
+void answerFor(Application& application) {
+    if (!canMeet()) return;
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    new ApplicationAdaptor(application);
+    if (bus.registerObject(path, &application)) bus.registerService(service);
+}
+
+}  // namespace SingleInstance
+
+#include "single_instance.moc"

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QStringList>
+
+class Application;
+
+// One Vesmira at a time, as far as there is a session bus to meet on. It answers there as desktops expect of an
+// application, so that they can hand it files too. With a library of its own ($VESMIRA_HOME) each stands alone.
+namespace SingleInstance {
+
+// True when another Vesmira runs already and has taken these over.
+bool handOver(const QStringList& addresses);
+// From now on, takes over what others are asked to open.
+void answerFor(Application& application);
+
+}  // namespace SingleInstance

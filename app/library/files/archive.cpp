@@ -1,0 +1,190 @@
+#include "app/library/files/archive.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <cerrno>
+#include <clocale>
+#include <memory>
+
+#include "app/library/files/file_operations.h"
+#include "app/library/files/work_folder.h"
+#include "platform/foundation/text_encoding.h"
+
+namespace {
+
+// Names in Unicode can only be had in a locale that knows them.
+class UnicodeNames {
+  public:
+    UnicodeNames() : locale_(newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), before_(uselocale(locale_)) {}
+    ~UnicodeNames() {
+        uselocale(before_);
+        if (locale_) freelocale(locale_);
+    }
+    UnicodeNames(const UnicodeNames&) = delete;
+    UnicodeNames& operator=(const UnicodeNames&) = delete;
+
+  private:
+    locale_t locale_, before_;
+};
+
+struct ReadFree {
+    void operator()(archive* reader) const { archive_read_free(reader); }
+};
+using Reader = std::unique_ptr<archive, ReadFree>;
+
+Reader open(const QString& path) {
+    Reader reader(archive_read_new());
+    archive_read_support_format_zip(reader.get());
+    archive_read_support_format_7zip(reader.get());
+    archive_read_support_format_rar(reader.get());
+    archive_read_support_format_rar5(reader.get());
+    constexpr size_t blockSize = 256 << 10;
+    if (archive_read_open_filename(reader.get(), QFile::encodeName(path).constData(), blockSize) != ARCHIVE_OK)
+        reader.reset();
+    return reader;
+}
+
+// Old archives keep names in the encoding of the machine that made them, and don't say which that was.
+class Names {
+  public:
+    explicit Names(const QString& path) : path_(path) {}
+
+    QString of(archive_entry* entry) {
+        const char* stored = archive_entry_pathname(entry);
+        if (!stored) return QString::fromUtf8(archive_entry_pathname_utf8(entry));
+        if (const auto name = TextEncodings::decode(stored, "UTF-8")) return *name;
+        if (charset_.isEmpty()) guess();
+        return TextEncodings::decodeLeniently(stored, charset_);
+    }
+
+  private:
+    // One name is little to go by; all of them together are better.
+    void guess() {
+        QByteArray all;
+        const Reader reader = open(path_);
+        for (archive_entry* entry; reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN;) {
+            if (const char* stored = archive_entry_pathname(entry)) all += QByteArray(stored) + '\n';
+        }
+        charset_ = TextEncodings::detect(all);
+        if (charset_.isEmpty() || !TextEncodings::decode(all, charset_)) charset_ = "CP437";  // zip's own
+    }
+
+    QString path_;
+    QByteArray charset_;
+};
+
+// The path below the folder that is unpacked into; empty for what is left out.
+QString placeOf(const QString& name) {
+    QStringList parts = QString(name).replace(u'\\', u'/').split(u'/');
+    if (parts.first().isEmpty()) return {};  // from the root of the file system
+    parts.removeIf([](const QString& part) { return part.isEmpty() || part == u"."; });
+    for (const QString& part : parts) {
+        if (part.startsWith(u'.') || part == u"__MACOSX") return {};
+    }
+    return parts.join(u'/');
+}
+
+Archive::Outcome outcomeOf(int error) {
+    const bool full = error == ENOSPC || error == EDQUOT || error == EFBIG;
+    return full ? Archive::Outcome::diskFull : Archive::Outcome::notWritable;
+}
+
+class Unpacker {
+  public:
+    Unpacker(const QString& path, const QString& work, const std::function<bool(double)>& progress)
+        : names_(path), reader_(open(path)), work_(work), size_(QFileInfo(path).size()), progress_(progress) {}
+
+    Archive::Outcome run() {
+        if (!reader_) return Archive::Outcome::damaged;
+        bool any = false;
+        for (;;) {
+            archive_entry* entry = nullptr;
+            const int result = archive_read_next_header(reader_.get(), &entry);
+            if (result == ARCHIVE_EOF) return any ? Archive::Outcome::done : Archive::Outcome::damaged;
+            if (result < ARCHIVE_WARN) return failure();
+            const auto type = archive_entry_filetype(entry);
+            const QString place = placeOf(names_.of(entry));
+            if (place.isEmpty() || (type != AE_IFREG && type != AE_IFDIR) || archive_entry_hardlink(entry)) continue;
+            const QString path = work_ + u'/' + place;
+            if (!QDir().mkpath(type == AE_IFDIR ? path : QFileInfo(path).path())) return outcomeOf(errno);
+            any = true;
+            if (type == AE_IFDIR) continue;
+            if (const auto outcome = write(entry, path); outcome != Archive::Outcome::done) return outcome;
+        }
+    }
+
+  private:
+    Archive::Outcome write(archive_entry* entry, const QString& path) {
+        const QFileInfo wanted(path);  // an archive may hold the same name twice
+        const QByteArray target = QFile::encodeName(FileOperations::freePath(wanted.path(), wanted.fileName()));
+        const int file = ::open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666);
+        if (file < 0) return outcomeOf(errno);
+        const Archive::Outcome outcome = copyTo(file);
+        if (archive_entry_mtime_is_set(entry)) {
+            const timespec date{archive_entry_mtime(entry), archive_entry_mtime_nsec(entry)};
+            const timespec dates[2] = {date, date};
+            futimens(file, dates);
+        }
+        // Some disks only now say that they are full.
+        return close(file) != 0 && outcome == Archive::Outcome::done ? outcomeOf(errno) : outcome;
+    }
+
+    Archive::Outcome copyTo(int file) {
+        la_int64_t end = 0;
+        for (;;) {
+            if (progress_ && !progress_(size_ > 0 ? double(archive_filter_bytes(reader_.get(), -1)) / size_ : 0))
+                return Archive::Outcome::cancelled;
+            const void* data = nullptr;
+            size_t size = 0;
+            la_int64_t offset = 0;
+            const int result = archive_read_data_block(reader_.get(), &data, &size, &offset);
+            if (result == ARCHIVE_EOF) return Archive::Outcome::done;
+            if (result < ARCHIVE_OK || offset < end) return failure();
+            end = offset + la_int64_t(size);
+            for (const char* from = static_cast<const char*>(data); size > 0;) {
+                const ssize_t written = pwrite(file, from, size, offset);
+                if (written < 0 && errno == EINTR) continue;
+                if (written <= 0) return outcomeOf(errno);
+                from += written, size -= size_t(written), offset += written;
+            }
+        }
+    }
+
+    Archive::Outcome failure() const {
+        const bool locked = archive_read_has_encrypted_entries(reader_.get()) > 0;
+        return locked ? Archive::Outcome::locked : Archive::Outcome::damaged;
+    }
+
+    Names names_;
+    Reader reader_;
+    QString work_;
+    double size_;
+    std::function<bool(double)> progress_;
+};
+
+}  // namespace
+
+namespace Archive {
+
+Outcome unpack(const QString& archive, const QString& folder, const QString& newFolder,
+               const std::function<bool(double)>& progress) {
+    const UnicodeNames locale;
+    const WorkFolder work(folder);
+    if (!work.isReady()) return outcomeOf(errno);
+    const QString place = newFolder.isEmpty() ? work.path() : work.path() + u'/' + newFolder;
+    Outcome outcome = Unpacker(archive, place, progress).run();
+    if (outcome != Outcome::done) return outcome;
+    for (const QString& name : QDir(work.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+        if (FileOperations::moveInto(folder, work.path() + u'/' + name).isEmpty()) outcome = outcomeOf(errno);
+    }
+    return outcome;
+}
+
+}  // namespace Archive

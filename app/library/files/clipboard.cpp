@@ -1,0 +1,41 @@
+#include "app/library/files/clipboard.h"
+
+#include <QDir>
+#include <QFile>
+
+#include "app/data/kavendor_utility.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+QString path() {
+    return KavendorUtility::newConfigFilePath(".Clipboard.plist");
+}
+
+bool isInLibrary(const QString& file) {
+    const QString root = KavendorUtility::newRootDocPath() + u'/';
+    return file.startsWith(root) && QDir::cleanPath(file) == file && !file.mid(root.size() - 1).contains("/.");
+}
+
+}  // namespace
+
+namespace Clipboard {
+
+QStringList files() {
+    QStringList paths;
+    for (const QVariant& file : PropertyList::at(path()).list()) {
+        if (isInLibrary(file.toString())) paths.append(file.toString());
+    }
+    return paths;
+}
+
+bool set(const QStringList& paths) {
+    clear();
+    return PropertyList::at(path()).setList(QVariantList(paths.begin(), paths.end()));
+}
+
+void clear() {
+    QFile::remove(path());
+}
+
+}  // namespace Clipboard

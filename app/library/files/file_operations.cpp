@@ -1,0 +1,169 @@
+#include "app/library/files/file_operations.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QFile>
+#include <QFileInfo>
+#include <cerrno>
+#include <cstdio>
+#include <vector>
+
+#include "app/data/file_settings_record.h"
+#include "app/library/files/disk_copy.h"
+#include "app/library/files/path_records.h"
+#include "app/library/files/work_folder.h"
+
+namespace {
+
+bool exists(const QString& path) {
+    struct stat status {};
+    return lstat(QFile::encodeName(path).constData(), &status) == 0;
+}
+
+// The names are read before the first one is removed, since a folder that changes may skip some.
+std::vector<QByteArray> namesIn(int folder) {
+    std::vector<QByteArray> names;
+    DIR* directory = fdopendir(dup(folder));
+    if (!directory) return names;
+    while (const dirent* entry = readdir(directory)) {
+        const QByteArray name = entry->d_name;
+        if (name != "." && name != "..") names.push_back(name);
+    }
+    closedir(directory);
+    return names;
+}
+
+// Works from folder to folder by their open handles, so that nobody can put a link in the way meanwhile.
+void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) {
+    struct stat status {};
+    if (fstatat(parent, name.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
+    if (!S_ISDIR(status.st_mode)) {
+        if (unlinkat(parent, name.constData(), 0) == 0 && S_ISREG(status.st_mode))
+            settingsKeys.append(FileSettingsRecord::keyOf(QFile::decodeName(name), quint64(status.st_size)));
+        return;
+    }
+    const int folder = openat(parent, name.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (folder >= 0) {
+        for (const QByteArray& inside : namesIn(folder)) removeEntry(folder, inside, settingsKeys);
+        close(folder);
+    }
+    unlinkat(parent, name.constData(), AT_REMOVEDIR);
+}
+
+bool moveOnly(const QString& from, const QString& to) {
+    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
+    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    // Some file systems can't promise it. EINVAL also stands for a folder that is to go into itself.
+    if (exists(to)) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(source.constData(), target.constData()) == 0;
+}
+
+// `original` is where it comes from, if not from `from`: its locks go along.
+bool moveWithLocks(const QString& from, const QString& to, const QString& original) {
+    const std::optional<QStringList> locks = PathRecords::lockAhead(original, to);
+    if (locks && moveOnly(from, to)) return true;
+    const int error = locks ? errno : EIO;
+    if (locks) PathRecords::unlock(*locks);
+    errno = error;
+    return false;
+}
+
+QString arrive(const QString& folder, const QString& path, const QString& original) {
+    for (;;) {
+        const QString target = FileOperations::freePath(folder, QFileInfo(path).fileName());
+        if (moveWithLocks(path, target, original)) return target;
+        if (errno != EEXIST) return {};  // else somebody was quicker
+    }
+}
+
+QString moveFromOtherDisk(const QString& folder, const QString& path, const std::function<bool(quint64)>& progress) {
+    // A link to the other disk, or what holds it, is the way there: nobody would find the files again.
+    if ((folder + u'/').startsWith(path + u'/')) {
+        errno = EINVAL;
+        return {};
+    }
+    DiskCopy copy(path);
+    const WorkFolder work(folder);
+    const QString unseen = work.path() + u'/' + QFileInfo(path).fileName();
+    if (!work.isReady() || !copy.copyTo(unseen, progress)) return {};
+    const QString target = arrive(folder, unseen, path);
+    if (target.isEmpty() || !copy.removeOriginal(target)) return {};
+    PathRecords::follow({{path, target}});  // now, since the next one may take long
+    return target;
+}
+
+}  // namespace
+
+namespace FileOperations {
+
+QString freePath(const QString& folder, const QString& name) {
+    QString path = folder + u'/' + name;
+    const QFileInfo file(name);
+    const bool hasEnding = !file.completeBaseName().isEmpty() && !file.suffix().isEmpty();
+    for (int number = 2; exists(path); ++number) {
+        path = folder + u'/' + (hasEnding ? file.completeBaseName() : name) + u' ' + QString::number(number);
+        if (hasEnding) path += u'.' + file.suffix();
+    }
+    return path;
+}
+
+bool move(const QString& from, const QString& to) {
+    return moveWithLocks(from, to, from);
+}
+
+QString moveInto(const QString& folder, const QString& path) {
+    return arrive(folder, path, path);
+}
+
+Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {
+    Pasted pasted;
+    PathRecords::Moves moves;
+    quint64 toCopy = 0, copied = 0;
+    const auto report = [&](quint64 bytes) {
+        copied += bytes;
+        return !progress || progress(std::min(1.0, double(copied) / double(toCopy)));
+    };
+    for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
+        const QString& path = paths[i];
+        if (!exists(path) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
+        QString target = moveInto(folder, path);
+        if (target.isEmpty() && errno == EXDEV) {
+            if (toCopy == 0) {
+                for (const QString& next : paths.mid(i)) toCopy += 2 * DiskCopy(next).size();
+            }
+            target = moveFromOtherDisk(folder, path, report);
+        }
+        if (!target.isEmpty()) {
+            moves.append({path, target});
+        } else {
+            if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
+            pasted.left.append(path);
+        }
+    }
+    PathRecords::follow(moves);
+    return pasted;
+}
+
+QStringList remove(const QStringList& paths) {
+    QStringList gone, left, settingsKeys;
+    for (const QString& path : paths) {
+        removeEntry(AT_FDCWD, QFile::encodeName(path), settingsKeys);
+        (exists(path) ? left : gone).append(path);
+    }
+    PathRecords::forget(gone, settingsKeys);
+    return left;
+}
+
+void removeTemporary(const QString& path) {
+    QStringList settingsKeys;
+    removeEntry(AT_FDCWD, QFile::encodeName(path), settingsKeys);
+}
+
+}  // namespace FileOperations

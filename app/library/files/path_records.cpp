@@ -1,0 +1,132 @@
+#include "app/library/files/path_records.h"
+
+#include <QFileInfo>
+
+#include "app/data/file_settings_record.h"
+#include "app/data/kavendor_utility.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+bool isAtOrIn(const QString& key, const QString& place) {
+    return key.startsWith(place) && (key.size() == place.size() || key[place.size()] == u'/');
+}
+
+// Where the thing with this key is now.
+QString moved(const QString& key, const PathRecords::Moves& moves) {
+    for (const auto& [from, to] : moves) {
+        if (isAtOrIn(key, from)) return to + key.mid(from.size());
+    }
+    return key;
+}
+
+// Changes the places in these records, and what they are called where that is the file's own name.
+void moveRecords(QVariantList& records, const PathRecords::Moves& moves, const char* placeKey,
+                 const char* nameKey = nullptr) {
+    for (QVariant& one : records) {
+        QVariantMap record = one.toMap();
+        const QString place = record.value(placeKey).toString(), now = moved(place, moves);
+        if (now == place) continue;
+        record[placeKey] = now;
+        if (nameKey && record.value(nameKey) == place.section('/', -1)) record[nameKey] = now.section('/', -1);
+        one = record;
+    }
+}
+
+PropertyList* existing(const QString& path) {
+    PropertyList& store = PropertyList::at(path);
+    return store.state() == PropertyList::State::good ? &store : nullptr;
+}
+
+}  // namespace
+
+namespace PathRecords {
+
+std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
+    PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath());
+    if (!locks) return QStringList();
+    const Moves move{{KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)}};
+    QStringList added;
+    const bool kept = locks->changeMap([&](QVariantMap& folders) {
+        for (const QString& folder : folders.keys()) {
+            const QString soon = moved(folder, move);
+            if (folders.contains(soon)) continue;
+            folders.insert(soon, folders.value(folder));
+            added.append(soon);
+        }
+    });
+    return kept ? std::optional(added) : std::nullopt;
+}
+
+void unlock(const QStringList& locks) {
+    if (locks.isEmpty()) return;
+    PropertyList::at(KavendorUtility::folderPwdConfigPath()).changeMap([&](QVariantMap& folders) {
+        for (const QString& folder : locks) folders.remove(folder);
+    });
+}
+
+void follow(const Moves& moves) {
+    if (moves.isEmpty()) return;
+    Moves keys;
+    QList<std::pair<QString, QString>> settings;
+    for (const auto& [from, to] : moves) {
+        keys.append({KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)});
+        const QFileInfo file(to);
+        if (file.fileName() == QFileInfo(from).fileName() || !file.isFile()) continue;
+        settings.append({FileSettingsRecord::keyOf(from, quint64(file.size())),
+                         FileSettingsRecord::keyOf(to, quint64(file.size()))});
+    }
+
+    if (PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath())) {
+        locks->changeMap([&](QVariantMap& folders) {
+            QVariantMap now;
+            for (auto folder = folders.begin(); folder != folders.end(); ++folder)
+                now.insert(moved(folder.key(), keys), *folder);
+            folders = now;
+        });
+    }
+    if (PropertyList* playing = existing(KavendorUtility::newConfigFilePath(".Playing.plist")))
+        playing->changeList([&](QVariantList& records) { moveRecords(records, keys, "FilePath"); });
+    if (PropertyList* recent = existing(KavendorUtility::recentPlayedFilePath()))
+        recent->changeList(
+            [&](QVariantList& records) { moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName"); });
+    if (PropertyList* playlists = existing(KavendorUtility::newPlaylistConfigFilePath())) {
+        playlists->changeList([&](QVariantList& records) {
+            for (QVariant& one : records) {
+                QVariantMap playlist = one.toMap();
+                QVariantList items = playlist.value("MovieDetail").toList();
+                if (items.isEmpty()) continue;
+                moveRecords(items, keys, "MoviePath", "MovieName");
+                playlist["MovieDetail"] = items;
+                one = playlist;
+            }
+        });
+    }
+    if (PropertyList* store = settings.isEmpty() ? nullptr : existing(FileSettingsRecord::storePath())) {
+        store->changeMap([&](QVariantMap& records) {
+            for (const auto& [from, to] : settings) {
+                if (records.contains(from)) records.insert(to, records.take(from));
+            }
+        });
+    }
+}
+
+void forget(const QStringList& paths, const QStringList& settingsKeys) {
+    if (PropertyList* locks = paths.isEmpty() ? nullptr : existing(KavendorUtility::folderPwdConfigPath())) {
+        QStringList gone;
+        for (const QString& path : paths) gone.append(KavendorUtility::recordKey(path));
+        locks->changeMap([&](QVariantMap& folders) {
+            folders.removeIf([&](const std::pair<const QString&, QVariant&>& folder) {
+                return std::any_of(gone.begin(), gone.end(),
+                                   [&](const QString& place) { return isAtOrIn(folder.first, place); });
+            });
+        });
+    }
+    if (PropertyList* settings = settingsKeys.isEmpty() ? nullptr : existing(FileSettingsRecord::storePath())) {
+        settings->changeMap([&](QVariantMap& records) {
+            for (const QString& key : settingsKeys) records.remove(key);
+        });
+    }
+}
+
+}  // namespace PathRecords

@@ -1,0 +1,53 @@
+#include "app/library/playlists/add_to_play_list_view_controller.h"
+
+#include "app/shell/root_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+
+void tellThatPlaylistsCantBeSaved() {
+    (new Alert({}, localized("The playlists couldn't be saved."), {localized("OK")}))->show();
+}
+
+void AddToPlayListViewController::present(const QList<PlaylistItem>& items) {
+    VesmiraAppDelegate::sharedAppDelegate()->rootController()->presentSheet(new AddToPlayListViewController(items));
+}
+
+AddToPlayListViewController::AddToPlayListViewController(const QList<PlaylistItem>& items) : toAddedArray_(items) {
+    setTitle(localized("Playlists"));
+}
+
+void AddToPlayListViewController::viewDidLoad() {
+    auto* cancel = new Button(localized("Cancel"), ButtonStyle::Bar);
+    connect(cancel, &Button::tapped, this, [this] { dismiss(); });
+    setLeftItems({cancel});
+    playListTableView_ = new TableView(TableStyle::Plain, view());
+    playListTableView_->setEmptyText(localized("No playlists yet"),
+                                     localized("Make one under Playlists, and it can be chosen here."));
+    playListTableView_->setSource(this);
+}
+
+void AddToPlayListViewController::viewDidLayout() {
+    playListTableView_->setGeometry(view()->rect());
+}
+
+TableCell* AddToPlayListViewController::cellForRow(TableView& table, RowIndex row) {
+    auto* cell = table.cell();
+    cell->setIcon("playlist");
+    cell->setText(playlists_[row.row].movieName);
+    return cell;
+}
+
+void AddToPlayListViewController::rowTapped(RowIndex row) {
+    const Playlist& playlist = playlists_[row.row];
+    const bool added = Playlists::append(playlist.id, toAddedArray_);
+    dismiss();
+    if (!added) return tellThatPlaylistsCantBeSaved();
+    if (!toAddedArray_.isEmpty()) showNotice(localized("Added to %1").arg(playlist.movieName));
+}
+
+void AddToPlayListViewController::deleteRow(RowIndex row) {
+    if (!Playlists::remove(playlists_[row.row].id)) return tellThatPlaylistsCantBeSaved();
+    playlists_.removeAt(row.row);
+    playListTableView_->deleteRows({row});
+}

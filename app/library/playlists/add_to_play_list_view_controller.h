@@ -1,0 +1,31 @@
+#pragma once
+
+#include "app/library/playlists/playlists.h"
+#include "platform/ui/table_view.h"
+#include "platform/ui/view_controller.h"
+
+// Asks for the playlist that gets these items, and adds them.
+class AddToPlayListViewController : public ViewController, private TableSource {
+    Q_OBJECT
+  public:
+    static void present(const QList<PlaylistItem>& items);
+
+    explicit AddToPlayListViewController(const QList<PlaylistItem>& items);
+
+  protected:
+    void viewDidLoad() override;
+    void viewDidLayout() override;
+
+  private:
+    int rowCount(int section) override { return int(playlists_.size()); }
+    TableCell* cellForRow(TableView& table, RowIndex row) override;
+    void rowTapped(RowIndex row) override;
+    EditStyle editStyle(RowIndex row) override { return EditStyle::Delete; }
+    void deleteRow(RowIndex row) override;
+
+    const QList<PlaylistItem> toAddedArray_;
+    QList<Playlist> playlists_ = Playlists::all();
+    TableView* playListTableView_ = nullptr;
+};
+
+void tellThatPlaylistsCantBeSaved();

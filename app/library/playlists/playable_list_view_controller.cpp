@@ -1,0 +1,132 @@
+#include "app/library/playlists/playable_list_view_controller.h"
+
+#include "app/data/kavendor_utility.h"
+#include "app/library/file_cell.h"
+#include "app/library/file_list_view_controller.h"
+#include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
+
+namespace {
+
+RemoteStream streamOf(const QString& path) {
+    return path.startsWith("smb://") ? smbShare : path.startsWith("ftp://") ? ftpServer : localItem;
+}
+
+// Where it is, without anybody's name or password.
+QString placeOf(const QString& path) {
+    const qsizetype host = streamOf(path) == localItem ? -1 : path.indexOf('@');
+    return host < 0 ? path : path.left(6) + path.mid(host + 1);
+}
+
+}  // namespace
+
+PlayRequest requestFor(const QList<PlaylistItem>& items, int row) {
+    PlayRequest request;
+    for (int i = 0; i < items.size(); i++) {
+        const PlaylistItem& item = items[i];
+        if (i == row) request.index = int(request.playlist.size());
+        if (isPlayable(item.movieName)) {
+            request.playlist.append(addressOf(item));
+        } else if (KavendorUtility::isSubtitleType(item.movieName) && streamOf(item.moviePath) != localItem) {
+            request.subtitles.append(item.moviePath);
+        }
+    }
+    request.remoteStreamType = streamOf(items[row].moviePath);
+    request.isSmbFromPlaylist = request.remoteStreamType == smbShare;
+    return request;
+}
+
+PlayableListViewController::~PlayableListViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
+    MainThread::release(this);
+}
+
+void PlayableListViewController::viewDidLoad() {
+    setRightItems({editButton()});
+    playListTableView_ = new TableView(TableStyle::Plain, view());
+    playListTableView_->setEmptyText(emptyTitle_, emptyDetail_);
+    items_ = readItems();
+    playListTableView_->setSource(this);
+    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "PlaylistsChangedKey"}) {
+        NotificationCenter::defaultCenter().addObserver(
+            this, notice, [this](const Notification&) { MainThread::post(this, [this] { reloadTable(); }); });
+    }
+}
+
+void PlayableListViewController::viewWillAppear() {
+    reloadTable();
+}
+
+void PlayableListViewController::viewDidLayout() {
+    playListTableView_->setGeometry(view()->rect());
+}
+
+void PlayableListViewController::reloadTable() {
+    const QList<PlaylistItem> items = readItems();
+    if (items == items_) {  // rows may still be on the move
+        for (const RowIndex row : playListTableView_->visibleRows()) playListTableView_->reloadRow(row);
+    } else {
+        items_ = items;
+        playListTableView_->reload();
+    }
+}
+
+void PlayableListViewController::setEditing(bool editing) {
+    RightViewController::setEditing(editing);
+    if (editing) {
+        auto* clearAll = new Button(localized("Clear All"), ButtonStyle::Bar);
+        connect(clearAll, &Button::tapped, this, [this, clearAll] { askToClear(clearAll); });
+        setLeftItems({clearAll});
+    } else {
+        setLeftItems({});
+    }
+    playListTableView_->setEditing(editing);
+    playListTableView_->reload();
+}
+
+TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row) {
+    const PlaylistItem& item = items_[row.row];
+    auto* cell = table.cell<FileCell>();
+    cell->setIcon(iconOf(item.movieName));
+    cell->setText(item.movieName);
+    cell->setDetail(placeOf(item.moviePath));
+    cell->setAccessory(Accessory::None);
+    cell->setPlaying(playingRow() == row.row);
+    return cell;
+}
+
+void PlayableListViewController::rowTapped(RowIndex row) {
+    playListTableView_->deselect();
+    if (isEditing() || !isPlayable(items_[row.row].movieName)) return;
+    willPlay(row.row);
+    PlayViewController::play(requestFor(items_, row.row));
+}
+
+// Changes
+
+bool PlayableListViewController::change(const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    const bool kept = changeItems(edit);
+    if (!kept) tellThatPlaylistsCantBeSaved();
+    items_ = readItems();
+    return kept;
+}
+
+void PlayableListViewController::deleteRow(RowIndex row) {
+    change([row, item = items_[row.row]](QList<PlaylistItem>& items) {
+        if (items.value(row.row) == item) items.removeAt(row.row);
+    });
+    playListTableView_->deleteRows({row});  // or asks for everything again, if it is still there
+}
+
+void PlayableListViewController::rowMoved(RowIndex from, RowIndex to) {
+    change([=, item = items_[from.row]](QList<PlaylistItem>& items) {
+        if (items.value(from.row) == item && to.row < items.size()) items.move(from.row, to.row);
+    });
+}
+
+void PlayableListViewController::clear() {
+    change([](QList<PlaylistItem>& items) { items.clear(); });
+    playListTableView_->reload();
+}

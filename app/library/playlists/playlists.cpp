@@ -1,0 +1,189 @@
+#include "app/library/playlists/playlists.h"
+
+#include <QFile>
+#include <QThreadPool>
+#include <algorithm>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/resume_records.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/property_list.h"
+#include "platform/foundation/text_order.h"
+
+namespace {
+
+struct State {
+    QList<Playlist> playlists;
+    QVariantList stored;  // what they were read from
+    int lastId = 0;
+};
+
+State& state() {
+    static State only;
+    return only;
+}
+
+PropertyList& store() {
+    return PropertyList::at(KavendorUtility::newPlaylistConfigFilePath());
+}
+
+PlaylistItem itemOf(const QVariantMap& record) {
+    return {record.value("MovieName").toString(), record.value("MoviePath").toString()};
+}
+
+QVariantList recordsOf(const QList<Playlist>& playlists) {
+    QVariantList records;
+    for (const Playlist& playlist : playlists) {
+        QVariantMap record{{"MovieName", playlist.movieName}};
+        QVariantList items;
+        for (const PlaylistItem& item : playlist.movieDetail)
+            items.append(QVariantMap{{"MovieName", item.movieName}, {"MoviePath", item.moviePath}});
+        if (!items.isEmpty()) record["MovieDetail"] = items;
+        records.append(record);
+    }
+    return records;
+}
+
+// Takes these over, and keeps the mark on the playlist that plays.
+void show(QList<Playlist> playlists) {
+    std::stable_sort(playlists.begin(), playlists.end(),
+                     [](const Playlist& a, const Playlist& b) { return nameComesBefore(a.movieName, b.movieName); });
+    if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) {
+        int& current = application->currentPlaylistIndex;
+        const int playing = current >= 0 ? state().playlists.value(current).id : -1;
+        const auto now = std::find_if(playlists.begin(), playlists.end(),
+                                      [playing](const Playlist& playlist) { return playlist.id == playing; });
+        current = now == playlists.end() ? -1 : int(now - playlists.begin());
+    }
+    state().playlists = std::move(playlists);
+}
+
+// Somebody else has written the file, perhaps because files have moved. Playlists are known again by their names.
+void read(const QVariantList& records) {
+    QList<Playlist> before = state().playlists, playlists;
+    for (const QVariant& one : records) {
+        const QVariantMap record = one.toMap();
+        Playlist playlist{0, record.value("MovieName").toString(), {}};
+        for (const QVariant& item : record.value("MovieDetail").toList())
+            playlist.movieDetail.append(itemOf(item.toMap()));
+        const auto known = std::find_if(before.begin(), before.end(),
+                                        [&](const Playlist& one) { return one.movieName == playlist.movieName; });
+        playlist.id = known == before.end() ? ++state().lastId : known->id;
+        if (known != before.end()) before.erase(known);
+        playlists.append(playlist);
+    }
+    show(playlists);
+    state().stored = records;
+}
+
+bool edit(const std::function<void(QList<Playlist>&)>& change) {
+    if (store().state() == PropertyList::State::unreadable && !store().setAside()) return false;
+    QList<Playlist> playlists;
+    const bool kept = store().changeList([&](QVariantList& records) {
+        if (records != state().stored) read(records);
+        playlists = state().playlists;
+        change(playlists);
+        records = recordsOf(playlists);
+    });
+    if (!kept) return false;
+    show(playlists);
+    state().stored = store().list();
+    return true;
+}
+
+bool editAndTell(const std::function<void(QList<Playlist>&)>& change) {
+    if (!edit(change)) return false;
+    NotificationCenter::defaultCenter().post("PlaylistsChangedKey");
+    return true;
+}
+
+// There used to be a single list without a name.
+void takeOverOldList() {
+    const QString path = KavendorUtility::newConfigFilePath(".PlayList.plist");
+    if (!QFile::exists(path)) return;
+    PropertyList& old = PropertyList::at(path);
+    if (old.state() == PropertyList::State::unreadable) {
+        old.setAside();
+        return;
+    }
+    Playlist playlist{++state().lastId, "Default", {}};
+    for (const QVariant& item : old.list()) playlist.movieDetail.append(itemOf(item.toMap()));
+    const bool kept =
+        playlist.movieDetail.isEmpty() || edit([&](QList<Playlist>& playlists) {
+            // It may be there already, if we were ended before the old file was gone.
+            const bool known = std::any_of(playlists.begin(), playlists.end(), [&](const Playlist& other) {
+                return other.movieName == playlist.movieName && other.movieDetail == playlist.movieDetail;
+            });
+            if (!known) playlists.prepend(playlist);
+        });
+    if (kept) QFile::remove(path);
+}
+
+auto findId(QList<Playlist>& playlists, int id) {
+    return std::find_if(playlists.begin(), playlists.end(), [id](const Playlist& one) { return one.id == id; });
+}
+
+}  // namespace
+
+namespace Playlists {
+
+QList<Playlist> all() {
+    takeOverOldList();
+    if (const QVariantList records = store().list(); records != state().stored) read(records);
+    return state().playlists;
+}
+
+std::optional<Playlist> find(int id) {
+    QList<Playlist> playlists = all();
+    const auto found = findId(playlists, id);
+    return found == playlists.end() ? std::nullopt : std::optional(*found);
+}
+
+bool isTaken(const QString& name) {
+    const QList<Playlist> playlists = all();
+    return std::any_of(playlists.begin(), playlists.end(),
+                       [&](const Playlist& playlist) { return playlist.movieName == name; });
+}
+
+bool add(const QString& name) {
+    return editAndTell([&](QList<Playlist>& playlists) { playlists.append({++state().lastId, name, {}}); });
+}
+
+bool rename(int id, const QString& name) {
+    return editAndTell([&](QList<Playlist>& playlists) {
+        if (const auto found = findId(playlists, id); found != playlists.end()) found->movieName = name;
+    });
+}
+
+bool remove(int id) {
+    return editAndTell([&](QList<Playlist>& playlists) {
+        playlists.removeIf([id](const Playlist& playlist) { return playlist.id == id; });
+    });
+}
+
+bool append(int id, const QList<PlaylistItem>& items) {
+    for (const PlaylistItem& item : items) {
+        if (item.moviePath == withoutPassword(item.moviePath)) continue;
+        QThreadPool::globalInstance()->start([url = item.moviePath] { keepPassword(url); });  // it may ask its user
+    }
+    return change(id, [&](QList<PlaylistItem>& all) {
+        for (const PlaylistItem& item : items) all.append({item.movieName, withoutPassword(item.moviePath)});
+    });
+}
+
+bool change(int id, const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    return editAndTell([&](QList<Playlist>& playlists) {
+        if (const auto found = findId(playlists, id); found != playlists.end()) edit(found->movieDetail);
+    });
+}
+
+}  // namespace Playlists
+
+PlaylistItem playlistItemFor(const QString& libraryFile) {
+    return {libraryFile.section('/', -1), KavendorUtility::recordKey(libraryFile)};
+}
+
+QString addressOf(const PlaylistItem& item) {
+    return item.moviePath.startsWith(u'/') ? KavendorUtility::newRootDocPath() + item.moviePath : item.moviePath;
+}

@@ -1,0 +1,66 @@
+#include "app/library/playlists/smart_playlist_detail.h"
+
+#include "app/data/kavendor_utility.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/alert.h"
+
+namespace {
+
+PropertyList& store() {
+    return PropertyList::at(KavendorUtility::recentPlayedFilePath());
+}
+
+QList<PlaylistItem> itemsOf(const QVariantList& records) {
+    QList<PlaylistItem> items;
+    for (const QVariant& one : records) {
+        const QVariantMap record = one.toMap();
+        items.append({record["RecentPlayedName"].toString(), record["RecentPlayedUrl"].toString()});
+    }
+    return items;
+}
+
+}  // namespace
+
+SmartPlaylistDetail::SmartPlaylistDetail() {
+    setTitle(localized("Recently Played"));
+    setEmptyText(localized("Nothing played yet"), localized("Films and music that you play appear here."));
+}
+
+void SmartPlaylistDetail::viewDidLoad() {
+    PlayableListViewController::viewDidLoad();
+    auto* clearButton = new Button(localized("Clear"), ButtonStyle::Bar);
+    connect(clearButton, &Button::tapped, this, [this, clearButton] { askToClear(clearButton); });
+    setRightItems({editButton(), clearButton});
+}
+
+QList<PlaylistItem> SmartPlaylistDetail::readItems() {
+    return itemsOf(store().list());
+}
+
+bool SmartPlaylistDetail::changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    if (store().state() == PropertyList::State::unreadable && !store().setAside()) return false;
+    return store().changeList([&](QVariantList& records) {
+        QList<PlaylistItem> items = itemsOf(records);
+        edit(items);
+        records.clear();
+        for (const PlaylistItem& item : items)
+            records.append(QVariantMap{{"RecentPlayedName", item.movieName}, {"RecentPlayedUrl", item.moviePath}});
+    });
+}
+
+void SmartPlaylistDetail::askToClear(QWidget*) {
+    constexpr int clearTag = 7100;
+    auto* alert = new Alert(localized("Delete all files?"), {}, {localized("Cancel"), localized("OK")}, clearTag);
+    alert->setDangerButton(1);
+    connect(alert, &Alert::answered, this, [this](int button) {
+        if (button == 1) clear();
+    });
+    alert->show(view());
+}
+
+void SmartPlaylistDetail::willPlay(int) {
+    VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
+    application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "app/library/playlists/playable_list_view_controller.h"
+
+// What was played lately, the newest last.
+class SmartPlaylistDetail : public PlayableListViewController {
+    Q_OBJECT
+  public:
+    SmartPlaylistDetail();
+
+  protected:
+    void viewDidLoad() override;
+    QList<PlaylistItem> readItems() override;
+    bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
+    void askToClear(QWidget* button) override;
+    void willPlay(int row) override;
+};

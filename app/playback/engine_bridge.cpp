@@ -1,0 +1,212 @@
+#include "app/playback/engine_bridge.h"
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+
+#include "app/data/kavendor_utility.h"
+#include "engine/control/engine.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+EngineListener* current = nullptr;  // main thread only
+const char owner = 0;               // its address stands for the screen's calls
+
+std::atomic<int> screenWidth = 1024, screenHeight = 768;
+
+// The newest picture on its way to the screen. A busy screen misses pictures; it never holds the engine up.
+struct {
+    std::mutex mutex;
+    std::shared_ptr<const shown_picture> picture;
+    unsigned serial = 0;
+    bool posted = false;
+} mailbox;
+
+// Everything reported belongs to the load that the engine works on at that moment.
+void tell(unsigned serial, std::function<void(EngineListener&)> call) {
+    MainThread::post(&owner, [serial, call = std::move(call)] {
+        if (current && current->loadSerial() == serial) call(*current);
+    });
+}
+
+void tell(std::function<void(EngineListener&)> call) {
+    tell(CorePlayerLoadSerial, std::move(call));
+}
+
+QString text(const char* utf8) {
+    return QString::fromUtf8(utf8);  // empty for null
+}
+
+// The engine writes English. A name in a reason stands in quotes.
+QString localizedReason(const QString& english) {
+    const QString name = english.section('"', 1, -2);
+    if (name.isEmpty()) return localized(english);
+    return localized(QString(english).replace('"' + name + '"', "\"%1\"")).arg(name);
+}
+
+void deliverPicture() {
+    std::shared_ptr<const shown_picture> picture;
+    unsigned serial;
+    {
+        const std::lock_guard lock(mailbox.mutex);
+        picture = std::move(mailbox.picture);
+        serial = mailbox.serial;
+        mailbox.posted = false;
+    }
+    if (picture && current && current->loadSerial() == serial) current->showPicture(std::move(picture));
+}
+
+enum class RepairAnswer { none, repair, leave };
+std::atomic<RepairAnswer> repairAnswer = RepairAnswer::none;
+
+struct {
+    std::mutex mutex;
+    EngineBridge::Login login;
+} server;
+
+PropertyList& fileSettings() {
+    return PropertyList::at(KavendorUtility::newConfigFilePath(".FileSettings.plist"));
+}
+
+}  // namespace
+
+void EngineBridge::setListener(EngineListener* listener) {
+    MainThread::release(&owner);
+    if (!listener) answerRepairQuestion(true);
+    const std::lock_guard lock(mailbox.mutex);
+    mailbox.picture = nullptr;
+    mailbox.posted = false;
+    current = listener;
+}
+
+EngineListener* EngineBridge::listener() {
+    return current;
+}
+
+void EngineBridge::answerRepairQuestion(bool repair) {
+    repairAnswer = repair ? RepairAnswer::repair : RepairAnswer::leave;
+}
+
+void EngineBridge::setScreenSize(QSize pixels) {
+    screenWidth = pixels.width();
+    screenHeight = pixels.height();
+}
+
+void EngineBridge::setLogin(const Login& login) {
+    const std::lock_guard lock(server.mutex);
+    server.login = login;
+}
+
+void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text) {
+    tell(serial, [notice, reason = localizedReason(QString::fromStdString(text))](EngineListener& listener) {
+        switch (notice) {
+            case player_notice::MovieLoadedDone:
+                return listener.movieLoadedDoneNotify();
+            case player_notice::MoviePlayedDone:
+                return listener.moviePlayDoneNotify();
+            case player_notice::MoviePlayError:
+                return listener.moviePlayErrorNotify(reason);
+            case player_notice::SubLoadedSuccessful:
+                return listener.subLoadedSuccessfulNotify();
+        }
+    });
+}
+
+void addVideoTrack(int id, const char* name) {
+    tell([id, name = text(name)](EngineListener& listener) { listener.addVideoTrack(id, name); });
+}
+
+void addAudioTrack(int id, const char* name) {
+    tell([id, name = text(name)](EngineListener& listener) { listener.addAudioTrack(id, name); });
+}
+
+void addSubTrack(int id, const char* name) {
+    tell([id, name = text(name)](EngineListener& listener) { listener.addSubTrack(id, name); });
+}
+
+void addTextSubTrack(int id, const char* path) {
+    tell([id, path = text(path)](EngineListener& listener) { listener.addTextSubTrack(id, path); });
+}
+
+void getSelectedVideo(int id) {
+    tell([id](EngineListener& listener) { listener.getSelectedVideo(id); });
+}
+
+void getSelectedAudio(int id) {
+    tell([id](EngineListener& listener) { listener.getSelectedAudio(id); });
+}
+
+void getSelectedSub(int id) {
+    tell([id](EngineListener& listener) { listener.getSelectedSub(id); });
+}
+
+void updateScreen(std::shared_ptr<const shown_picture> picture) {
+    const std::lock_guard lock(mailbox.mutex);
+    mailbox.picture = std::move(picture);
+    mailbox.serial = CorePlayerLoadSerial;
+    if (mailbox.posted) return;
+    mailbox.posted = true;
+    MainThread::post(&owner, deliverPicture);
+}
+
+void updateSubtitle() {
+    tell([events = visible_subtitles()](EngineListener& listener) { listener.renderSubtitle(events); });
+}
+
+void removeSubtitle() {
+    tell([](EngineListener& listener) { listener.renderSubtitle({}); });
+}
+
+int GetWidthOrHeight(int which) {
+    return which >= 1 ? screenWidth : screenHeight;
+}
+
+int GetDevcieLandscapeWidth() {
+    return 1024;
+}
+
+void updateCacheStatus(double percent) {
+    // Playback starts when the cache is half full, which is all of what the user waits for.
+    tell([percent](EngineListener& listener) { listener.showCacheStatus(2 * percent); });
+}
+
+void updateSeekSlider() {
+    tell([](EngineListener& listener) { listener.positionMoved(); });
+}
+
+bool alert_repair() {
+    repairAnswer = RepairAnswer::none;
+    const unsigned serial = CorePlayerLoadSerial;
+    const bool asked = MainThread::callAndWait(&owner, [serial] {
+        if (current && current->loadSerial() == serial)
+            current->show_alert_repair();
+        else
+            repairAnswer = RepairAnswer::repair;
+    });
+    if (!asked) return true;
+    while (repairAnswer == RepairAnswer::none && wait_unless_aborted(50)) {
+    }
+    return repairAnswer != RepairAnswer::leave;
+}
+
+std::string storedFileSettings(const std::string& key) {
+    return fileSettings().value(QString::fromStdString(key)).toString().toStdString();
+}
+
+void storeFileSettings(const std::string& key, const std::string& value) {
+    fileSettings().setValue(QString::fromStdString(key), QString::fromStdString(value));
+}
+
+bool serverCredentials(const std::string& scheme, const std::string& host, std::string& user, std::string& password) {
+    const std::lock_guard lock(server.mutex);
+    const EngineBridge::Login& login = server.login;
+    if (login.user.isEmpty() || login.scheme != QString::fromStdString(scheme) ||
+        login.host.compare(QString::fromStdString(host), Qt::CaseInsensitive) != 0)
+        return false;
+    user = login.user.toStdString();
+    password = login.password.toStdString();
+    return true;
+}

@@ -1,0 +1,62 @@
+// The application's end of engine/base/player_bridge.h: whatever the engine tells on its own threads reaches the
+// playback screen here, on the main thread and in order.
+#pragma once
+
+#include <QSize>
+#include <QString>
+#include <memory>
+#include <vector>
+
+#include "engine/base/player_bridge.h"
+#include "engine/subtitles/subtitles.h"
+
+// Who hears the engine: the live playback screen. Everything is called on the main thread and belongs to the load with
+// loadSerial(); what an older load still had to say never arrives.
+class EngineListener {
+  public:
+    virtual unsigned loadSerial() const = 0;
+
+    virtual void movieLoadedDoneNotify() = 0;
+    virtual void moviePlayDoneNotify() = 0;
+    virtual void moviePlayErrorNotify(const QString& reason) = 0;
+    virtual void subLoadedSuccessfulNotify() = 0;
+
+    virtual void addVideoTrack(int id, const QString& name) = 0;  // names may be empty
+    virtual void addAudioTrack(int id, const QString& name) = 0;
+    virtual void addSubTrack(int id, const QString& name) = 0;
+    virtual void addTextSubTrack(int id, const QString& path) = 0;
+    virtual void getSelectedVideo(int id) = 0;
+    virtual void getSelectedAudio(int id) = 0;
+    virtual void getSelectedSub(int id) = 0;
+
+    virtual void showPicture(std::shared_ptr<const shown_picture> picture) = 0;
+    virtual void renderSubtitle(const std::vector<ass_event_t>& events) = 0;  // all that are visible; none clears
+    virtual void showCacheStatus(double percent) = 0;                         // of what playback waits for
+    virtual void positionMoved() = 0;
+
+    // Asks, and answers once through answerRepairQuestion(), at once or later.
+    virtual void show_alert_repair() = 0;
+
+  protected:
+    ~EngineListener() = default;
+};
+
+namespace EngineBridge {
+
+// Main thread. Null when the screen closes: whoever waits for it goes on, and what was on its way is dropped.
+void setListener(EngineListener* listener);
+EngineListener* listener();
+
+void answerRepairQuestion(bool repair);  // any thread; too late does no harm
+
+// What the engine may know about the place the film is drawn on, in pixels.
+void setScreenSize(QSize pixels);
+
+// The user and password that the item playing now came with. They are told to its own server only.
+struct Login {
+    QString scheme, host;  // with ":port" when the address has one
+    QString user, password;
+};
+void setLogin(const Login& login);
+
+}  // namespace EngineBridge

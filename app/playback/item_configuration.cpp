@@ -1,0 +1,134 @@
+#include "app/playback/item_configuration.h"
+
+#include <QFileInfo>
+#include <algorithm>
+#include <iterator>
+#include <thread>
+
+#include "app/data/file_settings_record.h"
+#include "app/data/named_colors.h"
+#include "app/data/resume_records.h"
+#include "app/data/settings_store.h"
+#include "app/playback/subtitles/subtitle_files.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+constexpr int kilobytes = 1024;
+
+constexpr const char* mpeg4Tags[] = {
+    "XVID", "MPEG4", "DX50", "MP4V", "FMP4", "DIV1", "MP4S", "M4S2", "XVIX", "BLZ0", "UMP4", "RMP4", "3IV2", "DXGM",
+    "SEDG", "SMP4",  "VIDM", "M4CC", "HDX4", "FVFW", "FFDS", "DCOD", "MVXM", "EM4A", "PM4V", "M4T3", "DMK2", "DIGI",
+    "INMC", "EPHV",  "SN40", "WAWV", "ULDX", "VSPX", "SIPP", "DREX", "DM4V", "LMP4", "DP02", "QMP4", "HV60",
+};
+
+void useThreads(load_record_t& load, bool several) {
+    const bool possible = std::thread::hardware_concurrency() >= 2;
+    load.fix_thread_bug = several && possible ? 2 : 1;
+}
+
+// One thread was chosen for large MPEG-4 films before it was clear that they need two.
+bool isLargeMpeg4(const FileSettingsRecord& record) {
+    const QString version = record[FileSettingsRecord::versionNum];
+    if (version != "0" && version != "1" && version != "2") return false;
+    const QString tag = record[FileSettingsRecord::videoFourcc].toUpper();
+    if (std::none_of(std::begin(mpeg4Tags), std::end(mpeg4Tags), [&](const char* one) { return tag == one; }))
+        return false;
+    return record[FileSettingsRecord::imageWidth].toInt() * record[FileSettingsRecord::imageHeight].toInt() > 840000;
+}
+
+void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& configuration) {
+    load_record_t& load = configuration.load;
+    configuration.subtitleEncoding = record[FileSettingsRecord::encodingMethod];
+    if (record.isOn(FileSettingsRecord::maxVolume)) configuration.maxmizeVolume = true;
+    const QString cache = record[FileSettingsRecord::cacheSize];
+    if (!cache.isEmpty() && cache.toInt() >= 0) load.stream_cache_size = cache.toInt() * kilobytes;
+    const QString threads = record[FileSettingsRecord::useMultipleThreads];
+    if (!threads.isEmpty()) {
+        load.has_threadcount_saved = true;
+        useThreads(load, threads == "1" || isLargeMpeg4(record));
+    }
+    load.mirrorSetting = record.isOn(FileSettingsRecord::mirrorSet);
+    load.flipSetting = record.isOn(FileSettingsRecord::flipSet);
+}
+
+void configureLocal(const QString& url, ItemConfiguration& configuration) {
+    load_record_t& load = configuration.load;
+    const QString path = Paths::fromUrl(url);
+    const QFileInfo subtitle(getSubFromMoviePath(path));
+    if (isVobSub(subtitle.filePath()))
+        load.vobsub_name = (subtitle.path() + '/' + subtitle.completeBaseName()).toStdString();
+
+    load.my_actual_filesize = QFileInfo(path).size();
+    const QString key = FileSettingsRecord::keyOf(path, load.my_actual_filesize);
+    load.my_file_name_as_key = key.toStdString();
+    useThreads(load, true);
+    if (const auto record = FileSettingsRecord::load(key)) applyFileSettings(*record, configuration);
+}
+
+void configureRemote(ItemConfiguration& configuration) {
+    using namespace SettingsStore;
+    load_record_t& load = configuration.load;
+    load.has_threadcount_saved = true;
+    load.stream_cache_size = number("CacheSizeKey") * kilobytes;
+    useThreads(load, isOn("VideoMultiThread"));
+    if (isOn("VideoSkipLoopfilter")) load.lavc_param_skip_loop_filter_str = "all";
+    if (isOn("VideoSkipFrame")) load.lavc_param_skip_frame_str = "nonref";
+    load.lavc_param_fast = isOn("VideoSkipLoopfilter") || isOn("VideoSkipFrame");
+    configuration.useFFmpeg = isOn("FFmpegPluginOn");
+    configuration.transferTypeForRtsp = text("RtspProtocolKey") == "Use RTP over RTSP(UDP)";
+    configuration.transferTypeForMMS = text("MMSProtocolKey") == "Use HTTP";
+    load.rtsp_over_tcp = !configuration.transferTypeForRtsp;
+    load.mms_over_http = configuration.transferTypeForMMS;
+    if (!isOn("AutoDemuxerOnOffKey")) load.demuxer_name = "lavf";
+    configuration.maxmizeVolume = isOn("MaxVolumeKey");
+    load.mirrorSetting = isOn("FlipHorKey");
+    load.flipSetting = isOn("FlipVerKey");
+}
+
+// A few seconds early, so that the thread is found again.
+int startBefore(int seconds) {
+    return seconds > 3 ? seconds - 3 : seconds;
+}
+
+void configureStart(const QString& url, ItemConfiguration& configuration) {
+    if (SettingsStore::isOn("VideoStartPlace") || !ResumeRecords::exist()) return;
+    if (const auto record = ResumeRecords::find(url)) {
+        configuration.mySubDelay = record->mySubDelay;
+        if (record->position >= 4 && record->end > record->position + 5) {
+            configuration.load.seek_to_sec = record->position - 3;
+            return;
+        }
+    }
+    if (SettingsStore::isOn("VideoSkipBeginning"))
+        configuration.load.seek_to_sec = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
+}
+
+}  // namespace
+
+ItemConfiguration LoadConfiguration(const QString& url, bool local) {
+    ItemConfiguration configuration;
+    load_record_t& load = configuration.load;
+    load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
+    load.stream_cache_min_percent = 50;
+    if (Paths::isLocal(url))
+        configureLocal(url, configuration);
+    else if (!local)
+        configureRemote(configuration);
+
+    configuration.subtitleColor = getColorInUIColor(SettingsStore::text("SubtitleColor"));
+    configuration.subtitleBorderColor = getColorInUIColor(SettingsStore::text("SubtitleBorderColor"), Qt::black);
+    configureStart(url, configuration);
+    return configuration;
+}
+
+QString engineAddress(const QString& url, const ItemConfiguration& configuration) {
+    if (!configuration.useFFmpeg) return url;
+    if (url.startsWith("http://") || url.startsWith("applehttp://")) return "ffmpeg://" + url;
+    if (url.startsWith("mms://"))
+        return QString(url).replace("mms://",
+                                    configuration.transferTypeForMMS ? "ffmpeg://mmsh://" : "ffmpeg://mmst://");
+    if (url.startsWith("rtp://") || url.startsWith("rtmp://"))
+        return "ffmpeg://" + url + (configuration.transferTypeForRtsp ? "" : "?tcp");
+    return url;
+}

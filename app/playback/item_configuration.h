@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QColor>
+#include <QString>
+
+#include "engine/control/commands.h"
+
+// All that one item needs to be played, worked out from the user's settings and from what is remembered about the item.
+struct ItemConfiguration {
+    load_record_t load;  // without its serial number
+
+    QString subtitleEncoding;  // chosen for this file; empty when it never was
+    float mySubDelay = 0;      // seconds, as the user sees it
+    bool maxmizeVolume = false;
+    QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;
+
+    // How addresses go to the engine.
+    bool useFFmpeg = false;
+    bool transferTypeForMMS = false;   // over HTTP
+    bool transferTypeForRtsp = false;  // over UDP
+};
+
+// Never fails: what can't be read counts as not set.
+ItemConfiguration LoadConfiguration(const QString& url, bool local);
+
+// The address as the engine wants it.
+QString engineAddress(const QString& url, const ItemConfiguration& configuration);

@@ -1,0 +1,45 @@
+#include "app/playback/picture/video_surface.h"
+
+#include <QDir>
+#include <QOffscreenSurface>
+#include <QOpenGLContext>
+#include <QOpenGLFunctions>
+#include <QWidget>
+
+#include "app/playback/picture/gl_video_surface.h"
+#include "app/playback/picture/painted_video_surface.h"
+
+namespace {
+
+bool drawsInHardware() {
+    // Without a graphics device there is no need to load drivers just to hear that.
+    if (QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty()) return false;
+    QOffscreenSurface surface;
+    surface.create();
+    QOpenGLContext context;
+    if (!context.create() || !context.makeCurrent(&surface)) return false;
+    const QByteArray renderer = reinterpret_cast<const char*>(context.functions()->glGetString(GL_RENDERER));
+    context.doneCurrent();
+    for (const char* software : {"llvmpipe", "softpipe", "swrast", "SwiftShader", "Software"})
+        if (renderer.contains(software)) return false;
+    return true;
+}
+
+bool usesGl() {
+    static const bool gl = [] {
+        const QByteArray wanted = qgetenv("VESMIRA_VIDEO");
+        return wanted.isEmpty() ? drawsInHardware() : wanted == "gl";
+    }();
+    return gl;
+}
+
+}  // namespace
+
+VideoSurface* VideoSurface::create(QWidget* parent) {
+    if (usesGl()) return new GlVideoSurface(parent);
+    return new PaintedVideoSurface(parent);
+}
+
+void VideoSurface::prepare(QWidget* window) {
+    if (usesGl()) (new QOpenGLWidget(window))->hide();
+}

@@ -1,0 +1,55 @@
+#include "app/playback/play_order.h"
+
+#include <QRandomGenerator>
+#include <algorithm>
+#include <numeric>
+
+RepeatMode PlayOrder::modeOf(const QString& text) {
+    if (text == "Repeat Off") return RepeatMode::off;
+    if (text == "Repeat Off - One") return RepeatMode::offOne;
+    if (text == "Repeat One") return RepeatMode::one;
+    if (text == "Repeat Random") return RepeatMode::random;
+    return RepeatMode::all;
+}
+
+void PlayOrder::setCount(int count) {
+    count_ = count;
+    randomArray_.clear();
+}
+
+std::optional<int> PlayOrder::getRandomIndex() {
+    if (count_ <= 0) return {};
+    if (randomArray_.empty()) {
+        randomArray_.resize(count_);
+        std::iota(randomArray_.begin(), randomArray_.end(), 0);
+        std::shuffle(randomArray_.begin(), randomArray_.end(), *QRandomGenerator::global());
+    }
+    const int index = randomArray_.back();
+    randomArray_.pop_back();
+    return index;
+}
+
+std::optional<int> PlayOrder::afterEnd(RepeatMode mode, int index) {
+    switch (mode) {
+        case RepeatMode::offOne:
+            return {};
+        case RepeatMode::one:
+            return count_ > 0 ? std::optional(index) : std::nullopt;
+        case RepeatMode::off:
+            return index + 1 < count_ ? std::optional(index + 1) : std::nullopt;
+        case RepeatMode::all:
+        case RepeatMode::random:
+            break;
+    }
+    return next(mode, index);
+}
+
+std::optional<int> PlayOrder::next(RepeatMode mode, int index) {
+    if (mode == RepeatMode::random) return getRandomIndex();
+    return count_ > 0 ? std::optional((index + 1) % count_) : std::nullopt;
+}
+
+std::optional<int> PlayOrder::previous(RepeatMode mode, int index) {
+    if (mode == RepeatMode::random) return getRandomIndex();
+    return count_ > 0 ? std::optional(index > 0 ? index - 1 : count_ - 1) : std::nullopt;
+}

@@ -1,0 +1,52 @@
+#include "app/playback/player_tracks.h"
+
+#include <QLocale>
+#include <QRegularExpression>
+
+#include "platform/foundation/localization.h"
+
+namespace {
+
+// "eng" is "English", and "Commentary [eng]" is "Commentary (English)".
+QString readable(const QString& name) {
+    static const QRegularExpression code("^(.*?) ?\\[?\\b([a-z]{2,3})\\]?$");
+    const QRegularExpressionMatch match = code.match(name);
+    if (!match.hasMatch() || (!match.captured(1).isEmpty() && !name.endsWith(']'))) return name;
+    const QLocale::Language language = QLocale::codeToLanguage(match.captured(2));
+    if (language == QLocale::AnyLanguage || language == QLocale::C) return name;
+    const QString shown = localized(QLocale::languageToString(language));
+    return match.captured(1).isEmpty() ? shown : match.captured(1) + " (" + shown + ')';
+}
+
+void add(QStringList& tracks, int id, const QString& name, const QString& kind) {
+    const QString fallback = kind + ' ' + QString::number(tracks.size() / 2);
+    tracks << QString::number(id) << (name.isEmpty() ? fallback : readable(name));
+}
+
+}  // namespace
+
+void PlayerTracks::addVideoTrack(int id, const QString& name) {
+    add(videoTrackArray, id, name, localized("Video"));
+}
+
+void PlayerTracks::addAudioTrack(int id, const QString& name) {
+    add(audioTrackArray, id, name, localized("Audio"));
+}
+
+void PlayerTracks::addSubTrack(int id, const QString& name) {
+    if (subTrackArray.isEmpty()) {
+        subTrackArray << "-1" << localized("Disabled");
+        selectedSubID = -1;
+    }
+    subTrackArray << QString::number(id) << (name.isEmpty() ? QString::number(id) : readable(name));
+}
+
+void PlayerTracks::addTextSubTrack(int id, const QString& path) {
+    if (!path.endsWith("sub", Qt::CaseInsensitive)) hasExternalTextSub = true;
+    for (int i = 0; i + 1 < subTrackArray.size(); i += 2) {
+        if (subTrackArray[i + 1] != path) continue;
+        subTrackArray[i] = QString::number(id);
+        return;
+    }
+    addSubTrack(id, path);
+}

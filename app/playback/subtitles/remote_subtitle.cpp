@@ -1,0 +1,87 @@
+#include "app/playback/subtitles/remote_subtitle.h"
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QSaveFile>
+#include <QUrl>
+
+#include "app/data/kavendor_utility.h"
+#include "engine/control/engine.h"
+#include "engine/stream/stream.h"
+
+namespace {
+
+constexpr int largestFile = 16 << 20;
+constexpr const char* subtitleSuffix[] = {".srt", ".smi", ".ass", ".ssa"};
+
+QString withoutExtension(const QString& address) {
+    const qsizetype slash = address.lastIndexOf('/'), point = address.lastIndexOf('.');
+    return point > slash ? address.left(point) : address;
+}
+
+// To compare places: however it is written, and whoever asks.
+QString placeOf(const QString& address) {
+    const QString place = withoutExtension(QUrl::fromPercentEncoding(address.toUtf8()));
+    const qsizetype host = place.indexOf("://") + 3, path = place.indexOf('/', host);
+    const qsizetype login = place.lastIndexOf('@', path);
+    return login > host ? place.left(host) + place.mid(login + 1) : place;
+}
+
+// Some servers answer everything with a page.
+bool isWebPage(const QByteArray& bytes) {
+    const QByteArray start = bytes.left(200).trimmed().toLower();
+    return start.startsWith("<!doctype html") || start.startsWith("<html");
+}
+
+QByteArray download(const QString& address) {
+    std::string error;  // most films have no subtitles: nobody needs to hear that
+    const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error));
+    QByteArray bytes;
+    if (!stream || stream->end_pos > largestFile) return bytes;
+    char block[65536];
+    while (const int length = stream_read(stream.get(), block, sizeof block)) {
+        bytes.append(block, length);
+        if (bytes.size() > largestFile) return {};
+    }
+    const bool whole = stream->error.empty() && (stream->end_pos <= 0 || bytes.size() == stream->end_pos);
+    return whole && !isWebPage(bytes) ? bytes : QByteArray();
+}
+
+// Files of the same name on two servers are two files.
+QString localCopy(const QString& address) {
+    const QByteArray place = QCryptographicHash::hash(placeOf(address).toUtf8(), QCryptographicHash::Sha1).toHex();
+    const QString name = QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8());
+    return QString::fromLatin1(place) + '/' + QString(name).replace('/', "abz%923");
+}
+
+}  // namespace
+
+QStringList remoteSubtitleAddresses(const QString& film, const QStringList& listed) {
+    QStringList addresses;
+    for (const QString& one : listed)
+        if (placeOf(one).compare(placeOf(film), Qt::CaseInsensitive) == 0) addresses << one;
+    const QString scheme = film.section("://", 0, 0).toLower();
+    if (!addresses.isEmpty() || !QStringList{"smb", "ftp", "http", "https"}.contains(scheme)) return addresses;
+    const QString path = film.section('?', 0, 0), question = film.mid(path.size());
+    const bool hasName = path.count('/') >= 3 && withoutExtension(path) != path;
+    for (const char* suffix : subtitleSuffix)
+        if (hasName) addresses << withoutExtension(path) + suffix + question;
+    return addresses;
+}
+
+QString fetchSubtitle(const QStringList& addresses) {
+    QDir folder(KavendorUtility::newRootDocPath() + "/.RemoteSubtitle");
+    for (const QString& address : addresses) {
+        if (!ContinueCacheLoop()) break;
+        const QString path = folder.filePath(localCopy(address));
+        if (address.startsWith("smb://") && QFile::exists(path)) return path;
+        const QByteArray bytes = download(address);
+        if (bytes.isEmpty()) continue;
+        folder.removeRecursively();
+        QSaveFile copy(path);
+        const bool written = QDir().mkpath(path.section('/', 0, -2)) && copy.open(QIODevice::WriteOnly) &&
+                             copy.write(bytes) == bytes.size() && copy.commit();
+        return written ? path : QString();
+    }
+    return {};
+}

@@ -1,0 +1,103 @@
+#include "app/playback/subtitles/subtitle_files.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <algorithm>
+
+#include "app/data/kavendor_utility.h"
+#include "engine/subtitles/sub_reader.h"
+#include "platform/foundation/text_encoding.h"
+
+namespace {
+
+constexpr qint64 largestFile = 100 << 20;
+
+// Many files hold more letters than the encoding that they are said to be in. A larger one reads them all.
+constexpr struct {
+    uint32_t encoding, larger;
+} largerEncodings[] = {
+    {0x3, 0x422},  {0x940, 0x422},  // Korean (Mac), (EUC): (Windows-949)
+    {0x19, 0x632}, {0x930, 0x632},  // Chinese Simplified (Mac), (EUC): (GB18030)
+    {0x1, 0x420},  {0xa01, 0x420},  // Japanese (Mac), (Shift-JIS): (Windows-932)
+};
+
+// Texts named ".txt" may as well tell who made the film.
+int rankOf(const QFileInfo& file) {
+    const QString type = file.suffix().toLower();
+    return isVobSub(file.filePath()) ? 2 : type == "txt";
+}
+
+const char* charsetOf(const TextEncoding& encoding) {
+    for (const auto& [smaller, larger] : largerEncodings)
+        if (encoding.number == smaller) return TextEncodings::numbered(larger)->charset;
+    return encoding.charset;
+}
+
+// Empty for "Auto Detect" and the like.
+const TextEncoding* chosen(const QString& name) {
+    if (name.isEmpty() || name == "0" || name == "Auto Detect") return nullptr;
+    const TextEncoding* encoding = TextEncodings::named(name);
+    return encoding ? encoding : &TextEncodings::utf8();
+}
+
+struct Text {
+    QString text;
+    const TextEncoding* encoding;
+};
+
+Text read(const QByteArray& bytes, const QString& encoding, const QString& preferred) {
+    if (const TextEncoding* wanted = chosen(encoding))
+        return {TextEncodings::decodeLeniently(bytes, charsetOf(*wanted)), wanted};
+    const std::string unicode = unicode_charset(bytes.toStdString());
+    if (const TextEncoding* found = TextEncodings::ofCharset(QByteArray::fromStdString(unicode)))
+        return {TextEncodings::decodeLeniently(bytes, found->charset), found};
+    if (const TextEncoding* usual = chosen(preferred))
+        if (const auto text = TextEncodings::decode(bytes, charsetOf(*usual))) return {*text, usual};
+    const TextEncoding* guessed = TextEncodings::ofCharset(TextEncodings::detect(bytes));
+    if (!guessed) guessed = &TextEncodings::utf8();
+    return {TextEncodings::decodeLeniently(bytes, charsetOf(*guessed)), guessed};
+}
+
+// Only the newest copy is kept, and the engine may still be reading it: it is replaced in one go.
+QString keep(const QString& name, const QByteArray& utf8) {
+    QDir folder(KavendorUtility::newRootDocPath() + "/.TempSubtitle");
+    if (!folder.mkpath(".")) return {};
+    for (const QString& old : folder.entryList(QDir::Files | QDir::Hidden))
+        if (old != name) folder.remove(old);
+    QSaveFile copy(folder.filePath(name));
+    const bool written = copy.open(QIODevice::WriteOnly) && copy.write(utf8) == utf8.size() && copy.commit();
+    return written ? copy.fileName() : QString();
+}
+
+}  // namespace
+
+QString getSubFromMoviePath(const QString& moviePath) {
+    const QFileInfo movie(moviePath);
+    if (!movie.exists()) return {};
+    QFileInfoList files = movie.dir().entryInfoList(QDir::Files, QDir::Name | QDir::IgnoreCase);
+    files.removeIf([&](const QFileInfo& file) {
+        return file.completeBaseName().compare(movie.completeBaseName(), Qt::CaseInsensitive) != 0 ||
+               !KavendorUtility::isSubtitleType(file.fileName());
+    });
+    const auto best = std::min_element(files.begin(), files.end(),
+                                       [](const QFileInfo& a, const QFileInfo& b) { return rankOf(a) < rankOf(b); });
+    return best == files.end() ? QString() : best->filePath();
+}
+
+bool isVobSub(const QString& path) {
+    if (!path.endsWith(".sub", Qt::CaseInsensitive)) return false;
+    const QFileInfo file(path);
+    const QString base = file.path() + '/' + file.completeBaseName();
+    if (QFileInfo::exists(base + ".idx") || QFileInfo::exists(base + ".IDX")) return true;
+    QFile content(path);
+    return content.open(QIODevice::ReadOnly) && content.read(4) == QByteArray("\0\0\1\xBA", 4);
+}
+
+Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& encoding, const QString& preferred) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly) || file.size() > largestFile) return {};
+    const Text text = read(file.readAll(), encoding, preferred);
+    if (text.text.isEmpty()) return {};
+    return {keep(QFileInfo(path).fileName(), text.text.toUtf8()), text.encoding->name};
+}

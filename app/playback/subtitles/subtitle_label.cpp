@@ -1,0 +1,189 @@
+#include "app/playback/subtitles/subtitle_label.h"
+
+#include <QGlyphRun>
+#include <QPainter>
+#include <QRawFont>
+#include <QTextLayout>
+#include <algorithm>
+#include <cmath>
+
+#include "engine/subtitles/markup.h"
+
+namespace {
+
+constexpr int sideMargin = 24;
+constexpr qsizetype mostEvents = 3;
+constexpr size_t longestText = 1024;
+constexpr QChar leftToRightMark(0x200E), rightToLeftMark(0x200F);
+
+double borderOf(double fontSize) {
+    return std::max(2.0, fontSize / 9);
+}
+
+// The lines that a width allows. Widths are in the font's units.
+QStringList breakLines(const QString& paragraph, const QFont& font, double width, double* widest = nullptr) {
+    QTextLayout layout(paragraph, font);
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setTextOption(option);
+    layout.beginLayout();
+    QStringList lines;
+    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        line.setLineWidth(width);
+        lines << paragraph.mid(line.textStart(), line.textLength()).trimmed();
+        if (widest) *widest = std::max(*widest, line.naturalTextWidth());
+    }
+    layout.endLayout();
+    return lines;
+}
+
+// A long line with a single word below it is harder to read than two of the same length.
+QStringList balancedLines(const QString& paragraph, const QFont& font, double width) {
+    QStringList lines = breakLines(paragraph, font, width);
+    if (lines.size() < 2) return lines;
+    double enough = width, tooLittle = width / 2;
+    while (enough - tooLittle > 4) {
+        const double middle = (enough + tooLittle) / 2;
+        const QStringList tried = breakLines(paragraph, font, middle);
+        if (tried.size() > lines.size()) {
+            tooLittle = middle;
+        } else {
+            enough = middle;
+            lines = tried;
+        }
+    }
+    return lines;
+}
+
+// One line's letters as they stand beside each other, around x = 0 and above and below the baseline.
+std::vector<QPainterPath> outlinesOf(const QString& text, const QFont& font) {
+    QTextLayout layout(text, font);
+    layout.beginLayout();
+    QTextLine line = layout.createLine();
+    line.setNumColumns(int(text.size()));
+    layout.endLayout();
+    const QPointF origin(line.naturalTextRect().center().x(), line.ascent());
+    std::vector<QPainterPath> outlines;
+    for (const QGlyphRun& run : layout.glyphRuns()) {
+        const QList<quint32> glyphs = run.glyphIndexes();
+        const QList<QPointF> places = run.positions();
+        for (qsizetype i = 0; i < glyphs.size(); ++i) {
+            QPainterPath outline = run.rawFont().pathForGlyph(glyphs[i]).translated(places[i] - origin);
+            outline.setFillRule(Qt::WindingFill);
+            if (!outline.isEmpty()) outlines.push_back(std::move(outline));
+        }
+    }
+    return outlines;
+}
+
+// Has it a place of its own in the picture, which means nothing where all texts stand together?
+bool isSign(const ass_event_t& event) {
+    return event.Text.find("\\pos(") != std::string::npos || event.Text.find("\\move(") != std::string::npos;
+}
+
+}  // namespace
+
+QString subtitleText(std::vector<ass_event_t> events) {
+    std::stable_sort(events.begin(), events.end(),
+                     [](const ass_event_t& a, const ass_event_t& b) { return a.Start > b.Start; });
+    QStringList spoken, signs;
+    for (const ass_event_t& event : events) {
+        QStringList& texts = isSign(event) ? signs : spoken;
+        if (texts.size() > mostEvents) continue;
+        const std::string plain = ass_plain_text(event.Text);
+        const std::string_view text = cut_at_character(plain, longestText);
+        const QString words = QString::fromUtf8(text.data(), qsizetype(text.size()));
+        if (!words.isEmpty() && !spoken.contains(words) && !signs.contains(words)) texts << words;
+    }
+    // Some films set songs letter by letter, and draw pictures with hundreds of texts.
+    if (signs.size() > mostEvents) signs.clear();
+    return (spoken + signs).mid(0, mostEvents).join('\n');
+}
+
+SubtitleLabel::SubtitleLabel(QWidget* parent) : View(parent) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+}
+
+void SubtitleLabel::setText(const QString& text) {
+    if (text_ == text) return;
+    text_ = text;
+    forgetLetters();
+}
+
+void SubtitleLabel::setFontSize(double size) {
+    if (fontSize_ == size) return;
+    fontSize_ = size;
+    forgetLetters();
+}
+
+void SubtitleLabel::setTextColors(const QColor& text, const QColor& border) {
+    color_ = text;
+    border_ = border;
+    forgetLetters();
+}
+
+QStringList SubtitleLabel::lines(const QFont& font, int width) const {
+    QStringList result;
+    for (const QString& paragraph : text_.split('\n')) {
+        const QChar mark = paragraph.isRightToLeft() ? rightToLeftMark : leftToRightMark;
+        for (const QString& line : balancedLines(paragraph, font, std::max(1, width - 2 * sideMargin)))
+            result += mark + line;
+    }
+    return result;
+}
+
+const SubtitleLabel::Letters& SubtitleLabel::letters(int width) const {
+    if (letters_.width == width) return letters_;
+    QFont font = themeFont(30, QFont::Bold);
+    font.setPixelSize(std::max(1, int(std::lround(fontSize_))));
+    const QFontMetricsF metrics(font);
+    const double border = borderOf(fontSize_);
+    letters_ = {.width = width};
+    double baseline = 0, below = 0;  // the last line's, and how far it reaches below that
+    for (const QString& text : lines(font, width)) {
+        const std::vector<QPainterPath> line = outlinesOf(text, font);
+        // Some scripts put marks far above and below their letters.
+        QRectF bounds;
+        for (const QPainterPath& letter : line) bounds |= letter.boundingRect();
+        const double above = std::max(metrics.ascent(), -bounds.top());
+        baseline += baseline == 0 ? border + above : std::max(metrics.lineSpacing(), below + above);
+        below = std::max(metrics.descent(), bounds.bottom());
+        for (const QPainterPath& letter : line) letters_.paths.push_back(letter.translated(width / 2., baseline));
+    }
+    letters_.height = baseline + below + border;
+    return letters_;
+}
+
+int SubtitleLabel::heightForWidth(int width) const {
+    return text_.isEmpty() ? 0 : int(std::ceil(letters(width).height));
+}
+
+void SubtitleLabel::forgetLetters() {
+    letters_ = {};
+    rendered_ = {};
+    update();
+}
+
+void SubtitleLabel::resizeEvent(QResizeEvent*) {
+    rendered_ = {};
+}
+
+void SubtitleLabel::paintEvent(QPaintEvent*) {
+    if (text_.isEmpty() || size().isEmpty()) return;
+    if (rendered_.isNull()) {
+        rendered_ = QPixmap(size() * devicePixelRatioF());
+        rendered_.setDevicePixelRatio(devicePixelRatioF());
+        rendered_.fill(Qt::transparent);
+        const auto& [width, paths, needed] = letters(this->width());
+        QPainter painter(&rendered_);
+        painter.setRenderHint(QPainter::Antialiasing);
+        if (const double part = height() / needed; part < 1) {
+            painter.translate((1 - part) * width / 2, 0);
+            painter.scale(part, part);
+        }
+        const QPen border(border_, 2 * borderOf(fontSize_), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+        for (const QPainterPath& letter : paths) painter.strokePath(letter, border);
+        for (const QPainterPath& letter : paths) painter.fillPath(letter, color_);
+    }
+    QPainter(this).drawPixmap(0, 0, rendered_);
+}

@@ -1,0 +1,81 @@
+#include "app/playback/subtitles/subtitle_loader.h"
+
+#include "app/data/file_settings_record.h"
+#include "app/data/settings_store.h"
+#include "app/playback/engine_commands.h"
+#include "app/playback/subtitles/remote_subtitle.h"
+#include "app/playback/subtitles/subtitle_files.h"
+#include "engine/subtitles/subtitles.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+constexpr char automatic[] = "Auto Detect";
+
+bool isSubtitle(const Utf8Subtitle& file) {
+    return !file.path.isEmpty() && load_subtitle_file(file.path.toStdString(), 0, "UTF-8");
+}
+
+QString fileFor(const SubtitleLoader::Item& item) {
+    if (!Paths::isLocal(item.url)) return fetchSubtitle(remoteSubtitleAddresses(item.url, item.listed));
+    const QString file = getSubFromMoviePath(Paths::fromUrl(item.url));
+    return isVobSub(file) ? QString() : file;  // the engine opens those by itself
+}
+
+}  // namespace
+
+void SubtitleLoader::load(const Item& item) {
+    forget();
+    item_ = item;
+    start();
+}
+
+void SubtitleLoader::forget() {
+    turn_++;
+    item_ = {};
+    file_.clear();
+    detected_.clear();
+}
+
+void SubtitleLoader::loadSubFile(const QString& encoding) {
+    turn_++;
+    item_.encoding = encoding;
+    if (!item_.fileKey.isEmpty())
+        FileSettingsRecord::change(
+            item_.fileKey, [&](FileSettingsRecord& record) { record[FileSettingsRecord::encodingMethod] = encoding; });
+    start();
+}
+
+void SubtitleLoader::start() {
+    const QString preferred = SettingsStore::text("SRTEncodingMethod");
+    struct Found {
+        QString file;
+        Utf8Subtitle subtitle;
+    };
+    const auto find = [item = item_, known = file_, preferred]() -> Found {
+        const QString file = known.isEmpty() ? fileFor(item) : known;
+        if (file.isEmpty()) return {};
+        Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
+        if (isSubtitle(subtitle)) return {file, subtitle};
+        // With the wrong encoding a file may make no sense at all.
+        subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
+        return isSubtitle(subtitle) ? Found{file, subtitle} : Found();
+    };
+    runInBackground(this, find, [this, turn = turn_](const Found& found) {
+        if (turn != turn_ || found.file.isEmpty()) return;
+        file_ = found.file;
+        detected_ = found.subtitle.encoding;
+        if (sendToEngine("sub_load", {found.subtitle.path.toStdString()}, PAUSING_KEEP)) emit loaded();
+    });
+}
+
+QString SubtitleLoader::encoding() const {
+    return item_.encoding.isEmpty() || item_.encoding == "0" ? automatic : item_.encoding;
+}
+
+QString SubtitleLoader::encodingText() const {
+    if (encoding() != automatic) return encoding();
+    return detected_.isEmpty() ? localized(automatic) : detected_ + " (" + localized("Auto") + ')';
+}

@@ -1,0 +1,170 @@
+#include "app/player/panels/file_settings_view_controller.h"
+
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QUrl>
+#include <thread>
+
+#include "app/shell/picker_view_controller.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+using Record = FileSettingsRecord;
+
+}  // namespace
+
+FileRecordViewController::FileRecordViewController(const QString& fileUrl, quint64 fileSizeExact)
+    : fileUrl_(fileUrl), fileSizeExact_(fileSizeExact) {}
+
+View* FileRecordViewController::loadView() {
+    auto* view = new View;
+    view->setBackground(ColorRole::Pane);
+    table_ = new TableView(TableStyle::Grouped, view);
+    table_->setSource(this);
+    return view;
+}
+
+void FileRecordViewController::viewWillAppear() {
+    record_ = Record::load(Record::keyOf(fileUrl_, fileSizeExact_)).value_or(Record::defaultsFor(fileUrl_));
+    table_->reload();
+}
+
+void FileRecordViewController::viewDidLayout() {
+    table_->setGeometry(view()->rect());
+}
+
+void FileRecordViewController::set(Record::Field field, const QString& value) {
+    record_[field] = value;
+    Record::change(
+        Record::keyOf(fileUrl_, fileSizeExact_), [&](Record& stored) { stored[field] = value; },
+        Record::defaultsFor(fileUrl_));
+}
+
+TableCell* FileRecordViewController::switchCell(TableView& table, const char* text, bool on) {
+    TableCell* cell = table.cell("switch");
+    cell->setStyle(CellStyle::Plain);
+    cell->setText(localized(text));
+    cell->setAccessory(Accessory::Switch);
+    cell->switchControl()->setEnabled(true);
+    cell->setChecked(on);
+    return cell;
+}
+
+FileSettingsViewController::FileSettingsViewController(const QString& fileUrl, quint64 fileSizeExact)
+    : FileRecordViewController(fileUrl, fileSizeExact) {
+    setTitle(localized("File Details"));
+}
+
+ViewController* FileSettingsViewController::sheetFor(const QString& fileUrl, quint64 fileSizeExact) {
+    return new NavigationController(new FileSettingsViewController(fileUrl, fileSizeExact));
+}
+
+void FileSettingsViewController::viewDidLoad() {
+    auto* close = new Button(localized("Close"), ButtonStyle::Bar);
+    connect(close, &Button::tapped, this, [this] { dismiss(); });
+    setLeftItems({close});
+    auto* open = new Button("share", localized("Open In"), ButtonStyle::Bar);
+    connect(open, &Button::tapped, this, &FileSettingsViewController::openInWith);
+    setRightItems({open});
+}
+
+void FileSettingsViewController::openInWith() {
+    if (!QDesktopServices::openUrl(QUrl::fromLocalFile(fileUrl_)))
+        showNotice(localized("No other application opens this file."), "close", view());
+}
+
+int FileSettingsViewController::sectionCount() {
+    return record()[Record::usePlugin] == "1" ? 1 : 3;
+}
+
+QString FileSettingsViewController::headerText(int section) {
+    if (section == 0) return localized("Settings");
+    return section == 1 ? localized("Flip") : QFileInfo(fileUrl_).fileName();
+}
+
+QString FileSettingsViewController::footerText(int section) {
+    if (section != 2) return {};
+    return localized(
+        "\nHow to show external subtitle?\n"
+        " 1) Put the subtitle file under the same folder as the movie, example abc.avi with abc.srt;\n"
+        " 2) Select the right 'Encoding' by clicking \"CC\" button on the playing screen(Usually you need not do this "
+        "with our \"Auto Detect\" method ).\n");
+}
+
+// The tag means something only in records since version 2.
+QString FileSettingsViewController::videoText() const {
+    const Record& file = record();
+    const bool hasTag = file[Record::versionNum].toInt() > 1 && file[Record::videoFourcc] != "0";
+    const QString tag = file[Record::videoFourcc], width = file[Record::imageWidth], height = file[Record::imageHeight];
+    if (width == "0" && height == "0") return hasTag ? tag : "0";
+    const QString size = width + 'X' + height;
+    return hasTag ? tag + ", " + size : size;
+}
+
+QString FileSettingsViewController::audioText() const {
+    return record()[Record::versionNum].toInt() > 1 ? record()[Record::audioFourcc] : "0";
+}
+
+TableCell* FileSettingsViewController::cellForRow(TableView& table, RowIndex row) {
+    if (row.section == 0 && row.row == 1) return switchCell(table, "Audio Boost", record().isOn(Record::maxVolume));
+    if (row.section == 1)
+        return row.row == 0 ? switchCell(table, "Flip Horizontal", record().isOn(Record::mirrorSet))
+                            : switchCell(table, "Flip Vertical", record().isOn(Record::flipSet));
+    TableCell* cell = table.cell();
+    cell->setStyle(CellStyle::Value);
+    cell->setAccessory(row.section == 0 ? Accessory::Disclosure : Accessory::None);
+    cell->setText(localized(row.section == 0 ? "Video Settings" : row.row == 0 ? "Video" : "Audio"));
+    cell->setDetail(row.section == 0 ? QString() : row.row == 0 ? videoText() : audioText());
+    return cell;
+}
+
+void FileSettingsViewController::rowTapped(RowIndex) {
+    table_->deselect();
+    navigationController()->push(new FileSettingsVideoViewController(fileUrl_, fileSizeExact_));
+}
+
+void FileSettingsViewController::rowSwitched(RowIndex row, bool on) {
+    const Record::Field field = row.section == 0 ? Record::maxVolume
+                                : row.row == 0   ? Record::mirrorSet
+                                                 : Record::flipSet;
+    set(field, on ? "1" : "0");
+}
+
+FileSettingsVideoViewController::FileSettingsVideoViewController(const QString& fileUrl, quint64 fileSizeExact)
+    : FileRecordViewController(fileUrl, fileSizeExact) {
+    setTitle(localized("Video Settings"));
+}
+
+TableCell* FileSettingsVideoViewController::cellForRow(TableView& table, RowIndex row) {
+    if (row.row == 2) return switchCell(table, "Skip Loop Filter", record().isOn(Record::useSkiploopfilter));
+    if (row.row == 3) return switchCell(table, "Skip Frame", record().isOn(Record::useSkipframe));
+    if (row.row == 1) {
+        const bool possible = std::thread::hardware_concurrency() >= 2;
+        TableCell* cell =
+            switchCell(table, "Dual-core Decoding", possible && record().isOn(Record::useMultipleThreads));
+        cell->switchControl()->setEnabled(possible);
+        return cell;
+    }
+    TableCell* cell = table.cell();
+    cell->setStyle(CellStyle::Value);
+    cell->setText(localized("Cache Size"));
+    cell->setDetail(pickers::cacheSize().textOf(record()[Record::cacheSize]));
+    cell->setAccessory(Accessory::Disclosure);
+    return cell;
+}
+
+void FileSettingsVideoViewController::rowTapped(RowIndex) {
+    table_->deselect();
+    navigationController()->push(
+        new PickerViewController(pickers::cacheSize(), record()[Record::cacheSize],
+                                 [this](const QString& size) { set(Record::cacheSize, size); }));
+}
+
+void FileSettingsVideoViewController::rowSwitched(RowIndex row, bool on) {
+    constexpr Record::Field fields[] = {Record::cacheSize, Record::useMultipleThreads, Record::useSkiploopfilter,
+                                        Record::useSkipframe};
+    set(fields[row.row], on ? "1" : "0");
+}

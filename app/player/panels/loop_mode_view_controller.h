@@ -1,0 +1,13 @@
+#pragma once
+
+#include "app/playback/play_order.h"
+#include "app/shell/picker_view_controller.h"
+
+// Chooses what follows when an item ends.
+class LoopModeViewController : public PickerViewController {
+    Q_OBJECT
+  public:
+    LoopModeViewController();
+
+    static RepeatMode getRepeatMode();
+};

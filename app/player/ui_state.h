@@ -1,9 +1,0 @@
-#pragma once
-
-#include "app/shell/kavendor_utility.h"
-#include "platform/foundation/property_list.h"
-
-// What screens remember from one start to the next, such as the repeat mode.
-inline PropertyList& uiState() {
-    return PropertyList::at(KavendorUtility::newMergedConfigFilePath());
-}

@@ -1,0 +1,49 @@
+#include "app/shell/picker_view_controller.h"
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/navigation_controller.h"
+
+QString Picker::textOf(const QString& entry) const {
+    return shown ? shown(entry) : localized(entry);
+}
+
+PickerViewController::PickerViewController(Picker picker, const QString& current,
+                                           std::function<void(const QString&)> chosen)
+    : picker_(std::move(picker)), current_(current), chosen_(std::move(chosen)) {
+    setTitle(picker_.title);
+}
+
+void PickerViewController::viewDidLoad() {
+    table_ = new TableView(TableStyle::Grouped, view());
+    table_->setSource(this);
+}
+
+void PickerViewController::viewDidLayout() {
+    const bool first = table_->height() != view()->height();
+    table_->setGeometry(view()->rect());
+    const qsizetype row = picker_.entries.indexOf(current_);
+    if (first && row >= 0) table_->scrollToRow({0, int(row)}, false);
+}
+
+int PickerViewController::rowCount(int) {
+    return int(picker_.entries.size());
+}
+
+TableCell* PickerViewController::cellForRow(TableView& table, RowIndex row) {
+    const QString& entry = picker_.entries[row.row];
+    auto* cell = table.cell();
+    cell->setStyle(CellStyle::Plain);
+    cell->setText(picker_.textOf(entry));
+    cell->setIcon(picker_.icon ? picker_.icon(entry) : Icon());
+    cell->setAccessory(Accessory::Check);
+    cell->setChecked(entry == current_);
+    return cell;
+}
+
+void PickerViewController::rowTapped(RowIndex row) {
+    current_ = picker_.entries[row.row];
+    table_->deselect();
+    table_->reload();
+    if (chosen_) chosen_(current_);
+    if (!picker_.staysOpen) navigationController()->pop();
+}

@@ -1,0 +1,46 @@
+// Settings of the engine that options and load records write. Engine thread only.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+inline constexpr double MP_NOPTS_VALUE = -9223372036854775808.0;
+
+extern int verbose;
+extern int audio_id, video_id, dvdsub_id;  // -1 automatic, -2 none
+extern int vobsub_id;                      // -1 none
+extern std::string audio_lang, dvdsub_lang;
+extern int index_mode;  // -1 as the file says, 0 ignore, 1 build when missing, 2 always build
+extern int force_ni;
+extern std::string index_file_save, index_file_load;
+extern double force_fps;
+extern int correct_pts, user_correct_pts;
+extern int stream_cache_size;  // KiB, 0 no cache, -1 as the source needs it
+extern float stream_cache_min_percent, stream_cache_seek_min_percent;
+extern bool rtsp_over_tcp, mms_over_http;
+extern float playback_speed, audio_delay, sub_delay;
+extern int auto_quality;
+extern int subcc_enabled;
+extern int mirrorSetting, flipSetting;
+extern double seek_to_sec;  // where the next file starts
+extern bool only_play_audio;
+extern int frame_dropping;               // leave out pictures when the machine is too slow
+extern uint64_t my_actual_filesize;      // as the screen found it; 0 for remote media
+extern std::string my_file_name_as_key;  // of the per-file settings; empty without any
+extern std::string vobsub_name;
+extern double video_time_usage, vout_time_usage;
+extern bool fast_mode;              // no waiting for clocks; sound goes nowhere
+extern const char* current_module;  // label of the running step, for the report of a crash
+
+inline constexpr const char* default_codec_path = "/usr/local/lib/codecs";
+extern std::string codec_path;          // folder of external codec modules
+void set_codec_path(const char* path);  // null: the default again
+
+// Small helpers that everybody uses.
+uint32_t GetTimer();                                 // microseconds, wraps
+std::string get_path(const std::string& file_name);  // inside the engine's configuration folder; empty without a home
+std::string mp_basename(const std::string& path);
+std::string mp_dirname(const std::string& path);
+std::string mp_path_join(const std::string& base, const std::string& path);
+std::string mp_dir_join(const std::string& folder, const std::string& name);
+std::string masked_url(const std::string& url);  // without its user and password, for messages

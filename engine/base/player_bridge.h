@@ -1,0 +1,64 @@
+// What the engine tells the application, and asks of it. The engine calls these functions; app/playback defines them,
+// `tovarin` has its own that print, and tests have some that record. All are called on the engine's threads, return at
+// once unless a line says otherwise, and do nothing when no playback screen is there.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+
+// One finished picture, a byte for each sample. Whoever holds the record keeps its planes alive and unchanged.
+struct shown_picture {
+    const uint8_t* planes[3] = {};               // Y, U, V
+    int strides[3] = {};                         // positive
+    int width = 0, height = 0;                   // luma
+    int chroma_x_shift = 1, chroma_y_shift = 1;  // 1: U and V have half of that, rounded up; 0: all
+    float aspect = -1;                           // display width / height, -1 when it can't be told
+    bool full_range = false;
+    enum matrix_kind { bt601, bt709, bt2020 } matrix = bt601;
+    double pts = 0;  // seconds
+    std::shared_ptr<const void> memory;
+
+    int plane_width(int plane) const { return plane ? (width + chroma_x_shift) >> chroma_x_shift : width; }
+    int plane_height(int plane) const { return plane ? (height + chroma_y_shift) >> chroma_y_shift : height; }
+};
+
+enum class player_notice {
+    MovieLoadedDone,      // a file started playing
+    MoviePlayedDone,      // a file ended by itself ("stop" posts nothing)
+    MoviePlayError,       // nothing could be opened or decoded; `text` says why in plain words
+    SubLoadedSuccessful,  // a subtitle file was added for the system player
+};
+
+// `serial` is that of the load record the notice belongs to: a screen that has gone on to another item ignores it.
+void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text);
+
+// Tracks, reported while a file opens and also later. The name may be null.
+void addVideoTrack(int id, const char* name);
+void addAudioTrack(int id, const char* name);
+void addSubTrack(int id, const char* name);
+void addTextSubTrack(int id, const char* path);
+void getSelectedVideo(int id);
+void getSelectedAudio(int id);
+void getSelectedSub(int id);  // -1: none
+
+// Pictures and subtitles.
+void updateScreen(std::shared_ptr<const shown_picture> picture);
+void updateSubtitle();            // other ones are visible: visible_subtitles() has them
+void removeSubtitle();            // nothing is visible
+int GetWidthOrHeight(int which);  // size of what the film is drawn on, in pixels: 1 the width, 0 the height
+int GetDevcieLandscapeWidth();    // 1024 on a tablet
+
+// Progress.
+void updateCacheStatus(double percent);  // prefill, in percent of the whole cache
+void updateSeekSlider();                 // the position moved
+
+// Asks whether to repair an incomplete AVI file. Waits for the answer, at most until the abort flag is cleared.
+// True without a screen.
+bool alert_repair();
+
+// The per-file settings, one text of 19 fields by per-file key. Empty when there is none.
+std::string storedFileSettings(const std::string& key);
+void storeFileSettings(const std::string& key, const std::string& value);
+
+// The user and password that belong to this server and no other. False when there are none.
+bool serverCredentials(const std::string& scheme, const std::string& host, std::string& user, std::string& password);
