@@ -114,7 +114,7 @@ std::string json_tracks(const demuxer_t* demuxer) {
 void report(const mp_context_t& player) {
     if (!player.demuxer && player.eof == file_end::finished) return;  // a playlist: its files follow
     const bool played = player.eof == file_end::finished;
-    const std::string error = player.eof == file_end::stopped ? "It was stopped." : player.error;
+    const std::string error = player.eof == file_end::stopped ? "It was stopped." : player.error.text();
     const int frame = ao_data.channels * 2;
     std::printf(
         "{\"file\": %s, \"result\": \"%s\", \"error\": %s, \"demuxer\": %s, \"seconds\": %.3f, \"tracks\": %s, "
@@ -154,7 +154,7 @@ void updateSeekSlider() {
 void updateCacheStatus(double percent) {
     mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache: %5.1f %% ", percent);
 }
-void postPlayerNotice(player_notice, unsigned, const std::string&) {}
+void postPlayerNotice(player_notice, unsigned, const failure_t&) {}
 void addVideoTrack(int, const char*) {}
 void addAudioTrack(int, const char*) {}
 void addSubTrack(int, const char*) {}

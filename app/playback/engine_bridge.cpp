@@ -40,11 +40,8 @@ QString text(const char* utf8) {
     return QString::fromUtf8(utf8);  // empty for null
 }
 
-// The engine writes English. A name in a reason stands in quotes.
-QString localizedReason(const QString& english) {
-    const QString name = english.section('"', 1, -2);
-    if (name.isEmpty()) return localized(english);
-    return localized(QString(english).replace('"' + name + '"', "\"%1\"")).arg(name);
+QString localizedReason(const failure_t& failure) {
+    return localized(failure.sentence()).replace("%1", QString::fromStdString(failure.argument));
 }
 
 void deliverPicture() {
@@ -100,15 +97,15 @@ void EngineBridge::setLogin(const Login& login) {
     server.login = login;
 }
 
-void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text) {
-    tell(serial, [notice, reason = localizedReason(QString::fromStdString(text))](EngineListener& listener) {
+void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& failure) {
+    tell(serial, [notice, failure](EngineListener& listener) {
         switch (notice) {
             case player_notice::MovieLoadedDone:
                 return listener.movieLoadedDoneNotify();
             case player_notice::MoviePlayedDone:
                 return listener.moviePlayDoneNotify();
             case player_notice::MoviePlayError:
-                return listener.moviePlayErrorNotify(reason);
+                return listener.moviePlayErrorNotify(localizedReason(failure));
             case player_notice::SubLoadedSuccessful:
                 return listener.subLoadedSuccessfulNotify();
         }

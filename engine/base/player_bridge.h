@@ -6,6 +6,8 @@
 #include <memory>
 #include <string>
 
+#include "engine/base/failure.h"
+
 // One finished picture, a byte for each sample. Whoever holds the record keeps its planes alive and unchanged.
 struct shown_picture {
     const uint8_t* planes[3] = {};               // Y, U, V
@@ -25,12 +27,12 @@ struct shown_picture {
 enum class player_notice {
     MovieLoadedDone,      // a file started playing
     MoviePlayedDone,      // a file ended by itself ("stop" posts nothing)
-    MoviePlayError,       // nothing could be opened or decoded; `text` says why in plain words
+    MoviePlayError,       // nothing could be opened or decoded; `failure` says why
     SubLoadedSuccessful,  // a subtitle file was added for the system player
 };
 
 // `serial` is that of the load record the notice belongs to: a screen that has gone on to another item ignores it.
-void postPlayerNotice(player_notice notice, unsigned serial, const std::string& text);
+void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& failure = {});
 
 // Tracks, reported while a file opens and also later. The name may be null.
 void addVideoTrack(int id, const char* name);

@@ -56,7 +56,7 @@ void play_entry(mp_context_t& player) {
         if (player.eof != file_end::failed) break;
     }
     if (!player.playtree.empty()) return;
-    if (player.eof == file_end::finished) postPlayerNotice(player_notice::MoviePlayedDone, CorePlayerLoadSerial, "");
+    if (player.eof == file_end::finished) postPlayerNotice(player_notice::MoviePlayedDone, CorePlayerLoadSerial);
     if (player.eof == file_end::failed)
         postPlayerNotice(player_notice::MoviePlayError, CorePlayerLoadSerial, player.error);
 }

@@ -11,17 +11,17 @@
 
 namespace {
 
-void fail(mp_context_t& player, const std::string& reason) {
+void fail(mp_context_t& player, const failure_t& reason) {
     player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
     player.error = reason;
     if (player.eof == file_end::failed)
-        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(player.filename).c_str(), reason.c_str());
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(player.filename).c_str(), reason.text().c_str());
 }
 
 bool open_source(mp_context_t& player) {
     current_module = "open_stream";
     int file_format = 0;
-    std::string error;
+    failure_t error;
     player.stream = open_stream(player.filename, &file_format, &error);
     if (!player.stream) {
         fail(player, error);
@@ -33,7 +33,7 @@ bool open_source(mp_context_t& player) {
 }
 
 void add_list(mp_context_t& player, std::vector<play_tree_entry> entries) {
-    const std::string problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
+    const failure_t problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
     if (problem.empty())
         player.eof = file_end::finished;
     else
@@ -66,7 +66,7 @@ bool start_cache(mp_context_t& player) {
     const auto part = [&](float percent) { return int64_t(double(size) * percent / 100); };
     if (stream_enable_cache(player.stream, size, part(stream_cache_min_percent), part(stream_cache_seek_min_percent)))
         return true;
-    fail(player, player.stream->error.empty() ? "The connection was lost." : player.stream->error);
+    fail(player, player.stream->error.empty() ? failure_code::connection_lost : player.stream->error);
     return false;
 }
 
@@ -110,8 +110,7 @@ bool open_container(mp_context_t& player) {
     }
     if (player.demuxer) free_demuxer(player.demuxer);
     player.demuxer = nullptr;
-    fail(player,
-         player.stream->error.empty() ? "The format isn't known, or the file is damaged." : player.stream->error);
+    fail(player, player.stream->error.empty() ? failure_code::unknown_format : player.stream->error);
     return false;
 }
 
@@ -147,7 +146,7 @@ bool open_file(mp_context_t& player) {
     if (!reinit_video_chain(player)) lose_video(player);
     if (!reinit_audio_chain(player)) lose_sound(player);
     if (!player.sh_video && !player.sh_audio) {
-        fail(player, "Neither the picture nor the sound of this file can be decoded.");
+        fail(player, failure_code::no_decoder);
         return false;
     }
     if (player.sh_video) getSelectedVideo(player.sh_video->vid);

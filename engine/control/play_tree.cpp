@@ -18,16 +18,16 @@ void play_tree_t::play_tree_add_file(const std::string& name, bool is_playlist,
     entries_.push_back({.places = {with_blanks(name)}, .load = std::move(load), .is_playlist = is_playlist});
 }
 
-std::string play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
-    if (entries.empty()) return "This playlist has no entries.";
-    if (entries_.size() + entries.size() > most_entries) return "This playlist is too long.";
-    if (++lists_in_a_row_ > most_lists_in_a_row) return "This playlist only leads to other playlists.";
+failure_t play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
+    if (entries.empty()) return failure_code::empty_playlist;
+    if (entries_.size() + entries.size() > most_entries) return failure_code::long_playlist;
+    if (++lists_in_a_row_ > most_lists_in_a_row) return failure_code::endless_playlist;
     for (play_tree_entry& entry : entries) {
         entry.load = playlist.load;
         entry.is_first = playlist.is_first && &entry == &entries.front();
     }
     entries_.insert(entries_.begin(), std::make_move_iterator(entries.begin()), std::make_move_iterator(entries.end()));
-    return "";
+    return {};
 }
 
 play_tree_entry play_tree_t::next() {

@@ -124,7 +124,7 @@ void play_loop(mp_context_t& player) {
     }
     if (player.eof == file_end::failed) {
         player.error = player.stream->error;
-        mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.c_str());
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.text().c_str());
     }
 }
 
@@ -239,7 +239,7 @@ void play_file(mp_context_t& player, const std::string& place) {
         player.screen.start(fast_mode, player.start_pts, playback_speed);
         restart_sound(player, MP_NOPTS_VALUE);
         if (seek_to_sec > 0) seek_player(player, seek_to_sec, SEEK_TO_SECONDS);
-        postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial, "");
+        postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial);
         play_loop(player);
     }
     if (file_listener) file_listener(player);

@@ -8,6 +8,7 @@
 
 #include "engine/audio/audio_out.h"
 #include "engine/audio/mixer.h"
+#include "engine/base/failure.h"
 #include "engine/control/commands.h"
 #include "engine/control/play_tree.h"
 #include "engine/control/presenter.h"
@@ -37,7 +38,7 @@ struct file_state_t {
     std::string filename;
     unsigned initialized = 0;
     file_end eof = file_end::none;
-    std::string error;  // why it failed, in plain words
+    failure_t error;  // why it failed
     stream_t* stream = nullptr;
     int file_format = 0;
     demuxer_t* demuxer = nullptr;

@@ -143,7 +143,7 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
     end_ += got;
     ended_ = got <= 0;
     end_told_ = false;
-    error_ = ended_ ? backend_->error : "";
+    error_ = ended_ ? backend_->error : failure_t();
     end_pos_ = backend_->end_pos;
     // A fast source would wake the reader for every piece, which costs more than the piece.
     const auto now = std::chrono::steady_clock::now();
@@ -213,7 +213,7 @@ int stream_cache::ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<
 bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     std::unique_lock lock(mutex_);
     if (!wait(lock, [&] { return state_ != opening; })) {
-        reader.error = "Stopped.";
+        reader.error = failure_code::stopped;
         return false;
     }
     reader.type = backend_->type;

@@ -58,7 +58,7 @@ class stream_cache {
     int64_t begin_ = 0, end_ = 0, position_ = 0;
     int64_t seek_limit_ = 0;
     bool ended_ = false, end_told_ = false;  // nothing came after end_; the reader knows
-    std::string error_;
+    failure_t error_;
     std::chrono::steady_clock::time_point last_notice_;
     int64_t end_pos_ = 0;
     std::shared_ptr<request> request_;

@@ -61,40 +61,40 @@ bool host_exists(const std::string& host) {
     return result == 0 || result == EAI_MEMORY || result == EAI_SYSTEM;
 }
 
-std::string network_error_text(int code, const address_t& address) {
+failure_t network_failure(int code, const address_t& address) {
     static constexpr struct {
         int code;
-        const char* text;
-    } texts[] = {
-        {AVERROR_HTTP_UNAUTHORIZED, "The user name or the password is wrong."},
-        {AVERROR_HTTP_FORBIDDEN, "The server doesn't allow this file to be read."},
-        {AVERROR_HTTP_NOT_FOUND, "There is no such file on the server."},
-        {AVERROR_HTTP_BAD_REQUEST, "The server refused the request."},
-        {AVERROR_HTTP_OTHER_4XX, "The server refused the request."},
-        {AVERROR_HTTP_SERVER_ERROR, "The server has a problem of its own."},
-        {AVERROR(ECONNREFUSED), "The server refused the connection."},
-        {AVERROR(ECONNRESET), "The server closed the connection."},
-        {AVERROR(EPIPE), "The server closed the connection."},
-        {AVERROR(ETIMEDOUT), "The server doesn't answer."},
-        {AVERROR(EHOSTUNREACH), "The server can't be reached."},
-        {AVERROR(ENETUNREACH), "The network can't be reached."},
-        {AVERROR(EACCES), "The user name or the password is wrong."},
-        {AVERROR(EPERM), "The server refused the request."},  // -1, which FFmpeg gives when it knows no better
-        {AVERROR(ENOENT), "There is no such file on the server."},
-        {AVERROR(EIO), "The connection to the server was lost."},  // FFmpeg also says so when nobody has that name
-        {AVERROR_EXIT, "Stopped."},
-        {AVERROR_INVALIDDATA, "The server's answer makes no sense."},
-        {AVERROR_PROTOCOL_NOT_FOUND, "Addresses of this kind can't be played."},
+        failure_code failure;
+    } failures[] = {
+        {AVERROR_HTTP_UNAUTHORIZED, failure_code::wrong_login},
+        {AVERROR_HTTP_FORBIDDEN, failure_code::server_forbids},
+        {AVERROR_HTTP_NOT_FOUND, failure_code::not_on_server},
+        {AVERROR_HTTP_BAD_REQUEST, failure_code::request_refused},
+        {AVERROR_HTTP_OTHER_4XX, failure_code::request_refused},
+        {AVERROR_HTTP_SERVER_ERROR, failure_code::server_fault},
+        {AVERROR(ECONNREFUSED), failure_code::connection_refused},
+        {AVERROR(ECONNRESET), failure_code::connection_closed},
+        {AVERROR(EPIPE), failure_code::connection_closed},
+        {AVERROR(ETIMEDOUT), failure_code::server_silent},
+        {AVERROR(EHOSTUNREACH), failure_code::server_unreachable},
+        {AVERROR(ENETUNREACH), failure_code::no_network},
+        {AVERROR(EACCES), failure_code::wrong_login},
+        {AVERROR(EPERM), failure_code::request_refused},  // -1, which FFmpeg gives when it knows no better
+        {AVERROR(ENOENT), failure_code::not_on_server},
+        {AVERROR(EIO), failure_code::server_lost},  // FFmpeg also says so when nobody has that name
+        {AVERROR_EXIT, failure_code::stopped},
+        {AVERROR_INVALIDDATA, failure_code::senseless_answer},
+        {AVERROR_PROTOCOL_NOT_FOUND, failure_code::unplayable_address},
     };
     const bool wrong_login = code == AVERROR_HTTP_UNAUTHORIZED || code == AVERROR(EACCES);
-    if (wrong_login && !address.has_user) return "The server asks for a user name and a password.";
+    if (wrong_login && !address.has_user) return failure_code::login_needed;
     if (code == AVERROR(EIO) && !host_exists(address.host)) {
-        return "There is no server called \"" + address.host + "\".";
+        return {failure_code::no_server, address.host};
     }
-    for (const auto& row : texts) {
-        if (row.code == code) return row.text;
+    for (const auto& row : failures) {
+        if (row.code == code) return row.failure;
     }
     char text[AV_ERROR_MAX_STRING_SIZE];
     av_strerror(code, text, sizeof text);
-    return std::string("The connection failed: ") + text + ".";
+    return {failure_code::connection_failed, text};
 }

@@ -22,5 +22,5 @@ bool host_exists(const std::string& host);
 // The same for a single connection, such as one that a playlist leads to.
 void add_network_options(const std::string& url, AVDictionary** options);
 
-// What went wrong, in plain words, for an FFmpeg error code. May look the server's name up, which takes time.
-std::string network_error_text(int code, const address_t& address);
+// What went wrong, for an FFmpeg error code. May look the server's name up, which takes time.
+failure_t network_failure(int code, const address_t& address);

@@ -36,7 +36,7 @@ void start_stream(stream_t& stream) {
     stream.source = std::make_unique<stream_source>(stream, stream.start_pos);
 }
 
-stream_t* open_stream(const std::string& url, int* file_format, std::string* error) {
+stream_t* open_stream(const std::string& url, int* file_format, failure_t* error) {
     stream_ptr stream(new stream_t);
     stream->url = url;
     int format = 0;
@@ -44,17 +44,18 @@ stream_t* open_stream(const std::string& url, int* file_format, std::string* err
     stream->info = find_backend(protocol);
     bool opened = false;
     if (!stream->info) {
-        stream->error = "Addresses that start with \"" + protocol + "://\" can't be played.";
+        stream->error = {failure_code::unknown_protocol, protocol + "://"};
     } else {
         opened = stream->info->remote ? open_on_thread(*stream, format) : stream->info->open(*stream, format);
     }
     if (file_format) *file_format = opened ? format : 0;
     if (!opened) {
-        if (stream->error.empty()) stream->error = "It can't be opened.";
+        if (stream->error.empty()) stream->error = failure_code::cannot_open;
         if (error)
             *error = stream->error;
         else
-            mp_msg(MSGT_OPEN, MSGL_ERR, "Failed to open %s: %s\n", masked_url(url).c_str(), stream->error.c_str());
+            mp_msg(MSGT_OPEN, MSGL_ERR, "Failed to open %s: %s\n", masked_url(url).c_str(),
+                   stream->error.text().c_str());
         return nullptr;
     }
     start_stream(*stream);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "engine/base/failure.h"
 #include "engine/base/private_data.h"
 
 enum stream_type {
@@ -80,7 +81,7 @@ struct stream_t {
     // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), with what
     // prepare_avformat_input() of ffmpeg_io.h gives it. `file_format` is then DEMUXER_TYPE_LAVF.
     std::string avformat_url;
-    std::string error;                      // why opening or reading failed, in plain words
+    failure_t error;                        // why opening or reading failed
     private_data priv;                      // the backend's
     std::atomic<bool> interrupted = false;  // ends what the backend is waiting for, like the abort flag
     std::unique_ptr<stream_source> source;
@@ -92,7 +93,7 @@ struct stream_t {
 
 // Null on failure; why goes to `error` when given, else to the user. `file_format` gets a demuxer type, 0 when the
 // protocol has none.
-stream_t* open_stream(const std::string& url, int* file_format = nullptr, std::string* error = nullptr);
+stream_t* open_stream(const std::string& url, int* file_format = nullptr, failure_t* error = nullptr);
 void free_stream(stream_t* stream);
 // Starts the read-ahead cache and waits until `min` bytes are there; all sizes in bytes. Jumps ahead by up to
 // `seek_limit` wait for the data instead of asking the source anew. False when it failed or was aborted, true also for

@@ -33,7 +33,7 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         const ssize_t count = read(fd, buffer, size_t(size));
         if (count >= 0) return int(count);
         if (errno == EINTR || errno == EAGAIN) continue;
-        stream.error = std::string("Reading failed: ") + strerror(errno) + ".";
+        stream.error = {failure_code::reading_failed, strerror(errno)};
         return -1;
     }
 }
@@ -65,18 +65,18 @@ bool file_open(stream_t& stream, int&) {
     }
     struct stat info;
     if (priv.fd < 0 || fstat(priv.fd, &info) != 0) {
-        stream.error = errno == ENOENT || errno == ENOTDIR ? "There is no such file."
-                       : errno == EACCES                   ? "This file may not be read."
-                                                           : std::string(strerror(errno)) + ".";
+        stream.error = errno == ENOENT || errno == ENOTDIR ? failure_code::no_file
+                       : errno == EACCES                   ? failure_code::file_forbidden
+                                                           : failure_t(failure_code::system_error, strerror(errno));
         return false;
     }
     if (S_ISDIR(info.st_mode)) {
-        stream.error = "This is a folder.";
+        stream.error = failure_code::is_folder;
         return false;
     }
     char first;
     if (S_ISREG(info.st_mode) && pread(priv.fd, &first, 1, 0) == 0) {
-        stream.error = "This file is empty.";
+        stream.error = failure_code::empty_file;
         return false;
     }
     stream.fill_buffer = file_fill_buffer;

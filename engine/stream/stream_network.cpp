@@ -56,7 +56,7 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
     const int count = avio_read_partial(priv.io, buffer, size);
     if (count == AVERROR_EOF) return 0;
-    if (count < 0 && count != AVERROR_EXIT) stream.error = network_error_text(count, priv.address);
+    if (count < 0 && count != AVERROR_EXIT) stream.error = network_failure(count, priv.address);
     return count;
 }
 
@@ -73,7 +73,7 @@ bool network_seek(stream_t& stream, int64_t position) {
         result = connect(stream);
         if (result >= 0) result = avio_seek(priv.io, position, SEEK_SET);
     }
-    if (result < 0 && result != AVERROR_EXIT) stream.error = network_error_text(int(result), priv.address);
+    if (result < 0 && result != AVERROR_EXIT) stream.error = network_failure(int(result), priv.address);
     return result == position;
 }
 
@@ -98,11 +98,11 @@ bool only_certificate_is_wrong(const address_t& address, stream_t& stream) {
     return result >= 0;
 }
 
-std::string explained(int code, const address_t& address, stream_t& stream) {
+failure_t explained(int code, const address_t& address, stream_t& stream) {
     if (code == AVERROR(EIO) && address.scheme == "https" && only_certificate_is_wrong(address, stream)) {
-        return "The server can't prove that it is \"" + address.host + "\".";
+        return {failure_code::server_untrusted, address.host};
     }
-    return network_error_text(code, address);
+    return network_failure(code, address);
 }
 
 // Characters that can't stand in a request are encoded; what is encoded already stays.
@@ -170,7 +170,7 @@ bool network_open(stream_t& stream, int& file_format) {
     init_avformat();
     address_t address = address_for_ffmpeg(stream.url);
     if (address.scheme == "ftp" && address.path.find_first_of(std::string("\r\n\0", 3)) != address.path.npos) {
-        stream.error = "There is no such file on the server.";  // names can't hold these, commands can
+        stream.error = failure_code::not_on_server;  // names can't hold these, commands can
         return false;
     }
     const bool in_pieces = address.scheme == "hls";
@@ -179,7 +179,7 @@ bool network_open(stream_t& stream, int& file_format) {
     if (in_pieces || address.scheme == "rtsp" || address.scheme == "rtp") {
         // Looking the name up may take long and can't be stopped, so it happens here and not in the demuxer.
         if (!address.host.empty() && !getenv("http_proxy") && !host_exists(address.host)) {
-            stream.error = network_error_text(AVERROR(EIO), address);
+            stream.error = network_failure(AVERROR(EIO), address);
             return false;
         }
         return leave_to_ffmpeg(stream, address.text(), file_format);
@@ -207,7 +207,7 @@ bool network_open(stream_t& stream, int& file_format) {
         uint8_t byte;
         const int count = avio_read_partial(priv.io, &byte, 1);
         if (count < 0 && count != AVERROR_EOF) {
-            stream.error = network_error_text(AVERROR(ENOENT), address);
+            stream.error = network_failure(AVERROR(ENOENT), address);
             return false;
         }
         if (count > 0) priv.peeked.assign(1, byte);

@@ -43,18 +43,18 @@ void give_login(SMBCCTX* context, const char*, const char*, char* workgroup, int
     copy_text(address.password, password, password_size);
 }
 
-std::string error_text(int error, const address_t& address) {
-    if (error == ENODEV || error == ENXIO) return "There is no such shared folder on the server.";
+failure_t smb_failure(int error, const address_t& address) {
+    if (error == ENODEV || error == ENXIO) return failure_code::no_share;
     if (error == EPERM) error = EACCES;
     if (error == EINVAL) error = EIO;  // its answer to names that nobody has
-    return network_error_text(AVERROR(error), address);
+    return network_failure(AVERROR(error), address);
 }
 
 int smb_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     auto& priv = stream.priv.get<smb_priv>();
     const std::lock_guard lock(smb_library_mutex());
     const ssize_t count = smb(smbc_getFunctionRead)(priv.context)(priv.context, priv.file, buffer, size_t(size));
-    if (count < 0) stream.error = error_text(errno, priv.address);
+    if (count < 0) stream.error = smb_failure(errno, priv.address);
     return int(count);
 }
 
@@ -80,7 +80,7 @@ bool smb_open(stream_t& stream, int&) {
     priv.address.complete_credentials();
     const std::lock_guard lock(smb_library_mutex());
     if (!smb_library_function("smbc_new_context")) {
-        stream.error = "The SMB library isn't installed.";
+        stream.error = failure_code::smb_missing;
         return false;
     }
     priv.context = smb(smbc_new_context)();
@@ -90,7 +90,7 @@ bool smb_open(stream_t& stream, int&) {
     smb(smbc_setOptionUserData)(priv.context, &priv);
     smb(smbc_setFunctionAuthDataWithContext)(priv.context, give_login);
     if (!smb(smbc_init_context)(priv.context)) {
-        stream.error = "The SMB library doesn't start.";
+        stream.error = failure_code::smb_broken;
         return false;
     }
     // Browsers hand over names as they are, links have them encoded.
@@ -103,7 +103,7 @@ bool smb_open(stream_t& stream, int&) {
     }
     struct stat info = {};
     if (!priv.file || smb(smbc_getFunctionFstat)(priv.context)(priv.context, priv.file, &info) != 0) {
-        stream.error = error_text(errno, priv.address);
+        stream.error = smb_failure(errno, priv.address);
         return false;
     }
     stream.end_pos = info.st_size;

@@ -34,7 +34,7 @@ bool isWebPage(const QByteArray& bytes) {
 }
 
 QByteArray download(const QString& address) {
-    std::string error;  // most films have no subtitles: nobody needs to hear that
+    failure_t error;  // most films have no subtitles: nobody needs to hear that
     const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error));
     QByteArray bytes;
     if (!stream || stream->end_pos > largestFile) return bytes;

@@ -310,7 +310,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     const int result = avformat_open_input(&priv.avfc, name.c_str(), priv.avif, &options);
     av_dict_free(&options);
     if (result < 0) {
-        if (!stream->avformat_url.empty()) stream->error = network_error_text(result, address_t::parse(name));
+        if (!stream->avformat_url.empty()) stream->error = network_failure(result, address_t::parse(name));
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_open_input_stream() failed\n");
         return false;
     }
@@ -327,7 +327,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.packet_waits = av_read_frame(priv.avfc, priv.packet) >= 0;
     if (!priv.packet_waits) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: there is nothing behind the headers\n");
-        if (priv.missed_bytes) stream->error = "It has to be saved first: it can't be played while it arrives.";
+        if (priv.missed_bytes) stream->error = failure_code::not_streamable;
         return false;
     }
     const int64_t start = complete ? first_time(priv) : priv.avfc->start_time;

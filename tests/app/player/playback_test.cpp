@@ -114,7 +114,7 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
 
     // A file that can't be opened now may open tomorrow.
     CorePlayerLoadSerial = load->serial;
-    notify(Notice::MoviePlayError, "broken");
+    notify(Notice::MoviePlayError, failure_code::unknown_format);
     EXPECT_TRUE(ResumeRecords::find(a));
     commands();
     CorePlayerLoadSerial = load->serial;
@@ -130,7 +130,7 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
 TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
     open({"a"});
     setPreferredLanguage("ru");
-    notify(Notice::MoviePlayError, "There is no server called \"a.b\".");
+    notify(Notice::MoviePlayError, {failure_code::no_server, "a.b"});
     setPreferredLanguage("en");
     EXPECT_FALSE(delegate->globalPlayViewController());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));

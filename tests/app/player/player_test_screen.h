@@ -80,8 +80,8 @@ class PlayerTestScreen : public testing::Test {
         return screen;
     }
 
-    void notify(player_notice notice, const char* text = "") {
-        postPlayerNotice(notice, CorePlayerLoadSerial, text);
+    void notify(player_notice notice, const failure_t& failure = {}) {
+        postPlayerNotice(notice, CorePlayerLoadSerial, failure);
         touch::settle();
     }
     // The engine has the film, of this length, and begins.

@@ -34,9 +34,9 @@ class Network : public testing::Test {
         return http->url(way + "a b%2541.bin", login);
     }
     static std::string failure(const std::string& url) {
-        std::string error;
+        failure_t error;
         const stream_ptr stream(open_stream(url, nullptr, &error));
-        return stream ? "It opened." : error;
+        return stream ? "It opened." : error.text();
     }
     static inline temporary_file* folder;
     static inline local_server* http;

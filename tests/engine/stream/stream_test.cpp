@@ -117,9 +117,9 @@ TEST(Stream, SaysWhyItCannotOpen) {
         {"nonsense://host/file", "Addresses that start with \"nonsense://\" can't be played."},
     };
     for (const auto& [url, expected] : cases) {
-        std::string error;
+        failure_t error;
         EXPECT_EQ(open_stream(url, nullptr, &error), nullptr);
-        EXPECT_EQ(error, expected);
+        EXPECT_EQ(error.text(), expected);
     }
 }
 
