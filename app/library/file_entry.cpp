@@ -9,14 +9,27 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "app/library/files/legacy_names.h"
 #include "platform/foundation/text_order.h"
 
 namespace {
+
+// Leaves the folder to be read from its start.
+void convertLegacyNames(DIR* directory, const QString& folder) {
+    QByteArrayList names;
+    while (const dirent* entry = readdir(directory)) {
+        const QByteArray name = entry->d_name;
+        if (LegacyNames::isLegacy(name) && isShown(QFile::decodeName(name))) names.append(name);
+    }
+    if (!names.isEmpty()) LegacyNames::convert(folder, names);
+    rewinddir(directory);
+}
 
 // Calls `found` for each visible entry, until it answers false.
 void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
     DIR* directory = opendir(QFile::encodeName(folder).constData());
     if (!directory) return;
+    convertLegacyNames(directory, folder);
     const QString prefix = folder.endsWith('/') ? folder : folder + '/';
     bool more = true;
     while (const dirent* entry = more ? readdir(directory) : nullptr) {

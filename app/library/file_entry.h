@@ -17,7 +17,7 @@ struct FileEntry {
 
 // Lists leave out hidden entries and property lists, among which are our stores.
 bool isShown(const QString& name);
-// What a folder shows, in no order. Empty if it can't be read.
+// What a folder shows, in no order. Empty if it can't be read. Reading and searching convert LegacyNames.
 QList<FileEntry> readFolder(const QString& folder);
 
 // Everything below a folder whose name contains the text, whatever the case. A hidden folder is only found in `folder`

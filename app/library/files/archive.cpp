@@ -13,6 +13,7 @@
 #include <clocale>
 #include <memory>
 
+#include "app/data/library_paths.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/work_folder.h"
 #include "platform/foundation/text_encoding.h"
@@ -58,7 +59,11 @@ class Names {
 
     QString of(archive_entry* entry) {
         const char* stored = archive_entry_pathname(entry);
-        if (!stored) return QString::fromUtf8(archive_entry_pathname_utf8(entry));
+        if (!stored) {
+            if (const char* name = archive_entry_pathname_utf8(entry)) return QString::fromUtf8(name);
+            // The library withholds a name that claims to be Unicode and isn't. The file is still worth having.
+            return archive_entry_filetype(entry) == AE_IFREG ? QStringLiteral("unnamed") : QString();
+        }
         if (const auto name = TextEncodings::decode(stored, "UTF-8")) return *name;
         if (charset_.isEmpty()) guess();
         return TextEncodings::decodeLeniently(stored, charset_);
@@ -85,8 +90,9 @@ QString placeOf(const QString& name) {
     QStringList parts = QString(name).replace(u'\\', u'/').split(u'/');
     if (parts.first().isEmpty()) return {};  // from the root of the file system
     parts.removeIf([](const QString& part) { return part.isEmpty() || part == u"."; });
-    for (const QString& part : parts) {
+    for (QString& part : parts) {
         if (part.startsWith(u'.') || part == u"__MACOSX") return {};
+        part = LibraryPaths::shortened(part);  // it may have grown on its way to UTF-8
     }
     return parts.join(u'/');
 }

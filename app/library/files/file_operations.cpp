@@ -13,14 +13,21 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/library/files/disk_copy.h"
+#include "app/library/files/legacy_names.h"
 #include "app/library/files/path_records.h"
 #include "app/library/files/work_folder.h"
 
 namespace {
 
-bool exists(const QString& path) {
+bool exists(const QByteArray& path) {
     struct stat status {};
-    return lstat(QFile::encodeName(path).constData(), &status) == 0;
+    return lstat(path.constData(), &status) == 0;
+}
+
+// Not to be found is less than gone: we may not be let in, or the disk may fail.
+bool isGone(const QString& path) {
+    if (exists(QFile::encodeName(path))) return false;
+    return (errno == ENOENT || errno == ENOTDIR) && !LegacyNames::isUnconverted(path);
 }
 
 // The names are read before the first one is removed, since a folder that changes may skip some.
@@ -53,22 +60,10 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
-bool moveOnly(const QString& from, const QString& to) {
-    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
-    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0) return true;
-    if (errno != EINVAL && errno != ENOSYS) return false;
-    // Some file systems can't promise it. EINVAL also stands for a folder that is to go into itself.
-    if (exists(to)) {
-        errno = EEXIST;
-        return false;
-    }
-    return rename(source.constData(), target.constData()) == 0;
-}
-
 // `original` is where it comes from, if not from `from`: its locks go along.
 bool moveWithLocks(const QString& from, const QString& to, const QString& original) {
     const std::optional<QStringList> locks = PathRecords::lockAhead(original, to);
-    if (locks && moveOnly(from, to)) return true;
+    if (locks && FileOperations::moveBytes(QFile::encodeName(from), QFile::encodeName(to))) return true;
     const int error = locks ? errno : EIO;
     if (locks) PathRecords::unlock(*locks);
     errno = error;
@@ -107,7 +102,7 @@ QString freePath(const QString& folder, const QString& name) {
     QString path = folder + u'/' + name;
     const QFileInfo file(name);
     const bool hasEnding = !file.completeBaseName().isEmpty() && !file.suffix().isEmpty();
-    for (int number = 2; exists(path); ++number) {
+    for (int number = 2; exists(QFile::encodeName(path)); ++number) {
         path = folder + u'/' + (hasEnding ? file.completeBaseName() : name) + u' ' + QString::number(number);
         if (hasEnding) path += u'.' + file.suffix();
     }
@@ -116,6 +111,17 @@ QString freePath(const QString& folder, const QString& name) {
 
 bool move(const QString& from, const QString& to) {
     return moveWithLocks(from, to, from);
+}
+
+bool moveBytes(const QByteArray& from, const QByteArray& to) {
+    if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    // Some file systems can't promise it. EINVAL also stands for a folder that is to go into itself.
+    if (exists(to)) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(from.constData(), to.constData()) == 0;
 }
 
 QString moveInto(const QString& folder, const QString& path) {
@@ -132,7 +138,7 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
     };
     for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
         const QString& path = paths[i];
-        if (!exists(path) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
+        if (isGone(path) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
         QString target = moveInto(folder, path);
         if (target.isEmpty() && errno == EXDEV) {
             if (toCopy == 0) {
@@ -155,7 +161,7 @@ QStringList remove(const QStringList& paths) {
     QStringList gone, left, settingsKeys;
     for (const QString& path : paths) {
         removeEntry(AT_FDCWD, QFile::encodeName(path), settingsKeys);
-        (exists(path) ? left : gone).append(path);
+        (isGone(path) ? gone : left).append(path);
     }
     PathRecords::forget(gone, settingsKeys);
     return left;

@@ -13,6 +13,8 @@ QString freePath(const QString& folder, const QString& name);
 // On one disk. False when there is something at `to` already, or it can't be done: errno says why, and everything is as
 // before. PathRecords::follow() is to be called afterwards.
 bool move(const QString& from, const QString& to);
+// The same for paths as the disk has them, and without a look at locks.
+bool moveBytes(const QByteArray& from, const QByteArray& to);
 // Under its own name or a free one. Its new path, or nothing when it stays where it is.
 QString moveInto(const QString& folder, const QString& path);
 

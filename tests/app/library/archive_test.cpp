@@ -43,11 +43,15 @@ quint32 crc32(const QByteArray& bytes) {
 }
 
 // As old programs wrote them: without a word about the encoding of names.
-QByteArray zip(const QList<Entry>& entries) {
+QByteArray zip(const QList<Entry>& entries, quint16 flags = 0) {
     Bytes files, directory;
     for (const auto& [name, content, mode] : entries) {
         Bytes common;
-        common.add<quint16>(20).add<quint16>(0).add<quint16>(0).add<quint32>(0x21 << 16).add<quint32>(crc32(content));
+        common.add<quint16>(20)
+            .add<quint16>(flags)
+            .add<quint16>(0)
+            .add<quint32>(0x21 << 16)
+            .add<quint32>(crc32(content));
         common.add<quint32>(content.size()).add<quint32>(content.size()).add<quint16>(name.size()).add<quint16>(0);
         directory.add<quint32>(0x02014b50).add<quint16>(3 << 8 | 20).append(common);
         directory.add<quint16>(0).add<quint32>(0).add<quint32>(mode << 16).add<quint32>(files.size()).append(name);
@@ -156,6 +160,20 @@ TEST_F(ArchiveTest, GuessesTheEncodingOfOldNames) {
         for (const QString& name : names) entries.append({TextEncodings::encode(name, charset).value()});
         EXPECT_EQ(Archive::unpack(write(zip(entries)), folder, charset), Archive::Outcome::done);
         EXPECT_EQ(filesIn(folder + '/' + charset).keys(), names) << charset;
+    }
+}
+
+TEST_F(ArchiveTest, NoFileIsLostForItsName) {
+    constexpr quint16 saysUtf8 = 0x800;
+    const QByteArray growsTooLong = TextEncodings::encode(QString("ирония судьбы ").repeated(15), "IBM866").value();
+    const std::pair<const char*, QByteArray> archives[] = {
+        {"long", zip({{growsTooLong + '/' + growsTooLong + ".avi"}, {"b.avi"}})},
+        {"lying", zip({{"caf\xe9.avi"}, {"b.avi"}}, saysUtf8)},
+        {"rar", rar({{"caf\xe9.avi"}, {"b.avi"}})},
+    };
+    for (const auto& [name, bytes] : archives) {
+        EXPECT_EQ(Archive::unpack(write(bytes), folder, name), Archive::Outcome::done) << name;
+        EXPECT_EQ(filesIn(folder + '/' + name).values(), QByteArrayList(2, "film")) << name;
     }
 }
 

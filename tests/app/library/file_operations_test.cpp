@@ -6,13 +6,18 @@
 
 #include <QDirIterator>
 #include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <thread>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
+#include "app/library/file_entry.h"
 #include "app/library/files/work_folder.h"
 #include "platform/foundation/property_list.h"
+#include "platform/foundation/text_encoding.h"
 #include "tests/app/library/disk.h"
 
 namespace {
@@ -42,6 +47,38 @@ class FileOperationsTest : public testing::Test {
 
     const QString root = KavendorUtility::newRootDocPath();
 };
+
+TEST_F(FileOperationsTest, NamesThatArentUtf8BecomeOrdinaryOnes) {
+    const QString film = "Москва слезам не верит", tooLong = QString("ирония судьбы ").repeated(15);
+    const auto legacy = [&](const QString& name) {
+        return root.toStdString() + '/' + TextEncodings::encode(name, "windows-1251")->toStdString();
+    };
+    write(root + '/' + film + ".avi", "mine");
+    for (const QString& name : {film + ".avi", tooLong + ".mkv"}) std::ofstream(legacy(name)) << "old";
+    for (const char* name : {"Сериалы", "Ещё копируется"}) std::filesystem::create_directory(legacy(name));
+    const auto now = std::filesystem::file_time_type::clock::now();
+    std::filesystem::last_write_time(legacy("Сериалы"), now - std::chrono::hours(1));
+
+    // Somebody is filling this one, however long we take to look.
+    std::jthread copier([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            std::ofstream(legacy("Ещё копируется/1.avi")) << "more";
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    });
+    QStringList rows;
+    for (const FileEntry& entry : readFolder(root)) rows.append(entry.path);
+    EXPECT_EQ(rows.size(), 5);
+    EXPECT_EQ(read(root + '/' + film + ".avi"), "mine");
+    EXPECT_EQ(read(root + '/' + film + " 2.avi"), "old");
+    EXPECT_EQ(read(rows.filter(".mkv").value(0)), "old");
+    EXPECT_TRUE(rows.contains(path("Сериалы")));
+
+    const QStringList unconverted{QFile::decodeName(legacy("Ещё копируется").c_str())};
+    EXPECT_EQ(FileOperations::paste(unconverted, path("Сериалы")).left, unconverted);
+    EXPECT_EQ(FileOperations::remove(rows), unconverted) << "what stays keeps its row";
+    EXPECT_EQ(readFolder(root).size(), 1);
+}
 
 TEST_F(FileOperationsTest, MovesNeverReplace) {
     write("a/x.avi", "mine");
