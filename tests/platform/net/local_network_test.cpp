@@ -14,13 +14,14 @@ TEST(LocalNetworkTest, FollowsTheInterfaces) {
     bool allowed = false;
     // The namespace is this thread's alone, and ends with it.
     std::thread([&] {
-        allowed = unshare(CLONE_NEWNET) == 0 && system("ip link set lo up && ip link add a type veth peer name b") == 0;
+        allowed =
+            unshare(CLONE_NEWNET) == 0 && system("ip link set lo up && ip link add v0 type veth peer name v1") == 0;
         if (!allowed) return;
-        ASSERT_EQ(system("ip address add 10.7.0.2/24 broadcast + dev a"), 0);
+        ASSERT_EQ(system("ip address add 10.7.0.2/24 broadcast + dev v0"), 0);
         EXPECT_TRUE(LocalNetwork::addresses().isEmpty()) << "one is the loopback, the other is down";
         EXPECT_FALSE(LocalNetwork::isReachable("10.7.0.9"));
 
-        ASSERT_EQ(system("ip link set a up && ip link set b up"), 0);
+        ASSERT_EQ(system("ip link set v0 up && ip link set v1 up"), 0);
         ASSERT_TRUE(QTest::qWaitFor([] { return LocalNetwork::addresses().size() == 1; }, 60'000));
         EXPECT_EQ(LocalNetwork::addresses()[0].ip, QHostAddress("10.7.0.2"));
         EXPECT_EQ(LocalNetwork::addresses()[0].broadcast, QHostAddress("10.7.0.255"));
