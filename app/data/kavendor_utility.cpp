@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/text_order.h"
@@ -84,7 +85,7 @@ QString KavendorUtility::iTunesPath(const QString& path) {
 }
 
 QString KavendorUtility::recordKey(const QString& pathOrUrl) {
-    if (!Paths::isLocal(pathOrUrl)) return pathOrUrl;
+    if (!Paths::isLocal(pathOrUrl)) return withoutPassword(pathOrUrl);
     const QString path = iTunesPath(pathOrUrl), root = newRootDocPath();
     if (path == root) return QStringLiteral("/");
     if (path.startsWith(root + u'/')) return path.mid(root.size());

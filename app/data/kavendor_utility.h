@@ -19,7 +19,8 @@ class KavendorUtility {
     // One canonical form for a local path, however it was written.
     static QString iTunesPath(const QString& path);
     // What records of a file or folder are stored under: the path below the library, such as "/Series/One.mkv", so that
-    // a library that moves keeps them. Other files go by their file URL, and addresses by themselves.
+    // a library that moves keeps them. Other files go by their file URL, and addresses by themselves,
+    // less their password.
     static QString recordKey(const QString& pathOrUrl);
 
     // By the end of the name; paths and addresses will do.

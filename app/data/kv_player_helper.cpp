@@ -46,8 +46,8 @@ QVariant KVPlayerHelper::getPlayingSettingsValueForKey(const QString& key) const
 }
 
 bool KVPlayerHelper::setPlayingSettingsValue(const QVariant& value, const QString& key) {
+    if (!isLocalFile()) return false;
     const QString item = KavendorUtility::recordKey(url());
-    if (item.isEmpty()) return false;
     return records().changeList([&](QVariantList& all) {
         auto record = std::find_if(all.begin(), all.end(),
                                    [&](const QVariant& one) { return one.toMap().value("FilePath") == item; });

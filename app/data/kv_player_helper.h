@@ -14,7 +14,7 @@ class KVPlayerHelper {
     bool isLocalFile() const;  // also an item of the device's media library
     bool isiPodFile() const;
 
-    // An invalid value means that nothing is stored; storing one removes the key.
+    // An invalid value means that nothing is stored; storing one removes the key. Remote items get no record.
     QVariant getPlayingSettingsValueForKey(const QString& key) const;
     bool setPlayingSettingsValue(const QVariant& value, const QString& key);
 

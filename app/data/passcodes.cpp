@@ -1,10 +1,12 @@
 #include "app/data/passcodes.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/passcode.h"
+#include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
@@ -58,6 +60,10 @@ bool isGuarded(const QString& folder, Or others) {
         return one == key || (others == Or::above && key.startsWith(one + u'/')) ||
                (others == Or::below && (key == u"/" || one.startsWith(key + u'/')));
     });
+}
+
+bool guardsFile(const QString& pathOrUrl) {
+    return Paths::isLocal(pathOrUrl) && isGuarded(QFileInfo(Paths::fromUrl(pathOrUrl)).path(), Or::above);
 }
 
 }  // namespace Passcodes

@@ -1,11 +1,11 @@
 #include "app/data/resume_records.h"
 
-#include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/passcodes.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/credentials.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
@@ -21,6 +21,12 @@ PropertyList& store() {
 auto findRecord(auto& records, const QString& key) {
     return std::find_if(records.begin(), records.end(),
                         [&](const QVariant& record) { return record.toMap().value("FilePath") == key; });
+}
+
+// Earlier versions left such records behind.
+bool holdsPassword(const QVariant& record) {
+    const QString key = record.toMap().value("FilePath").toString();
+    return !Paths::isLocal(key) && key != withoutPassword(key);
 }
 
 Credentials::Account accountOf(const QUrl& url) {
@@ -52,6 +58,7 @@ void ResumeRecords::save(const QString& url, const ResumeRecord& record) {
     const QString key = KavendorUtility::recordKey(url);
     if (key.isEmpty()) return;
     store().changeList([&](QVariantList& records) {
+        records.removeIf(holdsPassword);
         auto found = findRecord(records, key);
         if (found == records.end()) found = records.insert(records.end(), QVariantMap{{"FilePath", key}});
         QVariantMap changed = found->toMap();
@@ -71,9 +78,9 @@ void ResumeRecords::remove(const QString& url) {
 }
 
 void addToRecentPlayedList(const QString& title, const QString& url) {
-    QVariantMap entry{{"RecentPlayedName", title}, {"RecentPlayedUrl", url}};
+    QVariantMap entry{{"RecentPlayedName", withoutPassword(title)}, {"RecentPlayedUrl", url}};
     if (Paths::isLocal(url)) {
-        if (Passcodes::isGuarded(QFileInfo(Paths::fromUrl(url)).path(), Passcodes::Or::above)) return;
+        if (Passcodes::guardsFile(url)) return;
         entry["RecentPlayedUrl"] = KavendorUtility::recordKey(url);
     } else if (url.startsWith("ipod-library://")) {
         entry["RecentPlayedName"] = url;
@@ -103,12 +110,4 @@ QString withStoredPassword(const QString& url) {
 void keepPassword(const QString& url) {
     const QUrl address(url);
     if (!address.password().isEmpty()) Credentials::setPassword(accountOf(address), address.password());
-}
-
-QString withoutPassword(const QString& url) {
-    const qsizetype scheme = url.indexOf("://"), host = scheme < 0 ? -1 : url.indexOf('@', scheme);
-    const qsizetype path = url.indexOf('/', scheme + 3);
-    if (host < 0 || (path >= 0 && path < host)) return url;
-    const qsizetype colon = url.indexOf(':', scheme + 3);
-    return colon < 0 || colon > host ? url : url.left(colon) + url.mid(host);
 }

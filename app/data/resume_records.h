@@ -27,5 +27,3 @@ void addToRecentPlayedList(const QString& title, const QString& url);
 QString withStoredPassword(const QString& url);
 // Keeps the password in an address, if there is one. The desktop may first ask its user: not on the main thread.
 void keepPassword(const QString& url);
-// For messages and lists.
-QString withoutPassword(const QString& url);

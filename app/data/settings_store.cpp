@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "app/data/kavendor_utility.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
@@ -83,10 +84,8 @@ PropertyList& file() {
 }
 
 void complete() {
-    PropertyList& store = file();
-    if (store.state() == PropertyList::State::unreadable) store.setAside();
-    const bool fresh = store.state() == PropertyList::State::missing;
-    store.changeMap([fresh](QVariantMap& map) {
+    file().changeMap([](QVariantMap& map) {
+        const bool fresh = map.isEmpty();
         for (const Setting& setting : settings) {
             if (setting.kept == Kept::whenSet || (setting.kept == Kept::fresh && !fresh)) continue;
             const QString key = QString::fromLatin1(setting.key);
@@ -113,7 +112,7 @@ bool isOn(const QString& key) {
 }
 
 bool set(const QString& key, const QVariant& value) {
-    return file().setValue(key, value);
+    return file().setValue(key, value.typeId() == QMetaType::QString ? withoutPassword(value.toString()) : value);
 }
 bool setOn(const QString& key, bool on) {
     return set(key, QString(on ? "1" : "0"));

@@ -18,7 +18,7 @@ QString text(const QString& key);
 int number(const QString& key);
 bool isOn(const QString& key);
 
-// False when it couldn't be kept. An invalid value removes the key.
+// False when it couldn't be kept. An invalid value removes the key; an address loses its password.
 bool set(const QString& key, const QVariant& value);
 bool setOn(const QString& key, bool on);
 

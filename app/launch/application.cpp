@@ -12,6 +12,7 @@
 #include "app/playback/picture/video_surface.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
+#include "app/shell/store_notices.h"
 #include "app/shell/theme_manager.h"
 #include "app/shell/unlock_view_controller.h"
 #include "engine/control/engine.h"
@@ -51,6 +52,7 @@ Application::~Application() {
 }
 
 void Application::launch(const QStringList& addresses) {
+    StoreNotices::watch();
     SettingsStore::complete();
     ThemeManager::sharedInstance().initCurrentTheme();
 

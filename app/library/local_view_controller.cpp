@@ -17,6 +17,7 @@
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/panels/file_settings_view_controller.h"
 #include "app/shell/root_view_controller.h"
+#include "app/shell/store_notices.h"
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
@@ -243,7 +244,7 @@ void LocalViewController::selectionChanged() {
 void LocalViewController::cutFile() {
     QStringList paths;
     for (const FileEntry& file : selectedFiles()) paths.append(file.path);
-    if (!Clipboard::set(paths)) return tell(localized("These files couldn't be cut."));
+    if (!Clipboard::set(paths)) return StoreNotices::tellNotKept(localized("These files couldn't be cut."));
     setEditing(false);
 }
 

@@ -13,6 +13,7 @@ class TextField;
 class UnlockViewController : public ViewController {
     Q_OBJECT
   public:
+    UnlockViewController(PasscodeOf what, std::function<void()> unlocked);
     // The passcode of Vesmira itself, which has no way round it.
     explicit UnlockViewController(std::function<void()> unlocked);
     // The passcode of all locked folders, with a way to cancel. When it is right, the notice "PasswordEnter" carries
@@ -26,7 +27,6 @@ class UnlockViewController : public ViewController {
     bool keyPressed(QKeyEvent* event) override;
 
   private:
-    UnlockViewController(PasscodeOf what, std::function<void()> unlocked);
     bool check();
 
     const PasscodeOf what_;

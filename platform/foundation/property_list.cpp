@@ -6,10 +6,13 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
-#include <QFileInfo>
-#include <QSaveFile>
+#include <atomic>
+#include <cstdio>
 #include <memory>
 #include <unordered_map>
+
+#include "platform/foundation/property_list_nesting.h"
+#include "platform/foundation/replace_file.h"
 
 namespace {
 
@@ -19,6 +22,8 @@ struct PlistFree {
 using Node = std::unique_ptr<void, PlistFree>;
 
 constexpr qint64 epochOfLists = 978307200;  // 2001-01-01, seconds since 1970
+
+std::atomic<PropertyList::Watcher> currentWatcher = nullptr;
 
 QVariant fromNode(plist_t node) {
     switch (plist_get_node_type(node)) {
@@ -176,6 +181,14 @@ PropertyList& PropertyList::at(const QString& path) {
     return *list;
 }
 
+void PropertyList::setWatcher(Watcher watcher) {
+    currentWatcher = watcher;
+}
+
+void PropertyList::report(Event event) const {
+    if (const Watcher watcher = currentWatcher) watcher(event, path_);
+}
+
 PropertyList::Stamp PropertyList::stampOfFile() const {
     struct stat info;
     if (::stat(QFile::encodeName(path_).constData(), &info) != 0) return {};
@@ -193,33 +206,45 @@ void PropertyList::load() {
         return;
     }
     const QByteArray bytes = file.readAll();
-    plist_t parsed = nullptr;
-    if (file.error() == QFileDevice::NoError && !bytes.isEmpty()) {
-        plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
+    if (file.error() != QFileDevice::NoError) {
+        state_ = State::unreadable;
+        return;
     }
+    plist_t parsed = nullptr;
+    if (!bytes.isEmpty() && hasSaneNesting(bytes))
+        plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
     const Node node(parsed);
     if (node) root_ = fromNode(node.get());
     const bool container = root_.typeId() == QMetaType::QVariantMap || root_.typeId() == QMetaType::QVariantList;
     if (!container) root_.clear();
-    state_ = container ? State::good : State::unreadable;
+    state_ = container ? State::good : State::damaged;
 }
 
 bool PropertyList::store(const QVariant& root) {
-    if (state_ == State::unreadable) return false;
     const QVariant wanted = normalised(root);
     if (state_ == State::good && wanted == root_) return true;
+    const bool useless = state_ == State::damaged || (state_ == State::good && wanted.typeId() != root_.typeId());
+    const bool written = state_ != State::unreadable && (!useless || setAside()) && write(wanted);
+    report(written ? Event::written : Event::notWritten);
+    return written;
+}
 
-    const Node node(toNode(wanted));
+bool PropertyList::setAside() {
+    const QByteArray name = QFile::encodeName(path_), aside = name + ".damaged";
+    if (std::rename(name.constData(), aside.constData()) != 0) return false;
+    load();
+    report(Event::setAside);
+    return true;
+}
+
+bool PropertyList::write(const QVariant& root) {
+    const Node node(toNode(root));
     char* xml = nullptr;
     uint32_t length = 0;
     plist_to_xml(node.get(), &xml, &length);
     const std::unique_ptr<char, decltype(&plist_to_xml_free)> owned(xml, plist_to_xml_free);
-    if (!xml || length == 0) return false;
-
-    QDir().mkpath(QFileInfo(path_).path());
-    QSaveFile file(path_);
-    if (!file.open(QIODevice::WriteOnly) || file.write(xml, length) != length || !file.commit()) return false;
-    root_ = wanted;
+    if (!xml || length == 0 || !replaceFile(path_, {xml, qsizetype(length)})) return false;
+    root_ = root;
     state_ = State::good;
     stamp_ = stampOfFile();
     return true;
@@ -286,7 +311,6 @@ bool PropertyList::setList(const QVariantList& list) {
 bool PropertyList::changeMap(const std::function<void(QVariantMap&)>& change) {
     const std::lock_guard lock(mutex_);
     load();
-    if (state_ == State::good && root_.typeId() != QMetaType::QVariantMap) return false;
     QVariantMap map = root_.toMap();
     change(map);
     return store(map);
@@ -295,19 +319,7 @@ bool PropertyList::changeMap(const std::function<void(QVariantMap&)>& change) {
 bool PropertyList::changeList(const std::function<void(QVariantList&)>& change) {
     const std::lock_guard lock(mutex_);
     load();
-    if (state_ == State::good && root_.typeId() != QMetaType::QVariantList) return false;
     QVariantList list = root_.toList();
     change(list);
     return store(list);
-}
-
-bool PropertyList::setAside() {
-    const std::lock_guard lock(mutex_);
-    load();
-    if (state_ != State::unreadable) return false;
-    const QString aside = path_ + QStringLiteral(".damaged");
-    QFile::remove(aside);
-    if (!QFile::rename(path_, aside)) return false;
-    load();
-    return true;
 }

@@ -12,14 +12,21 @@
 //
 // Any thread may call any function. A change holds the mutex over reading, changing and writing, so two writers never
 // undo each other. The file is replaced in one step; a change that changes nothing isn't written, and nothing is ever
-// written over a file that exists but couldn't be read.
+// written over a file that exists but couldn't be read. A file that is damaged, or has the other kind of root, is set
+// aside by the next change (its name gets ".damaged"), and the list starts anew.
 class PropertyList {
   public:
     enum class State {
         missing,     // no such file; it is made by the first change
         good,        //
-        unreadable,  // it exists but can't be read: changes fail until it is set aside
+        damaged,     // what it holds is no property list
+        unreadable,  // the disk doesn't hand it over: changes fail until it does
     };
+
+    // For the one who tells the user. It is called on the thread of the change, and must not touch any list.
+    enum class Event { written, notWritten, setAside };
+    using Watcher = void (*)(Event event, const QString& path);
+    static void setWatcher(Watcher watcher);
 
     // The one object of this process for this file. It lives as long as the process.
     static PropertyList& at(const QString& path);
@@ -27,7 +34,7 @@ class PropertyList {
     const QString& path() const { return path_; }
     State state();
 
-    // What the file holds now; empty when it is missing, unreadable or of the other kind.
+    // What the file holds now; empty when it is not good, or of the other kind.
     QVariantMap map();
     QVariantList list();
     bool contains(const QString& key);
@@ -44,9 +51,6 @@ class PropertyList {
     bool changeMap(const std::function<void(QVariantMap&)>& change);
     bool changeList(const std::function<void(QVariantList&)>& change);
 
-    // Moves an unreadable file out of the way (its name gets ".damaged"), so that its owner can start afresh.
-    bool setAside();
-
     PropertyList(const PropertyList&) = delete;
     PropertyList& operator=(const PropertyList&) = delete;
 
@@ -61,6 +65,9 @@ class PropertyList {
     Stamp stampOfFile() const;
     void load();
     bool store(const QVariant& root);
+    bool write(const QVariant& root);
+    bool setAside();
+    void report(Event event) const;
 
     const QString path_;
     std::mutex mutex_;

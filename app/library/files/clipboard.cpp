@@ -31,7 +31,8 @@ QStringList files() {
 
 bool set(const QStringList& paths) {
     clear();
-    return PropertyList::at(path()).setList(QVariantList(paths.begin(), paths.end()));
+    // An earlier cut that can't be taken back would pass for this one.
+    return !QFile::exists(path()) && PropertyList::at(path()).setList(QVariantList(paths.begin(), paths.end()));
 }
 
 void clear() {

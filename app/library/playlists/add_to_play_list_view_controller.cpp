@@ -1,12 +1,13 @@
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 
 #include "app/shell/root_view_controller.h"
+#include "app/shell/store_notices.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 
 void tellThatPlaylistsCantBeSaved() {
-    (new Alert({}, localized("The playlists couldn't be saved."), {localized("OK")}))->show();
+    StoreNotices::tellNotKept(localized("The playlists couldn't be saved."));
 }
 
 void AddToPlayListViewController::present(const QList<PlaylistItem>& items) {

@@ -1,9 +1,15 @@
 #include "app/library/playlists/playable_list_view_controller.h"
 
+#include <QPointer>
+
 #include "app/data/kavendor_utility.h"
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/shell/root_view_controller.h"
+#include "app/shell/unlock_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -16,8 +22,10 @@ RemoteStream streamOf(const QString& path) {
 
 // Where it is, without anybody's name or password.
 QString placeOf(const QString& path) {
-    const qsizetype host = streamOf(path) == localItem ? -1 : path.indexOf('@');
-    return host < 0 ? path : path.left(6) + path.mid(host + 1);
+    if (streamOf(path) == localItem) return path;
+    const QString address = withoutPassword(path);
+    const qsizetype host = address.lastIndexOf('@', address.indexOf('/', 6));
+    return host < 0 ? address : address.left(6) + address.mid(host + 1);
 }
 
 }  // namespace
@@ -100,8 +108,25 @@ TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row
 void PlayableListViewController::rowTapped(RowIndex row) {
     playListTableView_->deselect();
     if (isEditing() || !isPlayable(items_[row.row].movieName)) return;
+    if (isGuarded(items_[row.row])) return playWithPasscode(row.row);
+    // Without the passcode, the player mustn't get to locked films by going on to the next one either.
+    QList<PlaylistItem> open;
+    int start = 0;
+    for (int i = 0; i < items_.size(); i++) {
+        if (i == row.row) start = int(open.size());
+        if (!isGuarded(items_[i])) open.append(items_[i]);
+    }
     willPlay(row.row);
-    PlayViewController::play(requestFor(items_, row.row));
+    PlayViewController::play(requestFor(open, start));
+}
+
+void PlayableListViewController::playWithPasscode(int row) {
+    const auto play = [list = QPointer(this), request = requestFor(items_, row), row] {
+        if (list) list->willPlay(row);
+        PlayViewController::play(request);
+    };
+    VesmiraAppDelegate::sharedAppDelegate()->rootController()->present(
+        new UnlockViewController(PasscodeOf::folders, play));
 }
 
 // Changes

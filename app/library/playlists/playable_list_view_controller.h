@@ -6,7 +6,7 @@
 #include "platform/ui/table_view.h"
 
 // Things to play in the order that the user gives them: the items of a playlist, or what was played lately. A tap plays
-// one, with all others as its playlist.
+// one, with all others as its playlist; those in locked folders only after their passcode.
 class PlayableListViewController : public RightViewController, private TableSource {
     Q_OBJECT
   public:
@@ -34,6 +34,7 @@ class PlayableListViewController : public RightViewController, private TableSour
     void viewDidLayout() override;
 
   private:
+    void playWithPasscode(int row);
     bool change(const std::function<void(QList<PlaylistItem>& items)>& edit);
 
     int rowCount(int section) override { return int(items_.size()); }

@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "app/data/kavendor_utility.h"
+#include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/foundation/text_order.h"
@@ -78,7 +80,6 @@ void read(const QVariantList& records) {
 }
 
 bool edit(const std::function<void(QList<Playlist>&)>& change) {
-    if (store().state() == PropertyList::State::unreadable && !store().setAside()) return false;
     QList<Playlist> playlists;
     const bool kept = store().changeList([&](QVariantList& records) {
         if (records != state().stored) read(records);
@@ -103,10 +104,8 @@ void takeOverOldList() {
     const QString path = KavendorUtility::newConfigFilePath(".PlayList.plist");
     if (!QFile::exists(path)) return;
     PropertyList& old = PropertyList::at(path);
-    if (old.state() == PropertyList::State::unreadable) {
-        old.setAside();
-        return;
-    }
+    if (old.state() == PropertyList::State::damaged) old.setList({});  // which sets it aside
+    if (old.state() != PropertyList::State::good) return;
     Playlist playlist{++state().lastId, "Default", {}};
     for (const QVariant& item : old.list()) playlist.movieDetail.append(itemOf(item.toMap()));
     const bool kept =
@@ -168,7 +167,8 @@ bool append(int id, const QList<PlaylistItem>& items) {
         QThreadPool::globalInstance()->start([url = item.moviePath] { keepPassword(url); });  // it may ask its user
     }
     return change(id, [&](QList<PlaylistItem>& all) {
-        for (const PlaylistItem& item : items) all.append({item.movieName, withoutPassword(item.moviePath)});
+        for (const PlaylistItem& item : items)
+            all.append({withoutPassword(item.movieName), withoutPassword(item.moviePath)});
     });
 }
 
@@ -182,6 +182,10 @@ bool change(int id, const std::function<void(QList<PlaylistItem>& items)>& edit)
 
 PlaylistItem playlistItemFor(const QString& libraryFile) {
     return {libraryFile.section('/', -1), KavendorUtility::recordKey(libraryFile)};
+}
+
+bool isGuarded(const PlaylistItem& item) {
+    return Passcodes::guardsFile(addressOf(item));
 }
 
 QString addressOf(const PlaylistItem& item) {

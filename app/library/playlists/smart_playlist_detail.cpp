@@ -36,14 +36,18 @@ void SmartPlaylistDetail::viewDidLoad() {
 }
 
 QList<PlaylistItem> SmartPlaylistDetail::readItems() {
-    return itemsOf(store().list());
+    QList<PlaylistItem> items = itemsOf(store().list());
+    items.removeIf(isGuarded);
+    return items;
 }
 
 bool SmartPlaylistDetail::changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) {
-    if (store().state() == PropertyList::State::unreadable && !store().setAside()) return false;
     return store().changeList([&](QVariantList& records) {
-        QList<PlaylistItem> items = itemsOf(records);
+        QList<PlaylistItem> hidden, items;
+        for (const PlaylistItem& item : itemsOf(records)) (isGuarded(item) ? hidden : items).append(item);
         edit(items);
+        // What isn't shown comes back when its folder is unlocked, unless the list was emptied.
+        if (!items.isEmpty()) items = hidden + items;
         records.clear();
         for (const PlaylistItem& item : items)
             records.append(QVariantMap{{"RecentPlayedName", item.movieName}, {"RecentPlayedUrl", item.moviePath}});

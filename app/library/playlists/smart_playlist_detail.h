@@ -2,7 +2,7 @@
 
 #include "app/library/playlists/playable_list_view_controller.h"
 
-// What was played lately, the newest last.
+// What was played lately, the newest last. What lies in locked folders is left out.
 class SmartPlaylistDetail : public PlayableListViewController {
     Q_OBJECT
   public:

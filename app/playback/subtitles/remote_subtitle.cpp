@@ -2,12 +2,13 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QSaveFile>
+#include <QFile>
 #include <QUrl>
 
 #include "app/data/kavendor_utility.h"
 #include "engine/control/engine.h"
 #include "engine/stream/stream.h"
+#include "platform/foundation/replace_file.h"
 
 namespace {
 
@@ -78,10 +79,7 @@ QString fetchSubtitle(const QStringList& addresses) {
         const QByteArray bytes = download(address);
         if (bytes.isEmpty()) continue;
         folder.removeRecursively();
-        QSaveFile copy(path);
-        const bool written = QDir().mkpath(path.section('/', 0, -2)) && copy.open(QIODevice::WriteOnly) &&
-                             copy.write(bytes) == bytes.size() && copy.commit();
-        return written ? path : QString();
+        return replaceFile(path, bytes) ? path : QString();
     }
     return {};
 }

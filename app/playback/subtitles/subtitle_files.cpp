@@ -2,11 +2,11 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <algorithm>
 
 #include "app/data/kavendor_utility.h"
 #include "engine/subtitles/sub_reader.h"
+#include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
 
 namespace {
@@ -62,12 +62,10 @@ Text read(const QByteArray& bytes, const QString& encoding, const QString& prefe
 // Only the newest copy is kept, and the engine may still be reading it: it is replaced in one go.
 QString keep(const QString& name, const QByteArray& utf8) {
     QDir folder(KavendorUtility::newRootDocPath() + "/.TempSubtitle");
-    if (!folder.mkpath(".")) return {};
     for (const QString& old : folder.entryList(QDir::Files | QDir::Hidden))
         if (old != name) folder.remove(old);
-    QSaveFile copy(folder.filePath(name));
-    const bool written = copy.open(QIODevice::WriteOnly) && copy.write(utf8) == utf8.size() && copy.commit();
-    return written ? copy.fileName() : QString();
+    const QString path = folder.filePath(name);
+    return replaceFile(path, utf8) ? path : QString();
 }
 
 }  // namespace

@@ -13,7 +13,7 @@
 
 #include "app/library/files/work_folder.h"
 #include "platform/foundation/text_encoding.h"
-#include "tests/app/library/disk.h"
+#include "tests/support/disk.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "app/data/resume_records.h"
 #include "app/playback/play_order.h"
 #include "app/player/now_playing_bar.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/label.h"

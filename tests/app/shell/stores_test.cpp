@@ -116,8 +116,8 @@ TEST(KVPlayerHelperTest, KeepsValuesInTheItemsRecord) {
     helper.setUrl("http://host/a.mkv");
     EXPECT_FALSE(helper.isLocalFile());
     EXPECT_FALSE(helper.getPlayingSettingsValueForKey("FilePosition").isValid());
-    EXPECT_TRUE(helper.setPlayingSettingsValue(1.0, "Key_PlayingFile_Balance"));
-    ASSERT_EQ(records.list().size(), 2);
+    EXPECT_FALSE(helper.setPlayingSettingsValue(1.0, "Key_PlayingFile_Balance"));
+    ASSERT_EQ(records.list().size(), 1) << "remote items get no record";
     EXPECT_EQ(records.list()[0].toMap(),
               (QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70LL}, {"Key_PlayingFile_Balance", -1.0}}));
 }

@@ -1,6 +1,7 @@
 #include "platform/foundation/property_list.h"
 
 #include <gtest/gtest.h>
+#include <plist/plist.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -8,6 +9,8 @@
 #include <QFile>
 #include <QTemporaryDir>
 #include <thread>
+
+#include "tests/support/disk.h"
 
 namespace {
 
@@ -20,6 +23,20 @@ void write(const QString& path, const QByteArray& bytes) {
 QByteArray read(const QString& path) {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// Arrays in arrays, each holding the next one `width` times.
+QByteArray nestedBinary(int depth, int width) {
+    QByteArray bytes = "bplist00", table;
+    const auto number = [](quint64 value, int size) {
+        return QByteArray::fromHex(QByteArray::number(value, 16).rightJustified(2 * size, '0'));
+    };
+    for (int level = 1; level <= depth; ++level) {
+        table += number(bytes.size(), 4);
+        const int members = level < depth ? width : 0;
+        bytes += char(0xA0 + members) + number(level, 4).repeated(members);
+    }
+    return bytes + table + number(0x0404, 8) + number(depth, 8) + number(0, 8) + number(bytes.size(), 8);
 }
 
 struct PropertyListTest : testing::Test {
@@ -74,19 +91,66 @@ TEST_F(PropertyListTest, WritesOnlyWhatChanges) {
     EXPECT_EQ(QFileInfo(path).lastModified(), before);
 }
 
-TEST_F(PropertyListTest, NeverWritesOverWhatItCouldNotRead) {
-    for (const QByteArray& damaged : {QByteArray(""), QByteArray("<plist><dict><key>a"), QByteArray("bplist00\1\2")}) {
+TEST_F(PropertyListTest, SetsDamagedFilesAsideAndStartsAnew) {
+    const QByteArray opened = "<plist>" + QByteArray("<array>").repeated(60000);
+    const QByteArray cases[] = {
+        "",
+        "<plist><dict><key>a",
+        "bplist00\1\2",
+        "<plist><array><true/></array></plist>",  // the other kind
+        opened,
+        opened + QByteArray("</array>").repeated(60000) + "</plist>",
+        "<plist>" + QByteArray("<array><!-- > </array> -->").repeated(60000),
+        nestedBinary(60000, 1),
+        nestedBinary(40, 10),
+    };
+    for (const QByteArray& damaged : cases) {
+        SCOPED_TRACE(&damaged - cases);
         const QString path = newPath();
         write(path, damaged);
         PropertyList& list = PropertyList::at(path);
-        EXPECT_EQ(list.state(), PropertyList::State::unreadable) << damaged.toStdString();
-        EXPECT_FALSE(list.setValue("a", 1));
-        EXPECT_EQ(read(path), damaged);
-        EXPECT_TRUE(list.setAside());
-        EXPECT_EQ(read(path + ".damaged"), damaged);
+        EXPECT_TRUE(list.map().isEmpty());
+        EXPECT_TRUE(read(path) == damaged) << "reading changes nothing";
         EXPECT_TRUE(list.setValue("a", 1));
-        EXPECT_EQ(list.value("a"), 1);
+        EXPECT_TRUE(read(path + ".damaged") == damaged);
+        EXPECT_EQ(reread(path).value("a"), 1);
     }
+}
+
+TEST_F(PropertyListTest, ReadsLongListsInBothForms) {
+    const QByteArray xml =
+        "<plist><array>" + QByteArray("<dict><key>a</key><array/></dict>").repeated(300) + "</array></plist>";
+    plist_t root = nullptr;
+    plist_from_xml(xml.constData(), uint32_t(xml.size()), &root);
+    char* binary = nullptr;
+    uint32_t length = 0;
+    plist_to_bin(root, &binary, &length);
+    for (const QByteArray& bytes : {xml, QByteArray(binary, length)}) {
+        const QString path = newPath();
+        write(path, bytes);
+        EXPECT_EQ(PropertyList::at(path).list().size(), 300);
+    }
+    plist_to_bin_free(binary);
+    plist_free(root);
+}
+
+TEST_F(PropertyListTest, NeverWritesOverWhatItCouldNotRead) {
+    const QString path = newPath();
+    ASSERT_TRUE(QFile::link("/proc/self/mem", path));  // opens, and then fails like a bad sector
+    EXPECT_EQ(PropertyList::at(path).state(), PropertyList::State::unreadable);
+    EXPECT_FALSE(PropertyList::at(path).setValue("a", 1));
+    EXPECT_TRUE(QFileInfo(path).isSymLink());
+}
+
+TEST_F(PropertyListTest, AFullDiskLeavesTheFileAsItWas) {
+    SmallDisk disk(64);
+    if (!disk.isMounted()) GTEST_SKIP() << "no disk can be mounted here";
+    PropertyList& list = PropertyList::at(disk.path() + "/list.plist");
+    ASSERT_TRUE(list.setValue("a", 1));
+    write(disk.path() + "/filler", QByteArray(100000, 'x'));
+    EXPECT_FALSE(list.setValue("a", 2));
+    EXPECT_EQ(list.value("a"), 1);
+    EXPECT_EQ(reread(list.path()).value("a"), 1);
 }
 
 TEST_F(PropertyListTest, ManyWritersLoseNothing) {

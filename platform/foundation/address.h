@@ -1,0 +1,7 @@
+#pragma once
+
+#include <QString>
+
+// "ftp://me:word@host/film" becomes "ftp://me@host/film"; all else stays letter for letter, and so does any text that
+// is no address. Every address goes through this before it is stored, shown or logged. Any thread.
+QString withoutPassword(const QString& url);
