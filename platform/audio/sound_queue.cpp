@@ -23,6 +23,10 @@ constexpr int64_t kNever = INT64_MIN / 4;
 // What the device asks for at a time is 40 ms: a busy machine may be that late. (Where SDL has to keep the time itself,
 // it counts whole milliseconds.)
 constexpr int kBlocksPerSecond = 25;
+// A device that SDL has paused is still fed with silence, so it is closed. Not for a short pause: opening takes time.
+constexpr std::chrono::seconds kRestAfter(3);
+
+std::mutex sdlDevices;  // SDL's list of them has no lock
 
 int64_t now() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -58,6 +62,7 @@ class SoundQueue::SdlDevice : public Device {
             self.play(reinterpret_cast<int16_t*>(out), length / (2 * self.channels_));
         };
         wanted.userdata = &queue;
+        const std::lock_guard lock(sdlDevices);
         const auto open = [&] {
             if (initSdl() && !isSilent()) id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
             return id_ || isSilent();
@@ -78,6 +83,7 @@ class SoundQueue::SdlDevice : public Device {
         SDL_PauseAudioDevice(id_, 0);
     }
     ~SdlDevice() override {
+        const std::lock_guard lock(sdlDevices);
         if (id_) SDL_CloseAudioDevice(id_);
     }
     bool opened() const { return id_ != 0; }
@@ -125,6 +131,12 @@ SoundQueue::SoundQueue(int rate, int channels, int capacity)
       last_(channels),
       step_(channels),
       gain_(volume * volume) {
+    openDevice();
+}
+
+void SoundQueue::openDevice() {
+    given_ = 0;
+    problem_.clear();
     auto device = std::make_unique<SdlDevice>(*this);
     if (device->opened()) {
         device_ = std::move(device);
@@ -168,11 +180,21 @@ double SoundQueue::delay() const {
 }
 
 void SoundQueue::pause() {
-    paused_ = true;
+    if (paused_.exchange(true)) return;
+    closer_ = std::jthread([this](std::stop_token resumed) {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(lock, resumed, kRestAfter, [] { return false; });
+        if (resumed.stop_requested()) return;
+        device_.reset();
+        silent_ = true;
+    });
 }
 
 void SoundQueue::resume() {
+    closer_ = {};
     paused_ = false;
+    if (!device_) openDevice();
 }
 
 void SoundQueue::reset() {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 class SoundQueue {
@@ -23,7 +24,7 @@ class SoundQueue {
     double delay() const;                           // seconds until the last frame written has been heard
     int64_t queued() const;                         // frames that the device hasn't taken yet
 
-    void pause();   // holds what is queued
+    void pause();   // holds what is queued; after a few seconds the device is closed, and wakes nobody
     void resume();  // goes on where pause() stopped
     void reset();   // drops what is queued
 
@@ -37,6 +38,7 @@ class SoundQueue {
     class SdlDevice;
     class SilentDevice;
 
+    void openDevice();
     int64_t duration(int64_t frames) const;
 
     // The device's thread.
@@ -68,5 +70,6 @@ class SoundQueue {
     int64_t latency_ = 0;              // from a request to its first frame being heard
 
     std::string problem_;
-    std::unique_ptr<Device> device_;  // last: its thread ends before anything above goes
+    std::unique_ptr<Device> device_;  // its thread ends before anything above goes; null while it rests
+    std::jthread closer_;             // has the device to itself from pause() until resume()
 };

@@ -273,7 +273,7 @@ void ActivityIndicator::setColor(const ThemeColor& color) {
 }
 
 void ActivityIndicator::showEvent(QShowEvent*) {
-    timer_.start(16, this);
+    timer_.start(40, this);  // over a film each step composes the whole window anew
     clock_.start();
 }
 

@@ -3,6 +3,7 @@
 #include <SDL.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <filesystem>
@@ -78,6 +79,28 @@ TEST(SoundQueue, PlaysToTheBitAcrossItsEnd) {
     const auto begin = std::find_if(played.begin(), played.end(), [](int16_t sample) { return sample != 0; });
     ASSERT_GE(played.end() - begin, long(written.size()));
     EXPECT_TRUE(std::equal(written.begin(), written.end(), begin));
+}
+
+TEST(SoundQueue, TheDeviceRestsInALongPauseAndNothingIsLost) {
+    Recording recording;
+    const auto written = wave(kRate / 4);
+    {
+        SoundQueue queue(kRate, 1, kRate);
+        const auto isOpen = [] { return SDL_GetAudioDeviceStatus(2) != SDL_AUDIO_STOPPED; };  // SDL's first id
+        ASSERT_TRUE(isOpen());
+        queue.pause();
+        queue.write(written.data(), int(written.size()));
+        const auto threads = [] {
+            return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/task"));
+        };
+        const auto awake = threads();
+        for (int wait = 0; wait < 600 && threads() > awake - 2; wait++) std::this_thread::sleep_for(50ms);
+        ASSERT_FALSE(isOpen());
+        queue.resume();
+        wait(queue);
+    }
+    const auto played = recording.samples();
+    EXPECT_FALSE(std::ranges::search(played, written).empty());
 }
 
 TEST(SoundQueue, NeverClicks) {
