@@ -22,7 +22,7 @@ bool open_source(mp_context_t& player) {
     current_module = "open_stream";
     int file_format = 0;
     failure_t error;
-    player.stream = open_stream(player.filename, &file_format, &error);
+    player.stream = open_stream(player.filename, &file_format, &error, engine_abort_token());
     if (!player.stream) {
         fail(player, error);
         return false;

@@ -51,7 +51,9 @@ void keep_time(mp_context_t& player) {
 int64_t bytes_for(const mp_context_t& player, double seconds) {
     const int64_t rate =
         int64_t(player.sh_video ? player.sh_video->i_bps : 0) + (player.sh_audio ? player.sh_audio->i_bps : 0);
-    return rate > 0 ? int64_t(double(rate) * seconds) : 65536;
+    if (rate > 0) return int64_t(double(rate) * seconds);
+    const double size = double(player.stream->end_pos), length = CorePlayerFileLength;
+    return size > 0 && length >= 1 ? int64_t(size / length * seconds) + 1 : 65536;
 }
 
 bool wants_picture(const mp_context_t& player) {
@@ -119,7 +121,7 @@ void play_loop(mp_context_t& player) {
         else if (!player.paused && pictures_are_out(player) && sound_is_out(player))
             player.eof = player.stream->error.empty() ? file_end::finished : file_end::failed;
         if (player.eof != file_end::none) break;
-        const int pause = busy ? 0 : waits ? 20'000 : patience(player);
+        const int pause = busy ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
     }
     if (player.eof == file_end::failed) {

@@ -5,6 +5,7 @@
 #include "engine/base/text.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/engine.h"
+#include "engine/control/hardware_subtitles.h"
 #include "engine/control/overlays.h"
 #include "engine/control/player.h"
 #include "engine/control/properties.h"
@@ -73,6 +74,10 @@ bool run_always(mp_context_t& player, const mp_cmd_t& cmd) {
             return true;
         case MP_CMD_SUB_DELAY:
             sub_delay = changed(cmd, sub_delay);
+            return true;
+        case MP_CMD_SUB_LOAD:
+            if (player.initialized) return false;
+            add_subtitles_for_hardwaredecoding(argument<std::string>(cmd, 0), hardware_subtitle_fps, false);
             return true;
         case MP_CMD_SET_PROPERTY:
             set_property(player, argument<std::string>(cmd, 0), argument<std::string>(cmd, 1));

@@ -2,6 +2,7 @@
 // files come behind them.
 #include <algorithm>
 
+#include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/control/player.h"
@@ -52,7 +53,7 @@ void select_subtitles(mp_context_t& player, int id) {
 
 bool load_subtitles_from(mp_context_t& player, const std::string& path) {
     const double fps = player.sh_video ? double(player.sh_video->fps) : 0;
-    std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp);
+    std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp, engine_abort_token());
     if (!loaded) return false;
     // The same file again comes in another encoding.
     auto& files = player.text_subtitles;

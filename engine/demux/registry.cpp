@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "engine/base/abort_flag.h"
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/compound.h"
@@ -150,7 +151,7 @@ int type_by_name(const std::string& text, const char* option, bool& force) {
 
 // A separate file for the sound or the subtitles.
 stream_ptr open_part(const std::string& url, const char* kind, int& file_format) {
-    stream_ptr stream(open_stream(url, &file_format));
+    stream_ptr stream(open_stream(url, &file_format, nullptr, engine_abort_token()));
     if (!stream) mp_msg(MSGT_DEMUXER, MSGL_ERR, "Cannot open %s stream: %s\n", kind, masked_url(url).c_str());
     return stream;
 }

@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr int64_t min_size = 256 << 10;
 constexpr int64_t max_size = int64_t(1) << 30;
 constexpr auto live_prefill = 1500ms;
+constexpr auto stalled_prefill = 1500ms;
 constexpr auto notice_interval = 500us;
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
@@ -65,9 +66,11 @@ size_t argument_size(int command) {
 
 stream_cache::stream_cache(stream_ptr backend, int64_t size)
     : backend_(std::move(backend)),
+      cancel_(backend_->cancel),
+      remote_(backend_->info && backend_->info->remote),
       size_(std::clamp(size, min_size, max_size)),
       ring_(new uint8_t[size_t(size_)]),
-      abort_listener_([this] {
+      cancel_listener_(*cancel_, [this] {
           std::lock_guard lock(mutex_);
           for_reader_.notify_all();
       }) {
@@ -77,6 +80,7 @@ stream_cache::stream_cache(stream_ptr backend, int64_t size)
 
 std::shared_ptr<stream_cache> stream_cache::start(stream_ptr backend, int64_t size, bool open) {
     auto cache = std::make_shared<stream_cache>(std::move(backend), size);
+    if (open) cache->asked_at_ = clock::now();
     running_threads::instance().add(1);
     std::thread([cache, open]() mutable {
         cache->run(open);
@@ -100,6 +104,7 @@ void stream_cache::run(bool open) {
     const bool good = !open || backend_->info->open(*backend_, file_format_);
     std::unique_lock lock(mutex_);
     if (open) {
+        asked_at_.reset();
         start_stream(*backend_);
         state_ = good ? opened : failed;
         error_ = backend_->error;
@@ -136,17 +141,22 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
     const int64_t offset = end_ % size_;
     const int64_t count = std::min(chunk(), size_ - offset);
     begin_ = std::max(begin_, end_ + count - size_);  // what the new bytes replace; the reader is well past it
+    if (!asked_at_) asked_at_ = clock::now();
     lock.unlock();
     const int got = backend_->source->read(ring_.get() + offset, int(count));
     lock.lock();
     if (got <= 0 && request_) return;  // interrupted
+    if (got > 0 || backend_->error.empty()) {
+        asked_at_.reset();
+        loss_told_ = false;
+    }
     end_ += got;
     ended_ = got <= 0;
     end_told_ = false;
     error_ = ended_ ? backend_->error : failure_t();
     end_pos_ = backend_->end_pos;
     // A fast source would wake the reader for every piece, which costs more than the piece.
-    const auto now = std::chrono::steady_clock::now();
+    const auto now = clock::now();
     if (got == count && now - last_notice_ < notice_interval) return;
     last_notice_ = now;
     for_reader_.notify_all();
@@ -171,6 +181,7 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
                                             : question->result == 1 && stream_control_jumps(question->command)) {
             begin_ = end_ = position_ = source.position();
             ended_ = false;
+            if (!loss_told_) asked_at_.reset();  // another place deserves another chance, but not for ever
         }
         end_pos_ = backend_->end_pos;
     }
@@ -197,23 +208,34 @@ void stream_cache::change_size(int64_t size) {
 
 template <class Done>
 bool stream_cache::wait(std::unique_lock<std::mutex>& lock, Done done) {
-    for_reader_.wait(lock, [&] { return done() || !ContinueCacheLoop(); });
+    for_reader_.wait(lock, [&] { return done() || cancel_->cancelled(); });
     return done();
+}
+
+template <class Done>
+bool stream_cache::wait_for_source(std::unique_lock<std::mutex>& lock, Done done) {
+    if (!remote_) return wait(lock, done);
+    while (!done() && !cancel_->cancelled() && !is_lost()) for_reader_.wait_for(lock, patience_ - silence());
+    return done();
+}
+
+stream_cache::clock::duration stream_cache::silence() const {
+    return asked_at_ ? clock::now() - *asked_at_ : clock::duration::zero();
 }
 
 int stream_cache::ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question) {
     request_ = question;
     for_thread_.notify_one();
     // Mostly the thread is done with its read in a moment. When the source has stalled, that read is given up.
-    for_reader_.wait_for(lock, 200ms, [&] { return question->begun || !ContinueCacheLoop(); });
+    for_reader_.wait_for(lock, 200ms, [&] { return question->begun || cancel_->cancelled(); });
     if (!question->begun) backend_->interrupted = true;
     return wait(lock, [&] { return question->done; }) ? question->result : 0;
 }
 
 bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     std::unique_lock lock(mutex_);
-    if (!wait(lock, [&] { return state_ != opening; })) {
-        reader.error = failure_code::stopped;
+    if (!wait_for_source(lock, [&] { return state_ != opening; })) {
+        reader.error = cancel_->cancelled() ? failure_code::stopped : failure_code::server_silent;
         return false;
     }
     reader.type = backend_->type;
@@ -236,7 +258,11 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     }
     const auto there = [&] { return !request_ && (end_ > position_ || ended_); };
     for_reader_.wait_for(lock, 2 * notice_interval, there);  // finds what came without a notice
-    if (!wait(lock, there)) return 0;
+    if (!wait_for_source(lock, there)) {
+        loss_told_ = is_lost();
+        if (loss_told_) reader.error = failure_code::server_silent;
+        return 0;
+    }
     if (end_ <= position_) {
         end_told_ = true;
         reader.error = error_;
@@ -291,7 +317,7 @@ void stream_cache::resize(int64_t size, int64_t seek_limit) {
 
 bool stream_cache::is_ready(int64_t bytes) {
     std::lock_guard lock(mutex_);
-    return ended_ || end_ - position_ >= std::min(bytes, size_ / 2);
+    return ended_ || is_lost() || end_ - position_ >= std::min(bytes, size_ / 2);
 }
 
 int64_t stream_cache::position() {
@@ -304,14 +330,15 @@ bool stream_cache::prefill(int64_t min) {
     min = std::min(min, size_ - size_ / 4 - chunk());  // the rest holds what was read already
     const int64_t step = std::max<int64_t>(size_ / 200, 1);
     // A live source sends as fast as it is played: with low rates a full cache would take minutes.
-    const auto patience = std::chrono::steady_clock::now() + live_prefill;
+    const auto patience = clock::now() + live_prefill;
     auto enough = [&] {
         const int64_t filled = end_ - position_;
-        return ended_ || filled >= min || (!end_pos_ && filled > 0 && std::chrono::steady_clock::now() >= patience);
+        if (filled > 0 && silence() >= stalled_prefill) return true;  // what has come may be minutes of film
+        return ended_ || filled >= min || (!end_pos_ && filled > 0 && clock::now() >= patience);
     };
     for (int64_t reported = -step;;) {
         const int64_t filled = end_ - position_;
-        if (!ContinueCacheLoop() || (ended_ && filled <= 0 && !error_.empty())) return false;
+        if (cancel_->cancelled() || (filled <= 0 && (is_lost() || (ended_ && !error_.empty())))) return false;
         if (enough() || filled >= reported + step) {
             lock.unlock();
             const double percent = 100.0 * double(filled) / double(size_);
@@ -356,6 +383,7 @@ bool open_on_thread(stream_t& stream, int& file_format) {
     stream_ptr backend(new stream_t);
     backend->info = stream.info;
     backend->url = stream.url;
+    backend->cancel = stream.cancel;
     stream.cache = stream_cache::start(std::move(backend), 0, true);
     if (!stream.cache->wait_until_open(stream, file_format)) return false;
     if (stream.avformat_url.empty()) read_through_cache(stream);
@@ -376,6 +404,7 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
         backend->start_pos = stream->start_pos;
         backend->end_pos = stream->end_pos;
         backend->url = stream->url;
+        backend->cancel = stream->cancel;
         backend->priv = std::move(stream->priv);
         backend->source = std::move(stream->source);
         backend->source->move_to(*backend);

@@ -1,18 +1,23 @@
 // Reads ahead on a thread of its own, into a ring that also keeps some of what was read for short jumps back.
 //
 // The thread owns the backend's stream, its reader never touches it. So a reader that is told to stop goes at once,
-// whatever the backend is waiting for; the thread ends when the backend lets it.
+// whatever the backend is waiting for; the thread ends when the backend lets it. Likewise a server that has gone
+// silent: the thread keeps trying while the reader has something left, and only a reader with nothing gives up.
 #pragma once
 #include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 
-#include "engine/base/abort_flag.h"
+#include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
 
 class stream_cache {
   public:
+    // How long a server may say nothing. Counts for caches that start afterwards.
+    static inline std::atomic<std::chrono::milliseconds> longest_silence{std::chrono::seconds(25)};
+
     // With `open`, the backend's open operation runs first, on the new thread.
     static std::shared_ptr<stream_cache> start(stream_ptr backend, int64_t size, bool open);
     explicit stream_cache(stream_ptr backend, int64_t size);
@@ -29,6 +34,8 @@ class stream_cache {
     void leave();
 
   private:
+    using clock = std::chrono::steady_clock;
+
     // What the reader asks of the thread. Both hold it, as either may go first.
     struct request {
         enum request_kind { seek, resize, control } kind;
@@ -48,10 +55,19 @@ class stream_cache {
     int ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question);
     template <class Done>
     bool wait(std::unique_lock<std::mutex>& lock, Done done);  // false when aborted
+    template <class Done>
+    bool wait_for_source(std::unique_lock<std::mutex>& lock, Done done);  // also false after too long a silence
+    clock::duration silence() const;
+    bool is_lost() const { return remote_ && silence() >= patience_; }
 
     std::mutex mutex_;
     std::condition_variable for_reader_, for_thread_;
     stream_ptr backend_;
+    const std::shared_ptr<cancel_token> cancel_;
+    const bool remote_;  // a pipe may be silent for as long as it likes
+    const clock::duration patience_ = longest_silence.load();
+    std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
+    bool loss_told_ = false;
 
     int64_t size_;
     std::unique_ptr<uint8_t[]> ring_;  // byte n of the stream is at n modulo size_; takes memory as it fills
@@ -59,12 +75,12 @@ class stream_cache {
     int64_t seek_limit_ = 0;
     bool ended_ = false, end_told_ = false;  // nothing came after end_; the reader knows
     failure_t error_;
-    std::chrono::steady_clock::time_point last_notice_;
+    clock::time_point last_notice_;
     int64_t end_pos_ = 0;
     std::shared_ptr<request> request_;
     enum { opening, opened, failed } state_ = opening;
     int file_format_ = 0;
     bool leaving_ = false, finished_ = false;
 
-    abort_listener abort_listener_;
+    cancel_token::listener cancel_listener_;
 };

@@ -1,6 +1,7 @@
 // Finding the protocol for an address.
 #include <strings.h>
 
+#include "engine/base/cancel_token.h"
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/stream/backends.h"
@@ -36,9 +37,11 @@ void start_stream(stream_t& stream) {
     stream.source = std::make_unique<stream_source>(stream, stream.start_pos);
 }
 
-stream_t* open_stream(const std::string& url, int* file_format, failure_t* error) {
+stream_t* open_stream(const std::string& url, int* file_format, failure_t* error,
+                      std::shared_ptr<cancel_token> cancel) {
     stream_ptr stream(new stream_t);
     stream->url = url;
+    stream->cancel = cancel ? std::move(cancel) : std::make_shared<cancel_token>();
     int format = 0;
     const std::string protocol = protocol_of(url);
     stream->info = find_backend(protocol);

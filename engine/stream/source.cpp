@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/abort_flag.h"
+#include "engine/base/cancel_token.h"
 #include "engine/base/mp_msg.h"
 #include "engine/stream/cache.h"
 
@@ -13,7 +13,7 @@ constexpr int64_t nowhere = -1;
 
 // Bytes in memory are no reason to give up: nobody ever waits for them.
 bool stream_source::aborted() const {
-    return stream_->interrupted || (stream_->type != STREAMTYPE_MEMORY && !ContinueCacheLoop());
+    return stream_->interrupted || (stream_->type != STREAMTYPE_MEMORY && stream_->cancel->cancelled());
 }
 
 bool stream_source::has_head() const {

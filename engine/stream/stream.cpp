@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cinttypes>
 
+#include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/cache.h"
@@ -180,7 +181,7 @@ int stream_control(stream_t* stream, int command, void* argument) {
     return result;
 }
 
-stream_t::stream_t() = default;
+stream_t::stream_t() : cancel(engine_abort_token()) {}
 stream_t::~stream_t() = default;
 
 void free_stream(stream_t* stream) {

@@ -46,6 +46,7 @@ struct stream_lang_req {
 
 inline constexpr unsigned STREAM_BUFFER_SIZE = 8192;
 
+class cancel_token;
 struct stream_t;
 class stream_source;  // the backend as buffer and cache see it
 class stream_cache;   // the read-ahead cache
@@ -83,7 +84,8 @@ struct stream_t {
     std::string avformat_url;
     failure_t error;                        // why opening or reading failed
     private_data priv;                      // the backend's
-    std::atomic<bool> interrupted = false;  // ends what the backend is waiting for, like the abort flag
+    std::atomic<bool> interrupted = false;  // ends what the backend is waiting for, like `cancel`
+    std::shared_ptr<cancel_token> cancel;   // never null; the abort flag unless open_stream() made the stream
     std::unique_ptr<stream_source> source;
     std::shared_ptr<stream_cache> cache;
 
@@ -92,14 +94,17 @@ struct stream_t {
 };
 
 // Null on failure; why goes to `error` when given, else to the user. `file_format` gets a demuxer type, 0 when the
-// protocol has none.
-stream_t* open_stream(const std::string& url, int* file_format = nullptr, failure_t* error = nullptr);
+// protocol has none. Any thread. Only `cancel` ends the opening and later reads early: what belongs to the file that
+// the engine plays passes engine_abort_token(), all else goes on when the engine is stopped.
+stream_t* open_stream(const std::string& url, int* file_format = nullptr, failure_t* error = nullptr,
+                      std::shared_ptr<cancel_token> cancel = nullptr);
 void free_stream(stream_t* stream);
 // Starts the read-ahead cache and waits until `min` bytes are there; all sizes in bytes. Jumps ahead by up to
 // `seek_limit` wait for the data instead of asking the source anew. False when it failed or was aborted, true also for
 // streams that need no cache.
 bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t seek_limit);
-// Can so much be read without waiting for the source? True also at its end, and without a cache.
+// Can so much be read without waiting for the source? True also at its end, when a server has been silent for too
+// long, and without a cache.
 bool stream_is_ready(const stream_t* stream, int64_t bytes);
 
 stream_t* new_memory_stream(const uint8_t* data, int length);  // holds a copy of its own

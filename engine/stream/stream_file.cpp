@@ -6,7 +6,7 @@
 
 #include <cerrno>
 
-#include "engine/base/abort_flag.h"
+#include "engine/base/cancel_token.h"
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 
@@ -27,7 +27,7 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
             pollfd wait{fd, POLLIN, 0};
             int ready = 0;
             while (!(ready = poll(&wait, 1, 50)) || (ready < 0 && errno == EINTR)) {
-                if (!ContinueCacheLoop()) return 0;
+                if (stream.cancel->cancelled()) return 0;
             }
         }
         const ssize_t count = read(fd, buffer, size_t(size));

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <vector>
 
-#include "engine/base/abort_flag.h"
+#include "engine/base/cancel_token.h"
 #include "engine/base/demuxer_type.h"
 #include "engine/base/globals.h"
 #include "engine/base/lavc.h"
@@ -28,8 +28,9 @@ struct network_priv {
     ~network_priv() { avio_closep(&io); }
 };
 
-int interrupted(void* stream) {
-    return static_cast<stream_t*>(stream)->interrupted || !ContinueCacheLoop();
+int interrupted(void* opaque) {
+    const auto& stream = *static_cast<stream_t*>(opaque);
+    return stream.interrupted || stream.cancel->cancelled();
 }
 
 int connect(stream_t& stream) {

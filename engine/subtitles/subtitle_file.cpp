@@ -10,9 +10,10 @@ namespace {
 
 constexpr size_t largest_file = 100 << 20;
 
-// Nothing, after a message, when there is nothing to read.
-std::string read_all(const std::string& path) {
-    const stream_ptr stream(open_stream(path));
+// Nothing when there is nothing to read.
+std::string read_all(const std::string& path, std::shared_ptr<cancel_token> cancel, bool quiet) {
+    failure_t unsaid;
+    const stream_ptr stream(open_stream(path, nullptr, quiet ? &unsaid : nullptr, std::move(cancel)));
     std::string bytes;
     if (!stream) return bytes;
     char block[65536];
@@ -28,17 +29,17 @@ std::string read_all(const std::string& path) {
 
 }  // namespace
 
-std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, double fps,
-                                                      const std::string& encoding) {
+std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, double fps, const std::string& encoding,
+                                                      std::shared_ptr<cancel_token> cancel, bool quiet) {
     auto result = std::make_shared<external_subtitle>();
     result->path = path;
-    const std::string text = subtitle_file_text(read_all(path), path, encoding);
+    const std::string text = subtitle_file_text(read_all(path, std::move(cancel), quiet), path, encoding);
     if (!text.empty()) result->track = read_ass(text);
     std::shared_ptr<sub_data_t> set;
     if (!text.empty() && (!result->track || sub_dump_type)) set = sub_read_file(text, fps);
     if (!result->track && set) result->track = track_of(*set);
     if (set && sub_dump_type) dump_subtitles(sub_dump_type, *set, fps);
     if (result->track) return result;
-    mp_msg(MSGT_CPLAYER, MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(path).c_str());
+    mp_msg(MSGT_CPLAYER, quiet ? MSGL_V : MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(path).c_str());
     return nullptr;
 }

@@ -8,6 +8,7 @@
 
 #include "engine/base/globals.h"
 
+class cancel_token;
 struct demux_packet_t;
 struct demux_stream_t;
 struct sh_sub_t;
@@ -47,9 +48,11 @@ struct external_subtitle {
     std::string path;
     std::shared_ptr<subtitle_track> track;
 };
-// Reads one in any format, from anywhere. `encoding` is a charset name; empty: the text tells. Null, after a message,
-// when it can't. Any thread.
-std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, double fps, const std::string& encoding);
+// Reads one in any format, from anywhere. `encoding` is a charset name; empty: the text tells. Null when it can't,
+// after a message unless `quiet`. `cancel` is as for open_stream(). Any thread.
+std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, double fps, const std::string& encoding,
+                                                      std::shared_ptr<cancel_token> cancel = nullptr,
+                                                      bool quiet = false);
 
 // Which subtitles are on: those of a file, those of an embedded stream, or none. Times in files count from
 // `file_start`.

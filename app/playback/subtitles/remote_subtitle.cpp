@@ -6,7 +6,7 @@
 #include <QUrl>
 
 #include "app/data/kavendor_utility.h"
-#include "engine/control/engine.h"
+#include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
 #include "platform/foundation/replace_file.h"
 
@@ -34,9 +34,9 @@ bool isWebPage(const QByteArray& bytes) {
     return start.startsWith("<!doctype html") || start.startsWith("<html");
 }
 
-QByteArray download(const QString& address) {
+QByteArray download(const QString& address, const std::shared_ptr<cancel_token>& cancel) {
     failure_t error;  // most films have no subtitles: nobody needs to hear that
-    const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error));
+    const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel));
     QByteArray bytes;
     if (!stream || stream->end_pos > largestFile) return bytes;
     char block[65536];
@@ -44,6 +44,7 @@ QByteArray download(const QString& address) {
         bytes.append(block, length);
         if (bytes.size() > largestFile) return {};
     }
+    if (stream->cancel->cancelled()) return {};
     const bool whole = stream->error.empty() && (stream->end_pos <= 0 || bytes.size() == stream->end_pos);
     return whole && !isWebPage(bytes) ? bytes : QByteArray();
 }
@@ -70,13 +71,13 @@ QStringList remoteSubtitleAddresses(const QString& film, const QStringList& list
     return addresses;
 }
 
-QString fetchSubtitle(const QStringList& addresses) {
+QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel) {
     QDir folder(KavendorUtility::newRootDocPath() + "/.RemoteSubtitle");
     for (const QString& address : addresses) {
-        if (!ContinueCacheLoop()) break;
+        if (cancel && cancel->cancelled()) break;
         const QString path = folder.filePath(localCopy(address));
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
-        const QByteArray bytes = download(address);
+        const QByteArray bytes = download(address, cancel);
         if (bytes.isEmpty()) continue;
         folder.removeRecursively();
         return replaceFile(path, bytes) ? path : QString();

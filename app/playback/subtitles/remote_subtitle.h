@@ -2,12 +2,15 @@
 #pragma once
 
 #include <QStringList>
+#include <memory>
+
+class cancel_token;
 
 // Where it may be, the likeliest place first. `listed` are the subtitle files that the server's list showed. Where none
 // of them belongs to the film, its own address with other endings is tried.
 QStringList remoteSubtitleAddresses(const QString& film, const QStringList& listed);
 
 // Fetches the first one that there is, with the login of what plays now, and returns the path of a local copy; empty
-// when there is none, and when the film ends meanwhile. The newest copy is kept. It waits for the server: never on the
+// when there is none, and when it is cancelled. The newest copy is kept. It waits for the server: never on the
 // main thread.
-QString fetchSubtitle(const QStringList& addresses);
+QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel = nullptr);

@@ -5,6 +5,7 @@
 #include "app/playback/engine_commands.h"
 #include "app/playback/subtitles/remote_subtitle.h"
 #include "app/playback/subtitles/subtitle_files.h"
+#include "engine/base/cancel_token.h"
 #include "engine/subtitles/subtitles.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
@@ -18,13 +19,28 @@ bool isSubtitle(const Utf8Subtitle& file) {
     return !file.path.isEmpty() && load_subtitle_file(file.path.toStdString(), 0, "UTF-8");
 }
 
-QString fileFor(const SubtitleLoader::Item& item) {
-    if (!Paths::isLocal(item.url)) return fetchSubtitle(remoteSubtitleAddresses(item.url, item.listed));
+QString fileFor(const SubtitleLoader::Item& item, const std::shared_ptr<cancel_token>& cancel) {
+    if (!Paths::isLocal(item.url)) return fetchSubtitle(remoteSubtitleAddresses(item.url, item.listed), cancel);
     const QString file = getSubFromMoviePath(Paths::fromUrl(item.url));
     return isVobSub(file) ? QString() : file;  // the engine opens those by itself
 }
 
 }  // namespace
+
+SubtitleLoader::SubtitleLoader(QObject* parent) : QObject(parent), cancel_(std::make_shared<cancel_token>()) {
+    // The application waits for its background work before it ends.
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &SubtitleLoader::nextTurn);
+}
+
+SubtitleLoader::~SubtitleLoader() {
+    cancel_->cancel();
+}
+
+void SubtitleLoader::nextTurn() {
+    turn_++;
+    cancel_->cancel();
+    cancel_ = std::make_shared<cancel_token>();
+}
 
 void SubtitleLoader::load(const Item& item) {
     forget();
@@ -33,14 +49,14 @@ void SubtitleLoader::load(const Item& item) {
 }
 
 void SubtitleLoader::forget() {
-    turn_++;
+    nextTurn();
     item_ = {};
     file_.clear();
     detected_.clear();
 }
 
 void SubtitleLoader::loadSubFile(const QString& encoding) {
-    turn_++;
+    nextTurn();
     item_.encoding = encoding;
     if (!item_.fileKey.isEmpty())
         FileSettingsRecord::change(
@@ -54,8 +70,8 @@ void SubtitleLoader::start() {
         QString file;
         Utf8Subtitle subtitle;
     };
-    const auto find = [item = item_, known = file_, preferred]() -> Found {
-        const QString file = known.isEmpty() ? fileFor(item) : known;
+    const auto find = [item = item_, known = file_, preferred, cancel = cancel_]() -> Found {
+        const QString file = known.isEmpty() ? fileFor(item, cancel) : known;
         if (file.isEmpty()) return {};
         Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
         if (isSubtitle(subtitle)) return {file, subtitle};

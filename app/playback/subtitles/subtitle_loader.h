@@ -2,6 +2,9 @@
 
 #include <QObject>
 #include <QStringList>
+#include <memory>
+
+class cancel_token;
 
 // Gives the item that plays the subtitle file that belongs to it: finds it beside the film or fetches it from its
 // server, turns it into UTF-8, and hands it to the engine. All that takes time happens in the background. Main thread
@@ -16,7 +19,8 @@ class SubtitleLoader : public QObject {
         QString encoding;    // chosen for it earlier; empty when it never was
     };
 
-    using QObject::QObject;
+    explicit SubtitleLoader(QObject* parent = nullptr);
+    ~SubtitleLoader() override;
 
     void load(const Item& item);                // the engine has begun to play it
     void forget();                              // another item comes; what is on its way is dropped
@@ -30,9 +34,11 @@ class SubtitleLoader : public QObject {
 
   private:
     void start();
+    void nextTurn();
 
     Item item_;
     QString file_;  // in its own encoding
     QString detected_;
-    int turn_ = 0;  // what belongs to an earlier one comes too late
+    int turn_ = 0;                          // what belongs to an earlier one comes too late
+    std::shared_ptr<cancel_token> cancel_;  // of this turn
 };

@@ -4,6 +4,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/readers.h"
+#include "engine/stream/ffmpeg_io.h"
 
 using namespace lavf;
 
@@ -119,7 +120,7 @@ demux_stream_t* queue_for(demuxer_t& demuxer, int index) {
 
 bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     demuxer.filepos = stream_tell(demuxer.stream);
-    if (!priv.packet_waits && av_read_frame(priv.avfc, priv.packet) < 0) return false;
+    if (!priv.packet_waits && !read_avformat_packet(*demuxer.stream, *priv.avfc, *priv.packet)) return false;
     priv.packet_waits = false;
     if (priv.nb_streams_last != priv.avfc->nb_streams) map_new_streams(demuxer, priv);
     return true;

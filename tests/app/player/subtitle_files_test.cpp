@@ -127,14 +127,15 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
     write(folder.filePath("film.smi"), "<SAMI>");
     write(folder.filePath("film.srt"), "<!DOCTYPE html><p>Please log in");
     write(folder.filePath("other/film.smi"), "others");
-    allow_engine_waits();
+    abort_engine_waits();  // as while the system player plays
     for (const std::string kind : {"http", "ftp", "smb"}) {
         if (kind == "smb" && geteuid() != 0) continue;  // smbd starts for root only
         const local_server server(kind, folder.path().toStdString());
         ASSERT_TRUE(server.port()) << kind;
+        const auto cancel = std::make_shared<cancel_token>();
         const auto fetch = [&](const std::string& film) {
             const std::string address = server.url((kind == "smb" ? "open/" : "") + film);
-            return fetchSubtitle(remoteSubtitleAddresses(QString::fromStdString(address), {}));
+            return fetchSubtitle(remoteSubtitleAddresses(QString::fromStdString(address), {}), cancel);
         };
         const QString copy = fetch("film.mkv");
         EXPECT_TRUE(copy.endsWith("/film.smi"));
@@ -142,8 +143,8 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
         EXPECT_EQ(read(fetch("other/film.mkv")), "others");
         EXPECT_FALSE(QFile::exists(copy)) << "only the newest is kept";
         EXPECT_EQ(fetch("missing.mkv"), "");
-        abort_engine_waits();
+        cancel->cancel();
         EXPECT_EQ(fetch("film.mkv"), "") << "the film has ended";
-        allow_engine_waits();
     }
+    allow_engine_waits();
 }

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 
+#include "engine/base/abort_flag.h"
 #include "engine/base/globals.h"
 #include "engine/base/text.h"
 
@@ -39,7 +40,7 @@ std::vector<probed_track> ffprobe(const std::string& path) {
 }
 
 opened_file::opened_file(const std::string& path, int audio, int video, int sub)
-    : opened_file(open_stream(path), audio, video, sub) {}
+    : opened_file(open_stream(path, nullptr, nullptr, engine_abort_token()), audio, video, sub) {}
 
 opened_file::opened_file(stream_t* stream, int audio, int video, int sub) : stream_(stream) {
     audio_id = audio;

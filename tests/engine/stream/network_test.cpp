@@ -5,6 +5,7 @@
 
 #include "engine/control/engine.h"
 #include "engine/demux/demuxer.h"
+#include "engine/stream/cache.h"
 #include "engine/stream/stream.h"
 #include "tests/engine/stream/support.h"
 #include "tests/support/engine_bridge.h"
@@ -103,7 +104,7 @@ TEST_F(Network, StoppingNeverWaitsForTheServer) {
             stopped = std::chrono::steady_clock::now();
             abort_engine_waits();
         });
-        if (const stream_ptr stream{open_stream(address(way))}) {
+        if (const stream_ptr stream{open_stream(address(way), nullptr, nullptr, engine_abort_token())}) {
             EXPECT_FALSE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
         }
         const auto gone = std::chrono::steady_clock::now();
@@ -112,6 +113,34 @@ TEST_F(Network, StoppingNeverWaitsForTheServer) {
         EXPECT_GE(gone, stopped) << way;
         EXPECT_LT(gone - stopped, 1s) << way;
     }
+}
+
+TEST_F(Network, AStreamHeedsOnlyItsOwnToken) {
+    abort_engine_waits();
+    const auto cancel = std::make_shared<cancel_token>();
+    const stream_ptr stream(open_stream(address("stall/"), nullptr, nullptr, cancel));
+    ASSERT_TRUE(stream);
+    std::vector<uint8_t> got(750'000);
+    EXPECT_EQ(stream_read(stream.get(), got.data(), 750'000), 750'000);
+    allow_engine_waits();
+    const std::jthread canceller([&] {
+        std::this_thread::sleep_for(100ms);
+        cancel->cancel();
+    });
+    EXPECT_EQ(stream_read(stream.get(), got.data(), 1), 0);
+    EXPECT_TRUE(stream->error.empty());
+}
+
+TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
+    const auto usual = stream_cache::longest_silence.exchange(4s);
+    const stream_ptr stream(open_stream(address("stall/")));
+    stream_cache::longest_silence = usual;
+    ASSERT_TRUE(stream);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
+    std::vector<uint8_t> got(sample().size());
+    EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), 750'000);
+    EXPECT_EQ(stream->error.code, failure_code::server_silent);
+    EXPECT_TRUE(stream_is_ready(stream.get(), 1));  // or the player would never come to see the failure
 }
 
 TEST_F(Network, SeekingAwayFromAStalledPlace) {

@@ -7,6 +7,7 @@
 #include "engine/base/globals.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
+#include "engine/control/hardware_subtitles.h"
 #include "engine/subtitles/subtitles.h"
 #include "tests/support/engine_bridge.h"
 
@@ -114,6 +115,27 @@ TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
     EXPECT_TRUE(shows("Good morning."));
     send("sub_select", {-1});
     EXPECT_TRUE(shows(""));
+}
+
+TEST_F(Subtitles, AStoppedEngineReadsThemForTheSystemPlayer) {
+    load(film);
+    CorePlayerStop();
+    const unsigned serial = next_load_serial();
+    clear_subtitles_for_hardwaredecoding(serial);
+    const std::string path = write("system.txt", "{30}{60}one\n{90}{120}two\n");
+    send("sub_load", {path});
+    ASSERT_TRUE(reached([&](const engine_bridge& bridge) {
+        return bridge.notices.back().kind == player_notice::SubLoadedSuccessful &&
+               bridge.notices.back().serial == serial;
+    }));
+    for (const auto& [seconds, count] : {std::pair(0.999, 0u), {1, 1}, {1.999, 1}, {2, 0}, {3.5, 1}})
+        EXPECT_EQ(hardware_subtitles_at(0, seconds).size(), count) << seconds;
+    EXPECT_TRUE(hardware_subtitles_at(1, 1).empty());
+
+    EXPECT_FALSE(add_subtitles_for_hardwaredecoding("/nowhere.srt", 30, true));
+    EXPECT_TRUE(add_subtitles_for_hardwaredecoding(path, 10, false));
+    EXPECT_EQ(set_of_sub_size_hardwaredecoding(), 1);
+    EXPECT_EQ(hardware_subtitles_at(0, 3.5).at(0).Text, "one");
 }
 
 TEST_F(Subtitles, OfAFileAppearInTime) {
