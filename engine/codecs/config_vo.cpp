@@ -240,6 +240,7 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     vf.w = sh->disp_w;
     vf.h = sh->disp_h;
     if (!vf_config_wrapper(vf, sh->disp_w, sh->disp_h, d_width, d_height, flags, chosen.fmt)) {
+        if (vf_remove_refusing_filter(&sh->vfilter)) return mpcodecs_config_vo(sh, w, h, preferred_format);
         mp_msg(MSGT_CPLAYER, MSGL_WARN, "FATAL: Cannot initialize video driver.\n");
         sh->vf_initialized = -1;
         return 0;

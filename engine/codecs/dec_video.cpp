@@ -121,7 +121,8 @@ double picture_pts(sh_video_t& sh, double exact, int lag) {
         if (back <= 0 || back > 1) return exact;
         sh.times_are_in_decoding_order = true;
     }
-    if (sorted == MP_NOPTS_VALUE) mp_msg(MSGT_CPLAYER, MSGL_ERR, "No pts value from demuxer to use for frame!\n");
+    if (sorted == MP_NOPTS_VALUE && correct_pts)
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "No pts value from demuxer to use for frame!\n");
     return sorted;
 }
 
@@ -187,7 +188,7 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
     if (full_frame) *full_frame = full;
 
     const int lag = decoder_lag(*sh);
-    if (correct_pts && pts != MP_NOPTS_VALUE && (full || sh->num_buffered_pts < lag)) buffer_pts(*sh, pts);
+    if (pts != MP_NOPTS_VALUE && (full || sh->num_buffered_pts < lag)) buffer_pts(*sh, pts);
     video_time_usage += (GetTimer() - start) * 0.000001;
     if (drop_frame && lag >= 0) sh->num_buffered_pts = std::min(sh->num_buffered_pts, lag);  // nobody takes theirs
     if (!mpi || drop_frame) return nullptr;
@@ -197,14 +198,15 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
         mpi->fields |= MP_IMGFIELD_TOP_FIRST;
     else if (field_dominance == 1)
         mpi->fields &= ~MP_IMGFIELD_TOP_FIRST;
-    if (correct_pts) sh->pts = picture_pts(*sh, mpi->pts, lag);
+    // Also where the times of packets are rough: the player only takes them as a hint then.
+    sh->pts = picture_pts(*sh, mpi->pts, lag);
     return mpi;
 }
 
 int filter_video(sh_video_t* sh, mp_image_t* mpi, double pts) {
     const uint32_t start = GetTimer();
     vf_instance_t& vf = *sh->vfilter;
-    const int shown = vf.put_image(vf, *mpi, pts);
+    const int shown = vf_put_image(vf, *mpi, pts);
     if (shown > 0) {
         vf.control(vf, VFCTRL_DRAW_EOSD, nullptr);
         vf.control(vf, VFCTRL_DRAW_OSD, nullptr);
@@ -218,6 +220,7 @@ void resync_video_stream(sh_video_t* sh) {
     sh->next_frame_time = 0;
     sh->last_pts = sh->last_picture_pts = MP_NOPTS_VALUE;
     sh->num_buffered_pts = 0;
+    vf_forget_pictures(sh->vfilter);
     mpcodecs_control(*sh, VDCTRL_RESYNC_STREAM, nullptr);
 }
 

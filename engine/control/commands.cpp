@@ -45,7 +45,9 @@ const command_row command_table[] = {
     {MP_CMD_AF_DEL, "af_del", 1, {""}},
     {MP_CMD_SET_PROPERTY, "set_property", 2, {"", ""}},
     {MP_CMD_GET_PROPERTY, "get_property", 1, {""}},
-    {MP_CMD_OVERLAY_ADD, "overlay_add", 5, {"", 0, 0, 0, 0}},  // file, id, x, y, colour
+    {MP_CMD_SCREENSHOT, "screenshot", 0, {0}},                    // 1 begins or ends a series
+    {MP_CMD_VF_CHANGE_RECTANGLE, "change_rectangle", 2, {0, 0}},  // 0 w, 1 h, 2 x, 3 y; by how much
+    {MP_CMD_OVERLAY_ADD, "overlay_add", 5, {"", 0, 0, 0, 0}},     // file, id, x, y, colour
     {MP_CMD_OVERLAY_REMOVE, "overlay_remove", 1, {0}},
 };
 

@@ -99,9 +99,7 @@ bool open_container(mp_context_t& player) {
         }
         if (has_streams(player.demuxer)) {
             player.initialized |= INITIALIZED_DEMUXER;
-            // The decoding front end sorts the times of pictures whatever their quality, see place_picture().
             player.packet_times_are_good = correct_pts;
-            correct_pts = 1;
             return true;
         }
         if (player.demuxer) free_demuxer(player.demuxer);

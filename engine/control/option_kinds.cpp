@@ -84,7 +84,11 @@ bool parse_filter_list(const m_option_t&, std::string_view name, std::string_vie
     while (!value.empty()) {
         option_item item;
         if (!take_option_item(value, ',', item)) return false;
-        if (!parse_filter(name, item.name, item.value, settings.emplace_back())) return false;
+        // A slip in one filter is no reason not to play.
+        if (vf_setting_t setting; parse_filter(name, item.name, item.value, setting))
+            settings.push_back(std::move(setting));
+        else
+            mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Video filter '%.200s' is left out.\n", std::string(item.name).c_str());
     }
     *static_cast<std::vector<vf_setting_t>*>(target) = std::move(settings);
     return true;

@@ -5,6 +5,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
+#include "engine/control/engine.h"
 #include "engine/control/file_settings.h"
 #include "engine/control/player.h"
 #include "engine/subtitles/subtitles.h"
@@ -19,35 +20,77 @@ constexpr double furthest_reordering = 0.5;  // seconds between a packet's time 
 constexpr uint32_t longest_seek = 600'000;   // microseconds spent on pictures before the wanted one
 constexpr int most_dropped_in_row = 8;       // so that something moves however slow the machine is
 
-std::shared_ptr<const shown_picture> finished_picture;  // what the video output has made of the last decoded one
+// What the video output has made of the last decoded picture.
+std::vector<std::shared_ptr<const shown_picture>> finished_pictures;
 
 void keep_picture(std::shared_ptr<const shown_picture> picture) {
-    finished_picture = std::move(picture);
+    finished_pictures.push_back(std::move(picture));
 }
 
-// Time stamp of the next picture to come out of the chain, from that of its packet or of the filters. Containers
-// without good ones count frames, and are only led back to what little the file says.
+// Time stamp of the next picture to go into the chain, from that of its packet. Containers without good ones count
+// frames, and are only led back to what little the file says; not even that when the rate is forced.
 double place_picture(mp_context_t& player, double pts, double duration) {
-    const double last = player.picture_pts;
+    const double last = player.decoded_pts;
     if (last == MP_NOPTS_VALUE) return pts == MP_NOPTS_VALUE ? 0 : pts;
     if (pts == MP_NOPTS_VALUE) return last + duration;
     if (player.packet_times_are_good) return pts;
+    if (force_fps > 0) return last + duration;
     const double error = pts - (last + duration);
     if (std::abs(error) > 0.5) return pts;
     return last + duration + std::clamp(error, -0.1 * duration, 0.1 * duration);
 }
 
-// Sends what came out of the filter chain to the screen.
-void hand_on(mp_context_t& player, double pts) {
-    sh_video_t& sh = *player.sh_video;
-    double filtered = MP_NOPTS_VALUE;
-    if (sh.vfilter->control(*sh.vfilter, VFCTRL_GET_PTS, &filtered) == CONTROL_TRUE && filtered != MP_NOPTS_VALUE)
-        pts = filtered;
-    sh.vfilter->control(*sh.vfilter, VFCTRL_FLIP_PAGE, nullptr);
+void send_to_screen(mp_context_t& player, std::shared_ptr<const shown_picture> picture, double pts) {
+    if (picture && picture->pts != pts) {
+        auto timed = std::make_shared<shown_picture>(*picture);
+        timed->pts = pts;
+        picture = std::move(timed);
+    }
     if (player.picture_pts == MP_NOPTS_VALUE) picture_arrived(player, pts);
     player.picture_pts = pts;
     player.dropped_in_row = 0;
-    player.screen.add(std::exchange(finished_picture, nullptr), pts);
+    player.screen.add(std::move(picture), pts);
+}
+
+// Sends what came out of the filter chain at the film's time `now` to the screen: one picture, or several.
+void hand_on(mp_context_t& player, double now) {
+    vf_instance_t& chain = *player.sh_video->vfilter;
+    double last_pts = MP_NOPTS_VALUE;
+    chain.control(chain, VFCTRL_GET_PTS, &last_pts);
+    chain.control(chain, VFCTRL_FLIP_PAGE, nullptr);
+    if (finished_pictures.empty()) finished_pictures.emplace_back();  // it went to another output
+    const double share = player.picture_duration / double(finished_pictures.size());
+    double before = MP_NOPTS_VALUE;
+    for (auto& picture : std::exchange(finished_pictures, {})) {
+        double pts = picture ? picture->pts : last_pts;
+        if (pts == MP_NOPTS_VALUE)
+            pts = player.spacing.next(now, player.picture_duration);
+        else if (before != MP_NOPTS_VALUE && pts <= before)
+            pts = before + share;
+        send_to_screen(player, std::move(picture), pts);
+        before = pts;
+        now += share;
+    }
+}
+
+void filter_picture(mp_context_t& player, mp_image_t& picture, double pts) {
+    current_module = "filter_video";
+    player.decoded_pts = pts;
+    vo_pts = int(std::fmod(pts * 90000, 2147483648.0));
+    if (filter_video(player.sh_video, &picture, pts) > 0 || !finished_pictures.empty()) hand_on(player, pts);
+}
+
+// The chain can't be configured for these pictures: the sound goes on alone, if there is any.
+void give_up_video(mp_context_t& player) {
+    const double position = player.screen.position();
+    lose_video(player);
+    demuxer_switch_video(player.demuxer, -2);  // or its packets would pile up
+    CorePlayerAudioOnly = true;
+    player.screen.start(fast_mode, position, playback_speed);
+    getSelectedVideo(-2);
+    if (player.sh_audio) return;
+    player.eof = file_end::failed;
+    player.error = failure_code::no_decoder;
 }
 
 // Takes the next packet or frame from the reader. Its length, or -1 at the end.
@@ -124,6 +167,7 @@ bool reinit_video_chain(mp_context_t& player) {
     loadfileSettings(player);
     current_module = "init_video_out";
     show_picture = keep_picture;
+    finished_pictures.clear();
     if (!(player.initialized & INITIALIZED_VO)) {
         vo_config_count = 0;
         player.video_out = init_best_video_out(video_driver_list);
@@ -172,13 +216,14 @@ bool reinit_video_chain(mp_context_t& player) {
 void lose_video(mp_context_t& player) {
     uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
     player.sh_video = nullptr;
+    vo_pts = 0;
 }
 
 bool play_picture(mp_context_t& player) {
     sh_video_t& sh = *player.sh_video;
     current_module = "filter_video";
-    if (player.picture_pts != MP_NOPTS_VALUE && vf_output_queued_frame(*sh.vfilter) > 0) {
-        hand_on(player, player.picture_pts + player.picture_duration);
+    if (player.decoded_pts != MP_NOPTS_VALUE && vf_output_queued_frame(*sh.vfilter) > 0) {
+        hand_on(player, player.decoded_pts + player.picture_duration / 2);
         return true;
     }
 
@@ -191,16 +236,21 @@ bool play_picture(mp_context_t& player) {
     const bool hurry = length >= 0 && !far && must_hurry(player);
     mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry || far, pts, nullptr)
                                       : decode_video(&sh, nullptr, 0, 0, MP_NOPTS_VALUE, nullptr);
+    if (sh.vf_initialized < 0) {
+        give_up_video(player);
+        return false;
+    }
     if (!picture) {
         if (hurry) {
             player.dropped_in_row++;
             player.picture_pts += player.picture_duration;
+            player.decoded_pts += player.picture_duration;
         }
         if (length >= 0) return true;
         player.video_ended = true;
         // Whoever seeks to the very end sees the last picture.
-        if (player.skipped_picture && filter_video(&sh, &*player.skipped_picture, player.skip_pictures_to) > 0)
-            hand_on(player, player.skip_pictures_to);
+        if (player.skipped_picture) filter_picture(player, *player.skipped_picture, player.skip_pictures_to);
+        vo_pts = 0;  // outputs that keep the sound in step with it mustn't wait for more
         return false;
     }
     pts = place_picture(player, sh.pts, player.picture_duration);
@@ -213,7 +263,6 @@ bool play_picture(mp_context_t& player) {
     current_module = "update_subtitles";
     update_subtitles(pts, player.demuxer->sub, false);
     adjust_quality(player, pts - player.screen.position());
-    current_module = "filter_video";
-    if (filter_video(&sh, picture, pts) > 0) hand_on(player, pts);
+    filter_picture(player, *picture, pts);
     return true;
 }

@@ -118,13 +118,13 @@ void play_loop(mp_context_t& player) {
         report_position(player);
         if (!ContinueCacheLoop())
             player.eof = file_end::stopped;
-        else if (!player.paused && pictures_are_out(player) && sound_is_out(player))
+        else if (player.eof == file_end::none && !player.paused && pictures_are_out(player) && sound_is_out(player))
             player.eof = player.stream->error.empty() ? file_end::finished : file_end::failed;
         if (player.eof != file_end::none) break;
         const int pause = busy ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
     }
-    if (player.eof == file_end::failed) {
+    if (player.eof == file_end::failed && player.error.empty()) {
         player.error = player.stream->error;
         mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.text().c_str());
     }
@@ -164,7 +164,8 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
     player.video_ended = false;
-    player.picture_pts = player.packet_pts = MP_NOPTS_VALUE;
+    player.picture_pts = player.decoded_pts = player.packet_pts = MP_NOPTS_VALUE;
+    player.spacing = {};
     player.reader_pts = pts;
     player.skip_pictures_to = pts;
     player.skipped_picture.reset();

@@ -10,6 +10,7 @@
 #include "engine/audio/mixer.h"
 #include "engine/base/failure.h"
 #include "engine/control/commands.h"
+#include "engine/control/picture_spacing.h"
 #include "engine/control/play_tree.h"
 #include "engine/control/presenter.h"
 #include "engine/control/sound_clock.h"
@@ -54,6 +55,8 @@ struct file_state_t {
     bool packet_times_are_good = false;  // the reader gives each packet its time; otherwise frames are counted
     double reader_pts = 0, packet_pts = MP_NOPTS_VALUE;
     double picture_pts = MP_NOPTS_VALUE;  // of the last picture handed on; none after a start or seek
+    double decoded_pts = MP_NOPTS_VALUE;  // of the last that went into the filters; likewise
+    picture_spacing spacing;
     double picture_duration = 0.04;
     double skip_pictures_to = MP_NOPTS_VALUE;
     std::optional<mp_image_t> skipped_picture;  // the last one before that

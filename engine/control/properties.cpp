@@ -35,6 +35,13 @@ value title(mp_context_t& player, const char* key) {
     return text ? value(to_utf8(*text)) : std::nullopt;
 }
 
+// Many containers only know a date, which begins with the year.
+value year(mp_context_t& player) {
+    if (value year = title(player, "Year")) return year;
+    const value date = title(player, "Date");
+    return date && date->find_first_not_of("0123456789") >= 4 ? date->substr(0, 4) : date;
+}
+
 value colour(mp_context_t& player, const char* item) {
     int level = 0;
     if (!player.sh_video || get_video_colors(player.sh_video, item, &level) <= 0) return std::nullopt;
@@ -151,7 +158,7 @@ const property_row properties[] = {
     {"title", [](mp_context_t& player) { return title(player, "Title"); }},
     {"artist", [](mp_context_t& player) { return title(player, "Artist"); }},
     {"album", [](mp_context_t& player) { return title(player, "Album"); }},
-    {"year", [](mp_context_t& player) { return title(player, "Year"); }},
+    {"year", [](mp_context_t& player) { return year(player); }},
     {"comment", [](mp_context_t& player) { return title(player, "Comment"); }},
     {"track", [](mp_context_t& player) { return title(player, "Track"); }},
     {"genre", [](mp_context_t& player) { return title(player, "Genre"); }},

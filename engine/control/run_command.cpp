@@ -4,6 +4,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/codecs/dec_audio.h"
+#include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/control/hardware_subtitles.h"
 #include "engine/control/overlays.h"
@@ -43,6 +44,12 @@ void change_audio_filters(mp_context_t& player, const mp_cmd_t& cmd) {
                 af_remove(chain, found);
         }
     });
+}
+
+void take_screenshot(mp_context_t& player, int series) {
+    vf_instance_t* const chain = player.sh_video ? player.sh_video->vfilter : nullptr;
+    if (!chain || chain->control(*chain, VFCTRL_SCREENSHOT, &series) != CONTROL_TRUE)
+        mp_msg(MSGT_CPLAYER, MSGL_WARN, "A screenshot needs a film, and the video filter 'screenshot'.\n");
 }
 
 void load(mp_context_t& player, const mp_cmd_t& cmd) {
@@ -129,6 +136,12 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
         case MP_CMD_AF_ADD:
         case MP_CMD_AF_DEL:
             change_audio_filters(player, cmd);
+            break;
+        case MP_CMD_SCREENSHOT:
+            take_screenshot(player, argument<int>(cmd, 0));
+            break;
+        case MP_CMD_VF_CHANGE_RECTANGLE:
+            if (player.sh_video) set_rectangle(player.sh_video, argument<int>(cmd, 0), argument<int>(cmd, 1));
             break;
         case MP_CMD_OVERLAY_ADD:
             overlay_add(argument<std::string>(cmd, 0), argument<int>(cmd, 1), argument<int>(cmd, 2),

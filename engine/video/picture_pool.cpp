@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/video/vf.h"
 
@@ -166,6 +167,8 @@ mp_image_t* vf_get_image(vf_instance_t* vf, uint32_t outfmt, int type, unsigned 
         mpi.flags |= MP_IMGFLAG_TYPE_DISPLAYED;
     }
     mpi.qscale = nullptr;
+    mpi.color_range = AVCOL_RANGE_UNSPECIFIED;
+    mpi.color_space = AVCOL_SPC_UNSPECIFIED;
     if (++mpi.usage_count > 1 && mpi.type != MP_IMGTYPE_EXPORT)
         mp_msg(MSGT_VFILTER, MSGL_V, "Suspicious mp_image usage count %i in vf_%s (type %i)\n", mpi.usage_count,
                vf->info->name, mpi.type);

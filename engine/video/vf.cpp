@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/video/filters/filters.h"
 
@@ -29,6 +30,11 @@ uint32_t first_accepted(vf_instance_t& vf, const uint32_t* list) {
         if (answer & VFCAP_CSP_SUPPORTED && !best) best = *list;
     }
     return best;
+}
+
+void forget_pictures(vf_instance_t& vf) {
+    vf.continue_buffered_image = nullptr;
+    if (vf.forget_pictures) vf.forget_pictures(vf);
 }
 
 }  // namespace
@@ -73,7 +79,10 @@ vf_instance_t* vf_open_filter(vf_instance_t* next, const char* name, const vf_ar
 
 vf_instance_t* append_filters(vf_instance_t* last) {
     for (auto setting = vf_settings.rbegin(); setting != vf_settings.rend(); ++setting)
-        if (vf_instance_t* vf = vf_open_filter(last, setting->name.c_str(), setting->args)) last = vf;
+        if (vf_instance_t* vf = vf_open_filter(last, setting->name.c_str(), setting->args)) {
+            vf->optional = true;
+            last = vf;
+        }
     return last;
 }
 
@@ -119,9 +128,11 @@ int vf_config_wrapper(vf_instance_t& vf, int width, int height, int d_width, int
                "\nNew video file has different resolution or colorspace than the previous one.\n");
         return 0;
     }
+    if (vf.fmt.configured) forget_pictures(vf);
     vf.fmt = {true, width, height, fmt};
     const int result = vf.config(vf, width, height, d_width, d_height, flags, fmt);
-    if (!result) vf.fmt.configured = false;
+    vf.fmt.configured = result;
+    vf.refused = !result;
     return result;
 }
 
@@ -138,13 +149,21 @@ int vf_next_control(vf_instance_t& vf, int request, void* data) {
     return vf.next->control(*vf.next, request, data);
 }
 
+int vf_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
+    vf.color_range = mpi.color_range;
+    vf.color_space = mpi.color_space;
+    return vf.put_image(vf, mpi, pts);
+}
+
 int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (--mpi.usage_count < 0) {
         mp_msg(MSGT_VFILTER, MSGL_V, "Bad mp_image usage count %i in vf_%s (type %i)\n", mpi.usage_count, vf.info->name,
                mpi.type);
         mpi.usage_count = 0;
     }
-    return vf.next->put_image(*vf.next, mpi, pts);
+    if (mpi.color_range == AVCOL_RANGE_UNSPECIFIED) mpi.color_range = vf.color_range;
+    if (mpi.color_space == AVCOL_SPC_UNSPECIFIED) mpi.color_space = vf.color_space;
+    return vf_put_image(*vf.next, mpi, pts);
 }
 
 void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y) {
@@ -188,6 +207,21 @@ void vf_extra_flip(vf_instance_t& vf) {
     vf_next_control(vf, VFCTRL_DRAW_OSD, nullptr);
     vf_next_control(vf, VFCTRL_DRAW_EOSD, nullptr);
     vf_next_control(vf, VFCTRL_FLIP_PAGE, nullptr);
+}
+
+void vf_forget_pictures(vf_instance_t* head) {
+    for (; head; head = head->next) forget_pictures(*head);
+}
+
+bool vf_remove_refusing_filter(vf_instance_t** head) {
+    vf_instance_t** link = nullptr;  // to the last that failed: those before it only passed its answer on
+    for (vf_instance_t** place = head; *place; place = &(*place)->next)
+        if (std::exchange((*place)->refused, false)) link = place;
+    if (!link || !(*link)->optional) return false;
+    mp_msg(MSGT_VFILTER, MSGL_ERR, "Video filter '%s' can't work on this film, and is left out.\n",
+           (*link)->info->name);
+    vf_uninit_filter(std::exchange(*link, (*link)->next));
+    return true;
 }
 
 uint32_t vf_match_csp(vf_instance_t** head, const uint32_t* list, uint32_t preferred) {

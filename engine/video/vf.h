@@ -31,6 +31,9 @@ enum vfctrl {
     VFCTRL_GET_EQUALIZER = 8,     // vf_equalizer_t*
     VFCTRL_CHANGE_RECTANGLE = 9,  // int[2]
     VFCTRL_FLIP_PAGE = 10,
+    VFCTRL_DUPLICATE_FRAME = 11,
+    VFCTRL_SKIP_NEXT_FRAME = 12,
+    VFCTRL_SCREENSHOT = 14,  // int*, or null: 0 for one picture, else a series begins or ends
     VFCTRL_INIT_EOSD = 15,
     VFCTRL_DRAW_EOSD = 16,
     VFCTRL_GET_PTS = 17,          // double*
@@ -68,9 +71,14 @@ struct vf_instance_t {
     void (*draw_slice)(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y) = nullptr;
     void (*uninit)(vf_instance_t& vf) = nullptr;
     int (*continue_buffered_image)(vf_instance_t& vf) = nullptr;
+    // Drops the pictures and times that it holds back: after a seek, and before each `config` but the first.
+    void (*forget_pictures)(vf_instance_t& vf) = nullptr;
     unsigned caps = VFCAP_ACCEPT_STRIDE, reqs = 0;
     int w = 0, h = 0;
-    bool automatic = false;  // put in by the engine, not by the user
+    bool automatic = false;                // put in by the engine, not by the user
+    bool optional = false;                 // the user's: the film can do without
+    bool refused = false;                  // its last `config` failed
+    int color_range = 0, color_space = 2;  // of the last picture that it was given
     struct {
         std::unique_ptr<mp_image_t> static_pics[2], temp_pic, export_pic, numbered_pics[50];
         int static_index = 0;
@@ -108,14 +116,22 @@ int vf_config_wrapper(vf_instance_t& vf, int width, int height, int d_width, int
 int vf_next_query_format(vf_instance_t& vf, uint32_t fmt);
 int vf_default_query_format(vf_instance_t& vf, uint32_t fmt);
 int vf_next_control(vf_instance_t& vf, int request, void* data);
+// Gives a chain a picture. 1 when any reached the output; the caller flips the page for the last of them.
+int vf_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts);
+// May be called several times for one picture, or not at all. A picture that doesn't name its colours has those of the
+// filter's input; those with MP_NOPTS_VALUE get evenly spaced times from the player.
 int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts);
 void vf_next_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y);
 // A picture from the pools of `vf`, or of the first filter from there on that touches pictures. `type` is a pool, with
 // the number of a numbered picture in its high half; -1 for `w` or `h` means the size of `vf`. Null when there is none.
 mp_image_t* vf_get_image(vf_instance_t* vf, uint32_t outfmt, int type, unsigned flags, int w, int h);
+// Has `next` called before the next picture is decoded; until then, the filter's input stays valid.
 void vf_queue_frame(vf_instance_t& vf, int (*next)(vf_instance_t& vf));
 int vf_output_queued_frame(vf_instance_t& head);
 void vf_extra_flip(vf_instance_t& vf);
+void vf_forget_pictures(vf_instance_t* head);  // after a seek
+// After a failed configuration: takes out the filter that refused. False when it isn't one of the user's.
+bool vf_remove_refusing_filter(vf_instance_t** head);
 uint32_t vf_match_csp(vf_instance_t** head, const uint32_t* list, uint32_t preferred);
 void vf_copy_rows(uint8_t* to, const uint8_t* from, int bytes, int rows, int to_stride, int from_stride);
 void vf_mpi_clear(mp_image_t& mpi, int x0, int y0, int w, int h);

@@ -84,7 +84,8 @@ void turn_bytes(const turned_plane& p) {
 }
 
 int rotate_query_format(vf_instance_t& vf, uint32_t fmt) {
-    const bool packed = IMGFMT_IS_RGB(fmt) || IMGFMT_IS_BGR(fmt);
+    const int depth = IMGFMT_RGB_DEPTH(fmt);
+    const bool packed = (IMGFMT_IS_RGB(fmt) || IMGFMT_IS_BGR(fmt)) && depth >= 8 && depth <= 32;
     const uint32_t planar[] = {IMGFMT_YV12, IMGFMT_Y8, IMGFMT_Y800, IMGFMT_I420, IMGFMT_444P, IMGFMT_IYUV, IMGFMT_YVU9};
     const bool known = packed || std::find(std::begin(planar), std::end(planar), fmt) != std::end(planar);
     return known ? vf_next_query_format(vf, fmt) : 0;
@@ -134,8 +135,6 @@ int rotate_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
         }
     }
     if (!planar) dmpi->planes[1] = mpi.planes[1];
-    dmpi->color_range = mpi.color_range;
-    dmpi->color_space = mpi.color_space;
     return vf_next_put_image(vf, *dmpi, pts);
 }
 

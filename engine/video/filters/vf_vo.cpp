@@ -8,6 +8,7 @@ namespace {
 
 struct vo_priv {
     double pts = 0;  // of the last picture
+    bool awaits_flip = false;
     const vo_functions_t* vo = nullptr;
 };
 
@@ -51,6 +52,7 @@ int vo_config(vf_instance_t& vf, int width, int height, int d_width, int d_heigh
                          outfmt))
         return 0;
     vo_config_count++;
+    vf.priv.get<vo_priv>().awaits_flip = false;
     return 1;
 }
 
@@ -61,9 +63,13 @@ void vo_get_image(vf_instance_t& vf, mp_image_t& mpi) {
 
 int vo_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (!vo_config_count) return 0;
-    vf.priv.get<vo_priv>().pts = pts;
-    mpi.pts = pts;
     const vo_functions_t& vo = driver(vf);
+    auto& p = vf.priv.get<vo_priv>();
+    if (p.awaits_flip && vo.flip_page)  // a filter gives several pictures at once
+        for (const int request : {VFCTRL_DRAW_OSD, VFCTRL_DRAW_EOSD, VFCTRL_FLIP_PAGE})
+            vf.control(vf, request, nullptr);
+    p.awaits_flip = true;
+    p.pts = mpi.pts = pts;
     if (vo.control(VOCTRL_DRAW_IMAGE, &mpi) == VO_TRUE) return 1;
     if (mpi.flags & (MP_IMGFLAG_DIRECT | MP_IMGFLAG_DRAW_CALLBACK)) return 1;
     if (vf.caps & VFCAP_ACCEPT_STRIDE)
@@ -94,6 +100,7 @@ int vo_control(vf_instance_t& vf, int request, void* data) {
             if (vo_config_count) vo.draw_osd();
             return vo_config_count > 0;
         case VFCTRL_FLIP_PAGE:
+            vf.priv.get<vo_priv>().awaits_flip = false;
             if (vo_config_count) vo.flip_page();
             return vo_config_count > 0;
         case VFCTRL_INIT_EOSD:

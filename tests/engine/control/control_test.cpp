@@ -190,11 +190,7 @@ TEST(Options, CommandLineAndConfigurationFile) {
     EXPECT_NEAR(movie_aspect, 16.0 / 9, 1e-6);
     ASSERT_EQ(vf_settings.size(), 2u);
     EXPECT_EQ(vf_settings[0].args[1].second, "240");
-    for (std::vector<std::string> wrong : {std::vector<std::string>{"-unheard-of"},
-                                           {"-volstep"},
-                                           {"-volstep", "200"},
-                                           {"-vf", "nofilter"},
-                                           {"-vf", "scale=1:2:3:4:5:6:7:8:9:10:11:12:13"}})
+    for (std::vector<std::string> wrong : {std::vector<std::string>{"-unheard-of"}, {"-volstep"}, {"-volstep", "200"}})
         EXPECT_EQ(parse_command_line(wrong, files), command_line_result::wrong) << wrong.back();
     vf_settings.clear();
     movie_aspect = -1;

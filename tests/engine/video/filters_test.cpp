@@ -2,73 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "engine/base/ffmpeg.h"
 #include "engine/base/globals.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/subtitles/options.h"
-#include "engine/video/video_out.h"
+#include "tests/support/filter_chain.h"
 
 namespace {
-
-// An output that takes the formats it is told to, and keeps what it gets.
-struct screen {
-    std::vector<uint32_t> accepted = {IMGFMT_YV12};
-    int answer = VFCAP_CSP_SUPPORTED;
-    uint32_t format = 0;
-    int w = 0, h = 0, d_w = 0, d_h = 0, configured = 0;
-    std::function<void(const mp_image_t&)> look = [](const mp_image_t&) {};
-} output;
-
-int output_control(uint32_t request, void* data) {
-    if (request == VOCTRL_QUERY_FORMAT) {
-        const uint32_t fmt = *static_cast<uint32_t*>(data);
-        return std::count(output.accepted.begin(), output.accepted.end(), fmt) ? output.answer : 0;
-    }
-    if (request != VOCTRL_DRAW_IMAGE) return VO_NOTIMPL;
-    output.look(*static_cast<mp_image_t*>(data));
-    return VO_TRUE;
-}
-int output_config(uint32_t w, uint32_t h, uint32_t d_w, uint32_t d_h, uint32_t, const char*, uint32_t format) {
-    output.w = int(w), output.h = int(h), output.d_w = int(d_w), output.d_h = int(d_h), output.format = format;
-    output.configured++;
-    return 0;
-}
-constexpr vo_functions_t driver = {nullptr, nullptr, output_config, output_control};
-
-class chain : public testing::Test {
-  protected:
-    void SetUp() override { output = {}; }
-    void TearDown() override {
-        vf_uninit_filter_chain(head);
-        mirrorSetting = 0;
-    }
-    void open(const char* name, const vf_args_t& args = {}) { head = vf_open_filter(head, name, args); }
-    bool configure(int w, int h, uint32_t fmt, int d_w = 0, int d_h = 0, unsigned flags = 0) {
-        head->w = w, head->h = h;
-        return vf_config_wrapper(*head, w, h, d_w ? d_w : w, d_h ? d_h : h, flags, fmt);
-    }
-    std::string names() const {
-        std::string text;
-        for (vf_instance_t* vf = head; vf; vf = vf->next) text += std::string(vf->info->name) + " ";
-        return text;
-    }
-    // A picture whose bytes count up, along the rows and from plane to plane.
-    mp_image_t& picture(int w, int h, uint32_t fmt) {
-        source.reset(new_mp_image(w, h));
-        mp_image_setfmt(source.get(), fmt);
-        EXPECT_TRUE(mp_image_alloc_planes(source.get()));
-        uint8_t value = 0;
-        for (int i = 0; i < source->num_planes; i++)
-            for (int b = 0; b < source->stride[i] * (i ? source->chroma_height : h); b++)
-                source->planes[i][b] = value++;
-        return *source;
-    }
-
-    vf_instance_t* head = vf_open_output(driver);
-    std::unique_ptr<mp_image_t> source;
-};
 
 TEST_F(chain, puts_a_converter_where_formats_differ_and_only_there) {
     open("mirror");
@@ -151,7 +91,7 @@ TEST_F(chain, leaves_room_for_subtitles_and_keeps_them_out_of_the_picture) {
     EXPECT_FALSE(head->query_format(*head, IMGFMT_YUY2));
 
     output.answer |= VFCAP_EOSD;
-    vf_instance_t* const out = vf_open_output(driver);
+    vf_instance_t* const out = vf_open_output(test_output);
     EXPECT_FALSE(vf_open_filter(out, "ass", {{"auto", "1"}})) << "this output draws them";
     vf_uninit_filter_chain(out);
 }

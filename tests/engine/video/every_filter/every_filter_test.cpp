@@ -1,0 +1,81 @@
+// Every row of the table of filters, over odd sizes and changes of size.
+#include <map>
+
+#include "tests/support/filter_chain.h"
+
+namespace {
+
+// What stands behind the "=" of filters that don't open, or let nothing through, without. Null for those that need a
+// file or change the times: their own tests call expect_sturdy().
+// clang-format off
+const std::map<std::string, const char*> needed_arguments = {
+    {"vo", nullptr},
+
+    // bmovl
+
+    // lavc
+
+    // geq
+
+    // pp
+
+    // dint
+
+    // unsharp
+
+    // boxblur
+
+    // sab
+
+    // smartblur
+
+    // perspective
+
+    // dsize
+
+    // pullup
+
+    // filmdint
+
+    // framestep
+
+    // tile
+
+    // delogo
+
+    // remove-logo
+
+    // qp
+
+    // divtc
+
+    // fixpts
+};
+// clang-format on
+
+std::vector<std::string> filter_texts() {
+    std::vector<std::string> texts;
+    for (const vf_info_t* const* filter = vf_filter_list; *filter; filter++) {
+        const auto needed = needed_arguments.find((*filter)->name);
+        if (needed == needed_arguments.end())
+            texts.push_back((*filter)->name);
+        else if (needed->second)
+            texts.push_back(needed->first + "=" + needed->second);
+    }
+    return texts;
+}
+
+std::string filter_name(const testing::TestParamInfo<std::string>& info) {
+    std::string name = info.param.substr(0, info.param.find('='));
+    std::ranges::replace(name, '-', '_');
+    return name;
+}
+
+class every_filter : public chain, public testing::WithParamInterface<std::string> {};
+
+TEST_P(every_filter, is_sturdy) {
+    expect_sturdy(GetParam());
+}
+INSTANTIATE_TEST_SUITE_P(, every_filter, testing::ValuesIn(filter_texts()), filter_name);
+
+}  // namespace

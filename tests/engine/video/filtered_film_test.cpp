@@ -1,0 +1,41 @@
+// Whole films through the player, with filters and options that bear on their pictures.
+#include <gtest/gtest.h>
+
+#include "engine/base/globals.h"
+#include "engine/control/engine.h"
+#include "engine/video/vf.h"
+#include "tests/support/engine_bridge.h"
+
+namespace {
+
+struct played {
+    int failed, pictures;
+    double step;  // from picture to picture
+};
+
+played play(std::vector<std::string> arguments) {
+    reset_bridge();
+    arguments.push_back(VESMIRA_MEDIA "/h264.mp4");
+    fast_mode = true;
+    const int failed = tovarin_main(arguments);
+    fast_mode = false;
+    force_fps = 0;
+    vf_settings.clear();
+    return with_bridge([&](engine_bridge& seen) {
+        return played{failed, seen.pictures_shown, (seen.last_pts - seen.first_pts) / (seen.pictures_shown - 1)};
+    });
+}
+
+TEST(filtered_film, plays_at_a_forced_rate) {
+    EXPECT_NEAR(play({"-fps", "50"}).step, 0.02, 1e-6);
+    EXPECT_NEAR(play({"-fps", "12.5"}).step, 0.08, 1e-6);
+}
+
+TEST(filtered_film, plays_without_a_filter_that_refuses_it_but_fails_without_any_chain) {
+    const played without = play({"-vf", "scale=-2:-2"});
+    EXPECT_FALSE(without.failed);
+    EXPECT_EQ(without.pictures, play({}).pictures);
+    EXPECT_TRUE(play({"-vf", "palette"}).failed);
+}
+
+}  // namespace
