@@ -1,12 +1,15 @@
 // Opens files, reads all their packets and seeks in them, with our reader and with FFmpeg alone, by turns. Prints the
 // best time of each; of the processor, so that what else runs matters little.
 //
-//   bench_reading FILE...
+//   bench_reading [-demuxer NAME] FILE...
+//
+// With a name, that reader runs against our own FFmpeg reader, as the player would use the two.
 #include <cstdio>
 #include <ctime>
 #include <functional>
 
 #include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
 namespace {
@@ -16,6 +19,7 @@ constexpr int ROUNDS = 5;
 struct timing {
     double open = 1e9, read = 1e9, seek = 1e9;  // milliseconds
     long packets = 0;
+    std::string reader = "FFmpeg";
 };
 
 double milliseconds(const std::function<void()>& work) {
@@ -26,21 +30,27 @@ double milliseconds(const std::function<void()>& work) {
 
 constexpr double PLACES[] = {0.5, 0.1, 0.9, 0.25, 0.99};
 
-void time_ours(const char* path, timing& best) {
+void time_ours(const char* path, const std::string& reader, timing& best) {
+    best.reader = "failed";
     stream_ptr stream(open_stream(path));
+    if (!stream) return;
+    demuxer_name = reader;
     demuxer_t* demuxer = nullptr;
     best.open = std::min(best.open, milliseconds([&] { demuxer = demux_open(stream.get(), 0, -1, -1, -1, path); }));
     if (!demuxer) return;
+    best.reader = demuxer->desc->name;
     uint8_t* start;
     double length = demuxer_get_time_length(demuxer);
     double seeks = milliseconds([&] {
         for (double place : PLACES) {
             demux_seek(demuxer, float(place * length), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
-            ds_get_packet(demuxer->video, &start);
+            ds_get_packet(demuxer->video->sh ? demuxer->video : demuxer->audio, &start);
         }
     });
     best.seek = std::min(best.seek, seeks / std::size(PLACES));
     demux_seek(demuxer, 0, 0, SEEK_ABSOLUTE);
+    demuxer->video->eof = !demuxer->video->sh;  // asking for what isn't there would queue the whole file
+    demuxer->audio->eof = !demuxer->audio->sh;
     best.packets = 0;
     best.read = std::min(best.read, milliseconds([&] {
                              // As a player does it: whichever is behind.
@@ -67,7 +77,7 @@ void time_ffmpeg(const char* path, timing& best) {
         for (double place : PLACES) {
             av_seek_frame(context, -1, int64_t(place * double(context->duration)), AVSEEK_FLAG_BACKWARD);
             while (av_read_frame(context, packet) >= 0) {
-                bool found = packet->stream_index == video;
+                bool found = video < 0 || packet->stream_index == video;
                 av_packet_unref(packet);
                 if (found) break;
             }
@@ -90,17 +100,22 @@ void time_ffmpeg(const char* path, timing& best) {
 
 int main(int argc, char** argv) {
     init_avformat();
-    for (int i = 1; i < argc; i++) {
+    const bool named = argc > 2 && std::string(argv[1]) == "-demuxer";
+    mp_msg_level_all = MSGL_FATAL;
+    for (int i = named ? 3 : 1; i < argc; i++) {
         timing ours, ffmpeg;
         for (int round = 0; round < ROUNDS; round++) {
-            time_ours(argv[i], ours);
-            time_ffmpeg(argv[i], ffmpeg);
+            time_ours(argv[i], named ? argv[2] : "", ours);
+            if (named)
+                time_ours(argv[i], "lavf", ffmpeg);
+            else
+                time_ffmpeg(argv[i], ffmpeg);
         }
         fprintf(stderr, "%s\n", argv[i]);
-        for (auto [name, time] : {std::pair("ours", ours), {"FFmpeg", ffmpeg}})
-            fprintf(stderr, "  %-7s open %7.2f ms  read %8.1f ms (%ld packets)  seek %6.2f ms\n", name, time.open,
-                    time.read, time.packets, time.seek);
-        fprintf(stderr, "  ratio        %7.2f          %6.2f                    %6.2f\n", ours.open / ffmpeg.open,
+        for (const timing& time : {ours, ffmpeg})
+            fprintf(stderr, "  %-9s open %7.2f ms  read %8.1f ms (%ld packets)  seek %6.2f ms\n", time.reader.c_str(),
+                    time.open, time.read, time.packets, time.seek);
+        fprintf(stderr, "  ratio          %7.2f          %6.2f                    %6.2f\n", ours.open / ffmpeg.open,
                 ours.read / ffmpeg.read, ours.seek / ffmpeg.seek);
     }
 }

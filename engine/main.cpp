@@ -2,7 +2,7 @@
 //
 //   tovarin [--fast] [--report] [--seek S] [ENGINE OPTIONS] FILE...
 //
-// --fast    no waiting for clocks, and the sound goes nowhere
+// --fast    no waiting for clocks, and the sound goes nowhere unless -ao names a place
 // --report  one JSON object for each file on standard output, and nothing else there
 // --seek S  from second S on
 //
@@ -23,6 +23,7 @@ extern "C" {
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
+#include "engine/codecs/codec_cfg.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
 #include "engine/demux/codec_tags.h"
@@ -111,6 +112,10 @@ std::string json_tracks(const demuxer_t* demuxer) {
     return "[" + text + "]";
 }
 
+std::string json_driver(const sh_common_t* sh) {
+    return json(sh && sh->codec ? sh->codec->drv : "");
+}
+
 void report(const mp_context_t& player) {
     if (!player.demuxer && player.eof == file_end::finished) return;  // a playlist: its files follow
     const bool played = player.eof == file_end::finished;
@@ -119,12 +124,13 @@ void report(const mp_context_t& player) {
     std::printf(
         "{\"file\": %s, \"result\": \"%s\", \"error\": %s, \"demuxer\": %s, \"seconds\": %.3f, \"tracks\": %s, "
         "\"pictures\": %lld, \"picture_hash\": \"%s\", \"samples\": %lld, \"sound_hash\": \"%s\", "
-        "\"first_picture_ms\": %.1f}\n",
+        "\"first_picture_ms\": %.1f, \"video_decoder\": %s, \"audio_decoder\": %s, \"subtitles\": %d}\n",
         json(masked_url(player.filename)).c_str(), played ? "played" : "failed", json(played ? "" : error).c_str(),
         json(player.demuxer ? player.demuxer->desc->name : "").c_str(), CorePlayerFileLength.load(),
         json_tracks(player.demuxer).c_str(), static_cast<long long>(record.pictures),
         record.picture_hash.finish().c_str(), static_cast<long long>(frame ? record.sound_bytes / frame : 0),
-        record.sound_hash.finish().c_str(), record.first_picture_ms);
+        record.sound_hash.finish().c_str(), record.first_picture_ms, json_driver(player.sh_video).c_str(),
+        json_driver(player.sh_audio).c_str(), subtitles_shown.exchange(0));
     std::fflush(stdout);
     record.pictures = record.sound_bytes = 0;
     record.first_picture_ms = -1;
@@ -215,7 +221,7 @@ int main(int argc, char** argv) {
     if (arguments[0] == "-help" || arguments[0] == "-h") {
         std::printf(
             "Usage: tovarin [--fast] [--report] [--seek S] [OPTIONS] FILE...\n\n"
-            "  --fast    no waiting for clocks, and the sound goes nowhere\n"
+            "  --fast    no waiting for clocks, and the sound goes nowhere unless -ao names a place\n"
             "  --report  one JSON object for each file, and nothing else on standard output\n"
             "  --seek S  start at second S\n\n");
     }

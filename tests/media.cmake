@@ -10,6 +10,8 @@ set(media_files)
 function(sample name)
     set(needed ${ARGN})
     list(FILTER needed INCLUDE REGEX "^${media_folder}/")
+    get_filename_component(folder ${media_folder}/${name} DIRECTORY)
+    file(MAKE_DIRECTORY ${folder})
     add_custom_command(
         OUTPUT ${media_folder}/${name}
         COMMAND ${FFMPEG} -nostdin -v error -y -bitexact ${ARGN} ${media_folder}/${name}
@@ -151,5 +153,11 @@ sample(containers/song.aiff ${song})
 sample(containers/song.au ${song})
 sample(containers/song.caf ${song})
 sample(containers/song.voc ${song} -c:a pcm_u8)
+
+# A folder of tests lists samples of its own in a file "samples.cmake", and names them FOLDER/NAME.
+file(GLOB_RECURSE sample_lists CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/*/samples.cmake)
+foreach(sample_list ${sample_lists})
+    include(${sample_list})
+endforeach()
 
 add_custom_target(media DEPENDS ${media_files})

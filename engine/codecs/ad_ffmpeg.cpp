@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/audio/af_format.h"
+#include "engine/base/byte_reader.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
@@ -15,7 +16,8 @@
 namespace {
 
 constexpr AVRational microseconds{1, 1000000};
-constexpr int most_damaged_packets = 50;  // in one call, so that a file of rubbish doesn't hold the engine
+constexpr int most_damaged_packets = 50;            // in one call, so that a file of rubbish doesn't hold the engine
+constexpr int largest_padded_frame = 5760 * 8 * 4;  // bytes: 120 ms of Opus in eight channels
 
 struct free_ffmpeg {
     void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
@@ -63,6 +65,9 @@ bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {
     s.samples.bytes.clear();
     const int rate = output_rate(sh, s);
     if (rate < 1 || rate > highest_sample_rate || !s.samples.take(*s.frame)) return false;
+    // Some decoders know of a delay that no container tells.
+    if (const AVFrameSideData* side = av_frame_get_side_data(s.frame.get(), AV_FRAME_DATA_SKIP_SAMPLES))
+        sh.ds->skip_start = std::max(sh.ds->skip_start, int(byte_reader({side->data, side->size}).le32()));
     s.output = {rate, s.samples.channels, s.samples.format};
     s.pts = s.frame->pts == AV_NOPTS_VALUE ? MP_NOPTS_VALUE : double(s.frame->pts) * av_q2d(microseconds);
     return true;
@@ -96,7 +101,7 @@ sent send_packet(sh_audio_t& sh, ffmpeg_audio& s) {
         s.draining = false;
         avcodec_flush_buffers(s.context.get());
     }
-    // FFmpeg's own packets also tell which samples only exist for the codec's sake.
+    // FFmpeg's own packets need no copy, and may bring new setup data.
     const AVPacket* original = sh.ds->current ? sh.ds->current->av : nullptr;
     if (original && start == original->data && length == original->size) {
         av_packet_ref(&packet, original);
@@ -127,36 +132,33 @@ bool next_frame(sh_audio_t& sh, ffmpeg_audio& s) {
     return false;
 }
 
-int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
+// One frame a call, so that the front end finds the padding at its ends.
+int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
     auto& s = sh.context.get<ffmpeg_audio>();
-    int length = 0;
-    while (length < minlen) {
-        if (s.taken == s.samples.bytes.size() && !next_frame(sh, s)) break;
-        if (s.output != output_t{sh.samplerate, sh.channels, sh.sample_format}) {
-            if (length) break;  // what is there belongs to the old format
-            sh.samplerate = s.output.samplerate;
-            sh.channels = s.output.channels;
-            sh.sample_format = s.output.sample_format;
-            sh.samplesize = af_fmt2bits(sh.sample_format) / 8;
-            sh.o_bps = sh.samplerate * sh.channels * sh.samplesize;
-            return 0;  // the filters must hear of it before the first sample
-        }
-        if (s.taken == 0) {
-            if (audio_gap(sh, s.pts)) break;
-            note_audio_time(sh, s.pts);
-        }
-        const int frame_size = sh.channels * sh.samplesize;
-        const int count = std::min(int(s.samples.bytes.size() - s.taken), (maxlen - length) / frame_size * frame_size);
-        if (count <= 0) break;
-        memcpy(buffer + length, s.samples.bytes.data() + s.taken, size_t(count));
-        s.taken += size_t(count);
-        length += count;
-        sh.pts_bytes += count;
+    if (s.taken == s.samples.bytes.size() && !next_frame(sh, s)) return -1;
+    if (s.output != output_t{sh.samplerate, sh.channels, sh.sample_format}) {
+        sh.samplerate = s.output.samplerate;
+        sh.channels = s.output.channels;
+        sh.sample_format = s.output.sample_format;
+        sh.samplesize = af_fmt2bits(sh.sample_format) / 8;
+        sh.o_bps = sh.samplerate * sh.channels * sh.samplesize;
+        return 0;  // the filters must hear of it before the first sample
     }
-    return length ? length : -1;
+    if (s.taken == 0) {
+        if (audio_gap(sh, s.pts)) return -1;
+        note_audio_time(sh, s.pts);
+    }
+    const int frame_size = sh.channels * sh.samplesize;
+    const int count = std::min(int(s.samples.bytes.size() - s.taken), maxlen / frame_size * frame_size);
+    if (count <= 0) return -1;
+    memcpy(buffer, s.samples.bytes.data() + s.taken, size_t(count));
+    s.taken += size_t(count);
+    sh.pts_bytes += count;
+    return count;
 }
 
-int preinit(sh_audio_t&) {
+int preinit(sh_audio_t& sh) {
+    sh.audio_out_minsize = largest_padded_frame;
     return 1;
 }
 
@@ -201,6 +203,7 @@ int init(sh_audio_t& sh) {
     if (channels > 0) context.ch_layout = {.order = AV_CHANNEL_ORDER_UNSPEC, .nb_channels = channels};
     context.codec_tag = sh.format;
     context.pkt_timebase = microseconds;
+    context.flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;  // the front end cuts the padding off
     copy_setup_data(sh, context);
 
     AVDictionary* options = nullptr;

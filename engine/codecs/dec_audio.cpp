@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "engine/audio/af.h"
 #include "engine/base/mp_msg.h"
@@ -26,6 +27,11 @@ int put_silence(sh_audio_t* sh, uint8_t* buffer, int maxlen) {
     sh->a_silence -= length;
     sh->pts_bytes += length;
     return length;
+}
+
+// Still coded, for a receiver to decode: such frames can't be cut.
+bool is_passed_through(const sh_audio_t& sh) {
+    return sh.sample_format & AF_FORMAT_SPECIAL_MASK;
 }
 
 void remember(sh_audio_t* sh, const uint8_t* samples, int length) {
@@ -54,8 +60,9 @@ int filter_n_bytes(sh_audio_t* sh, int length) {
     while (sh->a_buffer_len < length) {
         uint8_t* end = &sh->a_buffer[sh->a_buffer_len];
         const int room = int(sh->a_buffer.size()) - sh->a_buffer_len;
-        int got = sh->a_silence ? put_silence(sh, end, std::min(room, length - sh->a_buffer_len))
-                                : sh->ad_driver->decode_audio(*sh, end, length - sh->a_buffer_len, room);
+        const bool silent = sh->a_silence;
+        int got = silent ? put_silence(sh, end, std::min(room, length - sh->a_buffer_len))
+                         : sh->ad_driver->decode_audio(*sh, end, length - sh->a_buffer_len, room);
         if (got > 0) got -= got % frame;  // a file may end in the middle of one
         if (got <= 0 && sh->a_silence) continue;
         const bool changed =
@@ -65,7 +72,7 @@ int filter_n_bytes(sh_audio_t* sh, int length) {
             length = sh->a_buffer_len;
             break;
         }
-        sh->a_buffer_len += got;
+        sh->a_buffer_len += silent ? got : trim_padding(*sh, end, got);
     }
 
     block.audio = sh->a_buffer.data();
@@ -80,6 +87,20 @@ int filter_n_bytes(sh_audio_t* sh, int length) {
 }
 
 }  // namespace
+
+int trim_padding(sh_audio_t& sh, uint8_t* samples, int length) {
+    demux_stream_t& ds = *sh.ds;
+    if (length <= 0 || (!ds.skip_start && !ds.skip_end) || is_passed_through(sh)) return length;
+    const int frame = sh.channels * sh.samplesize;
+    const int early = std::min(ds.skip_start, length / frame);
+    ds.skip_start -= early;
+    length -= early * frame;
+    memmove(samples, samples + early * frame, size_t(length));
+    const int late = std::exchange(ds.skip_end, 0);
+    if (late > length / frame) return length;  // more than there is: the container is wrong
+    sh.pts_bytes -= late * frame;
+    return length - late * frame;
+}
 
 bool take_container_format(sh_audio_t& sh) {
     if (!sh.wf || sh.wf->nChannels > AF_NCH || sh.wf->nSamplesPerSec > highest_sample_rate) return false;

@@ -32,6 +32,9 @@ bool rewind_audio(sh_audio_t* sh, double seconds);
 void resync_audio_stream(sh_audio_t* sh);
 void skip_audio_frame(sh_audio_t* sh);
 void afm_help();
+// Cuts the encoder's padding, as the packets taken have told it, off what a driver has just decoded; the bytes that are
+// left. Drivers needn't care, if they take a packet only when its samples are due and give its last ones in one call.
+int trim_padding(sh_audio_t& sh, uint8_t* samples, int length);
 
 // For drivers.
 inline constexpr int highest_sample_rate = 10'000'000;  // more is damage

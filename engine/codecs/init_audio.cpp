@@ -72,6 +72,7 @@ bool open_decoder(sh_audio_t* sh) {
         uninit_audio(sh);
         return false;
     }
+    sh->a_buffer_len = trim_padding(*sh, sh->a_buffer.data(), sh->a_buffer_len);
     return true;
 }
 

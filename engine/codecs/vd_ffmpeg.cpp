@@ -284,7 +284,7 @@ void receive_frames(vd_ffmpeg_ctx& ctx) {
 
 void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
     AVPacket& packet = *ctx.packet;
-    // FFmpeg's own packets are taken without a copy. They also say which pictures only exist for others to refer to.
+    // FFmpeg's own packets are taken without a copy.
     const AVPacket* original = sh.ds && sh.ds->current ? sh.ds->current->av : nullptr;
     if (original && data == original->data && len == original->size) {
         av_packet_ref(&packet, original);
@@ -292,6 +292,7 @@ void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
         packet.data = data;
         packet.size = len;
         packet.flags = sh.ds && sh.ds->flags & 1 ? AV_PKT_FLAG_KEY : 0;
+        if (sh.ds && sh.ds->flags & DP_FLAG_HIDDEN) packet.flags |= AV_PKT_FLAG_DISCARD;
     }
     packet.dts = AV_NOPTS_VALUE;  // it would be in another unit
     packet.pts = sh.packet_pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : llrint(sh.packet_pts * AV_TIME_BASE);

@@ -143,9 +143,10 @@ bool reinit_audio_chain(mp_context_t& player) {
     }
     current_module = "ao2_init";
     if (!(player.initialized & INITIALIZED_AO)) {
+        const bool nowhere = fast_mode && audio_driver_list.empty();
         player.audio_out =
-            fast_mode ? &audio_out_fast : init_best_audio_out(audio_driver_list, rate, channels, format, 0);
-        if (!player.audio_out || (fast_mode && !fast_init(rate, channels, format, 0))) {
+            nowhere ? &audio_out_fast : init_best_audio_out(audio_driver_list, rate, channels, format, 0);
+        if (!player.audio_out || (nowhere && !fast_init(rate, channels, format, 0))) {
             mp_msg(MSGT_CPLAYER, MSGL_ERR, "Could not open/initialize audio device -> no sound.\n");
             player.audio_out = nullptr;
             return false;

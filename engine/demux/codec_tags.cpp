@@ -4,6 +4,7 @@
 #include <array>
 #include <span>
 
+#include "engine/base/byte_reader.h"
 #include "engine/demux/stheader.h"
 
 namespace {
@@ -145,6 +146,12 @@ constexpr codec_tag mp_bmp_tags[] = {
     {AV_CODEC_ID_XAN_WC3, MKTAG('W', 'C', '3', 'V')},
 };
 
+// What readers call elementary MPEG streams, which bring no tag.
+constexpr codec_tag elementary_tags[] = {
+    {AV_CODEC_ID_MPEG1VIDEO, 0x10000001}, {AV_CODEC_ID_MPEG2VIDEO, 0x10000002}, {AV_CODEC_ID_MPEG4, 0x10000004},
+    {AV_CODEC_ID_H264, 0x10000005},       {AV_CODEC_ID_PCM_DVD, 0x10001},
+};
+
 uint32_t tag_of(std::span<const codec_tag> table, AVCodecID id) {
     for (const codec_tag& row : table)
         if (row.id == id) return row.tag;
@@ -169,6 +176,26 @@ std::array<const AVCodecTag*, 3> common_tags(bool audio) {
 // A codec that no table has a tag for is known by its id.
 constexpr uint32_t tag_of_id = 0x46000000, max_id = 0x1FFFF;
 
+// Plain samples share their tags; the size tells them apart. Extensible records have the real tag further back.
+AVCodecID wave_codec_id(uint32_t tag, const riff_record<WAVEFORMATEX>& wf) {
+    if (tag == 0xFFFE && wf.extra_size() >= 22) tag = byte_reader({wf.extra() + 6, 4}).le32();
+    const int size = (wf->wBitsPerSample + 7) / 8;
+    if (tag == 3) return size == 8 ? AV_CODEC_ID_PCM_F64LE : AV_CODEC_ID_PCM_F32LE;
+    if (tag != 1) return mp_tag2codec_id(tag, true);
+    switch (size) {
+        case 1:
+            return AV_CODEC_ID_PCM_U8;
+        case 3:
+            return AV_CODEC_ID_PCM_S24LE;
+        case 4:
+            return AV_CODEC_ID_PCM_S32LE;
+        case 8:
+            return AV_CODEC_ID_PCM_S64LE;
+        default:
+            return AV_CODEC_ID_PCM_S16LE;
+    }
+}
+
 }  // namespace
 
 uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio) {
@@ -181,7 +208,8 @@ uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio) {
 }
 
 AVCodecID mp_tag2codec_id(uint32_t tag, bool audio) {
-    for (auto table : {own_tags(audio), std::span<const codec_tag>(mp_codecid_override_tags)}) {
+    for (auto table : std::initializer_list<std::span<const codec_tag>>{
+             own_tags(audio), {mp_codecid_override_tags}, {elementary_tags}}) {
         AVCodecID id = id_of(table, tag);
         if (id != AV_CODEC_ID_NONE && (avcodec_get_type(id) == AVMEDIA_TYPE_AUDIO) == audio) return id;
     }
@@ -190,5 +218,8 @@ AVCodecID mp_tag2codec_id(uint32_t tag, bool audio) {
 }
 
 AVCodecID mp_stream_codec_id(const sh_common_t& sh, bool audio) {
-    return sh.av_codec ? AVCodecID(sh.av_codec) : mp_tag2codec_id(sh.format, audio);
+    if (sh.av_codec) return AVCodecID(sh.av_codec);
+    if (audio)
+        if (const auto& wf = static_cast<const sh_audio_t&>(sh).wf) return wave_codec_id(sh.format, wf);
+    return mp_tag2codec_id(sh.format, audio);
 }

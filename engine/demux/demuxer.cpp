@@ -41,6 +41,13 @@ demuxer_t* new_demuxer(stream_t* stream, int type, int a_id, int v_id, int s_id,
     return demuxer;
 }
 
+bool demux_decline(demuxer_t& demuxer, const char* why) {
+    if (demuxer.forced) return false;
+    mp_msg(MSGT_DEMUXER, MSGL_V, "%s leaves this file to libavformat: %s\n", demuxer.desc->name, why);
+    demuxer.declined = true;
+    return true;
+}
+
 void free_demuxer(demuxer_t* demuxer) {
     mp_msg(MSGT_DEMUXER, MSGL_DBG2, "DEMUXER: freeing %s demuxer at %p\n",
            demuxer->desc ? demuxer->desc->shortdesc : "unknown", static_cast<void*>(demuxer));

@@ -17,6 +17,7 @@ struct AVPacket;
 
 inline constexpr int MAX_A_STREAMS = 256, MAX_V_STREAMS = 256, MAX_S_STREAMS = 256;
 inline constexpr int MP_INPUT_BUFFER_PADDING_SIZE = 64;  // zero bytes behind every payload
+inline constexpr int MAX_PACKET_SIZE = 256 << 20;        // more is damage
 
 enum demuxer_ctrl {
     DEMUXER_CTRL_GET_TIME_LENGTH = 10,  // double*
@@ -56,12 +57,16 @@ struct demux_packet_t {
     int flags = 0;                 // demux_packet_flags
     std::shared_ptr<void> memory;  // keeps `buffer` alive; clones share it
     const AVPacket* av = nullptr;  // as FFmpeg read it: side data, and bytes that decoders take without a copy
+    // Sound: samples that only exist for the codec's sake, and aren't played. Those at the start count from this
+    // packet's first one, which `pts` is the time of, and may reach into later packets; those at the end are its own.
+    int skip_start = 0, skip_end = 0;
 };
 using demux_packet_ptr = std::unique_ptr<demux_packet_t>;
 
-demux_packet_ptr new_demux_packet(int len);  // null when there is no memory
+demux_packet_ptr new_demux_packet(int64_t len);  // null above MAX_PACKET_SIZE, and when there is no memory
 demux_packet_ptr clone_demux_packet(const demux_packet_t& packet);
-void resize_demux_packet(demux_packet_t& packet, int len);  // smaller or larger, zeros behind it again
+// Smaller, or larger by a copy; zeros behind it again. False, and nothing changes, when there can't be such a packet.
+bool resize_demux_packet(demux_packet_t& packet, int64_t len);
 
 struct demuxer_t;
 
@@ -87,6 +92,11 @@ struct demux_stream_t {
     int asf_seq = -1;
     unsigned ss_mul = 0, ss_div = 0;  // compressed size of samples, for QuickTime's MACE
     sh_common_t* sh = nullptr;
+    int skip_start = 0, skip_end = 0;  // of the packets taken, until the decoding front end has cut them off
+    // An elementary video stream while it is cut at its start codes, see video_units.h.
+    std::unique_ptr<uint8_t[]> videobuffer;
+    int videobuf_len = 0;
+    int next_nal = -1;  // last byte of a start code that was found but isn't in the buffer yet; a flush forgets it
 };
 
 // One container reader. Operations that it lacks are null.
@@ -128,6 +138,11 @@ struct demuxer_t {
     int synced = 0;
     int type = 0, file_format = 0;
     bool seekable = true;
+    bool forced = false;    // the user named this reader: it does its best with any file of its format
+    bool declined = false;  // see demux_decline()
+    // Seconds, set by the reader when it knows them: the first time stamp, which positions count from, and the length.
+    // They answer the controls that ask for them, unless the reader does.
+    double start_time = MP_NOPTS_VALUE, duration = 0;
     demux_stream_t *audio = nullptr, *video = nullptr, *sub = nullptr;
     std::array<sh_audio_t*, MAX_A_STREAMS> a_streams{};
     std::array<sh_video_t*, MAX_V_STREAMS> v_streams{};
@@ -143,10 +158,14 @@ struct demuxer_t {
 demuxer_t* alloc_demuxer(stream_t* stream, int type, const std::string& filename);
 demuxer_t* new_demuxer(stream_t* stream, int type, int a_id, int v_id, int s_id, const std::string& filename);
 void free_demuxer(demuxer_t* demuxer);
+// For `check_file` and `open`, before any stream header is made: this file would play better by FFmpeg's reader. True:
+// return 0 or null now, and the choice goes on there. False: the reader was forced, and goes on as well as it can.
+[[nodiscard]] bool demux_decline(demuxer_t& demuxer, const char* why);
 
 // Queues. Bytes that they give out stay valid until the next packet is taken.
 void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet);
-void ds_read_packet(demux_stream_t* ds, stream_t* stream, int len, double pts, int64_t pos, int flags);
+// Reads straight into a new packet, a shorter one at the end of the stream. False when `len` is impossible.
+bool ds_read_packet(demux_stream_t* ds, stream_t* stream, int64_t len, double pts, int64_t pos, int flags);
 void ds_free_packs(demux_stream_t* ds);
 void demux_flush(demuxer_t* demuxer);
 int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds);
@@ -173,6 +192,8 @@ inline int ds_tell_pts(const demux_stream_t* ds) {
 sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid);
 sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* lang, const char* title = nullptr);
 sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang, const char* title = nullptr);
+// Rotation and mirroring from a display matrix as QuickTime has it: nine numbers, row by row.
+void set_orientation(sh_video_t& sh, const int32_t matrix[9]);
 void free_sh_audio(demuxer_t* demuxer, int slot);
 void free_sh_video(demuxer_t* demuxer, int slot);
 void free_sh_sub(demuxer_t* demuxer, int slot);

@@ -1,5 +1,6 @@
 // Packets and the queues between a container reader and its consumers.
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -13,8 +14,9 @@ namespace {
 constexpr int MAX_PACKS = 4096;
 constexpr int64_t MAX_PACK_BYTES = 256 << 20;
 
-// Null when there is no memory.
-std::shared_ptr<void> padded_memory(int len) {
+// Null when it is too much, or there is no memory.
+std::shared_ptr<void> padded_memory(int64_t len) {
+    if (len > MAX_PACKET_SIZE) return nullptr;
     auto* bytes = static_cast<uint8_t*>(malloc(size_t(len) + MP_INPUT_BUFFER_PADDING_SIZE));
     if (!bytes) return nullptr;
     memset(bytes + len, 0, MP_INPUT_BUFFER_PADDING_SIZE);
@@ -102,13 +104,13 @@ bool open_parser(sh_common_t& sh) {
 
 }  // namespace
 
-demux_packet_ptr new_demux_packet(int len) {
+demux_packet_ptr new_demux_packet(int64_t len) {
     auto packet = std::make_unique<demux_packet_t>();
     if (len <= 0) return packet;
     packet->memory = padded_memory(len);
     if (!packet->memory) return nullptr;
     packet->buffer = static_cast<uint8_t*>(packet->memory.get());
-    packet->len = len;
+    packet->len = int(len);
     return packet;
 }
 
@@ -116,8 +118,10 @@ demux_packet_ptr clone_demux_packet(const demux_packet_t& packet) {
     return std::make_unique<demux_packet_t>(packet);
 }
 
-void resize_demux_packet(demux_packet_t& packet, int len) {
-    if (len <= 0) {
+bool resize_demux_packet(demux_packet_t& packet, int64_t wanted) {
+    if (wanted > MAX_PACKET_SIZE) return false;
+    const int len = int(std::max<int64_t>(wanted, 0));
+    if (!len) {
         packet.memory.reset();
         packet.av = nullptr;
         packet.buffer = nullptr;
@@ -127,7 +131,7 @@ void resize_demux_packet(demux_packet_t& packet, int len) {
         memset(packet.buffer + len, 0, MP_INPUT_BUFFER_PADDING_SIZE);
     } else if (len != packet.len) {
         auto memory = padded_memory(len);
-        if (!memory) return;
+        if (!memory) return false;
         auto* buffer = static_cast<uint8_t*>(memory.get());
         int kept = std::min(len, packet.len);
         if (kept) memcpy(buffer, packet.buffer, kept);
@@ -137,6 +141,7 @@ void resize_demux_packet(demux_packet_t& packet, int len) {
         packet.buffer = buffer;
         packet.len = len;
     }
+    return true;
 }
 
 void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet) {
@@ -147,15 +152,16 @@ void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet) {
     ds->queue.push_back(std::move(packet));
 }
 
-void ds_read_packet(demux_stream_t* ds, stream_t* stream, int len, double pts, int64_t pos, int flags) {
-    if (len < 0) return;
+bool ds_read_packet(demux_stream_t* ds, stream_t* stream, int64_t len, double pts, int64_t pos, int flags) {
+    if (len < 0) return false;
     demux_packet_ptr packet = new_demux_packet(len);
-    if (!packet) return;
-    if (len > 0) resize_demux_packet(*packet, stream_read(stream, packet->buffer, len));
+    if (!packet) return false;
+    if (len > 0) resize_demux_packet(*packet, stream_read(stream, packet->buffer, packet->len));
     packet->pts = pts;
     packet->pos = pos;
     packet->flags = flags;
     ds_add_packet(ds, std::move(packet));
+    return true;
 }
 
 void ds_free_packs(demux_stream_t* ds) {
@@ -168,6 +174,8 @@ void ds_free_packs(demux_stream_t* ds) {
     ds->buffer_pos = ds->buffer_size;
     ds->pts = 0;
     ds->pts_bytes = 0;
+    ds->skip_start = ds->skip_end = 0;
+    ds->next_nal = -1;
 }
 
 void demux_flush(demuxer_t* demuxer) {
@@ -201,6 +209,9 @@ int ds_fill_buffer(demux_stream_t* ds) {
             ds->pts_bytes += packet.len;
             if (packet.stream_pts != MP_NOPTS_VALUE) demuxer->stream_pts = packet.stream_pts;
             ds->flags = packet.flags;
+            if (packet.skip_start > 0) ds->skip_start = packet.skip_start;
+            if (packet.skip_end > 0)
+                ds->skip_end = int(std::min<int64_t>(int64_t(ds->skip_end) + packet.skip_end, INT_MAX));
             ds->eof = false;
             return 1;
         }

@@ -14,8 +14,72 @@
 // In the order in which they are tried.
 // clang-format off
 const demuxer_desc_t* const demuxer_list[] = {
+    // rawaudio
+
+    // rawvideo
+
+    // tv
+
+    // mf
+
     &demuxer_desc_lavf_preferred,
+
+    // avi
+
+    // y4m
+
+    // asf
+
+    // nsv
+
+    // real
+
+    // smjpeg
+
+    // mkv
+
+    // realaudio
+
+    // vqf
+
+    // mov
+
+    // vivo
+
+    // fli
+
+    // film
+
+    // roq
+
+    // ogg
+
+    // pva
+
+    // mpegts
+
+    // lmlm4
+
+    // mpegps
+
+    // mpegpes
+
+    // mpeges
+
+    // mpeggxf
+
+    // mpeg4es
+
+    // h264es
+
+    // audio
+
+    // tivo
+
     &demuxer_desc_lavf,
+
+    // aac
+
     nullptr};
 // clang-format on
 
@@ -54,6 +118,7 @@ struct choice {
     stream_t* stream;
     int audio_id, video_id, sub_id;
     const std::string& filename;
+    bool named;  // the user asked for the type that the run begins with
     std::vector<int> redirected = {};
 
     // A check may answer the same foreign type again while that type is being tried: once is enough.
@@ -70,6 +135,7 @@ struct choice {
 // The opened demuxer when the row accepts the stream, an unopened one for a playlist, else null and the answer.
 demuxer_t* choice::probe(const demuxer_desc_t& row, bool force, int& answer) {
     demuxer_t* demuxer = new_demuxer(stream, row.type, audio_id, video_id, sub_id, filename);
+    demuxer->forced = named;
     answer = row.check_file ? row.check_file(*demuxer) : row.type;
     if (force) answer = row.type;
     if (answer == DEMUXER_TYPE_PLAYLIST) return demuxer;
@@ -81,6 +147,7 @@ demuxer_t* choice::probe(const demuxer_desc_t& row, bool force, int& answer) {
             return opened;
         }
     }
+    if (demuxer->declined) answer = DEMUXER_TYPE_LAVF;  // before a loose check takes it for something else
     free_demuxer(demuxer);
     return nullptr;
 }
@@ -111,6 +178,7 @@ demuxer_t* choice::run(int file_format, bool force) {
             return run(answer, false);
         }
     }
+    named = false;
     if (demuxer_t* demuxer = probe_all(true, file_format)) return demuxer;
     if (!filename.empty() && !file_format && extension_parsing) {
         int type = demuxer_type_by_filename(filename);
@@ -122,9 +190,10 @@ demuxer_t* choice::run(int file_format, bool force) {
     return probe_all(false, file_format);
 }
 
-demuxer_t* demux_open_stream(stream_t* stream, int file_format, bool force, int audio_id, int video_id, int sub_id,
-                             const std::string& filename) {
-    demuxer_t* demuxer = choice{stream, audio_id, video_id, sub_id, filename}.run(file_format, force);
+demuxer_t* demux_open_stream(stream_t* stream, int named_type, int hinted_type, bool force, int audio_id, int video_id,
+                             int sub_id, const std::string& filename) {
+    demuxer_t* demuxer = choice{stream, audio_id, video_id, sub_id, filename, named_type > 0}.run(
+        named_type ? named_type : hinted_type, force);
     if (!demuxer || demuxer->type == DEMUXER_TYPE_PLAYLIST || !demuxer->video->sh) return demuxer;
     auto& sh = static_cast<sh_video_t&>(*demuxer->video->sh);
     if (sh.bih) {
@@ -200,13 +269,13 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
         if (!sub_source) return nullptr;
     }
 
-    demuxer_t* main = demux_open_stream(stream, type ? type : file_format, force, audio_source ? -2 : audio_id,
-                                        video_id, sub_source ? -2 : sub_id, filename);
+    demuxer_t* main = demux_open_stream(stream, type, file_format, force, audio_source ? -2 : audio_id, video_id,
+                                        sub_source ? -2 : sub_id, filename);
     if (!main) return nullptr;
     demuxer_t *audio = nullptr, *sub = nullptr;
     if (audio_source) {
-        audio = demux_open_stream(audio_source.get(), audio_type ? audio_type : audio_format, audio_force, audio_id, -2,
-                                  -2, audio_stream);
+        audio = demux_open_stream(audio_source.get(), audio_type, audio_format, audio_force, audio_id, -2, -2,
+                                  audio_stream);
         if (!audio) {
             mp_msg(MSGT_DEMUXER, MSGL_WARN, "Failed to open audio demuxer: %s\n", masked_url(audio_stream).c_str());
         } else {
@@ -215,8 +284,7 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
         }
     }
     if (sub_source) {
-        sub = demux_open_stream(sub_source.get(), sub_type ? sub_type : sub_format, sub_force, -2, -2, sub_id,
-                                sub_stream);
+        sub = demux_open_stream(sub_source.get(), sub_type, sub_format, sub_force, -2, -2, sub_id, sub_stream);
         if (!sub)
             mp_msg(MSGT_DEMUXER, MSGL_WARN, "Failed to open subtitle demuxer: %s\n", masked_url(sub_stream).c_str());
         else

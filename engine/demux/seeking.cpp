@@ -66,7 +66,16 @@ int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags) {
 }
 
 int demux_control(demuxer_t* demuxer, int command, void* argument) {
-    return demuxer->desc->control ? demuxer->desc->control(*demuxer, command, argument) : DEMUXER_CTRL_NOTIMPL;
+    const int answer =
+        demuxer->desc->control ? demuxer->desc->control(*demuxer, command, argument) : DEMUXER_CTRL_NOTIMPL;
+    if (answer > 0) return answer;
+    if (command == DEMUXER_CTRL_GET_START_TIME && demuxer->start_time != MP_NOPTS_VALUE)
+        *static_cast<double*>(argument) = demuxer->start_time;
+    else if (command == DEMUXER_CTRL_GET_TIME_LENGTH && demuxer->duration > 0)
+        *static_cast<double*>(argument) = demuxer->duration;
+    else
+        return answer;
+    return DEMUXER_CTRL_OK;
 }
 
 double demuxer_get_time_length(demuxer_t* demuxer) {

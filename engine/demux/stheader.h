@@ -69,7 +69,7 @@ struct sh_common_t {
     demux_stream_t* ds = nullptr;
     const codecs_t* codec = nullptr;
     uint32_t format = 0;  // FourCC or RIFF audio tag
-    int av_codec = 0;     // AVCodecID, when FFmpeg has read the container: tags can be ambiguous
+    int av_codec = 0;     // AVCodecID, from readers that know more than the tag says; else 0. See codec_tags.h
     bool initialized = false;
     float stream_delay = 0;
     int needs_parsing = 0;

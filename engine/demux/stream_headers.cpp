@@ -1,5 +1,9 @@
 // Stream headers: made by the readers, reported to the screen, picked by language, switched.
+extern "C" {
+#include <libavutil/display.h>
+}
 
+#include <cmath>
 #include <cstring>
 
 #include "engine/base/mp_msg.h"
@@ -107,6 +111,7 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
     auto* sh = *place = new sh_audio_t;
     sh->ds = demuxer->audio;
     sh->aid = aid;
+    if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_ID=%d\n", aid);
     tell_track(addAudioTrack, aid, keep_language(*sh, lang, "AID", aid), title);
     bind_when_selected(demuxer->audio, sh, slot, aid, audio_id);
@@ -120,10 +125,18 @@ sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang
     if (!place) return existing;
     auto* sh = *place = new sh_sub_t;
     sh->sid = sid;
+    if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_SUBTITLE_ID=%d\n", sid);
     tell_track(addSubTrack, sid, keep_language(*sh, lang, "SID", sid), title);
     bind_when_selected(demuxer->sub, sh, slot, sid, dvdsub_id);
     return sh;
+}
+
+void set_orientation(sh_video_t& sh, const int32_t matrix[9]) {
+    const double counterclockwise = av_display_rotation_get(matrix);
+    if (std::isnan(counterclockwise)) return;
+    sh.rotation = int(std::lround(-counterclockwise / 90) * 90 + 360) % 360;
+    sh.mirrored = double(matrix[0]) * matrix[4] < double(matrix[1]) * matrix[3];
 }
 
 void free_sh_audio(demuxer_t* demuxer, int slot) {

@@ -70,19 +70,18 @@ void set_fps(sh_video_t& sh, float fps) {
     sh.frametime = fps ? 1 / fps : 0;
 }
 
-void clear_units() {
-    videobuf_len = 0;
-    next_nal = -1;
-    videobuf_code_len = 0;
+void clear_units(demux_stream_t* ds) {
+    ds->videobuf_len = 0;
+    ds->next_nal = -1;
     last_frame_pts = smallest_step = 0;
     early_frames.clear();
 }
 
 // Appends the next unit. Its bytes behind the start code, empty at the end or when the buffer is full.
 std::span<const uint8_t> read_unit(demux_stream_t* ds) {
-    int begin = videobuf_len, size = read_video_packet(ds);
+    int begin = ds->videobuf_len, size = read_video_packet(ds);
     if (size <= 4) return {};
-    return {videobuffer() + begin + 4, size_t(size - 4)};
+    return {videobuffer(ds) + begin + 4, size_t(size - 4)};
 }
 
 int h264_type(int code) {
@@ -125,7 +124,7 @@ int keep_until(demux_stream_t* ds, const char* kind, Wanted wanted) {
 bool mpeg12_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
     do {
-        clear_units();
+        clear_units(ds);
         telecine_cnt = -2.5f;
         telecine = 0;
         mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for sequence header... ");
@@ -168,7 +167,7 @@ float rate_by_times(const int times[3]) {
 
 bool mpeg4_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
-    clear_units();
+    clear_units(ds);
     mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for Video Object Start code... ");
     if (!skip_until(ds, [](int code) { return code < 0x120; })) return false;
     mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for Video Object Layer Start code... ");
@@ -184,8 +183,8 @@ bool mpeg4_properties(sh_video_t& sh) {
         double pts = ds->pts;
         auto plane = read_unit(ds);
         if (plane.empty()) return failed(MSGL_ERR, "Can't read Video Object Plane Header\n");
-        early_frames.push_back({{videobuffer(), videobuffer() + videobuf_len}, pts});
-        videobuf_len = 0;
+        early_frames.push_back({{videobuffer(ds), videobuffer(ds) + ds->videobuf_len}, pts});
+        ds->videobuf_len = 0;
         mp4_header_process_vop(picture, plane);
         sh.disp_w = picture.display_picture_width;
         sh.disp_h = picture.display_picture_height;
@@ -202,7 +201,7 @@ bool mpeg4_properties(sh_video_t& sh) {
 
 bool h264_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
-    clear_units();
+    clear_units(ds);
     mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for sequence parameter set... ");
     if (!skip_until(ds, [](int code) { return is_h264_parameters(code, 7); })) return false;
     auto parameters = read_unit(ds);
@@ -224,7 +223,7 @@ bool h264_properties(sh_video_t& sh) {
 
 bool vc1_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
-    clear_units();
+    clear_units(ds);
     mp_msg(MSGT_DECVIDEO, MSGL_INFO, "Searching for VC1 sequence header... ");
     if (!skip_until(ds, [](int code) { return code == 0x10F; }))
         return failed(MSGL_ERR, "Couldn't find VC-1 sequence header\n");
@@ -233,17 +232,17 @@ bool vc1_properties(sh_video_t& sh) {
     if (!skip_until(ds, [](int code) { return code == 0x10E; }))
         return failed(MSGL_V, "Couldn't find VC-1 entry point sync-code:(\n");
     if (read_unit(ds).empty()) return failed(MSGL_V, "Couldn't read VC-1 entry point sync-code:(\n");
-    if (!mp_vc1_decode_sequence_header(picture, {videobuffer() + 4, size_t(videobuf_len - 4)})) return true;
+    if (!mp_vc1_decode_sequence_header(picture, {videobuffer(ds) + 4, size_t(ds->videobuf_len - 4)})) return true;
 
-    BITMAPINFOHEADER& bih = sh.bih.make(videobuf_len);
-    bih.biSize = uint32_t(sizeof bih + videobuf_len);
+    BITMAPINFOHEADER& bih = sh.bih.make(ds->videobuf_len);
+    bih.biSize = uint32_t(sizeof bih + ds->videobuf_len);
     bih.biCompression = sh.format;
     bih.biWidth = sh.disp_w = picture.display_picture_width;
     bih.biHeight = sh.disp_h = picture.display_picture_height;
-    memcpy(sh.bih.extra(), videobuffer(), videobuf_len);
+    memcpy(sh.bih.extra(), videobuffer(ds), ds->videobuf_len);
     if (picture.fps > 0) set_fps(sh, picture.fps);
     mp_msg(MSGT_DECVIDEO, MSGL_INFO, "VIDEO:  VC-1  %dx%d, %5.3f fps, header len: %d\n", sh.disp_w, sh.disp_h, sh.fps,
-           videobuf_len);
+           ds->videobuf_len);
     return true;
 }
 
@@ -275,7 +274,7 @@ struct mpeg12_picture {
 
 bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
     bool in_frame = false;
-    while (videobuf_len < VIDEOBUFFER_SIZE - 4) {
+    while (ds->videobuf_len < VIDEOBUFFER_SIZE - 4) {
         int code = sync_video_packet(ds);
         bool slice = code > 0x100 && code < 0x1B0;
         if (in_frame && !slice) return true;
@@ -294,11 +293,11 @@ bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
     return true;
 }
 
-bool collect_early_frame(double& pts) {
+bool collect_early_frame(demux_stream_t* ds, double& pts) {
     if (early_frames.empty()) return false;
     const early_frame& frame = early_frames.front();
-    memcpy(videobuffer(), frame.bytes.data(), frame.bytes.size());
-    videobuf_len = int(frame.bytes.size());
+    memcpy(videobuffer(ds), frame.bytes.data(), frame.bytes.size());
+    ds->videobuf_len = int(frame.bytes.size());
     pts = frame.pts;
     early_frames.pop_front();
     return true;
@@ -306,7 +305,7 @@ bool collect_early_frame(double& pts) {
 
 // Reads units until one of this code is in.
 bool collect_until(demux_stream_t* ds, int last) {
-    while (videobuf_len < VIDEOBUFFER_SIZE - 4) {
+    while (ds->videobuf_len < VIDEOBUFFER_SIZE - 4) {
         int code = sync_video_packet(ds);
         if (!code || !read_video_packet(ds)) return false;
         if (code == last) break;
@@ -322,7 +321,7 @@ bool collect_h264(sh_video_t& sh) {
                ds->buffer[ds->buffer_pos] & 0x80;
     };
     bool in_picture = false;
-    while (videobuf_len < VIDEOBUFFER_SIZE - 4) {
+    while (ds->videobuf_len < VIDEOBUFFER_SIZE - 4) {
         int code = sync_video_packet(ds), type = h264_type(code);
         if (!code) return in_picture;
         bool slice = is_h264_slice(code);
@@ -472,7 +471,7 @@ int video_read_frame(sh_video_t* sh_video, float* frame_time_ptr, uint8_t** star
             if (got) frames = mpeg12_frames(sh, force_fps);
             break;
         case stream_kind::mpeg4:
-            got = collect_early_frame(pts) || collect_until(ds, 0x1B6);
+            got = collect_early_frame(ds, pts) || collect_until(ds, 0x1B6);
             break;
         case stream_kind::h264:
             got = collect_h264(sh);
@@ -488,10 +487,10 @@ int video_read_frame(sh_video_t* sh_video, float* frame_time_ptr, uint8_t** star
     }
     if (!got) return -1;
     if (kind != stream_kind::container) {
-        *start = videobuffer();
-        length = videobuf_len;
-        memset(videobuffer() + length, 0, MP_INPUT_BUFFER_PADDING_SIZE);
-        videobuf_len = 0;
+        *start = videobuffer(ds);
+        length = ds->videobuf_len;
+        memset(videobuffer(ds) + length, 0, MP_INPUT_BUFFER_PADDING_SIZE);
+        ds->videobuf_len = 0;
         if (!sh.fps || last_frame_pts) guess_rate(sh, pts);
     }
 

@@ -1,5 +1,6 @@
 #include "engine/subtitles/subtitles.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <mutex>
@@ -12,6 +13,8 @@
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/track.h"
+
+std::atomic<int> subtitles_shown;
 
 namespace {
 
@@ -143,6 +146,8 @@ double show_subtitles(double pts) {
     {
         const std::lock_guard lock(selected.mutex);
         changed = std::exchange(selected.tell_again, false) || events != selected.visible;
+        for (const ass_event_t& event : events)
+            if (std::ranges::find(selected.visible, event) == selected.visible.end()) subtitles_shown++;
         selected.visible = std::move(events);
     }
     if (changed) any ? updateSubtitle() : removeSubtitle();

@@ -1,6 +1,7 @@
 // Subtitles: what the main loop, the demuxers and the screen use of them. Engine thread only, unless a line says
 // otherwise.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -34,6 +35,7 @@ struct ass_event_t {
     bool operator==(const ass_event_t&) const = default;
 };
 std::vector<ass_event_t> visible_subtitles();  // all that are visible now, in the order of their track; any thread
+extern std::atomic<int> subtitles_shown;       // counts each one, text or picture, when it becomes visible
 
 extern int ass_enabled;  // the filter "ass" is part of every video chain
 extern float sub_fps;    // the user's, for files that count frames; 0: not given

@@ -1,6 +1,7 @@
 // The reader: packets, seeking and switching.
 #include <algorithm>
 
+#include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/readers.h"
@@ -93,6 +94,12 @@ demux_packet_ptr adopt(const lavf_priv& priv, AVPacket* packet) {
     result->buffer = kept->data;
     result->len = kept->size;
     result->av = kept.get();
+    size_t size = 0;
+    if (const uint8_t* data = av_packet_get_side_data(kept.get(), AV_PKT_DATA_SKIP_SAMPLES, &size)) {
+        byte_reader padding({data, size});
+        result->skip_start = int(padding.le32());
+        result->skip_end = int(padding.le32());
+    }
     result->memory = std::move(kept);
     return result;
 }

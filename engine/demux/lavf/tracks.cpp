@@ -1,8 +1,4 @@
 // FFmpeg's streams as our headers.
-extern "C" {
-#include <libavutil/display.h>
-}
-
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -38,12 +34,7 @@ int byte_rate(const AVStream& st) {
 // Phones film in portrait by telling players to turn the picture, and themselves by telling them to mirror it.
 void read_orientation(const AVStream& st, sh_video_t& sh) {
     const uint8_t* data = av_stream_get_side_data(&st, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
-    if (!data) return;
-    const auto* matrix = reinterpret_cast<const int32_t*>(data);
-    const double counterclockwise = av_display_rotation_get(matrix);
-    if (std::isnan(counterclockwise)) return;
-    sh.rotation = int(std::lround(-counterclockwise / 90) * 90 + 360) % 360;
-    sh.mirrored = double(matrix[0]) * matrix[4] < double(matrix[1]) * matrix[3];
+    if (data) set_orientation(sh, reinterpret_cast<const int32_t*>(data));
 }
 
 uint32_t raw_video_tag(const AVCodecParameters& par) {

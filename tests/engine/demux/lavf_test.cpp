@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "engine/control/engine.h"
-#include "tests/engine/demux/probe.h"
+#include "tests/support/probe.h"
 
 namespace {
 

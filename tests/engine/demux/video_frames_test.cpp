@@ -6,7 +6,7 @@
 #include "engine/demux/audio_headers.h"
 #include "engine/demux/video_headers.h"
 #include "tests/engine/demux/fake_reader.h"
-#include "tests/engine/demux/probe.h"
+#include "tests/support/probe.h"
 
 namespace {
 

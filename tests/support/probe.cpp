@@ -1,9 +1,10 @@
-#include "tests/engine/demux/probe.h"
+#include "tests/support/probe.h"
 
 #include <cstdio>
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/globals.h"
@@ -39,14 +40,31 @@ std::vector<probed_track> ffprobe(const std::string& path) {
     return result;
 }
 
+probed_times ffprobe_times(const std::string& path) {
+    const std::string command =
+        "ffprobe -v quiet -of default=nw=1 -show_entries format=start_time,duration '" + path + "'";
+    std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+    probed_times times;
+    for (char line[256]; output && fgets(line, sizeof line, output.get());) {
+        sscanf(line, "start_time=%lf", &times.start);
+        sscanf(line, "duration=%lf", &times.length);
+    }
+    return times;
+}
+
 opened_file::opened_file(const std::string& path, int audio, int video, int sub)
     : opened_file(open_stream(path, nullptr, nullptr, engine_abort_token()), audio, video, sub) {}
 
-opened_file::opened_file(stream_t* stream, int audio, int video, int sub) : stream_(stream) {
+opened_file::opened_file(stream_t* stream, int audio, int video, int sub)
+    : opened_file(stream, demuxer_name, audio, video, sub) {}
+
+opened_file::opened_file(stream_t* stream, const std::string& reader, int audio, int video, int sub) : stream_(stream) {
+    const std::string before = std::exchange(demuxer_name, std::string(reader));
     audio_id = audio;
     video_id = video;
     dvdsub_id = sub;
     if (stream) demuxer_ = demux_open(stream, 0, audio, video, sub, stream->url);
+    demuxer_name = before;
 }
 
 opened_file::~opened_file() {

@@ -1,0 +1,65 @@
+#include "engine/demux/seek_points.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/abort_flag.h"
+
+namespace {
+
+// A seek to a key frame's own time must find it, though the time came as a float.
+double with_rounding(double time) {
+    return time + 0.0005;
+}
+
+}  // namespace
+
+double seek_target(const demuxer_t& demuxer, float x, int flags, double now) {
+    const double start = demuxer.start_time == MP_NOPTS_VALUE ? 0 : demuxer.start_time;
+    double target = flags & SEEK_ABSOLUTE || now == MP_NOPTS_VALUE ? start : now;
+    if (std::isfinite(x)) target += flags & SEEK_FACTOR ? x * demuxer.duration : x;
+    if (demuxer.duration > 0) target = std::min(target, start + demuxer.duration);
+    return std::max(target, start);
+}
+
+void key_index::add(seek_point point) {
+    if (!std::isfinite(point.time)) return;
+    if (points_.empty() || point.time > points_.back().time) return points_.push_back(point);
+    const auto place = std::ranges::lower_bound(points_, point.time, {}, &seek_point::time);
+    if (place->time != point.time) points_.insert(place, point);
+}
+
+std::optional<seek_point> key_index::at_or_before(double time) const {
+    if (points_.empty()) return {};
+    const auto later = std::ranges::upper_bound(points_, with_rounding(time), {}, &seek_point::time);
+    return later == points_.begin() ? *later : later[-1];
+}
+
+std::optional<seek_point> key_index::after(double time) const {
+    const auto later = std::ranges::upper_bound(points_, with_rounding(time), {}, &seek_point::time);
+    if (later == points_.end()) return {};
+    return *later;
+}
+
+seek_point bisect_by_time(seek_point first, seek_point end, double target, const point_finder& find) {
+    constexpr int64_t WALKED = 16 << 10;  // so little is read through rather than jumped in
+    constexpr double MARGIN = 1.0 / 16;   // a guess cuts at least this off, however uneven the bit rate
+    seek_point best = first;
+    bool guess = true;  // by the times, unless that has just failed to halve the range
+    while (best.pos + 1 < end.pos && ContinueCacheLoop()) {
+        int64_t from = best.pos + 1;
+        const int64_t range = end.pos - from;
+        if (range > WALKED) {
+            const double share = (target - best.time) / (end.time - best.time);
+            from +=
+                int64_t(double(range) * (guess && std::isfinite(share) ? std::clamp(share, MARGIN, 1 - MARGIN) : 0.5));
+        }
+        const auto found = find(from, end.pos);
+        if (found && found->pos >= from && found->time <= with_rounding(target))
+            best = *found;
+        else
+            end = {found ? found->time : end.time, from};
+        guess = !guess || end.pos - best.pos <= range / 2;
+    }
+    return best;
+}
