@@ -171,7 +171,7 @@ void updateCacheStatus(double percent) {
 }
 
 void updateSeekSlider() {
-    tell([](EngineListener& listener) { listener.positionMoved(); });
+    tell([](EngineListener& listener) { listener.renderSlider(); });
 }
 
 bool alert_repair() {

@@ -1,5 +1,5 @@
 // The application's end of engine/base/player_bridge.h: whatever the engine tells on its own threads reaches the
-// playback screen here, on the main thread and in order.
+// way that plays here, on the main thread and in order.
 #pragma once
 
 #include <QSize>
@@ -10,8 +10,8 @@
 #include "engine/base/player_bridge.h"
 #include "engine/subtitles/subtitles.h"
 
-// Who hears the engine: the live playback screen. Everything is called on the main thread and belongs to the load with
-// loadSerial(); what an older load still had to say never arrives.
+// Who hears the engine: the way to play that uses it. Everything is called on the main thread and belongs to the load
+// with loadSerial(); what an older load still had to say never arrives.
 class EngineListener {
   public:
     virtual unsigned loadSerial() const = 0;
@@ -32,7 +32,7 @@ class EngineListener {
     virtual void showPicture(std::shared_ptr<const shown_picture> picture) = 0;
     virtual void renderSubtitle(const std::vector<ass_event_t>& events) = 0;  // all that are visible; none clears
     virtual void showCacheStatus(double percent) = 0;                         // of what playback waits for
-    virtual void positionMoved() = 0;
+    virtual void renderSlider() = 0;                                          // the position moved
 
     // Asks, and answers once through answerRepairQuestion(), at once or later.
     virtual void show_alert_repair() = 0;
@@ -43,7 +43,7 @@ class EngineListener {
 
 namespace EngineBridge {
 
-// Main thread. Null when the screen closes: whoever waits for it goes on, and what was on its way is dropped.
+// Main thread. Null when playback stops: whoever waits for it goes on, and what was on its way is dropped.
 void setListener(EngineListener* listener);
 EngineListener* listener();
 

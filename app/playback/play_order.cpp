@@ -4,7 +4,14 @@
 #include <algorithm>
 #include <numeric>
 
-RepeatMode PlayOrder::modeOf(const QString& text) {
+#include "app/data/ui_state.h"
+
+QString PlayOrder::storedModeText() {
+    return uiState().value(modeKey, "Repeat All").toString();
+}
+
+RepeatMode PlayOrder::storedMode() {
+    const QString text = storedModeText();
     if (text == "Repeat Off") return RepeatMode::off;
     if (text == "Repeat Off - One") return RepeatMode::offOne;
     if (text == "Repeat One") return RepeatMode::one;

@@ -9,8 +9,10 @@ enum class RepeatMode { off, offOne, one, all, random };
 // What comes next in a playlist. The shuffled order plays every item once before any comes again.
 class PlayOrder {
   public:
-    // As stored and shown; anything unknown repeats all.
-    static RepeatMode modeOf(const QString& text);
+    // The user's choice, as it is stored and shown; anything unknown repeats all.
+    static constexpr char modeKey[] = "RepeatModeKey";
+    static QString storedModeText();
+    static RepeatMode storedMode();
 
     void setCount(int count);  // also starts a new shuffled order
 

@@ -50,3 +50,7 @@ void PlayerTracks::addTextSubTrack(int id, const QString& path) {
     }
     addSubTrack(id, path);
 }
+
+void PlayerTracks::select(TrackKind kind, int id) {
+    (kind == TrackKind::video ? selectedVideoID : kind == TrackKind::audio ? selectedAudioID : selectedSubID) = id;
+}

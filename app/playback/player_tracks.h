@@ -2,6 +2,8 @@
 
 #include <QStringList>
 
+enum class TrackKind { video, audio, subtitles };
+
 // The tracks of the item that plays, and which of them are in use. Lists hold pairs: id as text, name to show.
 struct PlayerTracks {
     QStringList videoTrackArray, audioTrackArray;
@@ -16,6 +18,7 @@ struct PlayerTracks {
     void addAudioTrack(int id, const QString& name);
     void addSubTrack(int id, const QString& name);
     void addTextSubTrack(int id, const QString& path);  // the same file again only gets the new id
+    void select(TrackKind kind, int id);
 
     bool hasVideoChoice() const { return videoTrackArray.size() >= 4; }
     bool hasAudioChoice() const { return audioTrackArray.size() >= 4; }

@@ -2,6 +2,7 @@
 
 #include <QEvent>
 
+#include "app/playback/play_session.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
@@ -15,7 +16,7 @@ constexpr int tabs = 68;  // the row of tabs at the bottom of small windows
 
 }  // namespace
 
-NowPlayingBar::NowPlayingBar(AppWindow* window)
+NowPlayingBar::NowPlayingBar(PlaySession& session, AppWindow* window)
     : View(window),
       icon_(new ImageView(this)),
       title_(new Label(QString(), TextStyle::Row, this)),
@@ -27,20 +28,19 @@ NowPlayingBar::NowPlayingBar(AppWindow* window)
     setAbsorbsTouches(true);
     setAccessibleName(localized("Now Playing"));
     close_->setIconSize(18);
-    connect(pause_, &Button::tapped, this, &NowPlayingBar::pauseTapped);
-    connect(close_, &Button::tapped, this, &NowPlayingBar::closeTapped);
+    connect(pause_, &Button::tapped, &session, &PlaySession::pauseStream);
+    connect(close_, &Button::tapped, &session, &PlaySession::close);
+    connect(&session, &PlaySession::playbackChanged, this, [this, &session] { follow(session); });
+    follow(session);
     window->installEventFilter(this);
     place();
 }
 
-void NowPlayingBar::setItem(const QString& title, bool audioOnly) {
-    static_cast<ImageView*>(icon_)->setIcon(audioOnly ? "music" : "video", ColorRole::Accent);
-    title_->setText(title);
-}
-
-void NowPlayingBar::setPaused(bool paused) {
-    pause_->setIcon(paused ? "play" : "pause");
-    pause_->setAccessibleName(localized(paused ? "Play" : "Pause"));
+void NowPlayingBar::follow(const PlaySession& session) {
+    static_cast<ImageView*>(icon_)->setIcon(session.isAudioOnly() ? "music" : "video", ColorRole::Accent);
+    title_->setText(session.title());
+    pause_->setIcon(session.isPaused() ? "play" : "pause");
+    pause_->setAccessibleName(localized(session.isPaused() ? "Play" : "Pause"));
 }
 
 void NowPlayingBar::place() {

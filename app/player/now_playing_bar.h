@@ -4,21 +4,17 @@
 #include "platform/ui/label.h"
 
 class AppWindow;
+class PlaySession;
 
 // What plays while its screen has been left: a tap brings the screen back. It floats below the lists, and everything
 // that is presented covers it.
 class NowPlayingBar : public View {
     Q_OBJECT
   public:
-    explicit NowPlayingBar(AppWindow* window);
-
-    void setItem(const QString& title, bool audioOnly);
-    void setPaused(bool paused);
+    NowPlayingBar(PlaySession& session, AppWindow* window);
 
   signals:
     void tapped();
-    void pauseTapped();
-    void closeTapped();
 
   protected:
     void layoutChildren() override;
@@ -28,6 +24,7 @@ class NowPlayingBar : public View {
     void hideEvent(QHideEvent* event) override;
 
   private:
+    void follow(const PlaySession& session);
     void place();
 
     View* icon_;

@@ -2,19 +2,13 @@
 #include <QKeyEvent>
 
 #include "app/data/kv_player_helper.h"
-#include "app/data/ui_state.h"
-#include "app/playback/engine_commands.h"
 #include "app/playback/picture/player_view.h"
-#include "app/playback/subtitles/subtitle_label.h"
-#include "app/playback/subtitles/subtitle_loader.h"
-#include "app/player/media_player_service.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/panels/loop_mode_view_controller.h"
 #include "app/player/panels/step_panel.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/shell/vesmira_app_delegate.h"
-#include "engine/control/engine.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
@@ -26,7 +20,6 @@
 
 namespace {
 
-constexpr double slowest = 0.1, fastest = 2;
 constexpr QSize panelSize(300, 50);
 
 }  // namespace
@@ -35,11 +28,11 @@ void PlayViewController::connectControls() {
     const auto on = [this](Button* button, auto action) { connect(button, &Button::tapped, this, action); };
     PlayerControls& c = *controls_;
     on(c.closeButton, &PlayViewController::closeScreen);
-    on(c.playPauseButton, &PlayViewController::pauseStream);
+    on(c.playPauseButton, [this] { session_.pauseStream(); });
     on(c.backButton, &PlayViewController::playBack);
     on(c.forwardButton, &PlayViewController::playForward);
-    on(c.prevButton, &PlayViewController::playPrev);
-    on(c.nextButton, &PlayViewController::playNext);
+    on(c.prevButton, [this] { session_.playPrev(); });
+    on(c.nextButton, [this] { session_.playNext(); });
     on(c.playlistButton, &PlayViewController::showPlaylist);
     on(c.deleteButton, &PlayViewController::askToDelete);
     on(c.airplayButton, &PlayViewController::lockScreen);
@@ -47,7 +40,7 @@ void PlayViewController::connectControls() {
     on(c.ccSubtitleButton, [this] { function_switch(InfoCategory::subtitles, controls_->ccSubtitleButton); });
     on(c.audioTrackButton, [this] { function_switch(InfoCategory::audio, controls_->audioTrackButton); });
     on(c.videoTrackButton, [this] {
-        if (tracks_.hasVideoChoice())
+        if (session_.tracks().hasVideoChoice())
             function_switch(InfoCategory::video, controls_->videoTrackButton);
         else
             showPanel(NudgePanel::speed,
@@ -71,11 +64,10 @@ void PlayViewController::connectControls() {
         resizeSubtitleView();
     });
 
-    setSoundVolume(uiState().value("SoundVolumeKey", 1.0).toFloat());
     c.volumeView->setValue(soundVolume());
     connect(c.volumeView, &Slider::moved, this, [](double volume) { setSoundVolume(float(volume)); });
-    connect(c.volumeView, &Slider::released, this, [this] { setVolume(soundVolume()); });
-    connect(c.seekView, &PlaySeekView::seekRequested, this, &PlayViewController::absoluteSeek);
+    connect(c.volumeView, &Slider::released, this, [this] { session_.setVolume(soundVolume()); });
+    connect(c.seekView, &PlaySeekView::seekRequested, &session_, &PlaySession::absoluteSeek);
     connect(c.seekView, &PlaySeekView::scrubbingBegan, &c, &PlayerControls::addSlideInfo);
     connect(c.seekView, &PlaySeekView::scrubbingRateChanged, &c, &PlayerControls::updateSlideInfo);
     connect(c.seekView, &PlaySeekView::scrubbingEnded, &c, &PlayerControls::removeScrubbingTip);
@@ -89,23 +81,27 @@ void PlayViewController::disableControlButton() {
 }
 
 void PlayViewController::enableSteps() {
-    for (Button* button : {controls_->prevButton, controls_->nextButton}) button->setEnabled(playlistArray_.size() > 1);
+    for (Button* button : {controls_->prevButton, controls_->nextButton})
+        button->setEnabled(playlistArray().size() > 1);
 }
 
 void PlayViewController::enableControlButton() {
     for (Button* button : controls_->buttons()) button->setEnabled(true);
     enableSteps();
-    controls_->ratioButton->setEnabled(!CorePlayerAudioOnly);
-    controls_->deleteButton->setEnabled(Paths::isLocal(url_));
+    const Capabilities can = session_.capabilities();
+    controls_->ratioButton->setEnabled(can.picture && !session_.isAudioOnly());
+    controls_->audioTrackButton->setEnabled(can.tracks);
+    controls_->videoTrackButton->setEnabled(can.tracks || can.speed);
+    controls_->deleteButton->setEnabled(Paths::isLocal(url()));
     refreshTrackButtonsImage();
 }
 
 void PlayViewController::refreshTrackButtonsImage() {
-    const bool choice = tracks_.hasVideoChoice();
+    const bool choice = session_.tracks().hasVideoChoice();
     controls_->videoTrackButton->setIcon(choice ? "video" : "speed");
     controls_->videoTrackButton->setAccessibleName(localized(choice ? "Video Track" : "Speed"));
-    controls_->ccSubtitleButton->setEnabled(movieLoadedDone_ && tracks_.hasSubtitles());
-    controls_->ccSubtitleButton->setActive(tracks_.selectedSubID >= 0 && !isSubtitleHidden_);
+    controls_->ccSubtitleButton->setEnabled(session_.isLoaded() && session_.tracks().hasSubtitles());
+    controls_->ccSubtitleButton->setActive(session_.tracks().selectedSubID >= 0 && !isSubtitleHidden_);
     if (infoPanel_) infoPanel_->tracksChanged();
 }
 
@@ -131,7 +127,7 @@ void PlayViewController::hideControlsAfter(int milliseconds) {
     delayed_.after(milliseconds, "autohide", [this, milliseconds] {
         const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld();
         const bool asks = question_ || (popController_ && popController_->isVisible());
-        if (held || asks || paused_ || !movieLoadedDone_)
+        if (held || asks || session_.isPaused() || !session_.isLoaded())
             hideControlsAfter(milliseconds);
         else
             hideControls(true);
@@ -145,42 +141,23 @@ void PlayViewController::lockScreen() {
     controls_->airplayButton->setActive(locked);
 }
 
-// Pausing and seeking
+// Seeking
 
-void PlayViewController::pauseStream() {
-    paused_ = !paused_;
-    controls_->setPaused(paused_);
-    if (!paused_) playerView_->startUpdateSreen();
-    if (movieLoadedDone_) sendToEngine("pause");  // else it applies when the item starts
-    emit playbackChanged();
-}
-
-void PlayViewController::relativeSeek(double seconds) {
-    if (!movieLoadedDone_) return;
-    sendToEngine("seek", {float(seconds), 0}, PAUSING_KEEP);
-    if (controls_->seekView->maximum() > 0)
-        controls_->seekView->updateSeekViewValue(controls_->seekView->value() + seconds);
-    subtitleImageView_->setText({});
+void PlayViewController::skip(double seconds) {
+    if (!session_.isLoaded()) return;
+    session_.relativeSeek(seconds);
     if (hiddenControl_) {  // the keys work without them
         seekTimeLabel_->setText(timeText(controls_->seekView->value()));
         delayed_.after(1000, "seekLabel", [this] { seekTimeLabel_->setText({}); });
     }
-    service_->announceSeek(controls_->seekView->value());
-}
-
-void PlayViewController::absoluteSeek(double seconds) {
-    if (!movieLoadedDone_) return;
-    sendToEngine("seek", {float(seconds), 2}, PAUSING_KEEP);
-    subtitleImageView_->setText({});
-    service_->announceSeek(seconds);
 }
 
 void PlayViewController::playBack() {
-    relativeSeek(-seekSeconds_);
+    skip(-seekSeconds_);
 }
 
 void PlayViewController::playForward() {
-    relativeSeek(seekSeconds_);
+    skip(seekSeconds_);
 }
 
 // Popovers
@@ -201,39 +178,34 @@ void PlayViewController::presentPopover() {
     popController_->present(popButton_, {}, !isBeside ? Arrow::Down : centre < width / 2 ? Arrow::Left : Arrow::Right);
 }
 
-InfoState PlayViewController::infoState() const {
-    const bool library = KVPlayerHelper::getPlayingHelper().isiPodFile();
-    return {currentBalance_, library, VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos,
-            subtitleLoader_->encodingText()};
+InfoState PlayViewController::infoState() {
+    // An item of the device's music library has no channels to choose.
+    const bool canBalance = session_.capabilities().balance && !KVPlayerHelper::getPlayingHelper().isiPodFile();
+    return {session_.adjustments().balance, canBalance, VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos,
+            session_.subtitleLoader().encodingText()};
 }
 
 void PlayViewController::function_switch(InfoCategory category, QWidget* sender) {
-    infoPanel_ = new InfoViewController(tracks_, infoState(), category);
+    infoPanel_ = new InfoViewController(session_.tracks(), infoState(), category);
     for (int i = 0; i < 3; ++i) infoPanel_->setPanelShown(NudgePanel(i), panels_[i] && !panels_[i]->isHidden());
-    connect(infoPanel_, &InfoViewController::balanceChosen, this, &PlayViewController::setCurrentBalance);
+    connect(infoPanel_, &InfoViewController::balanceChosen, &session_, &PlaySession::setBalance);
     connect(infoPanel_, &InfoViewController::panelSwitched, this, &PlayViewController::showPanel);
     connect(infoPanel_, &InfoViewController::subtitlesLocked, this,
             [](bool locked) { VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos = locked; });
-    connect(infoPanel_, &InfoViewController::subtitleChosen, this, [this](int id) {
-        subtitleImageView_->setText({});
-        showSubtitleLabel(id >= 0);
+    connect(infoPanel_, &InfoViewController::trackChosen, this, [this](TrackKind kind, int id) {
+        session_.selectTrack(kind, id);
+        if (kind == TrackKind::subtitles) showSubtitleLabel(id >= 0);
     });
     connect(infoPanel_, &InfoViewController::encodingTapped, this, &PlayViewController::chooseSubtitleEncoding);
     showPopover(infoPanel_, sender);
-}
-
-void PlayViewController::setCurrentBalance(int balance) {
-    if (balance == currentBalance_) return;
-    currentBalance_ = balance;
-    KVPlayerHelper::getPlayingHelper().setPlayingSettingsValue(double(balance), "Key_PlayingFile_Balance");
-    sendToEngine("balance", {balance - CorePlayerBalance}, PAUSING_KEEP);
 }
 
 void PlayViewController::askToDelete() {
     question_ = new Alert({}, localized("Delete this file?"), {localized("Cancel"), localized("OK")}, 3000);
     question_->setDangerButton(1);
     connect(question_, &Alert::answered, this, [this](int button) {
-        if (button == 1) playDone(Ending::deleted);
+        if (button == 1 && !session_.deleteItem())
+            (new Alert({}, localized("%1 couldn't be deleted.").arg(title()), {localized("OK")}))->show();
     });
     question_->show(view());
 }
@@ -241,8 +213,9 @@ void PlayViewController::askToDelete() {
 // Delays and speed
 
 QString PlayViewController::panelText(NudgePanel panel) const {
-    const double value = panel == NudgePanel::subtitleDelay ? configuration_.mySubDelay : -myAudioDelay_;
-    if (panel == NudgePanel::speed) return QString::asprintf("%.2f", playbackSpeed_);
+    const Adjustments& now = session_.adjustments();
+    const double value = panel == NudgePanel::subtitleDelay ? now.subtitleDelay : now.audioDelay;
+    if (panel == NudgePanel::speed) return QString::asprintf("%.2f", now.speed);
     return QString::asprintf("%.1f s", std::abs(value) < 0.05 ? 0 : value);
 }
 
@@ -278,31 +251,15 @@ void PlayViewController::placePanels() {
 }
 
 void PlayViewController::nudge(NudgePanel panel, double step) {
-    // What the user sees and the engine's delays have opposite signs.
-    const float opposite = float(-step);
-    if (panel == NudgePanel::speed) return setSpeed(playbackSpeed_ + step);
-    if (panel == NudgePanel::subtitleDelay) {
-        configuration_.mySubDelay += float(step);
-        sendToEngine("sub_delay", {opposite}, PAUSING_KEEP);
-    } else {
-        myAudioDelay_ += opposite;
-        sendToEngine("audio_delay", {opposite}, PAUSING_KEEP);
+    const Adjustments& now = session_.adjustments();
+    switch (panel) {
+        case NudgePanel::speed:
+            return session_.setSpeed(now.speed + step);
+        case NudgePanel::subtitleDelay:
+            return session_.setSubtitleDelay(now.subtitleDelay + step);
+        case NudgePanel::audioDelay:
+            return session_.setAudioDelay(now.audioDelay + step);
     }
-    refreshPanels();
-}
-
-void PlayViewController::setSpeed(double speed) {
-    playbackSpeed_ = float(std::clamp(speed, slowest, fastest));
-    CorePlayerSetSpeed(playbackSpeed_);
-    refreshPanels();
-    emit playbackChanged();
-}
-
-void PlayViewController::setVolume(double volume) {
-    setSoundVolume(float(volume));
-    controls_->volumeView->setValue(soundVolume());
-    uiState().setValue("SoundVolumeKey", double(soundVolume()));
-    emit playbackChanged();
 }
 
 // Keys
@@ -314,7 +271,7 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
         case Qt::Key_MediaPlay:
         case Qt::Key_MediaPause:
         case Qt::Key_MediaTogglePlayPause:
-            pauseStream();
+            session_.pauseStream();
             return true;
         case Qt::Key_Left:
             playBack();
@@ -323,20 +280,20 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
             playForward();
             return true;
         case Qt::Key_Up:
-            setVolume(soundVolume() + 0.05);
+            session_.setVolume(soundVolume() + 0.05);
             return true;
         case Qt::Key_Down:
-            setVolume(soundVolume() - 0.05);
+            session_.setVolume(soundVolume() - 0.05);
             return true;
         case Qt::Key_PageDown:
         case Qt::Key_N:
         case Qt::Key_MediaNext:
-            playNext();
+            session_.playNext();
             return true;
         case Qt::Key_PageUp:
         case Qt::Key_P:
         case Qt::Key_MediaPrevious:
-            playPrev();
+            session_.playPrev();
             return true;
         case Qt::Key_MediaStop:
             closeScreen();

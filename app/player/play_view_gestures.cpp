@@ -4,7 +4,6 @@
 
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
-#include "app/playback/subtitles/subtitle_loader.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/shell/picker_view_controller.h"
@@ -59,8 +58,9 @@ void PlayViewController::touchesMoved(const TouchEvent& event) {
 void PlayViewController::dragged(const Touch& touch) {
     const QPointF position = touch.in(view()), delta = position - initalPos_;
     const QRectF subtitle = subtitleImageView_->text().isEmpty() ? QRectF() : QRectF(subtitleImageView_->geometry());
-    if (VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos || isSubtitleHidden_ || subtitle.isEmpty() ||
-        position.y() + nearSubtitle < subtitle.top() || position.y() - nearSubtitle > subtitle.bottom())
+    if (VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos || isSubtitleHidden_ || isPictureLent() ||
+        subtitle.isEmpty() || position.y() + nearSubtitle < subtitle.top() ||
+        position.y() - nearSubtitle > subtitle.bottom())
         isInSubtitleArea_ = false;
 
     const PlaySeekView& seekView = *controls_->seekView;
@@ -69,7 +69,7 @@ void PlayViewController::dragged(const Touch& touch) {
         subtitlePlace_.setTop(orientation(), std::max(0.5, top * SubtitlePlace::screenHeight(orientation())));
         resizeSubtitleView();
         seekTimeLabel_->setText(touch.tapCount ? QString() : localized("Finger in Subtitle Area"));
-    } else if (useAdvancedSeekGesture_ && movieLoadedDone_) {
+    } else if (useAdvancedSeekGesture_ && session_.isLoaded()) {
         seekTimeLabel_->setText(slideSeek_.preview(delta, seekView.value(), seekView.maximum()));
     }
 }
@@ -79,7 +79,7 @@ void PlayViewController::touchesEnded(const TouchEvent& event) {
     preDistance_ = 0;
     if (event.all.size() > 1) return;
     const QPointF delta = touch.in(view()) - initalPos_;
-    if (touch.tapCount == 0 && !isInSubtitleArea_ && movieLoadedDone_) {
+    if (touch.tapCount == 0 && !isInSubtitleArea_ && session_.isLoaded()) {
         if (useAdvancedSeekGesture_) {
             if (const auto target = slideSeek_.target(delta, controls_->seekView->maximum()))
                 controls_->seekView->seekStream(*target);
@@ -104,16 +104,16 @@ void PlayViewController::handleTap(const Touch& touch) {
         fills = !fills;
         playerView_->setFullScreen(fills);
     } else if (touch.tapCount == 1) {
-        const bool pauses = hiddenControl_ && allowPauseTouchGesture_ && movieLoadedDone_;
+        const bool pauses = hiddenControl_ && allowPauseTouchGesture_ && session_.isLoaded();
         if (pauses && pauseArea().contains(touch.in(view()).toPoint(), true))
-            pauseStream();
+            session_.pauseStream();
         else
             delayed_.after(secondTap, "toggle", [this] { hideControls(); });
     }
 }
 
 QRect PlayViewController::pauseArea() const {
-    const QRect area = playerView_->rect();
+    const QRect area = controls_->geometry();
     return {(area.width() - 200) / 2, area.height() - 200, 200, 200};
 }
 
@@ -155,12 +155,15 @@ double PlayViewController::subtitleScale() const {
 }
 
 void PlayViewController::resizeSubtitleView() {
-    const int width = view()->width(), height = view()->height();
-    const QRect room = hiddenControl_ ? view()->rect() : controls_->freeArea();
+    const QRect whole = playerView_->parentWidget()->rect();
+    const int width = whole.width(), height = whole.height();
+    const bool covered = !hiddenControl_ && !isPictureLent();
+    const QRect room = covered ? controls_->freeArea() : whole;
+    const Orientation turn = isPictureLent() ? Orientation::Landscape : orientation();
     subtitleImageView_->setFontSize(subtitlePlace_.fontSize() * subtitleScale());
     const int needed = std::min(subtitleImageView_->heightForWidth(width), room.height());
-    int top = int(subtitlePlace_.top(orientation()) * height / SubtitlePlace::screenHeight(orientation()));
-    const int below = hiddenControl_ ? int(subtitleImageView_->fontSize()) + 10 : 8;
+    int top = int(subtitlePlace_.top(turn) * height / SubtitlePlace::screenHeight(turn));
+    const int below = covered ? 8 : int(subtitleImageView_->fontSize()) + 10;
     if (top + needed > room.bottom()) top = room.bottom() - needed - below;
     subtitleImageView_->setGeometry(0, std::max(room.top(), top), width, needed);
 }
@@ -172,14 +175,9 @@ void PlayViewController::showSubtitleLabel(bool visible) {
 }
 
 void PlayViewController::chooseSubtitleEncoding() {
-    infoPanel_->navigationController()->push(
-        new PickerViewController(pickers::subtitleEncoding(), subtitleLoader_->encoding(), [this](const QString& name) {
-            subtitleLoader_->loadSubFile(name);
+    infoPanel_->navigationController()->push(new PickerViewController(
+        pickers::subtitleEncoding(), session_.subtitleLoader().encoding(), [this](const QString& name) {
+            session_.subtitleLoader().loadSubFile(name);
             if (infoPanel_) infoPanel_->setState(infoState());
         }));
-}
-
-void PlayViewController::renderSubtitle(const std::vector<ass_event_t>& events) {
-    subtitleImageView_->setText(subtitleText(events));
-    resizeSubtitleView();
 }

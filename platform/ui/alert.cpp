@@ -378,10 +378,12 @@ class NoticeCard : public View {
         icon_->setVisible(!icon.isNull());
         label_->setFont(themeFont(15, QFont::Medium));
         label_->setText(text);
+        if (text.contains('\n')) label_->setLines(0);
         setAccessibleName(text);
     }
-    QSize sizeHint() const override {
-        return {label_->sizeHint().width() + 2 * measure::margin + (icon_->isHidden() ? 0 : measure::icon + gap), 48};
+    QSize sizeHint() const override { return {label_->sizeHint().width() + besideText(), 48}; }
+    int heightForWidth(int width) const override {
+        return std::max(48, label_->heightForWidth(width - besideText()) + 24);
     }
 
   protected:
@@ -395,6 +397,8 @@ class NoticeCard : public View {
     }
 
   private:
+    int besideText() const { return 2 * measure::margin + (icon_->isHidden() ? 0 : measure::icon + gap); }
+
     ImageView* icon_;
     Label* label_;
 };
@@ -410,7 +414,8 @@ class NoticeLayer : public OverlayLayer {
 
   protected:
     void layoutChildren() override {
-        const QSize size = card_->sizeHint().boundedTo(this->size() - QSize(2 * measure::margin, 0));
+        QSize size = card_->sizeHint().boundedTo(this->size() - QSize(2 * measure::margin, 0));
+        size.setHeight(card_->heightForWidth(size.width()));
         card_->setGeometry((width() - size.width()) / 2, height() - 96 - size.height(), size.width(), size.height());
     }
     void appear(double part) override { card_->setOpacity(part); }
@@ -429,7 +434,7 @@ void showNotice(const QString& text, const Icon& icon, QWidget* in) {
     }
     auto* layer = new NoticeLayer(window, text, icon);
     layer->open();
-    QTimer::singleShot(1800, layer, [layer] { layer->close(300); });
+    QTimer::singleShot(text.contains('\n') ? 4000 : 1800, layer, [layer] { layer->close(300); });
 }
 
 class ActivityOverlay::Panel : public StackCard {

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "engine/subtitles/markup.h"
+#include "engine/subtitles/subtitles.h"
 
 namespace {
 

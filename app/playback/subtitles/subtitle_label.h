@@ -2,9 +2,11 @@
 
 #include <QPainterPath>
 #include <QPixmap>
+#include <vector>
 
-#include "engine/subtitles/subtitles.h"
 #include "platform/ui/view.h"
+
+struct ass_event_t;
 
 // What the visible events say, the newest one first, and signs in the picture last. Lines are separated by '\n'.
 QString subtitleText(std::vector<ass_event_t> events);

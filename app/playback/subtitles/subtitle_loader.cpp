@@ -2,7 +2,6 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/data/settings_store.h"
-#include "app/playback/engine_commands.h"
 #include "app/playback/subtitles/remote_subtitle.h"
 #include "app/playback/subtitles/subtitle_files.h"
 #include "engine/base/cancel_token.h"
@@ -83,7 +82,7 @@ void SubtitleLoader::start() {
         if (turn != turn_ || found.file.isEmpty()) return;
         file_ = found.file;
         detected_ = found.subtitle.encoding;
-        if (sendToEngine("sub_load", {found.subtitle.path.toStdString()}, PAUSING_KEEP)) emit loaded();
+        emit this->found(found.subtitle.path);
     });
 }
 

@@ -7,7 +7,7 @@
 class cancel_token;
 
 // Gives the item that plays the subtitle file that belongs to it: finds it beside the film or fetches it from its
-// server, turns it into UTF-8, and hands it to the engine. All that takes time happens in the background. Main thread
+// server, turns it into UTF-8, and hands it on. All that takes time happens in the background. Main thread
 // only.
 class SubtitleLoader : public QObject {
     Q_OBJECT
@@ -22,7 +22,7 @@ class SubtitleLoader : public QObject {
     explicit SubtitleLoader(QObject* parent = nullptr);
     ~SubtitleLoader() override;
 
-    void load(const Item& item);                // the engine has begun to play it
+    void load(const Item& item);                // it has begun to play
     void forget();                              // another item comes; what is on its way is dropped
     void loadSubFile(const QString& encoding);  // the user wants this encoding, now and for this file
 
@@ -30,7 +30,7 @@ class SubtitleLoader : public QObject {
     QString encodingText() const;  // as people read it, with what was detected
 
   signals:
-    void loaded();  // the engine has one, and soon lists it
+    void found(const QString& path);  // of a copy in UTF-8
 
   private:
     void start();

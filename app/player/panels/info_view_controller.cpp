@@ -1,6 +1,5 @@
 #include "app/player/panels/info_view_controller.h"
 
-#include "app/playback/engine_commands.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -22,7 +21,7 @@ constexpr const char* channels[] = {"Left", "Mix", "Right"};
 
 }  // namespace
 
-InfoViewController::InfoViewController(PlayerTracks& tracks, const InfoState& state, InfoCategory category)
+InfoViewController::InfoViewController(const PlayerTracks& tracks, const InfoState& state, InfoCategory category)
     : tracks_(tracks), state_(state), category_(category) {
     setTitle(localized(titleOf(category)));
 }
@@ -62,7 +61,7 @@ QList<InfoViewController::Section> InfoViewController::sections() const {
         case InfoCategory::video:
             return {Section::video, Section::speed};
         case InfoCategory::audio:
-            if (state_.isFromLibrary) return {Section::audio, Section::audioDelay};
+            if (!state_.canBalance) return {Section::audio, Section::audioDelay};
             return {Section::audio, Section::channel, Section::audioDelay};
         case InfoCategory::subtitles:
             break;
@@ -197,20 +196,10 @@ void InfoViewController::trackTapped(Section section, int row) {
     const QStringList& tracks = tracksOf(section);
     if (2 * row + 1 >= tracks.size()) return;
     const int id = tracks[2 * row].toInt();
-    if (section == Section::subtitles) {
-        tracks_.selectedSubID = id;
-        sendToEngine("sub_select", {id}, PAUSING_KEEP);
-        emit subtitleChosen(id);
-        return;
-    }
-    if (tracks.size() < 3) return;  // the only one
-    if (section == Section::video) {
-        tracks_.selectedVideoID = id;
-        sendToEngine("switch_video", {id}, PAUSING_KEEP);
-    } else {
-        tracks_.selectedAudioID = id;
-        sendToEngine("switch_audio", {id}, PAUSING_KEEP);
-    }
+    if (section == Section::subtitles)
+        emit trackChosen(TrackKind::subtitles, id);
+    else if (tracks.size() > 2)  // else it is the only one
+        emit trackChosen(section == Section::video ? TrackKind::video : TrackKind::audio, id);
 }
 
 void InfoViewController::rowSwitched(RowIndex index, bool on) {

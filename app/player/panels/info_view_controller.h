@@ -9,18 +9,18 @@ enum class NudgePanel { subtitleDelay, audioDelay, speed };
 
 // What the options panel shows beside the tracks. The playback screen keeps it up to date.
 struct InfoState {
-    int balance = 0;             // -1 left, 0 both, 1 right
-    bool isFromLibrary = false;  // an item of the device's music library has no channels to choose
+    int balance = 0;  // -1 left, 0 both, 1 right
+    bool canBalance = true;
     bool lockSubtitlePos = false;
     QString encoding;  // of the external subtitle file, as the user reads it
 };
 
 // The panel with which the user chooses among the tracks of a film, and all that goes with them. It lives in a popover
-// over the film; what it changes in the engine it tells the engine itself, the rest it leaves to the playback screen.
+// over the film; what is chosen it leaves to the playback screen.
 class InfoViewController : public ViewController, private TableSource {
     Q_OBJECT
   public:
-    InfoViewController(PlayerTracks& tracks, const InfoState& state, InfoCategory category);
+    InfoViewController(const PlayerTracks& tracks, const InfoState& state, InfoCategory category);
 
     void setState(const InfoState& state);
     void tracksChanged();
@@ -29,7 +29,7 @@ class InfoViewController : public ViewController, private TableSource {
 
   signals:
     void balanceChosen(int balance);
-    void subtitleChosen(int id);  // -1 for none
+    void trackChosen(TrackKind kind, int id);  // -1 for no subtitles
     void encodingTapped();
     void subtitlesLocked(bool locked);
     void panelSwitched(NudgePanel panel, bool shown);
@@ -56,7 +56,7 @@ class InfoViewController : public ViewController, private TableSource {
     void rowTapped(RowIndex row) override;
     void rowSwitched(RowIndex row, bool on) override;
 
-    PlayerTracks& tracks_;
+    const PlayerTracks& tracks_;
     InfoState state_;
     const InfoCategory category_;
     bool shownPanels_[3] = {};

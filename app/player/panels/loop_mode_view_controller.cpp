@@ -1,15 +1,12 @@
 #include "app/player/panels/loop_mode_view_controller.h"
 
 #include "app/data/ui_state.h"
+#include "app/playback/play_order.h"
 #include "platform/foundation/localization.h"
 
 namespace {
 
-constexpr char key[] = "RepeatModeKey";
-
-QString storedValue() {
-    return uiState().value(key, "Repeat All").toString();
-}
+constexpr auto key = PlayOrder::modeKey;
 
 Picker picker() {
     return {.title = localized("Repeat Mode"),
@@ -20,11 +17,8 @@ Picker picker() {
 }  // namespace
 
 LoopModeViewController::LoopModeViewController()
-    : PickerViewController(picker(), storedValue(), [](const QString& mode) { uiState().setValue(key, mode); }) {
-    if (!uiState().contains(key)) uiState().setValue(key, storedValue());
+    : PickerViewController(picker(), PlayOrder::storedModeText(),
+                           [](const QString& mode) { uiState().setValue(key, mode); }) {
+    if (!uiState().contains(key)) uiState().setValue(key, PlayOrder::storedModeText());
     setPreferredSize({320, 350});
-}
-
-RepeatMode LoopModeViewController::getRepeatMode() {
-    return PlayOrder::modeOf(storedValue());
 }

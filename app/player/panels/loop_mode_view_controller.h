@@ -1,6 +1,5 @@
 #pragma once
 
-#include "app/playback/play_order.h"
 #include "app/shell/picker_view_controller.h"
 
 // Chooses what follows when an item ends.
@@ -8,6 +7,4 @@ class LoopModeViewController : public PickerViewController {
     Q_OBJECT
   public:
     LoopModeViewController();
-
-    static RepeatMode getRepeatMode();
 };

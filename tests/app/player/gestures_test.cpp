@@ -71,7 +71,7 @@ TEST_F(GesturesTest, TapsShowFillAndPause) {
     screen->hideControls();
     touch::settle(400);
     touch::tap(screen->view(), {512, 668});
-    EXPECT_TRUE(screen->isPaused());
+    EXPECT_TRUE(screen->session().isPaused());
     EXPECT_FALSE(controls->isVisible());
 }
 
@@ -109,7 +109,7 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     // The next film has them in the same place.
     const int y = label->y();
     delegate->lockSubtitlePos = false;
-    screen->playNext();
+    screen->session().playNext();
     commands();
     EngineBridge::listener()->renderSubtitle({event});
     EXPECT_NEAR(label->y(), y, 1);

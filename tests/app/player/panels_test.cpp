@@ -125,26 +125,26 @@ TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
     tapRow("Show Subtitle Delay Panel");
     closePopover();
     ASSERT_TRUE(panel());
-    screen->pauseStream();
+    screen->session().pauseStream();
     commands();
     for (int i = 0; i < 3; ++i) touch::tap(panel()->step(0));
     EXPECT_TRUE(shows("-0.3 s"));
     EXPECT_EQ(commands(), Commands(3, "pausing_keep sub_delay 0.1 0"));
-    EXPECT_TRUE(screen->isPaused());
+    EXPECT_TRUE(screen->session().isPaused());
     touch::tap(touch::button(panel(), "Close"));
     EXPECT_FALSE(panel());
 
     touch::tap(screen->controls()->videoTrackButton);  // one video track: speed is all there is to choose
     ASSERT_TRUE(panel());
-    screen->setSpeed(1.95);
+    screen->session().setSpeed(1.95);
     commands();
     touch::tap(panel()->step(3));
     EXPECT_TRUE(shows("2.00"));
     EXPECT_TRUE(commands().back().starts_with("pausing_keep_force set_property speed 2.0"));
-    screen->setSpeed(0.15);
+    screen->session().setSpeed(0.15);
     touch::tap(panel()->step(0));
     EXPECT_TRUE(shows("0.10"));
-    screen->playNext();
+    screen->session().playNext();
     EXPECT_TRUE(shows("1.00"));
 }
 

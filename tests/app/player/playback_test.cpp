@@ -2,7 +2,9 @@
 #include <set>
 
 #include "app/data/resume_records.h"
+#include "app/playback/picture/player_view.h"
 #include "app/playback/play_order.h"
+#include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/now_playing_bar.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
@@ -30,7 +32,7 @@ TEST_F(PlaybackTest, OpensPlaysAndCloses) {
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm"}));
     screen = delegate->globalPlayViewController();
-    EXPECT_TRUE(screen->isLoaded());
+    EXPECT_TRUE(screen->session().isLoaded());
     touch::tap(screen->controls()->closeButton);
     EXPECT_FALSE(ContinueCacheLoop());
     EXPECT_EQ(command(), "stop");
@@ -71,9 +73,9 @@ TEST_F(PlaybackTest, GoesOnByTheRepeatMode) {
 TEST_F(PlaybackTest, StepsAndShuffles) {
     open({"0", "1", "2", "3", "4"});
     loaded();
-    screen->playPrev();
+    screen->session().playPrev();
     EXPECT_EQ(nameOf(command()), "4 0");
-    screen->playNext();  // while it still opens
+    screen->session().playNext();  // while it still opens
     EXPECT_EQ(nameOf(command()), "0 0");
 
     PlayOrder order;
@@ -91,7 +93,7 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
 TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
     open({"0", "1", "2"});
     loaded();
-    screen->playNext();
+    screen->session().playNext();
     commands();
     notify(Notice::MoviePlayedDone);  // of the first item
     EXPECT_TRUE(commands().empty());
@@ -102,13 +104,13 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     open({"a", "b"});
     loaded(5400);
     playedTo(42.7);
-    screen->playNext();
+    screen->session().playNext();
     const QString a = film("a");
     ASSERT_TRUE(ResumeRecords::find(a));
     EXPECT_EQ(ResumeRecords::find(a)->position, 42);
     EXPECT_EQ(ResumeRecords::find(a)->end, 5400);
 
-    screen->playPrev();  // before the second one has opened: that one was never seen
+    screen->session().playPrev();  // before the second one has opened: that one was never seen
     EXPECT_FALSE(ResumeRecords::find(film("b")));
     commands();
     EXPECT_EQ(load->seek_to_sec, 39);
@@ -120,7 +122,7 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     commands();
     CorePlayerLoadSerial = load->serial;
     loaded();
-    screen->playPrev();
+    screen->session().playPrev();
     commands();
     CorePlayerLoadSerial = load->serial;
     loaded();
@@ -141,6 +143,74 @@ TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
     touch::tap(touch::button(&window, "OK"));
 }
 
+TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
+    const auto opened = [&] {
+        const std::string name = nameOf(commands().back());
+        CorePlayerLoadSerial = load->serial;
+        return name;
+    };
+    open({"0", "broken", "2"}, 1);
+    notify(Notice::MoviePlayError, failure_code::empty_file);
+    EXPECT_EQ(opened(), "2 0");
+    const QList<Label*> labels = window.findChildren<Label*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](const Label* label) {
+        return label->isVisible() && label->text() == "broken\nThis file is empty.";
+    }));
+    loaded();
+
+    screen->session().playPrev();
+    EXPECT_EQ(opened(), "broken 0");
+    notify(Notice::MoviePlayError, failure_code::empty_file);
+    EXPECT_EQ(opened(), "0 0");
+    loaded();
+    notify(Notice::MoviePlayError, failure_code::connection_lost);  // once it has played, the list goes forward again
+    EXPECT_EQ(opened(), "broken 0");
+}
+
+TEST_F(PlaybackTest, APauseKeepsThePlace) {
+    open({"a"});
+    loaded();
+    playedTo(100);
+    screen->session().pauseStream();
+    const auto kept = [] { return ResumeRecords::find(film("a")).value_or(ResumeRecord()).position; };
+    EXPECT_EQ(kept(), 100);
+    screen->session().absoluteSeek(900);
+    EXPECT_TRUE(touch::waitFor([&] { return kept() == 900; }));
+}
+
+TEST_F(PlaybackTest, AnotherWayGoesOnAsItWas) {
+    open({"a"});
+    loaded();
+    PlaySession& session = screen->session();
+    session.setAudioDelay(0.5);
+    session.setPaused(true);
+    session.switchTo(Way::engine, 61.5);
+    commands();
+    EXPECT_EQ(load->seek_to_sec, 61.5);
+    EXPECT_EQ(session.position(), 61.5);
+    CorePlayerLoadSerial = load->serial;
+    notify(Notice::MovieLoadedDone);
+    EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm",
+                                                    "pausing_keep audio_delay -0.5 0", "pause"}));
+}
+
+TEST_F(PlaybackTest, LendsItsPictureUntilItCloses) {
+    View television;
+    television.resize(1920, 1080);
+    television.show();
+    open({"a"});
+    loaded();
+    screen->lendPicture(&television);
+    window.resize(360, 720);
+    touch::settle();
+    EXPECT_EQ(screen->playerView()->geometry(), television.rect());
+    EXPECT_TRUE(screen->playerView()->isVisible());
+    EXPECT_EQ(screen->subtitleLabel()->width(), 1920);
+    EXPECT_EQ(GetWidthOrHeight(1), 1920);
+    screen->closeScreen();
+    EXPECT_FALSE(television.findChild<PlayerView*>());
+}
+
 TEST_F(PlaybackTest, SkipsTheEnding) {
     SettingsStore::set("VideoSkipEnding", 1);
     SettingsStore::set("VideoSkipEndingTime", 30);
@@ -159,13 +229,13 @@ TEST_F(PlaybackTest, SkipsTheEnding) {
 
 TEST_F(PlaybackTest, AppliesAPauseToTheNextItem) {
     open({"a", "b"});
-    screen->pauseStream();
+    screen->session().pauseStream();
     EXPECT_TRUE(commands().empty());
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands().back(), "pause");
     touch::tap(screen->controls()->playPauseButton);
     EXPECT_EQ(commands(), std::vector<std::string>{"pause"});
-    EXPECT_FALSE(screen->isPaused());
+    EXPECT_FALSE(screen->session().isPaused());
 }
 
 TEST_F(PlaybackTest, AsksAboutIncompleteFilesButNeverForEver) {
@@ -214,7 +284,7 @@ TEST_F(PlaybackTest, PlaysOnInTheBackground) {
     EXPECT_EQ(PlayViewController::play({.playlist = {next}}), screen);
     touch::settle();
     EXPECT_EQ(command(), "loadfile " + next.toStdString() + " 0");
-    EXPECT_FALSE(screen->isPaused());
+    EXPECT_FALSE(screen->session().isPaused());
     EXPECT_EQ(ResumeRecords::find(film("a.mkv"))->position, 100);
 }
 

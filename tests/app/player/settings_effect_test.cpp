@@ -56,10 +56,10 @@ TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
     begin();
     EXPECT_EQ(slide(), "pausing_keep seek 30 0");
     touch::tap(screen->view(), {512, 668});
-    EXPECT_FALSE(screen->isPaused());
+    EXPECT_FALSE(screen->session().isPaused());
     SettingsStore::set("PauseBackground", "1");  // counts at once
     emit delegate->enteredBackground();
-    EXPECT_TRUE(screen->isPaused());
+    EXPECT_TRUE(screen->session().isPaused());
 
     TearDown();
     SettingsStore::set("SeekGestureSelect", "Disabled");

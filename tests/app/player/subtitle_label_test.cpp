@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/subtitles/subtitles.h"
+
 namespace {
 
 ass_event_t event(int start, const std::string& text) {

@@ -32,8 +32,9 @@ class ImpatientTest : public testing::Test {
 
     PlayViewController* screen() { return RunningApp::delegate->globalPlayViewController(); }
     bool plays(int milliseconds) {
-        return touch::waitFor([&] { return screen() && screen()->isLoaded() && screen()->playerView()->hasPicture(); },
-                              milliseconds);
+        return touch::waitFor(
+            [&] { return screen() && screen()->session().isLoaded() && screen()->playerView()->hasPicture(); },
+            milliseconds);
     }
 
     QStringList films;
@@ -49,18 +50,18 @@ TEST_F(ImpatientTest, NothingHangsBreaksOrForgets) {
             PlayViewController::play({.playlist = films, .index = upTo(int(films.size()))});
         } else {
             const QString film = player->url();
-            const bool kept = player->isLoaded() && player->controls()->seekView->maximum() > 0;
+            const bool kept = player->session().isLoaded() && player->controls()->seekView->maximum() > 0;
             const int action = upTo(12);
-            if (action < 3) player->playNext();
-            if (action == 3) player->playPrev();
+            if (action < 3) player->session().playNext();
+            if (action == 3) player->session().playPrev();
             if (action == 4) player->closeScreen();
             if (action < 5 && kept) {
                 EXPECT_TRUE(ResumeRecords::find(film)) << film.toStdString();
             }
-            if (action == 5 || action == 6) player->absoluteSeek(upTo(100) / 100.0);
-            if (action == 7 || action == 8) player->pauseStream();
-            if (action == 9) player->relativeSeek(upTo(3) - 1);
-            if (action == 10) player->setSpeed(0.5 + upTo(4) * 0.5);
+            if (action == 5 || action == 6) player->session().absoluteSeek(upTo(100) / 100.0);
+            if (action == 7 || action == 8) player->session().pauseStream();
+            if (action == 9) player->session().relativeSeek(upTo(3) - 1);
+            if (action == 10) player->session().setSpeed(0.5 + upTo(4) * 0.5);
             if (action == 11) touch::settle(200);
         }
         touch::settle(upTo(4) ? upTo(30) : 0);

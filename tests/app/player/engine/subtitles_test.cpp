@@ -31,8 +31,8 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     PlayViewController* screen = PlayViewController::play({.playlist = {folder + "/film one.mkv"}});
     EXPECT_TRUE(shows(text));
     EXPECT_TRUE(screen->subtitleLabel()->isVisible());
-    screen->pauseStream();
-    screen->absoluteSeek(0.5);
+    screen->session().pauseStream();
+    screen->session().absoluteSeek(0.5);
     EXPECT_EQ(screen->subtitleLabel()->text(), "");
     EXPECT_TRUE(shows(text)) << "also after a seek within it";
 
@@ -40,7 +40,7 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/far.mkv");
     const local_server server("http", folder.toStdString());
     PlayViewController::play({.playlist = {QString::fromStdString(server.url("far.mkv"))}});
-    screen->pauseStream();
+    screen->session().pauseStream();
     EXPECT_TRUE(shows("From afar"));
     delegate.globalPlayViewController()->closeScreen();
 }

@@ -7,27 +7,27 @@
 #include <QStringList>
 #include <QVariantMap>
 
-#include "app/playback/music_meta_info.h"
+class PlaySession;
 
-class PlayViewController;
-
-// There while a playback screen lives. Without a session bus it does nothing.
+// There while something is played. Without a session bus it does nothing.
 class MediaPlayerService : public QObject {
     Q_OBJECT
   public:
-    explicit MediaPlayerService(PlayViewController* screen);
+    explicit MediaPlayerService(PlaySession& session);
     ~MediaPlayerService() override;
 
-    PlayViewController& screen() const { return *screen_; }
-    void setInfo(const KVMusicMetaInfo& info);
+    PlaySession& session() const { return session_; }
     QVariantMap metadata() const;
 
-    void announce();  // something that widgets show has changed
-    void announceSeek(double seconds);
+  signals:
+    void raiseRequested();
+    void openRequested(const QString& uri);
 
   private:
-    PlayViewController* screen_;
-    KVMusicMetaInfo info_;
+    void takeArtwork();
+    void announce();  // something that widgets show has changed
+
+    PlaySession& session_;
     QString artworkUrl_;
     bool registered_ = false;
 };
@@ -86,8 +86,8 @@ class MediaPlayerControls : public QDBusAbstractAdaptor {
     double volume() const;
     void setVolume(double volume);
     qlonglong position() const;
-    double minimumRate() const { return 0.1; }
-    double maximumRate() const { return 2; }
+    double minimumRate() const;
+    double maximumRate() const;
     bool canStep() const;
     bool canSeek() const;
     bool yes() const { return true; }

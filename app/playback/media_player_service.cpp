@@ -1,12 +1,11 @@
-#include "app/player/media_player_service.h"
+#include "app/playback/media_player_service.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QUrl>
 
-#include "app/player/play_view_controller.h"
-#include "engine/control/engine.h"
+#include "app/playback/play_session.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/paths.h"
 
@@ -15,21 +14,25 @@ namespace {
 constexpr char busName[] = "org.mpris.MediaPlayer2.vesmira", objectPath[] = "/org/mpris/MediaPlayer2";
 constexpr double microsecond = 1e-6;
 
-QDBusObjectPath trackOf(const PlayViewController& screen) {
-    return QDBusObjectPath(QString("/org/vesmira/track/%1").arg(screen.playlistIndex()));
+QDBusObjectPath trackOf(const PlaySession& session) {
+    return QDBusObjectPath(QString("/org/vesmira/track/%1").arg(session.playlistIndex()));
 }
 
 }  // namespace
 
-MediaPlayerService::MediaPlayerService(PlayViewController* screen) : QObject(screen), screen_(screen) {
+MediaPlayerService::MediaPlayerService(PlaySession& session) : session_(session) {
     new MediaPlayerRoot(this);
-    new MediaPlayerControls(this);
+    auto* controls = new MediaPlayerControls(this);
     QDBusConnection bus = QDBusConnection::sessionBus();
     registered_ = bus.isConnected() && bus.registerObject(objectPath, this);
     // Another Vesmira may have the name; the standard asks for one of our own then.
     if (registered_ && !bus.registerService(busName))
         bus.registerService(QString("%1.instance%2").arg(busName).arg(QCoreApplication::applicationPid()));
-    connect(screen, &PlayViewController::playbackChanged, this, &MediaPlayerService::announce);
+    connect(&session, &PlaySession::playbackChanged, this, &MediaPlayerService::announce);
+    connect(&session, &PlaySession::itemChanged, this, [this] { artworkUrl_.clear(); });
+    connect(&session, &PlaySession::musicInfoChanged, this, &MediaPlayerService::takeArtwork);
+    connect(&session, &PlaySession::seeked, controls,
+            [controls](double seconds) { emit controls->Seeked(qlonglong(seconds / microsecond)); });
 }
 
 MediaPlayerService::~MediaPlayerService() {
@@ -39,8 +42,8 @@ MediaPlayerService::~MediaPlayerService() {
     bus.unregisterService(busName);
 }
 
-void MediaPlayerService::setInfo(const KVMusicMetaInfo& info) {
-    info_ = info;
+void MediaPlayerService::takeArtwork() {
+    const KVMusicMetaInfo& info = session_.musicInfo();
     artworkUrl_.clear();
     if (!info.artwork.isNull()) {
         const QString path = Paths::caches() + "/now-playing.png";
@@ -50,11 +53,12 @@ void MediaPlayerService::setInfo(const KVMusicMetaInfo& info) {
 }
 
 QVariantMap MediaPlayerService::metadata() const {
-    QVariantMap data{{"mpris:trackid", QVariant::fromValue(trackOf(*screen_))},
-                     {"xesam:title", info_.title.isEmpty() ? screen_->title() : info_.title}};
-    if (CorePlayerFileLength > 0) data["mpris:length"] = qlonglong(CorePlayerFileLength / microsecond);
-    if (!info_.artist.isEmpty()) data["xesam:artist"] = QStringList{info_.artist};
-    if (!info_.album.isEmpty()) data["xesam:album"] = info_.album;
+    const KVMusicMetaInfo& info = session_.musicInfo();
+    QVariantMap data{{"mpris:trackid", QVariant::fromValue(trackOf(session_))},
+                     {"xesam:title", info.title.isEmpty() ? session_.title() : info.title}};
+    if (session_.length() > 0) data["mpris:length"] = qlonglong(session_.length() / microsecond);
+    if (!info.artist.isEmpty()) data["xesam:artist"] = QStringList{info.artist};
+    if (!info.album.isEmpty()) data["xesam:album"] = info.album;
     if (!artworkUrl_.isEmpty()) data["mpris:artUrl"] = artworkUrl_;
     return data;
 }
@@ -75,12 +79,8 @@ void MediaPlayerService::announce() {
     QDBusConnection::sessionBus().send(signal);
 }
 
-void MediaPlayerService::announceSeek(double seconds) {
-    if (registered_) emit findChild<MediaPlayerControls*>()->Seeked(qlonglong(seconds / microsecond));
-}
-
 void MediaPlayerRoot::Raise() {
-    service_->screen().comeBack();
+    emit service_->raiseRequested();
 }
 
 void MediaPlayerRoot::Quit() {
@@ -88,16 +88,16 @@ void MediaPlayerRoot::Quit() {
 }
 
 QString MediaPlayerControls::playbackStatus() const {
-    const PlayViewController& screen = service_->screen();
-    return !screen.isLoaded() ? "Stopped" : screen.isPaused() ? "Paused" : "Playing";
+    const PlaySession& session = service_->session();
+    return !session.isLoaded() ? "Stopped" : session.isPaused() ? "Paused" : "Playing";
 }
 
 double MediaPlayerControls::rate() const {
-    return service_->screen().speed();
+    return service_->session().adjustments().speed;
 }
 
 void MediaPlayerControls::setRate(double rate) {
-    if (rate > 0) service_->screen().setSpeed(rate);
+    if (rate > 0) service_->session().setSpeed(rate);
 }
 
 double MediaPlayerControls::volume() const {
@@ -105,55 +105,63 @@ double MediaPlayerControls::volume() const {
 }
 
 void MediaPlayerControls::setVolume(double volume) {
-    service_->screen().setVolume(volume);
+    service_->session().setVolume(volume);
 }
 
 qlonglong MediaPlayerControls::position() const {
-    return qlonglong(CorePlayerPlayingTime / microsecond);
+    return qlonglong(service_->session().position() / microsecond);
+}
+
+double MediaPlayerControls::minimumRate() const {
+    return service_->session().capabilities().speed ? PlaySession::slowest : 1;
+}
+
+double MediaPlayerControls::maximumRate() const {
+    return service_->session().capabilities().speed ? PlaySession::fastest : 1;
 }
 
 bool MediaPlayerControls::canStep() const {
-    return service_->screen().playlistArray().size() > 1;
+    return service_->session().playlistArray().size() > 1;
 }
 
 bool MediaPlayerControls::canSeek() const {
-    return service_->screen().isLoaded() && CorePlayerFileLength > 0;
+    return service_->session().isLoaded() && service_->session().length() > 0;
 }
 
 void MediaPlayerControls::Next() {
-    if (canStep()) service_->screen().playNext();
+    if (canStep()) service_->session().playNext();
 }
 
 void MediaPlayerControls::Previous() {
-    if (canStep()) service_->screen().playPrev();
+    if (canStep()) service_->session().playPrev();
 }
 
 void MediaPlayerControls::Pause() {
-    if (!service_->screen().isPaused()) service_->screen().pauseStream();
+    service_->session().setPaused(true);
 }
 
 void MediaPlayerControls::Play() {
-    if (service_->screen().isPaused()) service_->screen().pauseStream();
+    service_->session().setPaused(false);
 }
 
 void MediaPlayerControls::PlayPause() {
-    service_->screen().pauseStream();
+    service_->session().pauseStream();
 }
 
 void MediaPlayerControls::Stop() {
-    service_->screen().closeScreen();
+    service_->session().close();
 }
 
 void MediaPlayerControls::Seek(qlonglong microseconds) {
-    if (canSeek()) service_->screen().relativeSeek(microseconds * microsecond);
+    if (canSeek()) service_->session().relativeSeek(microseconds * microsecond);
 }
 
 void MediaPlayerControls::SetPosition(const QDBusObjectPath& track, qlonglong microseconds) {
     const double seconds = microseconds * microsecond;
-    if (canSeek() && track == trackOf(service_->screen()) && seconds >= 0 && seconds <= CorePlayerFileLength)
-        service_->screen().absoluteSeek(seconds);
+    if (canSeek() && track == trackOf(service_->session()) && seconds >= 0 && seconds <= service_->session().length())
+        service_->session().absoluteSeek(seconds);
 }
 
 void MediaPlayerControls::OpenUri(const QString& uri) {
-    PlayViewController::play({.playlist = {uri}});
+    emit service_->openRequested(uri);
 }

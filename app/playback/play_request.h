@@ -1,0 +1,15 @@
+#pragma once
+
+#include <QStringList>
+
+// Where a subtitle beside the film is fetched from.
+enum RemoteStream { localItem = 0, smbShare = 1001, ftpServer = 1002, otherAddress = 1003 };
+
+// What to play. Paths, file URLs and addresses are all fine.
+struct PlayRequest {
+    QStringList playlist;  // the items to step through
+    int index = 0;         // the one to start with
+    RemoteStream remoteStreamType = localItem;
+    QStringList subtitles;           // files beside the film on its server
+    bool isSmbFromPlaylist = false;  // the address brings its own user and password
+};

@@ -1,0 +1,354 @@
+#include "app/playback/play_session.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QUrl>
+#include <cmath>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/kv_player_helper.h"
+#include "app/data/resume_records.h"
+#include "app/data/settings_store.h"
+#include "app/data/ui_state.h"
+#include "app/playback/ways/play_item.h"
+#include "platform/audio/sound_volume.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
+
+}  // namespace
+
+PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
+    setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::updateMoviePosition);
+    connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path) {
+        if (!movieLoadedDone_ || !playback_->addSubtitleFile(path)) return;
+        item_->configuration.subtitleEncoding = subtitleLoader_.encoding();  // for a way that takes over
+        takeTracks();
+        emit subtitleFileAdded();
+    });
+}
+
+PlaySession::~PlaySession() {
+    if (playback_) playback_->stop();
+}
+
+// The list
+
+void PlaySession::play(const PlayRequest& request) {
+    if (isClosing_) return;
+    request_ = request;
+    order_.setCount(int(request_.playlist.size()));
+    stepsBack_ = false;
+    failuresInARow_ = 0;
+    adjustments_.paused = false;
+    openItem(request_.index);
+}
+
+void PlaySession::playNext() {
+    stepsBack_ = false;
+    if (const auto index = order_.next(PlayOrder::storedMode(), request_.index)) openItem(*index);
+}
+
+void PlaySession::playPrev() {
+    stepsBack_ = true;
+    if (const auto index = order_.previous(PlayOrder::storedMode(), request_.index)) openItem(*index);
+}
+
+void PlaySession::leaveItem() {
+    if (!playback_) return;
+    updateMoviePosition();
+    movieLoadedDone_ = false;
+    turn_++;
+    emit itemWillGo();
+}
+
+void PlaySession::openItem(int index) {
+    if (isClosing_) return;
+    leaveItem();
+    request_.index = index;
+    const QString url = request_.playlist[index];
+    KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
+    helper.setUrl(url);
+    const bool local = helper.isLocalFile();
+    *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local)};
+
+    const float balance = Paths::isLocal(url) ? helper.getPlayingSettingsValueForKey(balanceKey).toFloat() : 0;
+    adjustments_ = {.paused = adjustments_.paused,
+                    .subtitleDelay = item_->configuration.mySubDelay,
+                    .balance = std::clamp(int(balance), -1, 1)};
+    musicInfo_ = {};
+    length_ = 0;
+    subtitleLoader_.forget();
+    emit itemChanged();
+    switchTo(chooseWay(*item_), item_->configuration.load.seek_to_sec);
+}
+
+void PlaySession::close() {
+    if (isClosing_) return;
+    leaveItem();
+    isClosing_ = true;
+    delayed_.cancelAll();
+    subtitleLoader_.forget();
+    if (playback_) playback_->stop();
+    emit closed();
+}
+
+bool PlaySession::deleteItem() {
+    const bool deleted = QFile::remove(Paths::fromUrl(url()));
+    close();
+    if (deleted) ResumeRecords::remove(url());
+    return deleted;
+}
+
+// The item
+
+const QString& PlaySession::url() const {
+    return item_->url;
+}
+
+QString PlaySession::title() const {
+    if (Paths::isLocal(url())) return Paths::fromUrl(url()).section('/', -1);
+    const QString name = url().startsWith("http") ? QUrl(url()).fileName()  // without what follows a question mark
+                                                  : QUrl::fromPercentEncoding(url().section('/', -1).toUtf8());
+    return name.isEmpty() ? QUrl(url()).host() : name;
+}
+
+QString PlaySession::fileKey() const {
+    return QString::fromStdString(item_->configuration.load.my_file_name_as_key);
+}
+
+bool PlaySession::isLocal() const {
+    return item_->local;
+}
+
+QColor PlaySession::subtitleColor() const {
+    return item_->configuration.subtitleColor;
+}
+
+QColor PlaySession::subtitleBorderColor() const {
+    return item_->configuration.subtitleBorderColor;
+}
+
+void PlaySession::readMusicInfo() {
+    if (!Paths::isLocal(url()) || !KavendorUtility::isMusicType(url())) return;
+    runInBackground(
+        this, [path = Paths::fromUrl(url())] { return KVMusicMetaInfo::fromPath(path); },
+        [this, turn = turn_](const KVMusicMetaInfo& info) {
+            if (turn != turn_) return;
+            musicInfo_ = info;
+            emit musicInfoChanged();
+        });
+}
+
+// The way
+
+void PlaySession::switchTo(Way way, double position) {
+    if (isClosing_ || request_.playlist.isEmpty()) return;
+    updateMoviePosition();  // the other way may never get there
+    delayed_.cancel("failed");
+    movieLoadedDone_ = false;
+    headingFor_ = position;
+    tracks_ = {};
+    useWay(way);
+    playback_->open(*item_, position, adjustments_);
+    emit opening();
+    emit playbackChanged();
+}
+
+void PlaySession::useWay(Way way) {
+    if (playback_ && way == way_) return;
+    if (playback_) {
+        playback_->disconnect(this);
+        playback_->stop();
+        playback_->deleteLater();  // its own signal may have brought us here
+    }
+    way_ = way;
+    playback_ = makePlayback(way, this);
+    if (pictureSize_.isValid()) playback_->setPictureSize(pictureSize_);
+    connect(playback_, &Playback::filling, this, &PlaySession::filling);
+    connect(playback_, &Playback::repairQuestion, this, &PlaySession::repairQuestion);
+    connect(playback_, &Playback::loaded, this, &PlaySession::wayLoaded);
+    connect(playback_, &Playback::ended, this, &PlaySession::wayEnded);
+    connect(playback_, &Playback::failed, this, &PlaySession::wayFailed);
+    connect(playback_, &Playback::handsOver, this, [this](Way other) { switchTo(other, position()); });
+    connect(playback_, &Playback::positionMoved, this, &PlaySession::wayMoved);
+    connect(playback_, &Playback::pausedByItself, this, &PlaySession::setPaused);
+    connect(playback_, &Playback::tracksChanged, this, &PlaySession::takeTracks);
+    connect(playback_, &Playback::pictureReady, this, &PlaySession::pictureReady);
+    connect(playback_, &Playback::subtitleChanged, this, &PlaySession::subtitleChanged);
+}
+
+Capabilities PlaySession::capabilities() const {
+    return playback_ ? playback_->capabilities() : Capabilities();
+}
+
+void PlaySession::setPictureSize(QSize pixels) {
+    pictureSize_ = pixels;
+    if (playback_) playback_->setPictureSize(pixels);
+}
+
+void PlaySession::answerRepairQuestion(bool repair) {
+    if (playback_) playback_->answerRepairQuestion(repair);
+}
+
+void PlaySession::wayLoaded() {
+    movieLoadedDone_ = true;
+    stepsBack_ = false;
+    failuresInARow_ = 0;
+    audioOnly_ = playback_->isAudioOnly();
+    takeLength();
+    tracks_ = playback_->tracks();
+    subtitleLoader_.load({url(), request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
+    readMusicInfo();
+    if (isLocal())
+        addToRecentPlayedList(title(), url());
+    else  // a password may go to the keyring, which may ask its user
+        runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
+    emit positionChanged();
+    emit loaded();
+    emit playbackChanged();
+}
+
+void PlaySession::wayEnded() {
+    movieLoadedDone_ = false;
+    if (Paths::isLocal(url())) ResumeRecords::remove(url());
+    if (const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index))
+        openItem(*next);
+    else
+        close();
+}
+
+void PlaySession::wayFailed(const QString& reason) {
+    movieLoadedDone_ = false;
+    emit failed();
+    const qsizetype count = request_.playlist.size();
+    const auto goOn = [this, count, title = title(), reason] {
+        const RepeatMode mode = PlayOrder::storedMode();
+        std::optional<int> next;
+        if (count > 1)
+            next = stepsBack_ ? order_.previous(mode, request_.index) : order_.afterEnd(mode, request_.index);
+        if (next) {
+            openItem(*next);
+            emit skipped(title, reason);
+        } else {
+            close();
+            emit gaveUp(title, reason);
+        }
+    };
+    // A list in which nothing can be played goes round slowly enough to be read, and to be closed.
+    if (count > 1 && ++failuresInARow_ >= count)
+        delayed_.after(1500, "failed", goOn);
+    else
+        goOn();
+}
+
+// The place
+
+double PlaySession::position() const {
+    return headingFor_ ? *headingFor_ : playback_->position();
+}
+
+// Some files only tell their length after a while.
+void PlaySession::takeLength() {
+    if (const double length = playback_->length(); length > 0 && std::isfinite(length)) length_ = length;
+}
+
+void PlaySession::wayMoved() {
+    if (!movieLoadedDone_) return;
+    headingFor_.reset();
+    audioOnly_ = playback_->isAudioOnly();
+    takeLength();
+    emit positionChanged();
+    // Batteries run out in the middle of films.
+    if (!delayed_.isPending("keepPosition")) delayed_.after(30'000, "keepPosition", [this] { updateMoviePosition(); });
+    checkSkipEnding();
+}
+
+void PlaySession::checkSkipEnding() {
+    if (!SettingsStore::isOn("VideoSkipEnding")) return;
+    const double ending = SettingsStore::number("VideoSkipEndingTime");
+    if (length_ > ending && length_ - position() <= ending) wayEnded();
+}
+
+void PlaySession::relativeSeek(double seconds) {
+    if (!movieLoadedDone_) return;
+    headFor(position() + seconds);
+    playback_->seekBy(seconds);
+}
+
+void PlaySession::absoluteSeek(double seconds) {
+    if (!movieLoadedDone_) return;
+    headFor(seconds);
+    playback_->seekTo(seconds);
+}
+
+void PlaySession::headFor(double position) {
+    if (length_ > 0) headingFor_ = std::clamp(position, 0.0, length_);
+    if (isPaused()) delayed_.after(1000, "keepPosition", [this] { updateMoviePosition(); });
+    emit subtitleChanged({});
+    emit positionChanged();
+    emit seeked(this->position());
+}
+
+void PlaySession::updateMoviePosition() {
+    if (!movieLoadedDone_ || length_ <= 0 || !Paths::isLocal(url()) || KavendorUtility::isSubtitleType(url())) return;
+    const float delay = adjustments_.subtitleDelay;
+    ResumeRecords::save(url(), {qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay});
+}
+
+// How it plays
+
+void PlaySession::adjust() {
+    if (playback_ && !isClosing_) playback_->adjust(adjustments_);
+    emit playbackChanged();
+}
+
+void PlaySession::setPaused(bool paused) {
+    if (std::exchange(adjustments_.paused, paused) == paused) return;
+    adjust();
+    if (paused) updateMoviePosition();  // nobody may ever come back to it
+}
+
+void PlaySession::setSpeed(double speed) {
+    if (!capabilities().speed) return;
+    adjustments_.speed = float(std::clamp(speed, slowest, fastest));
+    adjust();
+}
+
+void PlaySession::setSubtitleDelay(double seconds) {
+    adjustments_.subtitleDelay = float(seconds);
+    adjust();
+}
+
+void PlaySession::setAudioDelay(double seconds) {
+    adjustments_.audioDelay = float(seconds);
+    adjust();
+}
+
+void PlaySession::setBalance(int balance) {
+    if (std::exchange(adjustments_.balance, balance) == balance) return;
+    KVPlayerHelper::getPlayingHelper().setPlayingSettingsValue(double(balance), balanceKey);
+    adjust();
+}
+
+void PlaySession::setVolume(double volume) {
+    setSoundVolume(float(volume));
+    uiState().setValue(volumeKey, double(soundVolume()));
+    emit playbackChanged();
+}
+
+void PlaySession::selectTrack(TrackKind kind, int id) {
+    if (!movieLoadedDone_) return;
+    if (kind == TrackKind::subtitles) emit subtitleChanged({});
+    playback_->selectTrack(kind, id);
+    takeTracks();
+}
+
+void PlaySession::takeTracks() {
+    tracks_ = playback_->tracks();
+    emit tracksChanged();
+}

@@ -1,0 +1,134 @@
+#pragma once
+
+#include <QColor>
+#include <memory>
+#include <optional>
+
+#include "app/playback/music_meta_info.h"
+#include "app/playback/play_order.h"
+#include "app/playback/play_request.h"
+#include "app/playback/subtitles/subtitle_loader.h"
+#include "app/playback/ways/playback.h"
+#include "platform/ui/delayed_calls.h"
+
+// A list being played: which item, by which way, at what place, and what is remembered of it. It has no widgets; the
+// screen, the bar in the lists and the desktop all watch it and tell it what the user wants. It plays from the first
+// play() until it is closed, and never again. Main thread only.
+class PlaySession : public QObject {
+    Q_OBJECT
+  public:
+    static constexpr double slowest = 0.1, fastest = 2;
+
+    PlaySession();
+    ~PlaySession() override;
+
+    // The list
+    void play(const PlayRequest& request);  // in place of the list before
+    void playNext();
+    void playPrev();
+    void close();
+    bool deleteItem();  // its file, and closes; false when the file stays
+    const QStringList& playlistArray() const { return request_.playlist; }
+    int playlistIndex() const { return request_.index; }
+    bool isClosed() const { return isClosing_; }
+
+    // The item
+    const PlayItem& item() const { return *item_; }
+    const QString& url() const;
+    QString title() const;
+    QString fileKey() const;  // of its settings; empty for what isn't a file
+    bool isLocal() const;
+    QColor subtitleColor() const;
+    QColor subtitleBorderColor() const;
+    const KVMusicMetaInfo& musicInfo() const { return musicInfo_; }
+    bool isLoaded() const { return movieLoadedDone_; }
+    bool isAudioOnly() const { return audioOnly_; }
+
+    // The way. Another one goes on with the same item and adjustments; the next item chooses anew.
+    void switchTo(Way way, double position);
+    Way way() const { return way_; }
+    Capabilities capabilities() const;
+    void setPictureSize(QSize pixels);
+    void answerRepairQuestion(bool repair);
+
+    // The place, in seconds. After a seek it is the place asked for, until the way has moved.
+    double position() const;
+    double length() const { return length_; }  // 0 while it isn't known
+    void relativeSeek(double seconds);
+    void absoluteSeek(double seconds);
+    void updateMoviePosition();  // remembers it for the next time
+
+    // How it plays
+    const Adjustments& adjustments() const { return adjustments_; }
+    bool isPaused() const { return adjustments_.paused; }
+    void setPaused(bool paused);
+    void pauseStream() { setPaused(!isPaused()); }
+    void setSpeed(double speed);
+    void setSubtitleDelay(double seconds);
+    void setAudioDelay(double seconds);
+    void setBalance(int balance);
+    void setVolume(double volume);  // 0 to 1, for all that Vesmira plays from now on
+
+    const PlayerTracks& tracks() const { return tracks_; }
+    void selectTrack(TrackKind kind, int id);
+    SubtitleLoader& subtitleLoader() { return subtitleLoader_; }
+
+  signals:
+    void itemWillGo();  // it is still the current one
+    void itemChanged();
+    void opening();  // a new item, or the same one by another way
+    void filling(double percent);
+    void repairQuestion();
+    void loaded();
+    void failed();                                              // one of the next two follows, at once or soon
+    void skipped(const QString& title, const QString& reason);  // another item opens instead
+    void gaveUp(const QString& title, const QString& reason);   // after closed()
+    void closed();
+
+    void playbackChanged();  // another item, loaded, paused, adjusted...
+    void positionChanged();  // or the length
+    void seeked(double position);
+    void tracksChanged();
+    void musicInfoChanged();
+    void pictureReady(std::shared_ptr<const shown_picture> picture);
+    void subtitleChanged(const QString& text);
+    void subtitleFileAdded();
+
+  private:
+    void leaveItem();
+    void openItem(int index);
+    void useWay(Way way);
+    void adjust();
+    void headFor(double position);
+    void takeLength();
+    void takeTracks();
+    void readMusicInfo();
+    void checkSkipEnding();
+
+    void wayLoaded();
+    void wayMoved();
+    void wayEnded();
+    void wayFailed(const QString& reason);
+
+    PlayRequest request_;
+    PlayOrder order_;
+    bool stepsBack_ = false;  // and so does the list, over what can't be played
+    int failuresInARow_ = 0;
+    bool isClosing_ = false;
+
+    std::unique_ptr<PlayItem> item_;
+    int turn_ = 0;  // what was asked for an earlier item comes too late
+    Adjustments adjustments_;
+    PlayerTracks tracks_;
+    KVMusicMetaInfo musicInfo_;
+    SubtitleLoader subtitleLoader_;
+    bool movieLoadedDone_ = false;
+    bool audioOnly_ = false;
+    double length_ = 0;
+    std::optional<double> headingFor_ = 0;
+
+    Way way_ = Way::engine;
+    Playback* playback_ = nullptr;  // a child; there from the first play()
+    QSize pictureSize_;
+    DelayedCalls delayed_;
+};

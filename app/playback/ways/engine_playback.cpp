@@ -1,0 +1,203 @@
+#include "app/playback/ways/engine_playback.h"
+
+#include <QTimer>
+#include <QUrl>
+
+#include "app/data/resume_records.h"
+#include "app/playback/engine_commands.h"
+#include "app/playback/subtitles/subtitle_label.h"
+#include "engine/control/engine.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+EngineBridge::Login loginOf(const QUrl& url) {
+    const QString port = url.port() == -1 ? QString() : ':' + QString::number(url.port());
+    return {url.scheme(), url.host() + port, url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)};
+}
+
+}  // namespace
+
+EnginePlayback::~EnginePlayback() {
+    EnginePlayback::stop();
+}
+
+void EnginePlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+    if (!hasEngine()) EngineBridge::setListener(this);
+    item_ = item;
+    item_.configuration.load.serial = next_load_serial();
+    item_.configuration.load.seek_to_sec = position;
+    tracks_ = {};
+    playing_ = false;
+    wanted_ = adjustments;
+    if (item_.local) return load(Paths::fromUrl(item_.url));
+
+    // The keyring may ask its user first.
+    runInBackground(
+        this, [url = item_.url] { return withStoredPassword(url); },
+        [this, serial = loadSerial()](const QString& address) {
+            if (serial == loadSerial() && hasEngine()) load(address);
+        });
+}
+
+void EnginePlayback::load(const QString& address) {
+    EngineBridge::setLogin(item_.local ? EngineBridge::Login() : loginOf(QUrl(address)));
+    const bool isList = address.endsWith("asx", Qt::CaseInsensitive) || address.endsWith("m3u", Qt::CaseInsensitive);
+    const QString sent = isList || item_.local ? address : engineAddress(address, item_.configuration);
+    std::optional<mp_cmd_t> command = mp_input_make_cmd(isList ? "loadlist" : "loadfile", {sent.toStdString()});
+    command->load = std::make_shared<const load_record_t>(item_.configuration.load);
+    if (mp_input_queue_cmd(std::move(*command))) return;
+    QTimer::singleShot(0, this, [this, serial = loadSerial()] {
+        if (serial == loadSerial() && hasEngine()) emit failed(localized("The player is busy. Try again."));
+    });
+}
+
+void EnginePlayback::stop() {
+    playing_ = false;
+    if (!hasEngine()) return;
+    CorePlayerStop();
+    EngineBridge::setListener(nullptr);
+    EngineBridge::setLogin({});
+}
+
+void EnginePlayback::adjust(const Adjustments& adjustments) {
+    wanted_ = adjustments;
+    if (playing_) applyAdjustments();  // else when the item starts
+}
+
+// What the user sees and the engine's delays have opposite signs.
+void EnginePlayback::applyAdjustments() {
+    if (wanted_.subtitleDelay != applied_.subtitleDelay)
+        sendToEngine("sub_delay", {applied_.subtitleDelay - wanted_.subtitleDelay}, PAUSING_KEEP);
+    if (wanted_.audioDelay != applied_.audioDelay)
+        sendToEngine("audio_delay", {applied_.audioDelay - wanted_.audioDelay}, PAUSING_KEEP);
+    if (wanted_.speed != applied_.speed) CorePlayerSetSpeed(wanted_.speed);
+    if (wanted_.paused != applied_.paused) sendToEngine("pause");
+    if (wanted_.balance != applied_.balance)
+        sendToEngine("balance", {wanted_.balance - CorePlayerBalance}, PAUSING_KEEP);
+    applied_ = wanted_;
+}
+
+void EnginePlayback::seekTo(double position) {
+    sendToEngine("seek", {float(position), 2}, PAUSING_KEEP);
+}
+
+void EnginePlayback::seekBy(double seconds) {
+    sendToEngine("seek", {float(seconds), 0}, PAUSING_KEEP);
+}
+
+void EnginePlayback::selectTrack(TrackKind kind, int id) {
+    tracks_.select(kind, id);
+    const char* command = kind == TrackKind::video   ? "switch_video"
+                          : kind == TrackKind::audio ? "switch_audio"
+                                                     : "sub_select";
+    sendToEngine(command, {id}, PAUSING_KEEP);
+}
+
+bool EnginePlayback::addSubtitleFile(const QString& path) {
+    if (!sendToEngine("sub_load", {path.toStdString()}, PAUSING_KEEP)) return false;
+    tracks_.hasExternalTextSub = true;
+    return true;
+}
+
+double EnginePlayback::position() const {
+    return CorePlayerPlayingTime;
+}
+
+double EnginePlayback::length() const {
+    return CorePlayerFileLength;
+}
+
+bool EnginePlayback::isAudioOnly() const {
+    return CorePlayerAudioOnly;
+}
+
+void EnginePlayback::setPictureSize(QSize pixels) {
+    EngineBridge::setScreenSize(pixels);
+}
+
+void EnginePlayback::answerRepairQuestion(bool repair) {
+    EngineBridge::answerRepairQuestion(repair);
+}
+
+// What the engine tells
+
+void EnginePlayback::movieLoadedDoneNotify() {
+    playing_ = true;
+    applied_ = {.subtitleDelay = wanted_.subtitleDelay};
+    sendToEngine("sub_delay", {-wanted_.subtitleDelay}, PAUSING_KEEP);
+    sendToEngine(item_.configuration.maxmizeVolume ? "af_add" : "af_del", {"volnorm"});
+    applyAdjustments();
+    emit loaded();
+}
+
+void EnginePlayback::moviePlayDoneNotify() {
+    playing_ = false;
+    emit ended();
+}
+
+void EnginePlayback::moviePlayErrorNotify(const QString& reason) {
+    playing_ = false;
+    emit failed(reason);
+}
+
+void EnginePlayback::subLoadedSuccessfulNotify() {
+    emit tracksChanged();
+}
+
+void EnginePlayback::addVideoTrack(int id, const QString& name) {
+    tracks_.addVideoTrack(id, name);
+    emit tracksChanged();
+}
+
+void EnginePlayback::addAudioTrack(int id, const QString& name) {
+    tracks_.addAudioTrack(id, name);
+    emit tracksChanged();
+}
+
+void EnginePlayback::addSubTrack(int id, const QString& name) {
+    tracks_.addSubTrack(id, name);
+    emit tracksChanged();
+}
+
+void EnginePlayback::addTextSubTrack(int id, const QString& path) {
+    tracks_.addTextSubTrack(id, path);
+    emit tracksChanged();
+}
+
+void EnginePlayback::getSelectedVideo(int id) {
+    tracks_.select(TrackKind::video, id);
+    emit tracksChanged();
+}
+
+void EnginePlayback::getSelectedAudio(int id) {
+    tracks_.select(TrackKind::audio, id);
+    emit tracksChanged();
+}
+
+void EnginePlayback::getSelectedSub(int id) {
+    tracks_.select(TrackKind::subtitles, id);
+    emit tracksChanged();
+}
+
+void EnginePlayback::showPicture(std::shared_ptr<const shown_picture> picture) {
+    emit pictureReady(std::move(picture));
+}
+
+void EnginePlayback::renderSubtitle(const std::vector<ass_event_t>& events) {
+    emit subtitleChanged(subtitleText(events));
+}
+
+void EnginePlayback::showCacheStatus(double percent) {
+    emit filling(percent);
+}
+
+void EnginePlayback::renderSlider() {
+    emit positionMoved();
+}
+
+void EnginePlayback::show_alert_repair() {
+    emit repairQuestion();
+}

@@ -1,0 +1,33 @@
+#include "app/playback/ways/ways.h"
+
+#include <algorithm>
+
+#include "app/playback/ways/engine_playback.h"
+
+namespace {
+
+struct Row {
+    Way way;
+    bool (*suits)(const PlayItem& item);  // null for a way that is only ever switched to
+    Playback* (*make)(QObject* parent);
+};
+
+template <class Kind>
+Playback* make(QObject* parent) {
+    return new Kind(parent);
+}
+
+// The first that suits an item plays it. The engine takes anything, and stays last.
+constexpr Row ways[] = {
+    {Way::engine, [](const PlayItem&) { return true; }, make<EnginePlayback>},
+};
+
+}  // namespace
+
+Way chooseWay(const PlayItem& item) {
+    return std::ranges::find_if(ways, [&](const Row& row) { return row.suits && row.suits(item); })->way;
+}
+
+Playback* makePlayback(Way way, QObject* parent) {
+    return std::ranges::find(ways, way, &Row::way)->make(parent);
+}
