@@ -95,6 +95,19 @@ sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:d=1 -map 0 -m
 sample(cut.mp4 -ss 0.5 -i ${media_folder}/film.mkv -map 0:v -c copy)  # begins between two key frames
 sample(portrait.mp4 -i ${media_folder}/film.mkv -map 0:v -c copy -metadata:s:v rotate=270)
 
+# Files with the oddities of real ones.
+set(tiny -f lavfi -i testsrc2=s=64x64:r=25)
+set(tone -f lavfi -i sine=r=8000)
+set(two_of_each ${tiny} -f lavfi -i sine -t 4 -map 0 -map 0 -map 1 -map 1 -c:v mpeg2video -c:a mp2)
+sample(empty_tracks.ts ${two_of_each} -bsf:v:0 noise=drop=1 -bsf:a:0 noise=drop=1)
+sample(empty_sound.mkv ${two_of_each} -bsf:a:0 noise=drop=1)
+sample(late_sound.mkv ${two_of_each} -filter:a:0 atrim=start=3)
+sample(wrong_times.mka ${tone} -t 4 -c:a flac -bsf:a setts=ts=TS*10)
+sample(recorded.webm ${tiny} ${tone} -t 12 -c:v libvpx -deadline realtime -g 50 -c:a libopus -live 1)
+sample(recorded.flac ${tone} -t 12 -seekable 0)
+sample(plain_sound.mov -f lavfi -i sine=d=3 -c:a pcm_s16le)
+sample(coded_sound.mov -f lavfi -i sine=d=3 -c:a aac)
+
 # One file for every container that ffmpeg writes, in the folder "containers".
 set(film -i ${media_folder}/film.mkv)
 set(copied ${film} -map 0:v -map 0:a -c copy)

@@ -197,7 +197,10 @@ int init(sh_audio_t& sh) {
         channels = sh.wf->nChannels;
         context.sample_rate = int(sh.wf->nSamplesPerSec);
         context.bit_rate = int64_t(sh.wf->nAvgBytesPerSec) * 8;
-        context.block_align = sh.wf->nBlockAlign > 1 ? sh.wf->nBlockAlign : 0;  // 1 is what containers say without it
+        // 1 is what containers say without blocks; but WMA always has them, and silence fits into one byte.
+        const bool has_blocks =
+            sh.wf->nBlockAlign > 1 || codec->id == AV_CODEC_ID_WMAV1 || codec->id == AV_CODEC_ID_WMAV2;
+        context.block_align = has_blocks ? sh.wf->nBlockAlign : 0;
         context.bits_per_coded_sample = sh.wf->wBitsPerSample;
     }
     if (channels > 0) context.ch_layout = {.order = AV_CHANNEL_ORDER_UNSPEC, .nb_channels = channels};

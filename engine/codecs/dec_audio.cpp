@@ -90,13 +90,15 @@ int filter_n_bytes(sh_audio_t* sh, int length) {
 
 int trim_padding(sh_audio_t& sh, uint8_t* samples, int length) {
     demux_stream_t& ds = *sh.ds;
-    if (length <= 0 || (!ds.skip_start && !ds.skip_end) || is_passed_through(sh)) return length;
+    const bool cut_out = ds.flags & DP_FLAG_HIDDEN;  // by an edit list
+    if (length <= 0 || (!ds.skip_start && !ds.skip_end && !cut_out) || is_passed_through(sh)) return length;
     const int frame = sh.channels * sh.samplesize;
     const int early = std::min(ds.skip_start, length / frame);
     ds.skip_start -= early;
     length -= early * frame;
     memmove(samples, samples + early * frame, size_t(length));
     const int late = std::exchange(ds.skip_end, 0);
+    if (cut_out) return 0;
     if (late > length / frame) return length;  // more than there is: the container is wrong
     sh.pts_bytes -= late * frame;
     return length - late * frame;
@@ -110,7 +112,7 @@ bool take_container_format(sh_audio_t& sh) {
 }
 
 bool audio_gap(sh_audio_t& sh, double pts) {
-    if (pts == MP_NOPTS_VALUE || sh.pts == MP_NOPTS_VALUE || sh.o_bps <= 0) return false;
+    if (!sh.fills_gaps || pts == MP_NOPTS_VALUE || sh.pts == MP_NOPTS_VALUE || sh.o_bps <= 0) return false;
     const double gap = pts - sh.pts - double(sh.pts_bytes) / sh.o_bps;
     if (gap < shortest_gap || gap > longest_gap) return false;
     sh.a_silence = int(std::min<int64_t>(std::llround(gap * sh.samplerate) * sh.channels * sh.samplesize, INT_MAX));

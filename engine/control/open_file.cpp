@@ -7,6 +7,7 @@
 #include "engine/control/engine.h"
 #include "engine/control/file_settings.h"
 #include "engine/control/player.h"
+#include "engine/demux/empty_tracks.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {
@@ -120,6 +121,8 @@ void choose_tracks(mp_context_t& player) {
         const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
         if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
     }
+    if (video_id == -1 && !only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
+    if (audio_id == -1) demuxer_avoid_empty_track(demuxer, demuxer->audio);
     player.sh_video = only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);
     player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
 }

@@ -76,6 +76,7 @@ void drop_samples(sh_audio_t& sh, int bytes) {
 // Decodes until so many filtered bytes are there. False when no more will come.
 bool decode_sound(mp_context_t& player, int bytes) {
     sh_audio_t& sh = *player.sh_audio;
+    sh.fills_gaps = player.sh_video != nullptr;
     while (sh.a_out_buffer_len < bytes) {
         const int answer = mp_decode_audio(&sh, bytes);
         if (answer == 0) return true;
@@ -85,14 +86,15 @@ bool decode_sound(mp_context_t& player, int bytes) {
 }
 
 // After a start, a seek or a change of tracks the first sample rarely lies where the sound has to begin: what is too
-// early is dropped, and what is missing is silence. False while more has to be decoded.
+// early is dropped, and what is missing beside a picture is silence. False while more has to be decoded.
 bool place_sound(mp_context_t& player) {
     sh_audio_t& sh = *player.sh_audio;
     const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
     if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
     const double seconds = (next_sample_pts(sh) - player.place_sound_at) / playback_speed;
     if (seconds >= 0) {
-        if (seconds < longest_gap && !fast_mode) player.silence = int(seconds * ao_data.samplerate) * frame;
+        if (seconds < longest_gap && player.sh_video && !fast_mode)
+            player.silence = int(seconds * ao_data.samplerate) * frame;
         return true;
     }
     if (!player.exact_sound) return true;

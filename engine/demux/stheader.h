@@ -102,6 +102,7 @@ struct sh_audio_t : sh_common_t {
     std::vector<uint8_t> a_out_buffer;  // filtered
     int a_out_buffer_len = 0;
     int a_silence = 0;               // bytes of it that are due before the next decoded sample
+    bool fills_gaps = true;          // with silence, to stay in step with a picture; else time stamps may jump
     std::vector<uint8_t> a_history;  // decoded samples that have gone through the filters lately
     std::shared_ptr<af_stream_t> afilter;
     const ad_functions_t* ad_driver = nullptr;

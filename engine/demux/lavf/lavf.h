@@ -45,6 +45,7 @@ struct lavf_priv {
     bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;  // read last
     bool packet_waits = false;   // it was read ahead, and is still to be delivered
+    bool has_delivered = false;  // a picture or sound of the selected tracks
     std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it
     track_list audio, video, subs;
     int64_t start_time = 0;  // of the first packet, in microseconds
@@ -82,6 +83,13 @@ inline const char* tag(const AVDictionary* metadata, const char* key) {
 int check_file(demuxer_t& demuxer);
 int check_preferred_file(demuxer_t& demuxer);
 bool open_input(demuxer_t& demuxer, lavf_priv& priv);
+void reopen_input(demuxer_t& demuxer, lavf_priv& priv);  // back to the first packet; on failure nothing changes
+bool make_input(demuxer_t& demuxer, lavf_priv& priv);    // priv.avfc reads our stream
+bool is_whole_file(const lavf_priv& priv);               // all of the film is in our stream, and can be reached at will
+bool is_remote(const std::string& url);
+
+// length.cpp: gives a local file that states no length the one that its time stamps tell.
+void find_length(demuxer_t& demuxer, lavf_priv& priv);
 
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);

@@ -114,10 +114,6 @@ bool is_playlist(const lavf_priv& priv) {
     return priv.avif && is_one_of(playlist_formats, priv.avif->name);
 }
 
-bool is_remote(const std::string& url) {
-    return url.find("://") != std::string::npos && !url.starts_with("file://");
-}
-
 std::string without_ffmpeg_prefix(const std::string& url) {
     constexpr std::string_view prefix = "ffmpeg://";
     return url.starts_with(prefix) ? url.substr(prefix.size()) : url;
@@ -139,6 +135,29 @@ lavf_priv::~lavf_priv() {
     if (pb) av_freep(&pb->buffer);
     avio_context_free(&pb);
     av_packet_free(&packet);
+}
+
+bool is_remote(const std::string& url) {
+    return url.find("://") != std::string::npos && !url.starts_with("file://");
+}
+
+bool is_whole_file(const lavf_priv& priv) {
+    return priv.pb && priv.pb->seekable && !is_playlist(priv);
+}
+
+bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
+    const stream_t* stream = demuxer.stream;
+    auto* buffer = static_cast<uint8_t*>(av_malloc(IO_BUFFER));
+    priv.pb = avio_alloc_context(buffer, IO_BUFFER, 0, &demuxer, mp_read, nullptr, mp_seek);
+    if (!priv.pb) {
+        av_free(buffer);
+        return false;
+    }
+    priv.pb->read_seek = mp_read_seek;
+    bool seekable = stream->end_pos && (stream->flags & MP_STREAM_SEEK) == MP_STREAM_SEEK;
+    priv.pb->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
+    priv.avfc->pb = priv.pb;
+    return true;
 }
 
 int check_file(demuxer_t& demuxer) {
@@ -225,21 +244,6 @@ std::string name_for_ffmpeg(const lavf_priv& priv, const stream_t& stream) {
     if (is_playlist(priv)) return without_ffmpeg_prefix(stream.url);
     if (stream.url.empty()) return "mp:foobar.dummy";
     return is_remote(stream.url) ? masked_url(stream.url) : "file:" + stream.url;
-}
-
-bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
-    const stream_t* stream = demuxer.stream;
-    auto* buffer = static_cast<uint8_t*>(av_malloc(IO_BUFFER));
-    priv.pb = avio_alloc_context(buffer, IO_BUFFER, 0, &demuxer, mp_read, nullptr, mp_seek);
-    if (!priv.pb) {
-        av_free(buffer);
-        return false;
-    }
-    priv.pb->read_seek = mp_read_seek;
-    bool seekable = stream->end_pos && (stream->flags & MP_STREAM_SEEK) == MP_STREAM_SEEK;
-    priv.pb->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
-    priv.avfc->pb = priv.pb;
-    return true;
 }
 
 // Does the header say all that is needed? Then nothing of the film must be read and decoded to find out, and the file
@@ -333,6 +337,24 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     const int64_t start = complete ? first_time(priv) : priv.avfc->start_time;
     if (start != AV_NOPTS_VALUE) priv.start_time = start;
     return true;
+}
+
+void reopen_input(demuxer_t& demuxer, lavf_priv& priv) {
+    const int64_t position = stream_tell(demuxer.stream);
+    stream_reset(demuxer.stream);
+    lavf_priv fresh;
+    fresh.avif = priv.avif;
+    if (!open_input(demuxer, fresh) || fresh.avfc->nb_streams < priv.nb_streams_last) {
+        stream_reset(demuxer.stream);
+        stream_seek(demuxer.stream, position);
+        return;
+    }
+    fresh.avfc->duration = priv.avfc->duration;
+    std::swap(priv.avfc, fresh.avfc);
+    std::swap(priv.pb, fresh.pb);
+    std::swap(priv.packet, fresh.packet);
+    priv.packet_waits = true;
+    map_new_streams(demuxer, priv);
 }
 
 }  // namespace lavf

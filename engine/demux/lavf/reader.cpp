@@ -1,5 +1,6 @@
 // The reader: packets, seeking and switching.
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
@@ -64,6 +65,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF: no audio or video headers found - broken file?\n");
         return nullptr;
     }
+    if (demuxer.seekable) find_length(demuxer, priv);
     if (priv.audio.empty()) demuxer.audio->id = -2;
     if (priv.video.empty()) demuxer.video->id = -2;
     return &demuxer;
@@ -172,6 +174,7 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     dp->flags = key | (hidden ? DP_FLAG_HIDDEN : 0);
     if (unselected) return keep_unselected_subtitle(*unselected, *dp);
     ds_add_packet(ds, std::move(dp));
+    if (ds != demuxer.sub && !std::exchange(priv.has_delivered, true)) map_new_streams(demuxer, priv);
 }
 
 namespace {

@@ -18,6 +18,9 @@ constexpr int64_t PREROLL = AV_TIME_BASE / 5;
 // A guessed place may be this much too early.
 constexpr int64_t SLACK = AV_TIME_BASE / 2;
 
+// Packets that may gather in a queue on the way from a key frame to the wanted time.
+constexpr int MOST_GATHERED = 2000;
+
 void forget_packet(lavf_priv& priv) {
     av_packet_unref(priv.packet);
     priv.packet_waits = false;
@@ -30,10 +33,10 @@ bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
 
 // Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to
 // search for a time, it misses the first frames.
-void seek_to_start(const lavf_priv& priv) {
+bool seek_to_start(const lavf_priv& priv) {
     bool searches = is_one_of(searched_formats, priv.avif->name);
-    if (!searches || av_seek_frame(priv.avfc, -1, 0, AVSEEK_FLAG_BYTE) < 0)
-        seek_to(priv, priv.start_time - AV_TIME_BASE, AVSEEK_FLAG_BACKWARD);
+    return (searches && av_seek_frame(priv.avfc, -1, 0, AVSEEK_FLAG_BYTE) >= 0) ||
+           seek_to(priv, priv.start_time - AV_TIME_BASE, AVSEEK_FLAG_BACKWARD);
 }
 
 int64_t time_of(const lavf_priv& priv, const AVPacket& packet) {
@@ -117,17 +120,51 @@ bool guess_place(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
 
 // Lands at the last key frame that isn't behind the wanted time. Where FFmpeg has no index it lands between two, where
 // no decoder can begin, or behind the last packet: then we go back further and further.
-void seek_to_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+bool seek_to_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
     bool searches = is_one_of(searched_formats, priv.avif->name);
     for (int64_t seconds : {0, 1, 3, 11}) {
         if (searches && !seconds) continue;
         int64_t from = time - seconds * AV_TIME_BASE;
         if (from <= priv.start_time) return seek_to_start(priv);
-        if (!(searches && guess_place(demuxer, priv, from)) && !seek_to(priv, from, AVSEEK_FLAG_BACKWARD)) return;
-        if (find_key_frame(demuxer, priv, time)) return;
+        if (!(searches && guess_place(demuxer, priv, from)) && !seek_to(priv, from, AVSEEK_FLAG_BACKWARD)) return false;
+        if (find_key_frame(demuxer, priv, time)) return true;
         demux_flush(&demuxer);
     }
-    seek_to(priv, time, AVSEEK_FLAG_BACKWARD);
+    return seek_to(priv, time, AVSEEK_FLAG_BACKWARD);
+}
+
+// Does anything follow the place where a seek has landed? It then waits to be delivered.
+bool finds_packet(demuxer_t& demuxer, lavf_priv& priv) {
+    return priv.packet_waits = read_packet(demuxer, priv);
+}
+
+// Goes back to a place before the wanted time that FFmpeg does find; at worst the file is opened anew.
+void go_back_before(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    for (int64_t back = AV_TIME_BASE; back < std::min(time - priv.start_time, INT64_MAX / 4); back *= 4) {
+        forget_packet(priv);
+        if (av_seek_frame(priv.avfc, -1, time - back, AVSEEK_FLAG_BACKWARD) >= 0 && finds_packet(demuxer, priv)) return;
+    }
+    reopen_input(demuxer, priv);
+}
+
+// For where FFmpeg's seek fails or lands at the end. What begins with the last key frame before the wanted time stays
+// in the queues.
+void read_forward_to(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    demux_flush(&demuxer);
+    go_back_before(demuxer, priv, time);
+    const int leading = demuxer.video->id >= 0 ? demuxer.video->id : demuxer.audio->id;
+    while (std::max(demuxer.video->packs, demuxer.audio->packs) < MOST_GATHERED && finds_packet(demuxer, priv)) {
+        const AVPacket& packet = *priv.packet;
+        if (packet.stream_index == leading && packet.pts != AV_NOPTS_VALUE) {
+            if (time_of(priv, packet) > time) return;
+            if (packet.flags & AV_PKT_FLAG_KEY) {
+                ds_free_packs(demuxer.video);
+                drop_sound_before(*demuxer.audio, time_of(priv, packet) - PREROLL);
+            }
+        }
+        priv.packet_waits = false;
+        deliver_packet(demuxer, priv);
+    }
 }
 
 }  // namespace
@@ -150,12 +187,16 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     priv.last_pts = std::max(target, priv.start_time);
     const bool has_picture = demuxer.video->id >= 0;
     if (flags & SEEK_BACKWARD && !has_picture) target -= PREROLL;
+    bool landed;
     if (target <= priv.start_time)
-        seek_to_start(priv);
+        landed = seek_to_start(priv);
     else if (direction && has_picture)
-        seek_to_key_frame(demuxer, priv, target + ROUNDING);
+        landed = seek_to_key_frame(demuxer, priv, target + ROUNDING);
     else
-        seek_to(priv, target, direction);
+        landed = seek_to(priv, target, direction);
+    const bool inside = !has_duration(priv.avfc) || target < priv.start_time + priv.avfc->duration;
+    if (inside && is_whole_file(priv) && !(landed && finds_packet(demuxer, priv)))
+        read_forward_to(demuxer, priv, target);
 }
 
 }  // namespace lavf

@@ -260,9 +260,11 @@ void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
     for (unsigned i = priv.nb_streams_last; i < priv.avfc->nb_streams; i++)
         map_stream(demuxer, priv, *priv.avfc->streams[i]);
     priv.nb_streams_last = priv.avfc->nb_streams;
+    // The selected tracks of a broadcast may be empty, and FFmpeg doesn't return until it has a packet that is wanted.
+    const bool all = !priv.has_delivered && !strcmp(priv.avif->name, "mpegts");
     for (unsigned i = 0; i < priv.avfc->nb_streams; i++) {
-        bool read =
-            int(i) == demuxer.audio->id || int(i) == demuxer.video->id || (i < MAX_S_STREAMS && demuxer.s_streams[i]);
+        bool read = all || int(i) == demuxer.audio->id || int(i) == demuxer.video->id ||
+                    (i < MAX_S_STREAMS && demuxer.s_streams[i]);
         priv.avfc->streams[i]->discard = read ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
     }
 }

@@ -1,0 +1,114 @@
+// Files with the oddities of real ones, played from end to end without a clock.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "engine/base/globals.h"
+#include "engine/control/engine.h"
+#include "engine/control/player.h"
+#include "tests/support/engine_bridge.h"
+
+namespace {
+
+const std::string media = VESMIRA_MEDIA "/";
+
+struct outcome {
+    int pictures = 0;
+    double sound = 0, length = 0;  // seconds
+};
+
+outcome play(const std::string& file, double from = 0) {
+    outcome result;
+    reset_bridge();
+    fast_mode = true;
+    seek_to_sec = from;
+    sound_listener = [&](const void*, int length) { result.sound += double(length) / ao_data.bps; };
+    EXPECT_EQ(tovarin_main({"-quiet", file}), 0);
+    sound_listener = nullptr;
+    result.pictures = with_bridge([](engine_bridge& bridge) { return bridge.pictures_shown; });
+    result.length = CorePlayerFileLength;
+    return result;
+}
+
+std::string bytes_of(const std::string& sample) {
+    std::ifstream file(media + sample, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+outcome play_bytes(const std::string& bytes, double from = 0) {
+    const std::string file = testing::TempDir() + "/odd_file_" + std::to_string(getpid());
+    std::ofstream(file, std::ios::binary) << bytes;
+    const outcome result = play(file, from);
+    std::filesystem::remove(file);
+    return result;
+}
+
+}  // namespace
+
+TEST(OddFiles, PlayWhatTheyHold) {
+    const struct {
+        const char* file;
+        double from;
+        int pictures;
+        double sound;
+    } cases[] = {
+        {"empty_tracks.ts", 0, 100, 4}, {"empty_sound.mkv", 0, 100, 4},
+        {"late_sound.mkv", 0, 100, 1},  // late isn't empty: the other track may be another language
+        {"wrong_times.mka", 0, 0, 4},   {"recorded.webm", 9, 75, 3},
+        {"recorded.flac", 9, 0, 3},
+    };
+    for (const auto& wanted : cases) {
+        SCOPED_TRACE(wanted.file);
+        const outcome got = play(media + wanted.file, wanted.from);
+        EXPECT_NEAR(got.pictures, wanted.pictures, 1);
+        EXPECT_NEAR(got.sound, wanted.sound, 0.1);
+    }
+}
+
+TEST(OddFiles, AChosenTrackStaysEvenWhenEmpty) {
+    video_id = 0;
+    const outcome got = play(media + "empty_tracks.ts");
+    video_id = -1;
+    EXPECT_EQ(got.pictures, 0);
+    EXPECT_NEAR(got.sound, 4, 0.1);
+}
+
+TEST(OddFiles, RecordingsHaveTheLengthOfTheirTimeStamps) {
+    for (const char* file : {"recorded.webm", "recorded.flac"}) EXPECT_NEAR(play(media + file).length, 12, 0.1) << file;
+
+    const std::string whole = bytes_of("recorded.webm");
+    const outcome broken_off = play_bytes(whole.substr(0, whole.size() * 3 / 5));
+    EXPECT_NEAR(broken_off.length, broken_off.pictures / 25.0, 0.1);
+    // What only looks like a cluster, and more rubbish than the first look takes in.
+    EXPECT_NEAR(play_bytes(whole + "\x1F\x43\xB6\x75\x85\xA3\x83xyz" + std::string(300'000, 0)).length, 12, 0.1);
+}
+
+// FFmpeg can't seek in the oldest RealAudio files, and loses its place when it tries.
+TEST(OddFiles, AFailedSeekReadsForward) {
+    constexpr char header[] = ".ra\xFD\0\x03\0\x12\0\0\0\0\0\0\0\0\xEA\x60\0\0\0\0\0\0\0\0";
+    const std::string ten_seconds = std::string(header, sizeof header - 1) + std::string(10'000, 0);
+    demuxer_name = "lavf";
+    for (const double from : {0.1, 5.0, 8.5}) EXPECT_NEAR(play_bytes(ten_seconds, from).sound, 10 - from, 0.1) << from;
+    demuxer_name.clear();
+}
+
+TEST(OddFiles, SoundThatAnEditListCutsOutIsNotHeard) {
+    for (const char* sample : {"coded_sound.mov", "plain_sound.mov"}) {
+        std::string bytes = bytes_of(sample);
+        const size_t list = bytes.rfind("elst");
+        ASSERT_NE(list, std::string::npos);
+        bytes.replace(list + 12, 4, std::string("\0\0\x03\xE8", 4));  // the only edit lasts 1000 ms
+        EXPECT_NEAR(play_bytes(bytes).sound, 1, 0.03) << sample;
+    }
+}
+
+TEST(OddFiles, WmaMayHaveBlocksOfOneByte) {
+    constexpr char header[] =
+        "RIFF\xFF\xFF\xFF\xFFWAVEfmt \x1C\0\0\0"
+        "\x61\x01\x01\0\x40\x1F\0\0\x10\0\0\0\x01\0\x10\0\x0A\0"  // WMA 2, mono, 8000 Hz, block align 1
+        "\0\0\0\0\0\0\0\0\0\0"
+        "data\x7D\0\0\0";
+    const std::string silent_frames(125, 0);  // of 512 samples each
+    EXPECT_NEAR(play_bytes(std::string(header, sizeof header - 1) + silent_frames).sound, 8, 0.2);
+}
