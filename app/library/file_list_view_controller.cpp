@@ -2,7 +2,6 @@
 
 #include <QDateTime>
 #include <QLocale>
-#include <QThreadPool>
 #include <atomic>
 #include <chrono>
 #include <future>
@@ -13,6 +12,7 @@
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/alert.h"
@@ -180,7 +180,7 @@ void FileListViewController::readDir() {
     reading_ = reading;
     reading->sortWay = sortWay_;
     const QPointer<FileListViewController> self(this);  // looked at on the main thread only
-    QThreadPool::globalInstance()->start([self, reading, rows = rowsFor(searchText_)] {
+    runInBackground([self, reading, rows = rowsFor(searchText_)] {
         reading->files = rows([&] { return reading->cancelled.load(); });
         if (!reading->cancelled) sortFiles(reading->files, reading->sortWay.column, reading->sortWay.ascending);
         reading->done.set_value();

@@ -1,7 +1,6 @@
 #include "app/library/files/file_task.h"
 
-#include <QThreadPool>
-
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/alert.h"
@@ -12,7 +11,7 @@ FileTask::FileTask(const QString& text, bool canBeCancelled, std::function<void(
     connect(&timer_, &QTimer::timeout, this, &FileTask::showProgress);
     timer_.start(250);
     const QPointer<FileTask> self(this);  // looked at on the main thread only
-    QThreadPool::globalInstance()->start([self, state = state_, work = std::move(work), done = std::move(done)] {
+    runInBackground([self, state = state_, work = std::move(work), done = std::move(done)] {
         work(*state);
         MainThread::post(state.get(), [self, done] {
             if (!self) return;

@@ -1,7 +1,6 @@
 #include "app/library/playlists/playlists.h"
 
 #include <QFile>
-#include <QThreadPool>
 #include <algorithm>
 
 #include "app/data/kavendor_utility.h"
@@ -9,6 +8,7 @@
 #include "app/data/resume_records.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/foundation/text_order.h"
@@ -164,7 +164,7 @@ bool remove(int id) {
 bool append(int id, const QList<PlaylistItem>& items) {
     for (const PlaylistItem& item : items) {
         if (item.moviePath == withoutPassword(item.moviePath)) continue;
-        QThreadPool::globalInstance()->start([url = item.moviePath] { keepPassword(url); });  // it may ask its user
+        runInBackground([url = item.moviePath] { keepPassword(url); });  // it may ask its user
     }
     return change(id, [&](QList<PlaylistItem>& all) {
         for (const PlaylistItem& item : items)
