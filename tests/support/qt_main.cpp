@@ -4,11 +4,18 @@
 #include <QApplication>
 #include <QTemporaryDir>
 #include <clocale>
+#include <fstream>
 
 int main(int argc, char** argv) {
     const QTemporaryDir home;  // a fresh device for each run; nobody's own files are touched
     qputenv("VESMIRA_HOME", home.path().toLocal8Bit());
     qputenv("XDG_CACHE_HOME", home.filePath("caches").toLocal8Bit());
+    qputenv("XDG_CONFIG_HOME", home.path().toLocal8Bit());
+    {
+        std::ofstream folders(home.filePath("user-dirs.dirs").toStdString());
+        for (const char* name : {"MUSIC", "VIDEOS", "PICTURES"})
+            folders << "XDG_" << name << "_DIR=\"" << home.filePath(name).toStdString() << "\"\n";
+    }
     QApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");
     testing::InitGoogleTest(&argc, argv);
