@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/base/globals.h"
@@ -20,7 +21,13 @@ struct subtitle_t {
     uint32_t start = 0, end = 0;    // hundredths of a second, or frames
     std::vector<std::string> text;  // lines
     uint8_t alignment = 0;          // 0 none, else 1-9 as on a number pad
+    std::vector<double> endpts;     // of the lines that sub_add_text() has added, in seconds
 };
+// Adds the lines of a text, which stay until `endpts`. With `strip` its markup goes, else it becomes that of ASS.
+void sub_add_text(subtitle_t& entry, std::string_view text, double endpts, bool strip);
+// Removes the lines that have ended by then, all for MP_NOPTS_VALUE. False when there were none.
+bool sub_clear_text(subtitle_t& entry, double pts);
+
 struct sub_data_t {
     std::vector<subtitle_t> subtitles;  // in the order of their starts
     bool sub_uses_time = true;          // else frames
@@ -49,6 +56,7 @@ void subtitles_uninit();
 struct external_subtitle {
     std::string path;
     std::shared_ptr<subtitle_track> track;
+    std::shared_ptr<const sub_data_t> set;  // for the on-screen display: only without `ass_enabled`
 };
 // Reads one in any format, from anywhere. `encoding` is a charset name; empty: the text tells. Null when it can't,
 // after a message unless `quiet`. `cancel` is as for open_stream(). Any thread.
