@@ -405,8 +405,8 @@ class NoticeCard : public View {
 
 class NoticeLayer : public OverlayLayer {
   public:
-    NoticeLayer(QWidget* window, const QString& text, const Icon& icon)
-        : OverlayLayer(window, Level::Notice), card_(new NoticeCard(text, icon)) {
+    NoticeLayer(QWidget* window, const QString& text, const Icon& icon, int covered)
+        : OverlayLayer(window, Level::Notice), card_(new NoticeCard(text, icon)), below_(std::max(96, covered + gap)) {
         setAttribute(Qt::WA_TransparentForMouseEvents);
         setDimming(0);
         card_->setParent(this);
@@ -416,23 +416,25 @@ class NoticeLayer : public OverlayLayer {
     void layoutChildren() override {
         QSize size = card_->sizeHint().boundedTo(this->size() - QSize(2 * measure::margin, 0));
         size.setHeight(card_->heightForWidth(size.width()));
-        card_->setGeometry((width() - size.width()) / 2, height() - 96 - size.height(), size.width(), size.height());
+        card_->setGeometry((width() - size.width()) / 2, height() - below_ - size.height(), size.width(),
+                           size.height());
     }
     void appear(double part) override { card_->setOpacity(part); }
 
   private:
     View* card_;
+    const int below_;
 };
 
 }  // namespace
 
-void showNotice(const QString& text, const Icon& icon, QWidget* in) {
+void showNotice(const QString& text, const Icon& icon, QWidget* in, int covered) {
     QWidget* window = OverlayLayer::windowFor(in);
     if (!window) return;
     for (OverlayLayer* layer : OverlayLayer::layersIn(window)) {
         if (layer->level() == OverlayLayer::Level::Notice) layer->close(0);
     }
-    auto* layer = new NoticeLayer(window, text, icon);
+    auto* layer = new NoticeLayer(window, text, icon, covered);
     layer->open();
     QTimer::singleShot(text.contains('\n') ? 4000 : 1800, layer, [layer] { layer->close(300); });
 }

@@ -71,8 +71,9 @@ class ActionSheet : public QObject {
     int cancelIndex_;
 };
 
-// A word in passing, with a check mark: "Added to queue". Goes by itself and is never in the way.
-void showNotice(const QString& text, const Icon& icon = "check", QWidget* in = nullptr);
+// A word in passing, with a check mark: "Added to queue". Goes by itself and is never in the way: it stays above the
+// `covered` points at the window's bottom, where the screen has controls.
+void showNotice(const QString& text, const Icon& icon = "check", QWidget* in = nullptr, int covered = 0);
 
 // Says what is going on and keeps fingers off until it is deleted.
 class ActivityOverlay : public QObject {

@@ -1,5 +1,6 @@
 #include "platform/ui/app_window.h"
 
+#include <QCoreApplication>
 #include <QKeyEvent>
 
 #include "platform/ui/accessibility.h"
@@ -86,6 +87,13 @@ void AppWindow::hideEvent(QHideEvent* event) {
 }
 
 void AppWindow::keyPressEvent(QKeyEvent* event) {
+    // A field that ended its editing has left the keyboard to nobody; it still belongs to what lies on top.
+    const QList<OverlayLayer*> layers = OverlayLayer::layersIn(this);
+    for (auto it = layers.rbegin(); it != layers.rend(); ++it) {
+        if ((*it)->isClosing() || (*it)->isHidden() || (*it)->level() == OverlayLayer::Level::Notice) continue;
+        QCoreApplication::sendEvent(*it, event);
+        return;
+    }
     if (root_ && root_->offerKey(event)) return;
     event->ignore();
 }

@@ -12,6 +12,15 @@ constexpr int padding = 12;
 constexpr int gap = 8;
 constexpr int reach = 24;  // a finger may slide this far off before it counts as outside
 
+constexpr int wrapped = Qt::AlignCenter | Qt::TextWordWrap;
+
+// The height of a title that is too wide for one line of `room`, and fits when it wraps; else 0.
+double wrappedHeight(const QString& title, const QFontMetricsF& metrics, const QSizeF& room) {
+    if (metrics.horizontalAdvance(title) <= room.width()) return 0;
+    const QSizeF needed = metrics.boundingRect(QRectF({}, room), wrapped, title).size();
+    return needed.width() <= room.width() && needed.height() <= room.height() ? needed.height() : 0;
+}
+
 }  // namespace
 
 Button::Button(const QString& title, ButtonStyle style, QWidget* parent) : View(parent), title_(title), style_(style) {
@@ -203,9 +212,14 @@ void Button::paintEvent(QPaintEvent* event) {
     painter.setPen(color);
     const QFontMetricsF metrics(font());
     if (stacked_) {
-        const double height = iconSize_ + 2 + metrics.height();
-        const double top = (this->height() - height) / 2;
+        const QSizeF room(width() - measure::unit, height() - iconSize_ - 2);
+        const double lines = wrappedHeight(title_, metrics, room);
+        const double top = (height() - iconSize_ - 2 - std::max(lines, metrics.height())) / 2;
         icon_.paint(painter, {0, top, double(width()), double(iconSize_)}, color);
+        if (lines > 0) {
+            painter.drawText(QRectF(measure::unit / 2, top + iconSize_ + 2, room.width(), lines), wrapped, title_);
+            return;
+        }
         const QString text = metrics.elidedText(title_, Qt::ElideRight, width());
         painter.drawText(QRectF(0, top + iconSize_ + 2, width(), metrics.height()), Qt::AlignCenter, text);
         return;
@@ -214,6 +228,10 @@ void Button::paintEvent(QPaintEvent* event) {
     const double between = icon_.isNull() || title_.isEmpty() || tight ? 0 : gap;
     const double iconWidth = icon_.isNull() ? 0 : iconSize_;
     const double room = width() - iconWidth - between - (title_.isEmpty() ? 0 : gap);
+    if (icon_.isNull() && wrappedHeight(title_, metrics, QSizeF(room, height())) > 0) {
+        painter.drawText(QRectF(gap / 2, 0, room, height()), wrapped, title_);
+        return;
+    }
     // A bar button that is only as wide as a finger shows its icon alone.
     const QString text = !icon_.isNull() && room < 24 ? QString() : metrics.elidedText(title_, Qt::ElideMiddle, room);
     const double textWidth = metrics.horizontalAdvance(text);

@@ -9,10 +9,23 @@
 #include "platform/ui/gestures.h"
 #include "platform/ui/label.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/text_field.h"
 
 namespace {
 
 constexpr int edge = 24;  // where the swipe back begins
+
+// Ends what is under way on a screen, edit mode before a search. False if there is nothing.
+bool cancelInside(ViewController& screen) {
+    if (screen.isEditing()) {
+        screen.setEditing(false);
+        return true;
+    }
+    const auto* search = screen.view()->findChild<SearchBar*>();
+    if (!search || !search->cancelButton()->isVisible()) return false;
+    search->cancelButton()->click();
+    return true;
+}
 
 }  // namespace
 
@@ -322,8 +335,9 @@ void NavigationController::viewDidLayout() {
 }
 
 bool NavigationController::keyPressed(QKeyEvent* event) {
-    const bool backKey = event->key() == Qt::Key_Escape || event->key() == Qt::Key_Back ||
-                         (event->key() == Qt::Key_Left && event->modifiers() & Qt::AltModifier);
+    const bool cancelKey = event->key() == Qt::Key_Escape || event->key() == Qt::Key_Back;
+    if (cancelKey && top() && cancelInside(*top())) return true;
+    const bool backKey = cancelKey || (event->key() == Qt::Key_Left && event->modifiers() & Qt::AltModifier);
     if (!backKey || !canGoBack()) return false;
     back();
     return true;

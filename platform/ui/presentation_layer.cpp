@@ -92,11 +92,13 @@ void PresentationLayer::appear(double part) {
 void PresentationLayer::layoutChildren() {
     const QRect place = this->place();
     card_->resize(place.size());
-    card_->setCornerRadius(place == rect() ? 0 : measure::radius);
+    const int edge = place == rect() ? 0 : 1;  // dimming alone doesn't set a black card off from a black screen
+    card_->setCornerRadius(edge ? measure::radius : 0);
+    card_->setBorder(ColorRole::Line, edge);
     appear(part_);
     if (!controller_ || !controller_->isViewLoaded()) return;
-    controller_->view()->setGeometry(card_->rect());
-    controller_->view()->clipToRadius(place == rect() ? 0 : measure::radius);
+    controller_->view()->setGeometry(card_->rect().adjusted(edge, edge, -edge, -edge));
+    controller_->view()->clipToRadius(edge ? measure::radius - edge : 0);
 }
 
 void PresentationLayer::escape() {

@@ -13,6 +13,13 @@ constexpr int wide = 360;     // from here on there is room for progress beside 
 constexpr int gap = 12;
 constexpr int lineGap = 3;
 
+// The least width at which a label wraps between words only.
+int widestWord(const Label& label) {
+    int widest = 0;
+    for (const QString& word : label.text().split(' ')) widest = std::max(widest, Label::textWidth(word, label.font()));
+    return widest;
+}
+
 }  // namespace
 
 TableCell::TableCell(CellStyle style)
@@ -28,6 +35,7 @@ void TableCell::setStyle(CellStyle style) {
     if (style == CellStyle::Value) detail_->setFont(themeFont(15));
     detail_->setAlignment(style == CellStyle::Value ? Qt::AlignRight : Qt::AlignLeft);
     detail_->setVisible(style != CellStyle::Plain);
+    for (Label* label : {text_, detail_}) label->setLines(style == CellStyle::Subtitle ? 1 : 2);
     setNeedsLayout();
 }
 
@@ -126,6 +134,12 @@ void TableCell::setDimmed(bool dimmed) {
     update();
 }
 
+void TableCell::setMarked(bool marked) {
+    if (marked_ == marked) return;
+    marked_ = marked;
+    updateHighlight();
+}
+
 void TableCell::setSeparator(bool visible) {
     if (separator_ == visible) return;
     separator_ = visible;
@@ -145,7 +159,7 @@ void TableCell::setSelected(bool selected) {
 }
 
 void TableCell::updateHighlight() {
-    text_->setHighlighted(selected_ && highlights_);
+    text_->setHighlighted(looksSelected());
     update();
     highlightChanged();
 }
@@ -218,8 +232,9 @@ void TableCell::layoutContent(const QRect& content) {
     }
     if (style_ == CellStyle::Value) {
         const int wanted = detail_->sizeHint().width(), textWidth = text_->sizeHint().width();
-        // The title stays whole as long as the value keeps a third.
-        const int detailWidth = std::min(wanted, std::max(right - textWidth - gap, right / 3));
+        // The title stays whole as long as the value keeps a third, and its words.
+        const int least = std::max(right / 3, std::min(widestWord(*detail_), right - gap - widestWord(*text_)));
+        const int detailWidth = std::min(wanted, std::max(right - textWidth - gap, least));
         text_->setGeometry(0, 0, std::max(0, right - detailWidth - (detailWidth ? gap : 0)), content.height());
         detail_->setGeometry(right - detailWidth, 0, detailWidth, content.height());
     } else if (style_ == CellStyle::Subtitle && !detail_->text().isEmpty()) {
@@ -246,7 +261,7 @@ void TableCell::paintEvent(QPaintEvent* event) {
         painter.setClipPath(card);
         painter.fillRect(rect(), ThemeColor(ColorRole::Raised).in(this));
     }
-    if (highlights_ && (selected_ || pressed_ || (accessory_ == Accessory::Mark && checked_))) {
+    if (looksSelected() || (highlights_ && (pressed_ || (accessory_ == Accessory::Mark && checked_)))) {
         painter.fillRect(rect(), ThemeColor(ColorRole::Selection).in(this));
     }
     if (place_.moving) painter.fillRect(rect(), ThemeColor(ColorRole::Raised).in(this));
@@ -258,8 +273,7 @@ void TableCell::paintEvent(QPaintEvent* event) {
         const int size = icon_.isTinted() ? measure::icon : 36;
         const int left = place_.leading + iconLeft - (size - measure::icon) / 2;
         if (dimmed_) painter.setOpacity(0.4);
-        icon_.paint(painter, QRectF(left, middle - size / 2, size, size),
-                    selected_ && highlights_ ? accent : secondary);
+        icon_.paint(painter, QRectF(left, middle - size / 2, size, size), looksSelected() ? accent : secondary);
         painter.setOpacity(1);
     }
 
@@ -280,7 +294,7 @@ void TableCell::paintEvent(QPaintEvent* event) {
         if (checked_) Icon("check").paint(painter, circle.adjusted(3, 3, -3, -3), readableOn(accent));
     }
 
-    if (separator_ && !place_.last && !(selected_ && highlights_)) {
+    if (separator_ && !place_.last && !looksSelected()) {
         const int left = place_.leading + (icon_.isNull() ? measure::margin : textLeft);
         painter.fillRect(QRectF(left, height() - 1, width() - left, 1), ThemeColor(ColorRole::Line).in(this));
     }

@@ -6,7 +6,8 @@
 
 class TableView;
 
-// Plain: one text. Subtitle: details below it. Value: details at the right end.
+// Plain: one text. Subtitle: details below it. Value: details at the right end. Texts that have the row's whole height
+// wrap; one above details loses its middle, as suits a file name.
 enum class CellStyle { Plain, Subtitle, Value };
 // Mark is a circle that is filled when checked, for choosing several rows.
 enum class Accessory { None, Disclosure, Check, Mark, Switch };
@@ -44,6 +45,7 @@ class TableCell : public View {
     void setHighlights(bool highlights);  // false: no change of look when touched or selected
     bool isHighlighted() const { return selected_ || pressed_; }
     void setDimmed(bool dimmed);  // can't be chosen now
+    void setMarked(bool marked);  // looks selected whatever is tapped: the row that plays
     void setSeparator(bool visible);
 
     View* content() const { return content_; }  // between the icon and the buttons
@@ -75,6 +77,7 @@ class TableCell : public View {
     void setPressed(bool pressed);
     void setSelected(bool selected);
     void updateHighlight();
+    bool looksSelected() const { return marked_ || (selected_ && highlights_); }
     int accessoryWidth() const;
 
     CellStyle style_;
@@ -92,6 +95,7 @@ class TableCell : public View {
     bool highlights_ = true;
     bool pressed_ = false;
     bool selected_ = false;
+    bool marked_ = false;
     bool dimmed_ = false;
     bool separator_ = true;
     Place place_;

@@ -339,6 +339,10 @@ void TableView::keyPressEvent(QKeyEvent* event) {
             if (!d->focused) return event->ignore();
             tap(*d->focused);
             break;
+        case Qt::Key_Escape:
+            if (!d->swiped) return event->ignore();
+            d->closeSwipe();
+            break;
         default:
             event->ignore();
     }
