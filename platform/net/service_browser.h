@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QHostAddress>
+#include <QMap>
+#include <QObject>
+
+class QDBusMessage;
+
+// Watches the local network for services of one type (Bonjour), for as long as it lives. It asks the Avahi daemon and
+// never waits for it; where none runs, the list stays empty. Main thread.
+class ServiceBrowser : public QObject {
+    Q_OBJECT
+  public:
+    struct Service {
+        QString name;
+        QHostAddress address;  // IPv4
+        quint16 port = 0;
+        QMap<QString, QString> text;  // its TXT record
+    };
+
+    explicit ServiceBrowser(const QString& type, QObject* parent = nullptr);  // such as "_smb._tcp"
+    ~ServiceBrowser() override;
+
+    // Those whose address is known, each name once, in the order in which they were found.
+    QList<Service> services() const;
+
+  signals:
+    void changed();
+
+  private slots:
+    void itemNew(int interface, int protocol, const QString& name, const QString& type, const QString& domain);
+    void itemRemove(int interface, int protocol, const QString& name);
+
+  private:
+    struct Sighting {  // a service is seen once on each interface that leads to it
+        int interface;
+        Service service;
+    };
+
+    void start(const QString& path);
+    void resolved(int interface, const QString& name, const QDBusMessage& reply);
+
+    QString path_;  // of the daemon's browser
+    QList<Sighting> sightings_;
+};
