@@ -63,6 +63,7 @@ constexpr Setting settings[] = {
     {"FTPPassive", "1", Kept::fresh},
     {"DownloadPath", "/", Kept::fresh},
     {"AutoDiscover", "1", Kept::whenSet},
+    {"WDWiFiStorageDefaultAddress", "192.168.60.1", Kept::whenSet},
     {"FtpMode", "0", Kept::whenSet},
     {"VideoSkipBeginning", "0", Kept::whenSet},
     {"VideoSkipEnding", "0", Kept::whenSet},

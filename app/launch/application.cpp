@@ -9,6 +9,7 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/launch/menu_entries.h"
+#include "app/network/downloads/download_queue.h"
 #include "app/playback/picture/video_surface.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
@@ -43,9 +44,12 @@ QString streamOf(const QString& address) {
 
 }  // namespace
 
+Application::Application() = default;
+
 Application::~Application() {
     if (window()) rememberWindow();
     delete globalPlayViewController();
+    downloads_.reset();
     // Whoever waits for the main thread would wait for ever now.
     MainThread::shutDown();
     stop_engine();
@@ -59,6 +63,7 @@ void Application::launch(const QStringList& addresses) {
     // Tasks for other threads mostly wait, for disks, servers and keyrings; none should hold up all others.
     QThreadPool::globalInstance()->setMaxThreadCount(std::max(8, QThread::idealThreadCount()));
 
+    downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));
     VideoSurface::prepare(window());
     window()->setFocus();  // the keyboard begins nowhere in particular

@@ -4,9 +4,12 @@
 
 #include "app/shell/vesmira_app_delegate.h"
 
+class DownloadQueue;
+
 // The application's start and end, and what is handed to it from outside. Main thread.
 class Application : public VesmiraAppDelegate {
   public:
+    Application();
     ~Application() override;
 
     // Brings up the first screen, asks for the passcode if there is one, and plays what we were started with: paths,
@@ -20,4 +23,5 @@ class Application : public VesmiraAppDelegate {
 
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;
+    std::unique_ptr<DownloadQueue> downloads_;
 };

@@ -188,7 +188,7 @@ void FileListViewController::readDir() {
             if (self) self->arrived(reading);
         });
     });
-    if (isSearching()) return;
+    if (isSearching() || !waitsForRows_) return;
     if (done.wait_for(patience) == std::future_status::ready) return arrived(reading);
     if (fileArray_.isEmpty()) busy_->start();
 }
@@ -196,11 +196,16 @@ void FileListViewController::readDir() {
 void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading != reading_) return;
     reading_.reset();
-    busy_->stop();
     fileArray_ = std::move(reading->files);
+    if (!rowsAreComing_ || !fileArray_.isEmpty()) busy_->stop();
     if (reading->sortWay != sortWay_) sortFiles(fileArray_, sortWay_.column, sortWay_.ascending);
     selected_.clear();
     show();
+}
+
+void FileListViewController::setRowsAreComing(bool coming) {
+    rowsAreComing_ = coming;
+    if (coming && fileArray_.isEmpty()) busy_->start();
 }
 
 void FileListViewController::show() {

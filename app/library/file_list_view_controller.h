@@ -56,6 +56,9 @@ class FileListViewController : public RightViewController, protected TableSource
     void sortAsShown(QList<FileEntry>& files) const { sortFiles(files, sortWay_.column, sortWay_.ascending); }
     // What stands in place of rows when there are none.
     void setEmptyText(const QString& title, const QString& detail) { emptyTitle_ = title, emptyDetail_ = detail; }
+    // For lists that are filled bit by bit: the screen never waits for rows, and shows that more are coming.
+    void setWaitsForRows(bool waits) { waitsForRows_ = waits; }
+    void setRowsAreComing(bool coming);
     // Takes rows away that are gone.
     void removeRows(const QStringList& paths);
     static Button* makeEditButton(const char* icon, const QString& title, const QString& accessibleName);
@@ -88,6 +91,7 @@ class FileListViewController : public RightViewController, protected TableSource
     QString searchText_, emptyTitle_, emptyDetail_;
     QTimer searchDelay_;
     std::shared_ptr<Reading> reading_;  // under way
+    bool waitsForRows_ = true, rowsAreComing_ = false;
 
     SortWay sortWay_;
     bool ascending_[sortColumnCount] = {};  // remembered for each column

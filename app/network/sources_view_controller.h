@@ -1,38 +1,47 @@
 #pragma once
 
+#include "app/network/fixed_sources.h"
+#include "app/network/servers/server_record.h"
 #include "app/shell/right_view_controller.h"
 #include "platform/ui/table_view.h"
 
-// Every place that films come from. Choosing one opens it in the next pane.
+// Every place that films come from: the device, saved servers, and hosts found on the local network. Choosing one opens
+// it in the next pane.
 class SourcesViewController : public RightViewController, private TableSource {
     Q_OBJECT
   public:
     explicit SourcesViewController(QObject* parent = nullptr);
+    ~SourcesViewController() override;
 
+    TableView* table() const { return table_; }
     void openFirst();
+    void setEditing(bool editing) override;
 
   protected:
     void viewDidLoad() override;
     void viewDidLayout() override;
 
   private:
-    struct Source {
-        const char* title;
-        const char* icon;
-        ViewController* (*make)();
-    };
-    struct Section {
-        const char* title;
-        QList<Source> sources;
-    };
+    enum Section { local, remote };
 
-    static QList<Section> sections();
-    int sectionCount() override;
+    const FixedSource* fixedAt(RowIndex row) const;
+    std::optional<int> savedAt(RowIndex row) const;
+    void showPane(ViewController* pane, const QString& title);
+    void openSaved(const ServerRecord& server);
+    void modify(RowIndex row);
+    void serverSettingsChanged();
+
+    int sectionCount() override { return 2; }
     int rowCount(int section) override;
     QString headerText(int section) override;
+    QString footerText(int section) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     void rowTapped(RowIndex row) override;
+    EditStyle editStyle(RowIndex row) override { return savedAt(row) ? EditStyle::Delete : EditStyle::None; }
+    void deleteRow(RowIndex row) override;
 
-    const QList<Section> sections_;
+    const QList<FixedSource> localSources_ = localSources(), remoteSources_ = remoteSources();
+    QList<ServerRecord> serverArray_;
+    int choice_ = 0;  // counts taps: a password that comes late mustn't open a server that is no longer wanted
     TableView* table_ = nullptr;
 };

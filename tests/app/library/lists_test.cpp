@@ -93,7 +93,7 @@ TEST_F(ListsTest, RememberTheirOrder) {
 TEST_F(ListsTest, CutAndPaste) {
     for (const char* name : {"Series/x.avi", "x.avi", "y.avi", "z.avi"}) write(name);
     open();
-    tap(list->view()->window(), "Edit");
+    tap(list->navigationController()->view(), "Edit");
     EXPECT_FALSE(isEnabled("Cut files") || isEnabled("Delete files") || isEnabled("Paste files"));
     tap(list->view(), "Selected all files");
     EXPECT_TRUE(isEnabled("Cut files") && isEnabled("Delete files"));

@@ -1,0 +1,76 @@
+#include "app/network/downloads/download_file.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <cerrno>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
+#include "app/data/settings_store.h"
+#include "platform/foundation/localization.h"
+
+DownloadFile::DownloadFile(const QString& path, Began began) : file_(path), began_(std::move(began)) {
+    if (path.isEmpty() || !file_.open(QIODevice::Append | QIODevice::Unbuffered)) fail(path.isEmpty() ? EACCES : errno);
+    size_ = file_.size();
+}
+
+bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
+    if (from > size_ || (total >= 0 && from > total)) {
+        failure_ = localized("The file on the server has changed. Delete this download and start it again.");
+        return false;
+    }
+    if (from < size_ && ftruncate(file_.handle(), from) != 0) return fail(errno);
+    size_ = from;
+    total_ = total;
+    began_(total, name);
+    return true;
+}
+
+bool DownloadFile::write(const char* bytes, qint64 count) {
+    while (count > 0) {
+        const ssize_t written = ::write(file_.handle(), bytes, size_t(count));
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return fail(errno);
+        bytes += written;
+        count -= written;
+        size_ += written;
+    }
+    return true;
+}
+
+QString DownloadFile::finish() {
+    const bool isShort = !total_ || size_ < *total_;
+    return failure_.isEmpty() && isShort ? localized("The connection was lost.") : failure_;
+}
+
+bool DownloadFile::fail(int error) {
+    const bool full = error == ENOSPC || error == EDQUOT || error == EFBIG;
+    failure_ =
+        full ? localized("There is no room left on this disk.") : localized("Nothing can be written to this folder.");
+    return false;
+}
+
+QString makeFreeFile(const QString& folder, const QString& name,
+                     const std::function<bool(const QString& path)>& isTaken) {
+    const QString safe = LibraryPaths::safeName(name);
+    const qsizetype dot = safe.endsWith(u'.') ? -1 : safe.lastIndexOf(u'.');
+    const QString stem = safe.left(dot), ending = safe.mid(stem.size());
+    for (int number = 0;; number++) {
+        const QString candidate = number == 0 ? safe : stem + u'(' + QString::number(number) + u')' + ending;
+        const QFileInfo there(folder + u'/' + candidate);
+        if (there.exists() || there.isSymLink() || isTaken(there.filePath())) continue;
+        const QString path = LibraryPaths::confine(folder, candidate);
+        return !path.isEmpty() && QFile(path).open(QIODevice::NewOnly) ? path : QString();
+    }
+}
+
+QString downloadFolder(const char* setting) {
+    const QString root = KavendorUtility::newRootDocPath();
+    QDir().mkpath(root);
+    const QString folder = LibraryPaths::confine(root, SettingsStore::text(setting));
+    if (folder.isEmpty()) return root;
+    mkdir(QFile::encodeName(folder).constData(), 0755);
+    return QFileInfo(folder).isDir() ? folder : root;
+}

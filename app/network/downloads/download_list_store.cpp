@@ -1,0 +1,99 @@
+#include "app/network/downloads/download_list_store.h"
+
+#include <QUrl>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
+#include "app/network/passwords.h"
+#include "platform/foundation/address.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+PropertyList& file() {
+    return PropertyList::at(KavendorUtility::newConfigFilePath(".Downloading.plist"));
+}
+
+// What `withoutPassword` takes out, less its colon.
+QString passwordIn(const QString& url) {
+    const QString bare = withoutPassword(url);
+    if (bare == url) return {};
+    return url.mid(url.indexOf(u':', url.indexOf("://") + 3) + 1, url.size() - bare.size() - 1);
+}
+
+DownloadRecord read(QVariantMap keys) {
+    const QString url = keys.take("FileURL").toString(), oldPassword = keys.take("RemotePassword").toString();
+    DownloadRecord record{.downloadType = keys.take("DownloadType").toString(),
+                          .fileURL = withoutPassword(url),
+                          .fileDesiredLen = keys.take("FileDesiredLen").toLongLong(),
+                          .remoteUsername = keys.take("RemoteUsername").toString(),
+                          .remoteHost = keys.take("RemoteHost").toString(),
+                          .filePath = keys.take("FilePath").toString()};
+    record.fileStatus =
+        keys.take("FileStatus").toInt() == FileStatusCompleted ? FileStatusCompleted : FileStatusStopped;
+    record.otherKeys = keys;
+    const QString password = oldPassword.isEmpty() ? passwordIn(url) : oldPassword;
+    if (!password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(record), password);
+    return record;
+}
+
+QVariantMap written(const DownloadRecord& record) {
+    QVariantMap keys = record.otherKeys;
+    keys.insert({{"DownloadType", record.downloadType},
+                 {"FileURL", withoutPassword(record.fileURL)},
+                 {"FileDesiredLen", record.fileDesiredLen},
+                 {"RemoteUsername", record.remoteUsername},
+                 {"RemoteHost", record.remoteHost},
+                 {"FilePath", record.filePath},
+                 {"FileStatus", qlonglong(record.fileStatus)}});
+    return keys;
+}
+
+}  // namespace
+
+QString DownloadRecord::localFile() const {
+    const QString root = KavendorUtility::newRootDocPath(), path = LibraryPaths::confine(root, filePath);
+    return path == root ? QString() : path;
+}
+
+DownloadListStore::DownloadListStore() {
+    for (const QVariant& row : file().list()) rows_.append(read(row.toMap()));
+    if (!rows_.isEmpty()) save();
+}
+
+const DownloadRecord* DownloadListStore::find(const QString& filePath) const {
+    const auto found = std::ranges::find(rows_, filePath, &DownloadRecord::filePath);
+    return found == rows_.end() ? nullptr : &*found;
+}
+
+void DownloadListStore::append(const DownloadRecord& record) {
+    rows_.append(record);
+    save();
+}
+
+void DownloadListStore::change(const QString& filePath, const std::function<void(DownloadRecord&)>& edit) {
+    const QString key = filePath;  // it may be the row's own, and change
+    for (DownloadRecord& row : rows_) {
+        if (row.filePath == key) edit(row);
+    }
+    save();
+}
+
+void DownloadListStore::removeIf(const std::function<bool(const DownloadRecord&)>& which) {
+    if (rows_.removeIf(which)) save();
+}
+
+Credentials::Account DownloadListStore::accountOf(const DownloadRecord& record) {
+    const QUrl server(record.fileURL.section(u'/', 0, 2));  // the rest needn't be escaped
+    const QString port = server.port() < 0 ? QString() : u':' + QString::number(server.port());
+    return {server.scheme(), server.host() + port,
+            record.remoteUsername.isEmpty() ? server.userName() : record.remoteUsername};
+}
+
+void DownloadListStore::save() {
+    QVariantList list;
+    for (const DownloadRecord& row : rows_) list.append(written(row));
+    file().setList(list);
+    NotificationCenter::defaultCenter().post("NewDownloadFile");
+}

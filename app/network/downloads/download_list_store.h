@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+
+#include "app/network/downloads/download_record.h"
+#include "platform/foundation/credentials.h"
+
+// The download list. It is kept in memory and each change is written through, so that a full disk can't keep a row from
+// stopping. Each change posts "NewDownloadFile". Main thread.
+class DownloadListStore {
+  public:
+    // Reads the file. What was under way is stopped, and passwords of older versions move to the credential store.
+    DownloadListStore();
+
+    const QList<DownloadRecord>& rows() const { return rows_; }  // oldest first
+    const DownloadRecord* find(const QString& filePath) const;   // good until the next change
+
+    void append(const DownloadRecord& record);
+    void change(const QString& filePath, const std::function<void(DownloadRecord&)>& edit);
+    void removeIf(const std::function<bool(const DownloadRecord&)>& which);
+
+    // Whose password a row needs; playlists and downloads from one server share it.
+    static Credentials::Account accountOf(const DownloadRecord& record);
+
+  private:
+    void save();
+
+    QList<DownloadRecord> rows_;
+};

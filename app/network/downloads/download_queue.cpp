@@ -1,0 +1,188 @@
+#include "app/network/downloads/download_queue.h"
+
+#include <QFileInfo>
+#include <cstdio>
+#include <thread>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
+#include "app/network/passwords.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/address.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/alert.h"
+
+namespace {
+
+DownloadQueue* newest = nullptr;
+
+QString keyOf(const QString& localFile) {
+    return localFile.mid(KavendorUtility::newRootDocPath().size());
+}
+
+QString passwordFor(const DownloadRecord& row) {
+    const Credentials::Account account = DownloadListStore::accountOf(row);
+    return account.user.isEmpty() ? QString() : Passwords::find(account).value_or(QString());
+}
+
+}  // namespace
+
+struct DownloadQueue::Transfer {
+    QString filePath, downloadType;
+    std::optional<DownloadFile> file;  // the thread's while it runs
+    std::jthread thread;
+
+    Transfer(const DownloadRecord& row) : filePath(row.filePath), downloadType(row.downloadType) {
+        if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) application->didStartNetworking();
+    }
+    ~Transfer() {
+        if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) application->didStopNetworking();
+    }
+    bool isStopped() const { return thread.get_stop_token().stop_requested(); }
+};
+
+DownloadQueue::DownloadQueue(Transports transports)
+    : transports_(std::move(transports)), previous_(std::exchange(newest, this)) {}
+
+DownloadQueue::~DownloadQueue() {
+    for (Transfer& transfer : transfers_) transfer.thread.request_stop();
+    transfers_.clear();
+    MainThread::release(this);
+    newest = previous_;
+}
+
+DownloadQueue& DownloadQueue::shared() {
+    return *newest;
+}
+
+// What the user asks for
+
+QString DownloadQueue::add(const DownloadRequest& request) {
+    DownloadRecord row = request.record;
+    row.fileURL = withoutPassword(row.fileURL);
+    row.fileStatus = FileStatusQueued;
+    row.filePath = makeFile(downloadFolder(request.folderSetting), request.name);
+    if (row.filePath.isEmpty()) {
+        tell(LibraryPaths::safeName(request.name), localized("Nothing can be written to this folder."));
+        return {};
+    }
+    if (!request.password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(row), request.password);
+    askedNames_.insert(row.filePath, request.name);
+    store_.append(row);
+    startWaiting();
+    return row.filePath;
+}
+
+// Gives its key, which no other row has afterwards.
+QString DownloadQueue::makeFile(const QString& folder, const QString& name) {
+    const QString key = keyOf(makeFreeFile(folder, name, [this](const QString& path) {
+        const DownloadRecord* row = find(keyOf(path));
+        return row && row->fileStatus != FileStatusCompleted;
+    }));
+    if (!key.isEmpty()) store_.removeIf([&](const DownloadRecord& row) { return row.filePath == key; });
+    return key;
+}
+
+void DownloadQueue::pause(const QString& filePath) {
+    stop(filePath);
+    store_.change(filePath, [](DownloadRecord& row) {
+        if (row.fileStatus != FileStatusCompleted) row.fileStatus = FileStatusStopped;
+    });
+}
+
+void DownloadQueue::resume(const QString& filePath) {
+    store_.change(filePath, [](DownloadRecord& row) {
+        if (row.fileStatus != FileStatusStopped) return;
+        row.fileStatus = FileStatusQueued;
+        row.failure.clear();
+    });
+    startWaiting();
+}
+
+void DownloadQueue::remove(const QString& filePath) {
+    const DownloadRecord* found = find(filePath);
+    if (!found) return;
+    const DownloadRecord gone = *found;
+    stop(gone.filePath);
+    askedNames_.remove(gone.filePath);
+    if (gone.fileStatus != FileStatusCompleted && !gone.localFile().isEmpty()) QFile::remove(gone.localFile());
+    store_.removeIf([&](const DownloadRecord& row) { return row.filePath == gone.filePath; });
+}
+
+void DownloadQueue::clearCompleted() {
+    store_.removeIf([](const DownloadRecord& row) { return row.fileStatus == FileStatusCompleted; });
+}
+
+// Transfers
+
+void DownloadQueue::startWaiting() {
+    for (const DownloadRecord& row : rows()) {
+        if (row.fileStatus != FileStatusQueued || std::ranges::count(transfers_, row.filePath, &Transfer::filePath))
+            continue;
+        if (std::ranges::count(transfers_, row.downloadType, &Transfer::downloadType) < transfersOfOneKind) start(row);
+    }
+}
+
+void DownloadQueue::start(const DownloadRecord& row) {
+    Transfer& transfer = transfers_.emplace_back(row);
+    transfer.file.emplace(row.localFile(), [this, &transfer](qint64 total, const QString& name) {
+        MainThread::post(this, [=, this, &transfer] { began(transfer, total, name); });
+    });
+    const auto run = [this, &transfer, row, transport = transports_.value(row.downloadType)](std::stop_token stop) {
+        DownloadFile& file = *transfer.file;
+        QString failure = transport ? file.failure() : localized("This kind of download isn't known.");
+        if (failure.isEmpty()) failure = transport(row, passwordFor(row), file, stop);
+        if (failure.isEmpty() || !file.failure().isEmpty()) failure = file.finish();
+        MainThread::post(this, [this, &transfer, failure] { ended(transfer, failure); });
+    };
+    transfer.thread = std::jthread(run);
+}
+
+void DownloadQueue::stop(const QString& filePath) {
+    for (Transfer& transfer : transfers_) {
+        if (transfer.filePath == filePath) transfer.thread.request_stop();
+    }
+}
+
+void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& name) {
+    if (transfer.isStopped()) return;
+    const QString asked = askedNames_.take(transfer.filePath);
+    if (!asked.isNull() && !name.isEmpty() && name != asked) rename(transfer, name);
+    store_.change(transfer.filePath, [&](DownloadRecord& row) {
+        row.fileStatus = FileStatusDownloading;
+        if (total >= 0) row.fileDesiredLen = total;
+    });
+}
+
+void DownloadQueue::rename(Transfer& transfer, const QString& name) {
+    const QString root = KavendorUtility::newRootDocPath(), old = root + transfer.filePath;
+    const QString key = makeFile(QFileInfo(old).path(), name);
+    if (key.isEmpty()) return;
+    if (std::rename(QFile::encodeName(old).constData(), QFile::encodeName(root + key).constData()) != 0) {
+        QFile::remove(root + key);
+        return;
+    }
+    store_.change(std::exchange(transfer.filePath, key), [&](DownloadRecord& row) { row.filePath = key; });
+}
+
+void DownloadQueue::ended(Transfer& transfer, const QString& failure) {
+    if (!transfer.isStopped()) {  // else the row is the user's, or the next transfer's
+        store_.change(transfer.filePath, [&](DownloadRecord& row) {
+            row.fileStatus = failure.isEmpty() ? FileStatusCompleted : FileStatusStopped;
+            row.failure = failure;
+        });
+        if (!failure.isEmpty()) tell(transfer.filePath.section(u'/', -1), failure);
+    }
+    transfers_.remove_if([&](const Transfer& one) { return &one == &transfer; });
+    startWaiting();
+    NotificationCenter::defaultCenter().post("CheckDownloadStatus");
+}
+
+// A server that goes away fails all of its downloads; one alert is enough.
+void DownloadQueue::tell(const QString& name, const QString& failure) {
+    if (alert_ && alert_->isVisible()) return;
+    alert_ = new Alert(localized("%1 couldn't be downloaded.").arg(name), failure, {localized("OK")});
+    alert_->show();
+}

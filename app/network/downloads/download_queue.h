@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <list>
+
+#include "app/network/downloads/download_list_store.h"
+#include "app/network/downloads/transports.h"
+
+class Alert;
+
+// Runs the downloads of every kind, and alone changes their list. At most one transfer writes to a file: a row that is
+// resumed waits until its old transfer has ended. A failure stops its row and is told in an alert.
+// "NewDownloadFile" is posted at each change, "CheckDownloadStatus" when a transfer has ended. Main thread; rows are
+// named by their `filePath`.
+class DownloadQueue : public QObject {
+    Q_OBJECT
+  public:
+    static constexpr int transfersOfOneKind = 20;  // further rows wait
+
+    explicit DownloadQueue(Transports transports = allTransports());
+    ~DownloadQueue() override;  // ends all transfers; their rows are stopped at the next start
+
+    static DownloadQueue& shared();  // the newest that lives; the application has one
+
+    const QList<DownloadRecord>& rows() const { return store_.rows(); }
+    const DownloadRecord* find(const QString& filePath) const { return store_.find(filePath); }
+    bool isIdle() const { return transfers_.empty(); }
+
+    // Gives the new row's path. Empty when no file can be made for it, which the user is told.
+    QString add(const DownloadRequest& request);
+    void pause(const QString& filePath);
+    void resume(const QString& filePath);
+    void remove(const QString& filePath);  // with its file, unless that is complete
+    void clearCompleted();
+
+  private:
+    struct Transfer;
+
+    QString makeFile(const QString& folder, const QString& name);
+    void startWaiting();
+    void start(const DownloadRecord& row);
+    void stop(const QString& filePath);
+    void began(Transfer& transfer, qint64 total, const QString& name);
+    void rename(Transfer& transfer, const QString& name);
+    void ended(Transfer& transfer, const QString& failure);
+    void tell(const QString& name, const QString& failure);
+
+    const Transports transports_;
+    DownloadQueue* const previous_;
+    DownloadListStore store_;
+    std::list<Transfer> transfers_;      // also those that were stopped and haven't ended yet
+    QMap<QString, QString> askedNames_;  // of new rows that haven't begun
+    QPointer<Alert> alert_;
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QVariantMap>
+
+enum FileStatus { FileStatusStopped, FileStatusQueued, FileStatusDownloading, FileStatusCompleted };
+
+// A row of the download list. How far it has come is the size of its file.
+struct DownloadRecord {
+    QString downloadType;        // "SMB", "FTP", "HTTP" or "Dropbox"
+    QString fileURL;             // as its transport wants it; never with a password
+    qint64 fileDesiredLen = -1;  // below 0 when unknown
+    QString remoteUsername;      // unless the address names the user
+    QString remoteHost;          // of Dropbox: the account
+    QString filePath;            // the row's key: below the library, such as "/Films/One.mkv"
+    FileStatus fileStatus = FileStatusQueued;
+    QVariantMap otherKeys;  // stored as they are
+    QString failure;        // why it stopped, localized; not stored
+
+    QString localFile() const;  // the full path; empty when that would lie outside what the library shows
+};
+
+struct DownloadRequest {
+    DownloadRecord record;  // the queue fills in its path and status
+    QString name;           // as the server has it; the queue makes it safe and free
+    QString password;       // goes to the credential store
+    const char* folderSetting = "DownloadPath";
+};

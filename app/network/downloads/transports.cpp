@@ -1,0 +1,5 @@
+#include "app/network/downloads/transports.h"
+
+Transports allTransports() {
+    return {};
+}

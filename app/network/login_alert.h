@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QObject>
+#include <functional>
+
+struct Login {
+    QString user, password;  // no user: anonymous
+};
+
+// Asks for a user name and a password. `take` gets them on "Connect", unless `owner` has gone meanwhile.
+void askForLogin(QObject* owner, const QString& title, const QString& message, const QString& user,
+                 std::function<void(const Login&)> take);

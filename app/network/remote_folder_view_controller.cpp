@@ -1,0 +1,140 @@
+#include "app/network/remote_folder_view_controller.h"
+
+#include <QDateTime>
+#include <QLocale>
+
+#include "app/data/kavendor_utility.h"
+#include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/network/downloads/download_queue.h"
+#include "app/player/play_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+QString detailOf(const FileEntry& entry) {
+    QString size = "--";
+    if (!entry.isFolder)
+        size = entry.size == RemoteFolder::unknownSize ? "?" : KavendorUtility::displayFileSize(entry.size);
+    if (entry.date == 0) return size;
+    return size + "  " + QLocale().toString(QDateTime::fromSecsSinceEpoch(entry.date), QLocale::ShortFormat);
+}
+
+}  // namespace
+
+RemoteFolderViewController::RemoteFolderViewController(std::shared_ptr<const RemoteFolder> folder,
+                                                       std::optional<int> streamType)
+    : folder_(std::move(folder)), streamType_(streamType) {
+    setWaitsForRows(false);
+}
+
+RemoteFolderViewController::~RemoteFolderViewController() {
+    listing_.request_stop();
+    if (isListing_) VesmiraAppDelegate::sharedAppDelegate()->didStopNetworking();
+}
+
+void RemoteFolderViewController::viewDidLoad() {
+    status_ = localized("Receiving");
+    FileListViewController::viewDidLoad();
+    if (!streamType_) setRightItems({});  // choosing several is for playlists only
+    startListing();
+}
+
+// Listing
+
+void RemoteFolderViewController::startListing() {
+    isListing_ = true;
+    setRowsAreComing(true);
+    VesmiraAppDelegate::sharedAppDelegate()->didStartNetworking();
+    const RemoteFolder::Report report = [self = QPointer(this)](const QList<FileEntry>& entries,
+                                                                const QString& status) {
+        MainThread::post(qApp, [=] {
+            if (self) self->received(entries, status);
+        });
+    };
+    runInBackground(
+        this, [folder = folder_, report, stop = listing_.get_token()] { return folder->list(report, stop); },
+        [this](const std::optional<RemoteFolder::Failure>& failure) { finished(failure); });
+}
+
+void RemoteFolderViewController::received(const QList<FileEntry>& entries, const QString& status) {
+    if (!status.isEmpty()) status_ = status;
+    backupFileArray_.append(entries);
+    readDir();
+}
+
+void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Failure>& failure) {
+    isListing_ = false;
+    VesmiraAppDelegate::sharedAppDelegate()->didStopNetworking();
+    status_ = failure ? failure->status : localized("File Listing Successful");
+    if (failure) {
+        setEmptyText(localized("This folder can't be shown"), failure->reason);
+    } else {
+        setEmptyText(localized("This folder is empty"), {});
+    }
+    setRowsAreComing(false);
+    readDir();
+    emit listed(!failure);
+}
+
+FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& search) {
+    return [all = backupFileArray_, search](const auto&) {
+        QList<FileEntry> found = all;
+        if (search.isEmpty()) return found;
+        found.removeIf([&](const FileEntry& entry) {
+            return entry.name.startsWith(u'.') || !entry.name.contains(search, Qt::CaseInsensitive);
+        });
+        return found;
+    };
+}
+
+// Rows
+
+void RemoteFolderViewController::fillCell(FileCell& cell, const FileEntry& entry) {
+    FileListViewController::fillCell(cell, entry);
+    cell.setDetail(detailOf(entry));
+    QList<FileCell::Action> actions;
+    if (!entry.isFolder && !isEditing()) {
+        if (streamType_) {
+            actions.append({"add-to-playlist", localized("Add to Playlist"),
+                            [this, entry] { AddToPlayListViewController::present(playlistItemsOf(entry)); }});
+        }
+        actions.append({"downloads", localized("Download"), [this, entry] { download(entry); }});
+    }
+    cell.setActions(actions);
+}
+
+QList<PlaylistItem> RemoteFolderViewController::playlistItemsOf(const FileEntry& entry) {
+    if (entry.isFolder) return {};
+    return {{entry.name, folder_->playlistAddressOf(entry)}};
+}
+
+void RemoteFolderViewController::openFolder(const FileEntry& folder) {
+    RemoteFolderViewController* screen = screenFor(folder_->subfolder(folder));
+    screen->setTitle(folder.name);
+    navigationController()->push(screen);
+}
+
+void RemoteFolderViewController::openFile(const FileEntry& file) {
+    if (!streamType_ || KavendorUtility::isSubtitleType(file.name)) return;
+    PlayRequest request;
+    request.remoteStreamType = RemoteStream(*streamType_);
+    for (const FileEntry& entry : fileArray()) {
+        if (entry.isFolder || KavendorUtility::isSubtitleType(entry.name)) continue;
+        if (entry.path == file.path) request.index = int(request.playlist.size());
+        if (entry.path == file.path || isPlayable(entry.name)) request.playlist.append(entry.path);
+    }
+    for (const FileEntry& entry : backupFileArray_) {  // also those that a search has hidden
+        if (!entry.isFolder && KavendorUtility::isSubtitleType(entry.name)) request.subtitles.append(entry.path);
+    }
+    VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
+    application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
+    PlayViewController::play(request);
+}
+
+void RemoteFolderViewController::download(const FileEntry& file) {
+    if (!DownloadQueue::shared().add(folder_->downloadOf(file)).isEmpty()) showNotice(localized("Added to queue"));
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "app/library/file_list_view_controller.h"
+#include "app/network/remote_folder.h"
+
+// Shows one folder of a server below a status line: its files can be played, downloaded and added to playlists. The
+// folder is listed once, when the view loads. Each kind of server derives a thin screen from this one.
+class RemoteFolderViewController : public FileListViewController {
+    Q_OBJECT
+  public:
+    ~RemoteFolderViewController() override;
+
+    const QString& status() const { return status_; }
+    bool isListing() const { return isListing_; }
+
+  signals:
+    void listed(bool succeeded);
+
+  protected:
+    // `streamType` is the player's RemoteStream. Without one, files can only be downloaded.
+    RemoteFolderViewController(std::shared_ptr<const RemoteFolder> folder, std::optional<int> streamType);
+
+    // The screen for the next level.
+    virtual RemoteFolderViewController* screenFor(std::shared_ptr<const RemoteFolder> folder) const = 0;
+
+    void viewDidLoad() override;
+    Rows rowsFor(const QString& search) override;
+    void openFile(const FileEntry& file) override;
+    void openFolder(const FileEntry& folder) override;
+    void fillCell(FileCell& cell, const FileEntry& entry) override;
+    QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
+    QString headerText(int section) override { return status_; }
+
+  private:
+    void startListing();
+    void received(const QList<FileEntry>& entries, const QString& status);
+    void finished(const std::optional<RemoteFolder::Failure>& failure);
+    void download(const FileEntry& file);
+
+    const std::shared_ptr<const RemoteFolder> folder_;
+    const std::optional<int> streamType_;
+    QList<FileEntry> backupFileArray_;  // all of them, as they came
+    QString status_;
+    bool isListing_ = false;
+    std::stop_source listing_;
+};

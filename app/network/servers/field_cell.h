@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/ui/table_cell.h"
+#include "platform/ui/text_field.h"
+
+// A row of a form: its text, and a field beside it.
+class FieldCell : public TableCell {
+    Q_OBJECT
+  public:
+    FieldCell();
+
+    TextField* field() const { return field_; }
+    void setLabelWidth(int width);  // the same for all rows, so that their fields line up
+
+    std::function<void(const QString& text)> edited;
+
+  protected:
+    void layoutContent(const QRect& content) override;
+
+  private:
+    TextField* field_;
+    int labelWidth_ = 100;
+};

@@ -1,0 +1,158 @@
+#include <sys/mount.h>
+
+#include <QSemaphore>
+
+#include "app/network/passwords.h"
+#include "platform/foundation/property_list.h"
+#include "tests/app/network/network_test_screen.h"
+
+namespace {
+
+const QByteArray film = "0123456789";
+
+// A server that sends a byte whenever the test lets it.
+class DownloadQueueTest : public NetworkTestScreen {
+  protected:
+    void SetUp() override {
+        NetworkTestScreen::SetUp();
+        restart();
+    }
+    void restart() {
+        queue.reset();
+        const auto fetch = [this](const DownloadRecord& row, const QString& password, DownloadFile& file,
+                                  std::stop_token stop) -> QString {
+            if (!row.remoteUsername.isEmpty() && password != "geheim") return "Wrong password.";
+            if (!file.begin(file.size(), total, nameOnServer)) return {};
+            while (file.size() < film.size()) {
+                while (!bytes.tryAcquire(1, 5)) {
+                    if (stop.stop_requested() && !deaf) return "Stopped.";
+                }
+                if (!file.write(film.constData() + file.size(), 1) || stop.stop_requested()) break;
+            }
+            return {};
+        };
+        queue.emplace(Transports{{"SMB", fetch}});
+    }
+    void TearDown() override {
+        deaf = false;
+        queue.reset();
+    }
+
+    QString add(const QString& name) { return queue->add({{"SMB", "smb://nas/films/" + name}, name}); }
+    bool reaches(const QString& path, FileStatus status) {
+        return waitFor([&] { return queue->find(path) && queue->find(path)->fileStatus == status; });
+    }
+
+    QSemaphore bytes;
+    std::atomic<bool> deaf = false;
+    qint64 total = film.size();
+    QString nameOnServer;
+    std::optional<DownloadQueue> queue;
+};
+
+TEST_F(DownloadQueueTest, GivesEachDownloadASafeNameOfItsOwn) {
+    write("a.avi");
+    write("a(1).avi");
+    write("README");
+    const std::pair<const char*, const char*> cases[] = {
+        {"a.avi", "/a(2).avi"},    {"README", "/README(1)"},
+        {"../../b.avi", "/b.avi"}, {".folderpwdconfig.plist", "/folderpwdconfig.plist"},
+        {"..", "/download"},
+    };
+    for (const auto& [name, path] : cases) EXPECT_EQ(add(name).toStdString(), path);
+    QFile::remove(root + "/b.avi");
+    EXPECT_EQ(add("b.avi"), "/b(1).avi") << "an unfinished row keeps its name";
+
+    for (const auto& [folder, path] : {std::pair{"/New", "/New/c"}, {"/No/Parent", "/c"}, {"/../Out", "/c(1)"}}) {
+        SettingsStore::set("DownloadPath", folder);
+        EXPECT_EQ(add("c").toStdString(), path);
+    }
+}
+
+TEST_F(DownloadQueueTest, TakesTheNameThatTheServerGives) {
+    nameOnServer = "../Film.mkv";
+    bytes.release(10);
+    add("get.php");
+    ASSERT_TRUE(reaches("/Film.mkv", FileStatusCompleted));
+    EXPECT_EQ(filesIn(), "Film.mkv");
+    EXPECT_EQ(contentOf(root + "/Film.mkv"), film);
+}
+
+TEST_F(DownloadQueueTest, ResumesOnlyWhenTheOldTransferHasEnded) {
+    deaf = true;
+    const QString path = add("a.avi");
+    ASSERT_TRUE(reaches(path, FileStatusDownloading));
+    queue->pause(path);
+    queue->resume(path);
+    touch::settle(50);
+    EXPECT_EQ(queue->find(path)->fileStatus, FileStatusQueued);
+    bytes.release(20);
+    ASSERT_TRUE(reaches(path, FileStatusCompleted));
+    EXPECT_EQ(contentOf(root + path), film);
+    EXPECT_EQ(closeAlert(), "no alert");
+}
+
+TEST_F(DownloadQueueTest, TheTwentyFirstWaitsForItsTurn) {
+    QStringList paths;
+    for (int i = 0; i < 21; i++) paths.append(add("a.avi"));
+    for (int i = 0; i < 20; i++) ASSERT_TRUE(reaches(paths[i], FileStatusDownloading));
+    EXPECT_EQ(queue->find(paths[20])->fileStatus, FileStatusQueued);
+    queue->remove(paths[0]);
+    EXPECT_FALSE(QFile::exists(root + paths[0]));
+    bytes.release(300);
+    ASSERT_TRUE(reaches(paths[20], FileStatusCompleted));
+    queue->remove(paths[20]);
+    EXPECT_EQ(contentOf(root + paths[20]), film) << "a complete file outlives its row";
+}
+
+TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {
+    total = 12;
+    bytes.release(10);
+    const QString path = add("a.avi");
+    ASSERT_TRUE(reaches(path, FileStatusStopped));
+    EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | The connection was lost.");
+    total = 4;
+    queue->resume(path);
+    ASSERT_TRUE(reaches(path, FileStatusStopped));
+    EXPECT_NE(closeAlert().find("has changed"), std::string::npos);
+    EXPECT_EQ(contentOf(root + path), film);
+}
+
+TEST_F(DownloadQueueTest, AFullDiskStopsTheRow) {
+    QDir().mkpath(root + "/Small");
+    const QByteArray small = QFile::encodeName(root + "/Small");
+    if (mount("vesmira", small, "tmpfs", 0, "size=4k") != 0) GTEST_SKIP() << "no disk can be mounted";
+    write("Small/filler", QByteArray(4096, 'x'));
+    SettingsStore::set("DownloadPath", "/Small");
+    bytes.release(10);
+    EXPECT_TRUE(reaches(add("a.avi"), FileStatusStopped));
+    EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | There is no room left on this disk.");
+    umount2(small, MNT_DETACH);
+}
+
+TEST_F(DownloadQueueTest, AnOldListIsStoppedAndLosesItsPasswords) {
+    write("a.avi", film.left(4));
+    write(".secret");
+    const auto row = [](const char* type, const char* url, const char* path, int status, QVariantMap more = {}) {
+        more.insert({{"DownloadType", type}, {"FileURL", url}, {"FilePath", path}, {"FileStatus", qlonglong(status)}});
+        return more;
+    };
+    PropertyList::at(root + "/.Downloading.plist")
+        .setList(
+            {row("SMB", "smb://nas/100%/a.avi", "/a.avi", 2, {{"RemoteUsername", "ann"}, {"RemotePassword", "geheim"}}),
+             row("FTP", "ftp://ben:geheim:2@host:21/b.avi", "/b.avi", 3), row("SMB", "smb://nas/c", "/.secret", 1)});
+    restart();
+    EXPECT_FALSE(stores().contains("geheim"));
+    EXPECT_EQ(queue->find("/a.avi")->fileStatus, FileStatusStopped);
+    EXPECT_EQ(queue->find("/b.avi")->fileStatus, FileStatusCompleted);
+    EXPECT_EQ(Passwords::find({"ftp", "host:21", "ben"}), "geheim:2");
+
+    bytes.release(6);
+    queue->resume("/a.avi");
+    ASSERT_TRUE(reaches("/a.avi", FileStatusCompleted));
+    EXPECT_EQ(contentOf(root + "/a.avi"), film);
+    queue->remove("/.secret");
+    EXPECT_TRUE(QFile::exists(root + "/.secret"));
+}
+
+}  // namespace
