@@ -244,7 +244,7 @@ TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
     EXPECT_TRUE(records.list().isEmpty());
 }
 
-TEST_F(SettingsTest, ADamagedStoreIsLeftAlone) {
+TEST_F(SettingsTest, ADamagedStoreIsNotWrittenOver) {
     const QByteArray damaged = "<plist><di";
     QFile file(KavendorUtility::settingsConfigFilePath());
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
@@ -252,8 +252,9 @@ TEST_F(SettingsTest, ADamagedStoreIsLeftAlone) {
     file.close();
     changes(show<GeneralSettingsViewController>());
     changes(show<ExpertSettingsViewController>());
-    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    EXPECT_EQ(file.readAll(), damaged);
+    QFile setAside(file.fileName() + ".damaged");
+    ASSERT_TRUE(setAside.open(QIODevice::ReadOnly));
+    EXPECT_EQ(setAside.readAll(), damaged);
 }
 
 class UrlCatcher : public QObject {
