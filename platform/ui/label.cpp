@@ -199,15 +199,13 @@ void Label::paintEvent(QPaintEvent* event) {
     painter.setFont(font());
     const QFontMetricsF metrics(font());
     QList<Line> lines;
-    if (lines_ == 1) {
-        const double width = tabular_ ? tabularWidth(text_, metrics) : metrics.horizontalAdvance(text_);
-        // Half a point too little is no reason to cut a word.
-        if (width <= this->width() + 1) {
-            lines.append({text_, width});
-        } else {
-            const QString text = metrics.elidedText(text_, elide_, this->width());
-            lines.append({text, metrics.horizontalAdvance(text)});
-        }
+    const double whole = tabular_ ? tabularWidth(text_, metrics) : metrics.horizontalAdvance(text_);
+    // Half a point too little is no reason to cut a word, or to wrap.
+    if (whole <= width() + 1 && (lines_ == 1 || !text_.contains('\n'))) {
+        lines.append({text_, whole});
+    } else if (lines_ == 1) {
+        const QString text = metrics.elidedText(text_, elide_, width());
+        lines.append({text, metrics.horizontalAdvance(text)});
     } else if (lines_ == 0 && alignment_ & Qt::AlignHCenter) {
         lines = breakEvenly(text_, font(), width());
     } else {

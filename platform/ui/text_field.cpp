@@ -246,8 +246,8 @@ SearchBar::SearchBar(QWidget* parent)
     connect(field_, &TextField::returned, this, [this] { emit searched(text()); });
     connect(cancel_, &Button::released, this, [this] { QTimer::singleShot(0, this, &SearchBar::updateCancel); });
     connect(cancel_, &Button::tapped, this, [this] {
-        field_->setText({});
         field_->endEditing();
+        setText({});
         emit cancelled();
     });
 }
