@@ -1,12 +1,13 @@
 #include "app/player/panels/file_settings_view_controller.h"
 
-#include <QDesktopServices>
 #include <QFileInfo>
-#include <QUrl>
 #include <thread>
 
 #include "app/shell/picker_view_controller.h"
+#include "app/shell/settings_screen.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
+#include "platform/foundation/other_applications.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/navigation_controller.h"
 
@@ -63,17 +64,28 @@ ViewController* FileSettingsViewController::sheetFor(const QString& fileUrl, qui
 }
 
 void FileSettingsViewController::viewDidLoad() {
-    auto* close = new Button(localized("Close"), ButtonStyle::Bar);
-    connect(close, &Button::tapped, this, [this] { dismiss(); });
-    setLeftItems({close});
+    setLeftItems({closeButton(this)});
     auto* open = new Button("share", localized("Open In"), ButtonStyle::Bar);
     connect(open, &Button::tapped, this, &FileSettingsViewController::openInWith);
     setRightItems({open});
 }
 
 void FileSettingsViewController::openInWith() {
-    if (!QDesktopServices::openUrl(QUrl::fromLocalFile(fileUrl_)))
-        showNotice(localized("No other application opens this file."), "close", view());
+    const auto offer = [this](const QList<OtherApplication>& others) {
+        if (!isVisible()) return;
+        if (others.isEmpty()) return showNotice(localized("No other application opens this file."), "close", view());
+        QStringList names;
+        for (const OtherApplication& other : others) names.append(other.name);
+        auto* sheet =
+            new ActionSheet(localized("Open In"), names + QStringList(localized("Cancel")), int(names.size()));
+        connect(sheet, &ActionSheet::chosen, this, [this, others](int chosen) {
+            if (chosen < others.size() && !openFileIn(others[chosen], fileUrl_))
+                showNotice(localized("%1 couldn't be started.").arg(others[chosen].name), "close", view());
+        });
+        sheet->show(rightItems().first());
+    };
+    runInBackground(
+        this, [path = fileUrl_] { return otherApplicationsFor(path); }, offer);
 }
 
 int FileSettingsViewController::sectionCount() {
@@ -136,6 +148,10 @@ void FileSettingsViewController::rowSwitched(RowIndex row, bool on) {
 FileSettingsVideoViewController::FileSettingsVideoViewController(const QString& fileUrl, quint64 fileSizeExact)
     : FileRecordViewController(fileUrl, fileSizeExact) {
     setTitle(localized("Video Settings"));
+}
+
+void FileSettingsVideoViewController::viewDidLoad() {
+    setRightItems({closeButton(this)});
 }
 
 TableCell* FileSettingsVideoViewController::cellForRow(TableView& table, RowIndex row) {

@@ -60,6 +60,9 @@ class FileSettingsVideoViewController : public FileRecordViewController {
   public:
     FileSettingsVideoViewController(const QString& fileUrl, quint64 fileSizeExact);
 
+  protected:
+    void viewDidLoad() override;
+
   private:
     int rowCount(int section) override { return 4; }
     TableCell* cellForRow(TableView& table, RowIndex row) override;
