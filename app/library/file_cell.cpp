@@ -40,6 +40,6 @@ void FileCell::offer(const QList<Action>& actions) {
 }
 
 void FileCell::setPlaying(bool playing) {
-    textLabel()->setColor(playing ? ColorRole::Accent : ColorRole::Text);
+    setMarked(playing);
     if (playing) setAccessoryIcon("audio", localized("Playing"));
 }

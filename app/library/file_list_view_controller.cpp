@@ -12,9 +12,11 @@
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/window_shape.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/text_field.h"
@@ -29,23 +31,33 @@ constexpr std::chrono::milliseconds patience(100);
 constexpr int roomForDetails = 500;  // size, date and progress
 constexpr int roomForButtons = 400;  // more than one, beside the name
 
-// Search and sort order above the rows; they scroll away with them.
+// Search and sort order above the rows; they scroll away with them. Side by side in a low window.
 class ListHeader : public View {
   public:
     ListHeader(SearchBar* search, SegmentedControl* sort) : search_(search), sort_(sort) {
         search->setParent(this);
         sort->setParent(this);
     }
-    QSize sizeHint() const override { return {0, 3 * gap + search_->sizeHint().height() + sort_->sizeHint().height()}; }
+    QSize sizeHint() const override {
+        const int search = search_->sizeHint().height();
+        return {0, isOneRow() ? gap + search : 3 * gap + search + sort_->sizeHint().height()};
+    }
 
   protected:
     void layoutChildren() override {
         const int width = this->width() - 2 * measure::margin;
+        if (isOneRow()) {
+            const int half = (width - gap) / 2, sortHeight = sort_->sizeHint().height();
+            search_->setGeometry(measure::margin, gap / 2, half, search_->sizeHint().height());
+            return sort_->setGeometry(measure::margin + half + gap, (height() - sortHeight) / 2, half, sortHeight);
+        }
         search_->setGeometry(measure::margin, gap, width, search_->sizeHint().height());
         sort_->setGeometry(measure::margin, search_->geometry().bottom() + 1 + gap, width, sort_->sizeHint().height());
     }
 
   private:
+    bool isOneRow() const { return isInLowWindow(this) && window()->width() >= measure::narrow; }
+
     static constexpr int gap = 12;
     SearchBar* search_;
     SegmentedControl* sort_;
@@ -62,10 +74,15 @@ class EditToolbar : public View {
 
   protected:
     void layoutChildren() override {
-        const int slot = std::min(width() / int(buttons_.size()), 96);
-        for (qsizetype i = 0; i < buttons_.size(); i++) {
-            const bool last = i == buttons_.size() - 1;
-            buttons_[i]->setGeometry(last ? width() - slot : int(i) * slot, 0, slot, height);
+        // Each gets what its title needs, and a share of what is left or lacks.
+        constexpr int edge = 8, mostAir = 32;
+        int spare = width() - 2 * edge, left = edge;
+        for (const Button* button : buttons_) spare -= button->sizeHint().width();
+        const int share = std::min(spare / int(buttons_.size()), mostAir);
+        for (Button* button : buttons_) {
+            const int slot = button->sizeHint().width() + share;
+            button->setGeometry(button == buttons_.last() ? width() - edge - slot : left, 0, slot, height);
+            left += slot;
         }
     }
 
@@ -115,6 +132,7 @@ FileListViewController::FileListViewController(QObject* parent) : RightViewContr
 }
 
 FileListViewController::~FileListViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
     if (reading_) reading_->cancelled = true;
 }
 
@@ -140,6 +158,11 @@ void FileListViewController::viewDidLoad() {
     busy_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     busy_->hide();
     setRightItems({editButton()});
+    for (const char* notice : {"CurrentPlayChanged", "PlayClosed"}) {
+        NotificationCenter::defaultCenter().addObserver(this, notice, [this](const Notification&) {
+            for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
+        });
+    }
     readDir();
 }
 
@@ -240,6 +263,8 @@ TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell<FileCell>();
     cell->setNarrow(width_ < roomForButtons);
     fillCell(*cell, entry);
+    const PlayViewController* player = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
+    cell->setPlaying(!isEditing() && player && player->url() == entry.path);
     if (isEditing()) cell->setAccessory(Accessory::Mark);
     cell->setChecked(selected_.contains(entry.path));
     return cell;

@@ -105,6 +105,8 @@ FileListViewController::Rows LocalViewController::rowsFor(const QString& search)
 void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     FileListViewController::fillCell(cell, entry);
     if (isEditing()) {
+        // The row's end is taken by its mark.
+        if (entry.isFolder && Passcodes::isGuarded(entry.path)) cell.setIcon("folder-locked");
         return cell.setActions(
             {{"rename", localized("Rename"), [entry] {
                   root().presentSheet(entry.isFolder

@@ -7,9 +7,15 @@
 #include "platform/ui/navigation_controller.h"
 #include "platform/ui/text_field.h"
 
+namespace {
+
+constexpr int aroundField = 20;
+
+}  // namespace
+
 NameViewController::NameViewController(const QString& title, const QString& oldName) : oldName_(oldName) {
     setTitle(title);
-    setPreferredSize({400, 160});
+    setPreferredSize({400, measure::touch + 2 * aroundField});
 }
 
 void NameViewController::viewDidLoad() {
@@ -40,7 +46,7 @@ void NameViewController::viewDidAppear() {
 }
 
 void NameViewController::viewDidLayout() {
-    newName_->setGeometry(measure::margin, 24, view()->width() - 2 * measure::margin, measure::touch);
+    newName_->setGeometry(measure::margin, aroundField, view()->width() - 2 * measure::margin, measure::touch);
 }
 
 void NameViewController::close() {

@@ -1,7 +1,5 @@
 #include "app/player/now_playing_bar.h"
 
-#include <QEvent>
-
 #include "app/playback/play_session.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -11,20 +9,18 @@
 
 namespace {
 
-constexpr int barHeight = 56, widest = 400;
-constexpr int tabs = 68;  // the row of tabs at the bottom of small windows
+constexpr int barHeight = 56;
 
 }  // namespace
 
 NowPlayingBar::NowPlayingBar(PlaySession& session, AppWindow* window)
     : View(window),
+      line_(new Separator(this)),
       icon_(new ImageView(this)),
       title_(new Label(QString(), TextStyle::Row, this)),
       pause_(new Button("pause", localized("Pause"), ButtonStyle::Plain, this)),
       close_(new Button("close", localized("Close"), ButtonStyle::Plain, this)) {
     setBackground(ColorRole::Raised);
-    setBorder(ColorRole::Line);
-    setCornerRadius(measure::radius);
     setAbsorbsTouches(true);
     setAccessibleName(localized("Now Playing"));
     close_->setIconSize(18);
@@ -32,8 +28,7 @@ NowPlayingBar::NowPlayingBar(PlaySession& session, AppWindow* window)
     connect(close_, &Button::tapped, &session, &PlaySession::close);
     connect(&session, &PlaySession::playbackChanged, this, [this, &session] { follow(session); });
     follow(session);
-    window->installEventFilter(this);
-    place();
+    setGeometry(0, window->height() - barHeight, window->width(), barHeight);
 }
 
 void NowPlayingBar::follow(const PlaySession& session) {
@@ -43,38 +38,25 @@ void NowPlayingBar::follow(const PlaySession& session) {
     pause_->setAccessibleName(localized(session.isPaused() ? "Play" : "Pause"));
 }
 
-void NowPlayingBar::place() {
-    const QRect window = parentWidget()->rect();
-    const int width = std::min(widest, window.width() - 2 * measure::margin);
-    const int below = window.width() < measure::narrow ? tabs : 0;
-    setGeometry(window.right() + 1 - measure::margin - width, window.bottom() + 1 - measure::margin - below - barHeight,
-                width, barHeight);
-}
-
 // Lists end above it, or their last rows couldn't be reached.
 void NowPlayingBar::showEvent(QShowEvent* event) {
     View::showEvent(event);
-    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController())
-        root->keepFree(barHeight + measure::margin + 8);
+    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController()) root->dock(this);
 }
 
 void NowPlayingBar::hideEvent(QHideEvent* event) {
     View::hideEvent(event);
-    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController()) root->keepFree(0);
+    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController()) root->dock(nullptr);
 }
 
 void NowPlayingBar::layoutChildren() {
-    icon_->setGeometry(measure::margin, 16, 24, 24);
+    line_->setGeometry(0, 0, width(), 1);
+    icon_->setGeometry(20, 16, 24, 24);  // in line with the rows above
     close_->setGeometry(width() - measure::touch - 4, 0, measure::touch, barHeight);
     pause_->setGeometry(close_->x() - measure::touch, 0, measure::touch, barHeight);
-    title_->setGeometry(52, 0, pause_->x() - 56, barHeight);
+    title_->setGeometry(62, 0, pause_->x() - 66, barHeight);
 }
 
 void NowPlayingBar::touchesEnded(const TouchEvent& event) {
     if (event.touches[0].tapCount > 0) emit tapped();
-}
-
-bool NowPlayingBar::eventFilter(QObject* object, QEvent* event) {
-    if (object == parentWidget() && event->type() == QEvent::Resize) place();
-    return View::eventFilter(object, event);
 }

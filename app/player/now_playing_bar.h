@@ -6,7 +6,7 @@
 class AppWindow;
 class PlaySession;
 
-// What plays while its screen has been left: a tap brings the screen back. It floats below the lists, and everything
+// What plays while its screen has been left: a tap brings the screen back. It lies below the panes, and everything
 // that is presented covers it.
 class NowPlayingBar : public View {
     Q_OBJECT
@@ -19,14 +19,13 @@ class NowPlayingBar : public View {
   protected:
     void layoutChildren() override;
     void touchesEnded(const TouchEvent& event) override;
-    bool eventFilter(QObject* object, QEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
 
   private:
     void follow(const PlaySession& session);
-    void place();
 
+    View* line_;
     View* icon_;
     Label* title_;
     Button* pause_;

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int buttonWidth = 64, buttonHeight = 56, buttonGap = 6;
+constexpr int buttonWidth = 64, buttonHeight = 56, buttonGap = 6, columnTop = 18;
 constexpr int maximumTabs = 5, tabWidth = 80;
 
 Button* makeButton(const char* title, const char* icon, QWidget* parent) {
@@ -45,8 +45,9 @@ void MenuViewController::viewDidLoad() {
 
 void MenuViewController::viewDidLayout() {
     const QRect area = view()->rect();
-    if (area.width() < area.height()) {
-        int top = 18, bottom = area.height() - 10;
+    const bool isColumn = area.width() < area.height();
+    if (isColumn && buttons_.size() * (buttonHeight + buttonGap) <= area.height() - columnTop) {
+        int top = columnTop, bottom = area.height() - 10;
         for (qsizetype index = 0; index < buttons_.size(); ++index) {
             if (entries_[index].place != MenuEntry::Place::top) continue;
             buttons_[index]->setGeometry((area.width() - buttonWidth) / 2, top, buttonWidth, buttonHeight);
@@ -71,6 +72,14 @@ void MenuViewController::viewDidLayout() {
     }
     more_->setVisible(tabs.size() < buttons_.size());
     if (tabs.size() < buttons_.size()) tabs.append(more_);
+    if (isColumn) {
+        const int slot = area.height() / int(tabs.size()), height = std::min(slot, buttonHeight);
+        for (qsizetype index = 0; index < tabs.size(); ++index) {
+            tabs[index]->setGeometry((area.width() - buttonWidth) / 2, slot * int(index) + (slot - height) / 2,
+                                     buttonWidth, height);
+        }
+        return;
+    }
     const int slot = area.width() / int(tabs.size()), width = std::min(slot - 4, tabWidth);
     for (qsizetype index = 0; index < tabs.size(); ++index) {
         tabs[index]->setGeometry(slot * int(index) + (slot - width) / 2, 3, width, area.height() - 6);

@@ -21,7 +21,8 @@ struct MenuEntry {
     std::function<void(MenuViewController& menu, QWidget* button)> open;
 };
 
-// The way to everything: a column at the left, or a row of tabs at the bottom of a narrow window.
+// The way to everything: a column at the left, or a row of tabs at the bottom of a narrow window. A column
+// that is too low for all entries has those of the tabs.
 class MenuViewController : public ViewController {
     Q_OBJECT
   public:

@@ -1,5 +1,6 @@
 #include "app/shell/passcode_form.h"
 
+#include "app/shell/window_shape.h"
 #include "platform/ui/button.h"
 #include "platform/ui/controls.h"
 #include "platform/ui/label.h"
@@ -52,13 +53,15 @@ const QString& PasscodeForm::message() const {
 void PasscodeForm::layoutChildren() {
     const int wide = std::min(formWidth, width() - 2 * measure::margin), left = (width() - wide) / 2;
     // Above the middle, where an on-screen keyboard leaves it in sight.
-    int top = std::max(measure::margin, height() / 5);
+    const bool low = isInLowWindow(this);
+    int top = low ? measure::margin : std::max(measure::margin, height() / 5);
     const auto place = [&](QWidget* widget, int height, int gap) {
         widget->setGeometry(left, top, wide, height);
         top += height + gap;
     };
-    place(lock_, lockSize, 16);
-    place(title_, title_->heightForWidth(wide), 24);
+    lock_->setVisible(!low);
+    if (!low) place(lock_, lockSize, 16);
+    place(title_, title_->heightForWidth(wide), low ? 12 : 24);
     for (TextField* field : fields_) place(field, measure::touch, 12);
     place(message_, std::max(20, message_->heightForWidth(wide)), 12);
     for (Button* button : buttons_) place(button, measure::touch, 8);

@@ -23,8 +23,8 @@ void RootViewController::presentSheet(ViewController* screen) {
     present(new NavigationController(screen), Presentation::FormSheet);
 }
 
-void RootViewController::keepFree(int height) {
-    keptFree_ = height;
+void RootViewController::dock(QWidget* bar) {
+    docked_ = bar;
     viewDidLayout();
 }
 
@@ -51,7 +51,10 @@ void RootViewController::viewDidLayout() {
         panes.setLeft(menuWidth);
         menu_->view()->setVisible(true);
     }
-    panes.setBottom(panes.bottom() - keptFree_);
+    if (docked_) {
+        panes.setBottom(panes.bottom() - docked_->height());
+        docked_->setGeometry(panes.left(), panes.bottom() + 1, panes.width(), docked_->height());
+    }
     menu_->view()->setGeometry(menu);
     stack_->view()->setGeometry(panes);
 }

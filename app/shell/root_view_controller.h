@@ -16,8 +16,8 @@ class RootViewController : public ViewController {
     StackScrollViewController* stackScrollViewController() const { return stack_; }
     // Shows a screen with a navigation bar of its own, on a card above everything.
     void presentSheet(ViewController* screen);
-    // Ends the panes this far above the bottom, where something else floats.
-    void keepFree(int height);
+    // Keeps a bar of the window below the panes, as wide as they are, and ends them above it. Null takes it away.
+    void dock(QWidget* bar);
 
   protected:
     void viewDidLoad() override;
@@ -28,5 +28,5 @@ class RootViewController : public ViewController {
   private:
     MenuViewController* menu_;
     StackScrollViewController* stack_;
-    int keptFree_ = 0;
+    QPointer<QWidget> docked_;
 };

@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "app/shell/right_view_controller.h"
+#include "app/shell/window_shape.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/navigation_controller.h"
 
@@ -108,7 +109,8 @@ void StackScrollViewController::arrange(bool animated) {
         return;
     }
     const int width = view()->width(), height = view()->height();
-    const bool single = width < measure::narrow || panes_.size() == 1;
+    const bool roomForTwo = width >= measure::narrow && !isInLowWindow(view());
+    const bool single = !roomForTwo || panes_.size() == 1;
     const qsizetype last = panes_.size() - 1, first = single ? last : last - 1;
     const int left = narrowWidth(width);
 
@@ -118,7 +120,7 @@ void StackScrollViewController::arrange(bool animated) {
         if (index < first) {
             place.setWidth(std::max(pane->view()->width(), 1));
             place.moveRight(-1);
-        } else if (width >= measure::narrow) {
+        } else if (roomForTwo) {
             if (index < last) {
                 place.setWidth(left);
             } else if (!single) {

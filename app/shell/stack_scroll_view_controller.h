@@ -5,7 +5,8 @@
 class NavigationController;
 
 // Panes side by side, each opened from the one before it. A wide window shows the last two, the last with most of the
-// room; a narrow one shows the last. The first pane on screen leads back to those that have slid out at the left.
+// room; a narrow or low one shows the last. The first pane on screen leads back to those that have slid out at the
+// left.
 class StackScrollViewController : public ViewController {
     Q_OBJECT
   public:

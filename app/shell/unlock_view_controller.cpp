@@ -50,7 +50,9 @@ void UnlockViewController::viewDidAppear() {
 }
 
 bool UnlockViewController::keyPressed(QKeyEvent* event) {
-    return what_ == PasscodeOf::application && event->key() == Qt::Key_Escape;  // there is no way round it
+    if (event->key() != Qt::Key_Escape && event->key() != Qt::Key_Back) return false;
+    if (what_ != PasscodeOf::application) dismiss();  // there is no way round that one
+    return true;
 }
 
 bool UnlockViewController::check() {

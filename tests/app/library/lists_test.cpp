@@ -240,4 +240,53 @@ TEST_F(ListsTest, LongWorkShowsAndCanBeCancelled) {
     EXPECT_FALSE(outlived);
 }
 
+TEST_F(ListsTest, EscapeCancelsTheInnermostThing) {
+    for (const char* name : {"Series/a.avi", "Series/b.avi", "Secret/c.avi"}) write(name);
+    Passcodes::set(PasscodeOf::folders, "1234");
+    Passcodes::setLocked(root + "/Secret", true);
+    open();
+    const auto escape = [] { touch::key(app->window(), Qt::Key_Escape); };
+    tapRow(table, "Secret");
+    ASSERT_TRUE(screens().presented());
+    type(sheet(), "wrong");
+    touch::key(app->window(), Qt::Key_Return);
+    sheet()->findChild<TextField*>()->endEditing();  // nobody has the keyboard
+    escape();
+    EXPECT_FALSE(screens().presented());
+
+    tapRow(table, "Series");
+    list = top<LocalViewController>();
+    type(list->view(), "b");
+    list->view()->findChild<SearchBar*>()->setText("b");
+    ASSERT_TRUE(shows("b.avi"));
+    list->setEditing(true);
+    escape();
+    EXPECT_FALSE(list->isEditing());
+    EXPECT_TRUE(list->isSearching());
+    escape();
+    ASSERT_EQ(top<LocalViewController>(), list);
+    EXPECT_TRUE(shows("a.avi b.avi"));
+    escape();
+    EXPECT_EQ(top<LocalViewController>()->currentDir(), root);
+    Passcodes::setLocked(root + "/Secret", false);
+}
+
+TEST_F(ListsTest, FillALowWindowAndFollowWhatPlays) {
+    for (const char* name : {"a.avi", "b.avi"}) write(name);
+    const QSize before = app->window()->size();
+    app->window()->resize(720, 360);
+    open();
+    EXPECT_GT(table->width(), 600);
+    tapRow(table, "b.avi");
+    player()->showPlaylist();
+    const auto isMarked = [&](const char* name) {
+        return row(table, name)->accessibleDescription().contains("Playing");
+    };
+    EXPECT_TRUE(isMarked("b.avi"));
+    EXPECT_FALSE(isMarked("a.avi"));
+    player()->closeScreen();
+    EXPECT_FALSE(isMarked("b.avi"));
+    app->window()->resize(before);
+}
+
 }  // namespace
