@@ -48,7 +48,7 @@ class MediaPlayerRoot : public QDBusAbstractAdaptor {
     bool yes() const { return true; }
     bool no() const { return false; }
     QString identity() const { return "Vesmira"; }
-    QString desktopEntry() const { return "vesmira"; }
+    QString desktopEntry() const { return "org.vesmira.Vesmira"; }
     QStringList schemes() const { return {"file", "http", "https", "ftp", "smb", "rtsp", "mms"}; }
     QStringList types() const { return {"video/*", "audio/*"}; }
 

@@ -30,6 +30,9 @@ PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
         takeTracks();
         emit subtitleFileAdded();
     });
+    connect(&subtitleLoader_, &SubtitleLoader::failed, this, [this] {
+        if (movieLoadedDone_) takeTracks();
+    });
 }
 
 PlaySession::~PlaySession() {
@@ -344,11 +347,13 @@ void PlaySession::setVolume(double volume) {
 void PlaySession::selectTrack(TrackKind kind, int id) {
     if (!movieLoadedDone_) return;
     if (kind == TrackKind::subtitles) emit subtitleChanged({});
-    playback_->selectTrack(kind, id);
+    playback_->selectTrack(kind, id == PlayerTracks::unreadable ? -1 : id);
     takeTracks();
 }
 
 void PlaySession::takeTracks() {
     tracks_ = playback_->tracks();
+    if (const QString& file = subtitleLoader_.unreadable(); !file.isEmpty())
+        tracks_.addTextSubTrack(PlayerTracks::unreadable, file);
     emit tracksChanged();
 }

@@ -10,6 +10,7 @@ struct PlayerTracks {
     QStringList subTrackArray;  // starts with "-1", the way to have none
 
     static constexpr int unknown = -100;
+    static constexpr int unreadable = -2;  // a subtitle file that waits for another encoding
     int selectedVideoID = unknown, selectedAudioID = unknown, selectedSubID = unknown;
     bool hasExternalTextSub = false;  // its encoding can be chosen
 

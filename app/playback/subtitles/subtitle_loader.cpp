@@ -52,6 +52,7 @@ void SubtitleLoader::forget() {
     item_ = {};
     file_.clear();
     detected_.clear();
+    unreadable_.clear();
 }
 
 void SubtitleLoader::loadSubFile(const QString& encoding) {
@@ -76,12 +77,19 @@ void SubtitleLoader::start() {
         if (isSubtitle(subtitle)) return {file, subtitle};
         // With the wrong encoding a file may make no sense at all.
         subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
-        return isSubtitle(subtitle) ? Found{file, subtitle} : Found();
+        if (isSubtitle(subtitle)) return {file, subtitle};
+        // Some web servers answer any address that is guessed with a page.
+        return Paths::isLocal(item.url) || !item.listed.isEmpty() ? Found{file, {}} : Found();
     };
     runInBackground(this, find, [this, turn = turn_](const Found& found) {
         if (turn != turn_ || found.file.isEmpty()) return;
         file_ = found.file;
         detected_ = found.subtitle.encoding;
+        unreadable_.clear();
+        if (found.subtitle.path.isEmpty()) {
+            unreadable_ = file_.section('/', -1);
+            return emit failed();
+        }
         emit this->found(found.subtitle.path);
     });
 }

@@ -28,9 +28,12 @@ class SubtitleLoader : public QObject {
 
     QString encoding() const;      // as it is stored: "Auto Detect" or one of the list
     QString encodingText() const;  // as people read it, with what was detected
+    // The name of the item's subtitle file while nothing can be read in it; another encoding may help.
+    const QString& unreadable() const { return unreadable_; }
 
   signals:
     void found(const QString& path);  // of a copy in UTF-8
+    void failed();                    // see unreadable()
 
   private:
     void start();
@@ -38,7 +41,7 @@ class SubtitleLoader : public QObject {
 
     Item item_;
     QString file_;  // in its own encoding
-    QString detected_;
+    QString detected_, unreadable_;
     int turn_ = 0;                          // what belongs to an earlier one comes too late
     std::shared_ptr<cancel_token> cancel_;  // of this turn
 };
