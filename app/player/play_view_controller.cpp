@@ -9,6 +9,7 @@
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/film_caption.h"
 #include "app/player/now_playing_bar.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/player_controls.h"
@@ -94,18 +95,12 @@ void PlayViewController::viewDidLoad() {
     subtitleImageView_ = new SubtitleLabel(view());
     spinner_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     spinner_->setColor(Qt::white);
-    const auto addLabel = [this](TextStyle style) {
-        auto* label = new Label(QString(), style, view());
-        label->setAlignment(Qt::AlignCenter);
-        label->setColor(Qt::white);
-        label->setShadow(true);
-        return label;
-    };
-    statusLabel_ = addLabel(TextStyle::Row);
-    seekTimeLabel_ = addLabel(TextStyle::Title);
+    statusLabel_ = new FilmCaption(TextStyle::Row, view());
+    seekTimeLabel_ = new FilmCaption(TextStyle::Title, view());
     seekTimeLabel_->setTabular(true);
     controls_ = new PlayerControls(SettingsStore::isOn("SimpleUI"), view());
     connectControls();
+    watchDesktopPinches();
     disableControlButton();
     runInBackground(this, canLockRotation, [this](bool turns) { controls_->setTurns(turns); });
 
@@ -135,8 +130,10 @@ void PlayViewController::connectSession() {
         openingEnds();
         statusLabel_->setText(localized("Can't play this file"));
     });
-    on(&PlaySession::skipped,
-       [](const QString& title, const QString& reason) { showNotice(title + '\n' + reason, "close"); });
+    on(&PlaySession::skipped, [this](const QString& title, const QString& reason) {
+        const int covered = isVisible() ? view()->height() - controls_->freeArea().bottom() : 0;
+        showNotice(title + '\n' + reason, "close", nullptr, covered);
+    });
     on(&PlaySession::gaveUp, [](const QString& title, const QString& reason) {
         (new Alert(localized("Can't play this file"), title + '\n' + reason, {localized("OK")}))->show();
     });
@@ -182,8 +179,7 @@ void PlayViewController::viewDidLayout() {
     delegate().is_landscape = orientation() == Orientation::Landscape;
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
-    statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), 32);
-    seekTimeLabel_->setGeometry(0, area.height() / 4, area.width(), 32);
+    statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
     placePanels();
     placePicture();
     if (popController_ && popController_->isVisible() && popButton_) presentPopover();

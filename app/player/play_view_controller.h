@@ -119,15 +119,20 @@ class PlayViewController : public ViewController {
     QString panelText(NudgePanel panel) const;
     InfoState infoState();
     void skip(double seconds);
+    void flash(const QString& text);
+    void changeVolume(double step);
+    void escape();
     void askToDelete();
     void lockScreen();
 
     // Gestures and subtitles
+    void watchDesktopPinches();
     void handleTap(const Touch& touch);
     void dragged(const Touch& touch);
     QRect pauseArea() const;
     void showPauseArea();
     void resizeSubtitleView();
+    void placeSeekLabel();
     void showSubtitleLabel(bool visible = true);
     void chooseSubtitleEncoding();
     double subtitleScale() const;
@@ -141,7 +146,9 @@ class PlayViewController : public ViewController {
     int seekSeconds_ = 10;
 
     // Gestures
-    QElapsedTimer mouse_;  // since it last moved
+    QElapsedTimer mouse_;            // since it last moved
+    std::optional<QPoint> pointer_;  // where it rests in the view; nowhere after a finger, or outside the window
+    bool shownByMouse_ = false;      // the controls, and no click has followed yet
     QPointF initalPos_;
     double preDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;

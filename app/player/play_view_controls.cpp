@@ -114,7 +114,8 @@ void PlayViewController::hideControls(bool automatic) {
     if (hiddenControl_) {
         controls_->setHidesFloatView(true);
         animation::fadeOut(controls_);
-        if (allowPauseTouchGesture_ && !automatic) showPauseArea();
+        shownByMouse_ = false;
+        if (allowPauseTouchGesture_) showPauseArea();
     } else {
         animation::fadeIn(controls_);
     }
@@ -127,7 +128,8 @@ void PlayViewController::hideControlsAfter(int milliseconds) {
     delayed_.after(milliseconds, "autohide", [this, milliseconds] {
         const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld();
         const bool asks = question_ || (popController_ && popController_->isVisible());
-        if (held || asks || session_.isPaused() || !session_.isLoaded())
+        const bool pointedAt = pointer_ && controls_->covers(*pointer_);
+        if (held || asks || pointedAt || session_.isPaused() || !session_.isLoaded())
             hideControlsAfter(milliseconds);
         else
             hideControls(true);
@@ -146,10 +148,7 @@ void PlayViewController::lockScreen() {
 void PlayViewController::skip(double seconds) {
     if (!session_.isLoaded()) return;
     session_.relativeSeek(seconds);
-    if (hiddenControl_) {  // the keys work without them
-        seekTimeLabel_->setText(timeText(controls_->seekView->value()));
-        delayed_.after(1000, "seekLabel", [this] { seekTimeLabel_->setText({}); });
-    }
+    if (hiddenControl_) flash(timeText(controls_->seekView->value()));
 }
 
 void PlayViewController::playBack() {
@@ -241,7 +240,7 @@ void PlayViewController::showPanel(NudgePanel panel, bool shown) {
 
 // One below the other under the top bar.
 void PlayViewController::placePanels() {
-    int top = controls_->freeArea().top() + 48;  // below the title, and below the bar when it grows for scrubbing
+    int top = controls_->freeArea().top() + 48;  // below the bar even when it grows for scrubbing
     for (StepPanel* panel : panels_) {
         if (!panel || panel->isHidden()) continue;
         panel->setGeometry(QRect(QPoint((view()->width() - panelSize.width()) / 2, top), panelSize));
@@ -264,6 +263,28 @@ void PlayViewController::nudge(NudgePanel panel, double step) {
 
 // Keys
 
+// They work without the controls, and then need a sign of their own.
+void PlayViewController::flash(const QString& text) {
+    seekTimeLabel_->setText(text);
+    delayed_.after(1000, "seekLabel", [this] { seekTimeLabel_->setText({}); });
+}
+
+void PlayViewController::changeVolume(double step) {
+    session_.setVolume(soundVolume() + step);
+    if (hiddenControl_ || controls_->volumeView->isHidden())
+        flash(localized("Volume") + QString(" %1 %").arg(qRound(soundVolume() * 100)));
+}
+
+// The innermost thing goes first.
+void PlayViewController::escape() {
+    for (int i = 2; i >= 0; --i)
+        if (panels_[i] && !panels_[i]->isHidden()) return showPanel(NudgePanel(i), false);
+    if (view()->window()->isFullScreen())
+        view()->window()->showNormal();
+    else
+        closeScreen();
+}
+
 bool PlayViewController::keyPressed(QKeyEvent* event) {
     switch (event->key()) {
         case Qt::Key_Space:
@@ -272,6 +293,7 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
         case Qt::Key_MediaPause:
         case Qt::Key_MediaTogglePlayPause:
             session_.pauseStream();
+            if (hiddenControl_) flash(session_.isPaused() ? localized("Pause") : localized("Playing"));
             return true;
         case Qt::Key_Left:
             playBack();
@@ -280,10 +302,10 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
             playForward();
             return true;
         case Qt::Key_Up:
-            session_.setVolume(soundVolume() + 0.05);
+            changeVolume(0.05);
             return true;
         case Qt::Key_Down:
-            session_.setVolume(soundVolume() - 0.05);
+            changeVolume(-0.05);
             return true;
         case Qt::Key_PageDown:
         case Qt::Key_N:
@@ -303,10 +325,7 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
             view()->window()->setWindowState(view()->window()->windowState() ^ Qt::WindowFullScreen);
             return true;
         case Qt::Key_Escape:
-            if (view()->window()->isFullScreen())
-                view()->window()->showNormal();
-            else
-                closeScreen();
+            escape();
             return true;
         default:
             return false;

@@ -4,12 +4,14 @@
 
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/film_caption.h"
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/shell/picker_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
+#include "platform/ui/gestures.h"
 #include "platform/ui/navigation_controller.h"
 #include "platform/ui/popover.h"
 
@@ -18,13 +20,31 @@ namespace {
 constexpr int secondTap = 300;  // milliseconds that a tap waits for another one
 constexpr int mouseRests = 3000;
 constexpr int nearSubtitle = 10;
+constexpr QSize encodingListSize(380, 560);
 
 double distance(const QList<Touch>& fingers) {
     return std::hypot(fingers[0].position.x() - fingers[1].position.x(),
                       fingers[0].position.y() - fingers[1].position.y());
 }
 
+// A touchpad's pinch and Ctrl with the wheel. Fingers stay with the screen, which goes by their distance.
+class DesktopPinch : public PinchRecognizer {
+  public:
+    using PinchRecognizer::PinchRecognizer;
+
+  protected:
+    void began(const TouchEvent&) override {}
+};
+
 }  // namespace
+
+void PlayViewController::watchDesktopPinches() {
+    connect(new DesktopPinch(view()), &PinchRecognizer::pinched, this, [this](double scale) {
+        if (VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos) return;
+        subtitlePlace_.setFontSize(subtitlePlace_.fontSize() * scale);
+        resizeSubtitleView();
+    });
+}
 
 void PlayViewController::touchesBegan(const TouchEvent& event) {
     for (const Touch& touch : event.touches) {
@@ -107,7 +127,7 @@ void PlayViewController::handleTap(const Touch& touch) {
         const bool pauses = hiddenControl_ && allowPauseTouchGesture_ && session_.isLoaded();
         if (pauses && pauseArea().contains(touch.in(view()).toPoint(), true))
             session_.pauseStream();
-        else
+        else if (!std::exchange(shownByMouse_, false))  // the hand that came to call them doesn't mean them to go
             delayed_.after(secondTap, "toggle", [this] { hideControls(); });
     }
 }
@@ -130,14 +150,20 @@ void PlayViewController::showPauseArea() {
     delayed_.after(300, "pauseArea", [this] { animation::fadeOut(gesturePauseView_); });
 }
 
-// A mouse that moves brings the controls; one that rests takes them away.
+// A mouse that moves brings the controls; one that rests beside them takes them away.
 bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Leave || event->type() == QEvent::TouchBegin) pointer_.reset();
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
         // Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
         const bool goesOn = mouse_.isValid() && mouse_.elapsed() < 300;
         mouse_.start();
+        pointer_.reset();
         if (goesOn) {
-            if (hiddenControl_) hideControls();
+            pointer_ = view()->mapFromGlobal(static_cast<QMouseEvent*>(event)->globalPosition()).toPoint();
+            if (hiddenControl_) {
+                hideControls();
+                shownByMouse_ = true;
+            }
             hideControlsAfter(mouseRests);
         }
     }
@@ -165,7 +191,23 @@ void PlayViewController::resizeSubtitleView() {
     int top = int(subtitlePlace_.top(turn) * height / SubtitlePlace::screenHeight(turn));
     const int below = covered ? 8 : int(subtitleImageView_->fontSize()) + 10;
     if (top + needed > room.bottom()) top = room.bottom() - needed - below;
+    // What begins on the picture ends on it too, clear of its edge.
+    const int pictureEnd = int(playerView_->pictureRect().bottom()), clear = int(subtitleImageView_->fontSize() / 2);
+    if (top + needed / 3 < pictureEnd) top = std::min(top, pictureEnd - clear - needed);
     subtitleImageView_->setGeometry(0, std::max(room.top(), top), width, needed);
+    placeSeekLabel();
+}
+
+// In the upper part of the screen; above or below the subtitle where that is there too.
+void PlayViewController::placeSeekLabel() {
+    constexpr int gap = 4;
+    QRect place(0, view()->height() / 4, view()->width(), FilmCaption::usualHeight);
+    const QRect subtitle = subtitleImageView_->geometry();
+    if (!isPictureLent() && !subtitleImageView_->text().isEmpty() && place.intersects(subtitle)) {
+        place.moveBottom(subtitle.top() - gap);
+        if (place.top() < (hiddenControl_ ? 0 : controls_->freeArea().top())) place.moveTop(subtitle.bottom() + gap);
+    }
+    seekTimeLabel_->setGeometry(place);
 }
 
 void PlayViewController::showSubtitleLabel(bool visible) {
@@ -175,9 +217,13 @@ void PlayViewController::showSubtitleLabel(bool visible) {
 }
 
 void PlayViewController::chooseSubtitleEncoding() {
-    infoPanel_->navigationController()->push(new PickerViewController(
-        pickers::subtitleEncoding(), session_.subtitleLoader().encoding(), [this](const QString& name) {
+    Picker encodings = pickers::subtitleEncoding();
+    encodings.staysOpen = true;  // so that they can be tried in turn
+    auto* picker =
+        new PickerViewController(encodings, session_.subtitleLoader().encoding(), [this](const QString& name) {
             session_.subtitleLoader().loadSubFile(name);
             if (infoPanel_) infoPanel_->setState(infoState());
-        }));
+        });
+    picker->setPreferredSize(encodingListSize);
+    infoPanel_->navigationController()->push(picker);
 }

@@ -8,7 +8,7 @@ namespace {
 constexpr int margin = measure::margin;
 constexpr int cell = 52;  // a button and the air around it
 constexpr int barHeight = 56;
-constexpr int tipHeight = 40;
+constexpr int tipHeight = 40, titleHeight = 18;
 constexpr int smallWidth = measure::narrow, smallHeight = 520;
 
 Label* addLabel(View* parent, TextStyle style) {
@@ -51,7 +51,6 @@ PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), sim
     volumeIcon_ = volumeIcon;
 
     movieTitleLabel = addLabel(this, TextStyle::Detail);
-    movieTitleLabel->setShadow(true);
     movieTitleLabel->setColor(ColorRole::Text);
     rightBarTopLabel = addLabel(this, TextStyle::Section);
     rightBarTopLabel->setTabular(true);
@@ -146,10 +145,15 @@ void PlayerControls::placeColumn(const QRect& area, const QList<QWidget*>& views
     placed_ += views;
 }
 
-// The bar at the top with its tip while a finger scrubs; answers where the room below it begins.
-int PlayerControls::layoutTopBar(const QRect& bar) {
-    place(Panel::top, bar.adjusted(0, 0, 0, scrubbing_ ? tipHeight : 0), measure::radius);
-    if (!scrubbing_) return bar.bottom() + 1;
+// The bar at the top with a title under it, or its tip while a finger scrubs; answers where the room below it begins.
+int PlayerControls::layoutTopBar(const QRect& bar, bool titleBelow) {
+    const int grown = scrubbing_ ? tipHeight : titleBelow ? titleHeight : 0;
+    place(Panel::top, bar.adjusted(0, 0, 0, grown), measure::radius);
+    if (titleBelow && !scrubbing_) {
+        movieTitleLabel->setGeometry(bar.left() + margin, bar.bottom() - 8, bar.width() - 2 * margin, titleHeight);
+        placed_.append(movieTitleLabel);
+    }
+    if (!scrubbing_) return bar.bottom() + 1 + grown;
     speedScrubbingLabel_->setGeometry(bar.left(), bar.bottom() - 4, bar.width(), tipHeight / 2);
     speedScrubbingTipLabel_->setGeometry(bar.left(), bar.bottom() - 4 + tipHeight / 2, bar.width(), tipHeight / 2);
     placed_ += {speedScrubbingLabel_, speedScrubbingTipLabel_};
@@ -158,7 +162,7 @@ int PlayerControls::layoutTopBar(const QRect& bar) {
 
 void PlayerControls::layoutSimple() {
     const QRect bar(margin, margin, width() - 2 * margin, barHeight);
-    const int below = layoutTopBar(bar);
+    const int below = layoutTopBar(bar, !hidesFloatView());
     closeButton->setGeometry(bar.left() + 4, bar.top(), cell, barHeight);
     moreInfoButton->setGeometry(bar.right() + 1 - 4 - cell, bar.top(), cell, barHeight);
     seekView->setGeometry(bar.adjusted(cell, 0, -cell, 0));
@@ -175,10 +179,6 @@ void PlayerControls::layoutSimple() {
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
     if (hidesFloatView()) return;
 
-    if (!scrubbing_) {
-        movieTitleLabel->setGeometry(margin, below + 8, width() - 2 * margin, 24);
-        placed_.append(movieTitleLabel);
-    }
     const auto placeSide = [this](Panel side, const QList<QWidget*>& views) {
         const int sideWidth = 64, sideHeight = int(views.size()) * cell + 12;
         const int left = side == Panel::left ? margin : width() - margin - sideWidth;

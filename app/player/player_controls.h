@@ -49,7 +49,8 @@ class PlayerControls : public View {
     void removeScrubbingTip();
 
     QList<Button*> buttons() const;
-    bool isAtSide(const QWidget* button) const;  // on one of the panels beside the film
+    bool isAtSide(const QWidget* button) const;                                  // on one of the panels beside the film
+    bool covers(QPoint position) const { return childAt(position) != nullptr; }  // with a panel or a button
     // The room between the bars, for panels that come and go.
     QRect freeArea() const { return freeArea_; }
 
@@ -71,7 +72,7 @@ class PlayerControls : public View {
     void layoutSimple();
     void layoutClassic();
     void layoutSmall();
-    int layoutTopBar(const QRect& bar);
+    int layoutTopBar(const QRect& bar, bool titleBelow = false);
 
     const bool simple_;
     std::optional<bool> hidesFloatView_;

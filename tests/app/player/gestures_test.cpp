@@ -1,6 +1,8 @@
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/shell/picker_view_controller.h"
 #include "platform/ui/label.h"
+#include "platform/ui/navigation_controller.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {
@@ -162,6 +164,62 @@ TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
     playedTo(1900);
     EXPECT_EQ(bar->value(), 1900);
     EXPECT_EQ(bar->leftTimeLabel()->text(), "-00:28:20");
+}
+
+TEST_F(GesturesTest, TheControlsStayForTheMouse) {
+    start();
+    PlayerControls* controls = screen->controls();
+    const auto moveTo = [&](QPoint place) {
+        for (int step = 3; step >= 0; --step) QTest::mouseMove(window.windowHandle(), place + QPoint(step, 0));
+    };
+    moveTo(controls->seekView->geometry().center());
+    ASSERT_TRUE(controls->isVisible());
+    screen->hideControlsAfter(10);
+    touch::settle(100);
+    EXPECT_TRUE(controls->isVisible()) << "under a pointer that rests on them";
+
+    moveTo({300, 300});
+    touch::tap(screen->view(), {300, 300});
+    screen->hideControlsAfter(60'000);
+    touch::settle(450);
+    EXPECT_TRUE(controls->isVisible()) << "after the click that follows the move";
+    screen->hideControlsAfter(10);
+    EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
+}
+
+TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {
+    start();
+    QTest::keyClick(window.windowHandle(), Qt::Key_Down);
+    EXPECT_TRUE(labelText("%").startsWith("Volume"));
+
+    const double size = screen->subtitleLabel()->fontSize();
+    const QPointF at(300, 300);
+    QWheelEvent wheel(at, window.mapToGlobal(at), {}, {0, 120}, {}, Qt::ControlModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(screen->view(), &wheel);
+    EXPECT_NEAR(screen->subtitleLabel()->fontSize(), size * 1.1, 0.01);
+}
+
+TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
+    film("odd.srt");
+    open({"odd.mkv"});
+    loaded();
+    const PlayerTracks& tracks = screen->session().tracks();
+    ASSERT_TRUE(touch::waitFor([&] { return tracks.subTrackArray.contains("odd.srt"); }, 20'000));
+    touch::tap(screen->controls()->ccSubtitleButton);
+    auto* panel = screen->findChild<InfoViewController*>();
+    ASSERT_TRUE(panel);
+    panel->view()->findChild<TableView*>()->tap({1, 0});
+    auto* picker = qobject_cast<PickerViewController*>(panel->navigationController()->top());
+    ASSERT_TRUE(picker);
+
+    QFile file(film("odd.srt"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("1\n00:00:00,000 --> 00:00:09,000\nHello\n");
+    file.close();
+    picker->table()->tap({0, 1});
+    EXPECT_EQ(panel->navigationController()->top(), picker);
+    EXPECT_TRUE(touch::waitFor([&] { return command().starts_with("pausing_keep sub_load"); }, 20'000));
+    EXPECT_FALSE(tracks.subTrackArray.contains("-2"));
 }
 
 }  // namespace

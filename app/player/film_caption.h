@@ -1,0 +1,16 @@
+#pragma once
+
+#include "platform/ui/label.h"
+
+// A few words over the film, on a backing as wide as they are, so that they can be read on snow. Without a text
+// nothing is seen.
+class FilmCaption : public Label {
+    Q_OBJECT
+  public:
+    static constexpr int usualHeight = 40;
+
+    FilmCaption(TextStyle style, QWidget* parent);
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+};
