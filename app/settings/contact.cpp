@@ -29,6 +29,13 @@ void sendFeedback() {
     QDesktopServices::openUrl(url);
 }
 
+Button* feedbackButton() {
+    if (Contact::current().feedbackMailAddress.isEmpty()) return nullptr;
+    auto* button = new Button(localized("Feedback"), ButtonStyle::Bar);
+    QObject::connect(button, &Button::tapped, sendFeedback);
+    return button;
+}
+
 void openForum(ViewController* screen) {
     auto* alert = new Alert(localized("Online Help"), localized("This opens your web browser."),
                             {localized("Cancel"), localized("OK")});

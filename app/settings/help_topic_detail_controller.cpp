@@ -1,25 +1,13 @@
 #include "app/settings/help_topic_detail_controller.h"
 
-#include <QFile>
 #include <QVBoxLayout>
 
 #include "app/settings/contact.h"
+#include "app/settings/help_text.h"
 #include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/label.h"
 #include "platform/ui/scroll_view.h"
-
-namespace {
-
-QString textOf(const QString& topic) {
-    for (const QString& language : {preferredLanguage(), QStringLiteral("en")}) {
-        QFile file(QStringLiteral(":/help/%1/%2.txt").arg(language, topic));
-        if (file.open(QIODevice::ReadOnly)) return QString::fromUtf8(file.readAll());
-    }
-    return {};
-}
-
-}  // namespace
 
 HelpTopicDetailController::HelpTopicDetailController(const QString& title, const QString& topic) : topic_(topic) {
     setTitle(title);
@@ -39,7 +27,7 @@ void HelpTopicDetailController::viewDidLoad() {
         column->addSpacing(space);
         column->addWidget(label);
     };
-    for (const QString& paragraph : textOf(topic_).split("\n\n", Qt::SkipEmptyParts)) {
+    for (const QString& paragraph : helpText(topic_ + ".txt").split("\n\n", Qt::SkipEmptyParts)) {
         const QString text = paragraph.trimmed();
         if (text.startsWith("# ")) {
             add(text.mid(2), TextStyle::Title, ColorRole::Text, 24);

@@ -24,9 +24,5 @@ ZuHelpViewController::ZuHelpViewController() : SettingsScreen(localized("More"))
 void ZuHelpViewController::viewDidLoad() {
     SettingsScreen::viewDidLoad();
     setLeftItems({closeButton(this)});
-    setRightItems({});
-    if (Contact::current().feedbackMailAddress.isEmpty()) return;
-    auto* feedback = new Button(localized("Feedback"), ButtonStyle::Bar);
-    connect(feedback, &Button::tapped, this, sendFeedback);
-    setRightItems({feedback});
+    setRightItems({feedbackButton()});
 }

@@ -90,6 +90,7 @@ TableCell* SettingsScreen::cellForRow(TableView& table, RowIndex index) {
     const bool enabled = !row.isEnabled || row.isEnabled();
     auto* cell = table.cell();
     cell->setStyle(CellStyle::Value);
+    cell->setIcon(row.icon);
     cell->setText(row.title);
     cell->setDetail(row.detail ? row.detail() : QString());
     cell->setDimmed(!enabled);

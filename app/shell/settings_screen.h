@@ -24,6 +24,7 @@ class SettingsScreen : public ViewController, private TableSource {
         std::function<bool()> isOn;          // of a switch, instead of the setting
         std::function<void(bool)> switched;  // after the change is stored, or all there is without a key
         std::function<bool()> isEnabled = {};
+        Icon icon = {};
     };
 
     explicit SettingsScreen(const QString& title);

@@ -9,19 +9,28 @@
 #include "app/data/passcodes.h"
 #include "app/data/settings_store.h"
 #include "app/library/folder_settings_view_controller.h"
+#include "app/settings/about_view_controller.h"
 #include "app/settings/contact.h"
 #include "app/settings/expert_settings_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
+#include "app/settings/help_text.h"
+#include "app/settings/help_view_controller.h"
+#include "app/settings/min_size_preview_controller.h"
+#include "app/settings/more_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/simple_input_view_controller.h"
 #include "app/settings/skip_begin_end_view_controller.h"
 #include "app/settings/subtitle_settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
 #include "app/shell/theme_manager.h"
+#include "app/shell/tv_out_res_list_controller.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/navigation_controller.h"
+#include "platform/ui/page_view.h"
+#include "tests/support/touch.h"
 
 namespace {
 
@@ -292,6 +301,70 @@ TEST_F(SettingsTest, WaysToTheMakersShowOnceTheyAreKnown) {
     EXPECT_EQ(catcher.urls, (QStringList{"mailto:people@example.org?subject=Suggestions%20for%20Vesmira",
                                          "https://example.org/vesmira"}));
     Contact::current() = {};
+}
+
+TEST_F(SettingsTest, TheHelpPageLeadsToItsChaptersAndBack) {
+    window.resize(360, 360);
+    for (const char* language : {"ru", "zh-Hans", "zh-Hant", "en"}) {
+        setPreferredLanguage(language);
+        auto* help = show<HelpViewController>();
+        EXPECT_TRUE(helpText("help.htm").contains(QString("lang=\"%1\"").arg(language)));
+        PageView* page = help->myWebView();
+        touch::tap(page, {24, 26});  // the first link
+        EXPECT_TRUE(touch::waitFor([&] { return page->offset().y() > 50; })) << language;
+        touch::tap(help->rightItems().first());
+        EXPECT_EQ(page->offset().y(), 0);
+    }
+}
+
+TEST_F(SettingsTest, CreditsAndMoreShowWhatIsKnown) {
+    const auto says = [](ViewController* screen, const char* text) {
+        const QList<Label*> labels = screen->view()->findChildren<Label*>();
+        return std::ranges::any_of(labels, [&](const Label* label) { return label->text() == text; });
+    };
+    EXPECT_FALSE(says(show<AboutViewController>(), "Designed by"));
+    EXPECT_FALSE(find(show<AboutVesmiraViewController>(), "Help"));
+    Contact::current() = {.supportForumURL = "https://example.org/forum",
+                          .creditLine = "Made by us",
+                          .designerLogo = ":/images/vesmira.svg"};
+    auto* about = show<AboutViewController>();
+    EXPECT_TRUE(says(about, "Made by us") && says(about, "Designed by"));
+    EXPECT_TRUE(find(show<AboutVesmiraViewController>(), "Help"));
+
+    UrlCatcher catcher;
+    auto* more = new MoreViewController([] { return new ViewController; });
+    navigation->push(more);
+    for (const char* answer : {"Cancel", "OK"}) {
+        more->table()->tap(*find(more, "Help"));
+        touch::settle();
+        touch::tap(touch::button(&window, answer));
+    }
+    EXPECT_EQ(catcher.urls, QStringList{"https://example.org/forum"});
+    more->table()->tap(*find(more, "WiFi Transfer"));
+    EXPECT_TRUE(more->presented());
+    Contact::current() = {};
+}
+
+TEST_F(SettingsTest, ModesAndPreviewSizesAreShownOneWayAndKeptAnother) {
+    show<ViewController>();
+    QString kept;
+    QSize mode;
+    auto* modes = new TVOutResListController("TV", {{1280, 720}, {1920, 1080}}, {1920, 1080},
+                                             [&](QSize chosen, const QString& entry) { mode = chosen, kept = entry; });
+    navigation->push(modes);
+    EXPECT_TRUE(cell(modes, {0, 1})->isChecked());
+    modes->table()->tap({0, 0});
+    EXPECT_EQ(mode, QSize(1280, 720));
+    EXPECT_EQ(kept, "1280x720");
+    EXPECT_EQ(navigation->top(), modes);
+
+    auto* sizes = new MinSizePreviewController("Preview", "8", [&](const QString& entry) { kept = entry; });
+    navigation->push(sizes);
+    EXPECT_EQ(cell(sizes, {0, 1})->textLabel()->text(), "800MB");
+    EXPECT_EQ(cell(sizes, {0, 3})->textLabel()->text(), "1.5GB");
+    sizes->table()->tap({0, 4});
+    EXPECT_EQ(kept, "20");
+    EXPECT_EQ(navigation->top(), modes);
 }
 
 }  // namespace

@@ -1,0 +1,20 @@
+#include "app/settings/min_size_preview_controller.h"
+
+namespace {
+
+QString formatSizeForPreviwSize(const QString& entry) {
+    const int hundreds = entry.toInt();
+    return hundreds < 10 ? QString::asprintf("%d00MB", hundreds) : QString::asprintf("%.1fGB", hundreds / 10.0);
+}
+
+}  // namespace
+
+MinSizePreviewController::MinSizePreviewController(const QString& title, const QString& current,
+                                                   std::function<void(const QString&)> chosen)
+    : PickerViewController({title, {"6", "8", "10", "15", "20"}, formatSizeForPreviwSize}, current, std::move(chosen)) {
+}
+
+void MinSizePreviewController::viewDidLoad() {
+    PickerViewController::viewDidLoad();
+    table()->setSeparators(false);
+}

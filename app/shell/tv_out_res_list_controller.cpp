@@ -1,0 +1,25 @@
+#include "app/shell/tv_out_res_list_controller.h"
+
+namespace {
+
+QString entryOf(QSize mode) {
+    return QStringLiteral("%1x%2").arg(mode.width()).arg(mode.height());
+}
+
+Picker pickerOf(const QString& title, const QList<QSize>& modes) {
+    Picker picker{.title = title, .staysOpen = true};
+    for (const QSize mode : modes) picker.entries.append(entryOf(mode));
+    return picker;
+}
+
+}  // namespace
+
+TVOutResListController::TVOutResListController(const QString& title, const QList<QSize>& availableScreenModes,
+                                               QSize currentScreenMode,
+                                               std::function<void(QSize, const QString&)> setupScreen)
+    : PickerViewController(pickerOf(title, availableScreenModes), entryOf(currentScreenMode),
+                           [=](const QString& entry) {
+                               for (const QSize mode : availableScreenModes) {
+                                   if (entryOf(mode) == entry) return setupScreen(mode, entry);
+                               }
+                           }) {}
