@@ -24,6 +24,7 @@ class FileListViewController : public RightViewController, protected TableSource
 
     const QList<FileEntry>& fileArray() const { return fileArray_; }  // as shown
     TableView* fileListTableView() const { return table_; }
+    bool isReading() const { return reading_ != nullptr; }
     bool isSearching() const { return !searchText_.isEmpty(); }
 
     // Reads the rows anew, or searches anew. Nothing is chosen afterwards.

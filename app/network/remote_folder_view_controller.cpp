@@ -33,7 +33,6 @@ RemoteFolderViewController::RemoteFolderViewController(std::shared_ptr<const Rem
 
 RemoteFolderViewController::~RemoteFolderViewController() {
     listing_.request_stop();
-    if (isListing_) VesmiraAppDelegate::sharedAppDelegate()->didStopNetworking();
 }
 
 void RemoteFolderViewController::viewDidLoad() {
@@ -46,9 +45,8 @@ void RemoteFolderViewController::viewDidLoad() {
 // Listing
 
 void RemoteFolderViewController::startListing() {
-    isListing_ = true;
+    activity_.emplace();
     setRowsAreComing(true);
-    VesmiraAppDelegate::sharedAppDelegate()->didStartNetworking();
     const RemoteFolder::Report report = [self = QPointer(this)](const QList<FileEntry>& entries,
                                                                 const QString& status) {
         MainThread::post(qApp, [=] {
@@ -67,8 +65,7 @@ void RemoteFolderViewController::received(const QList<FileEntry>& entries, const
 }
 
 void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Failure>& failure) {
-    isListing_ = false;
-    VesmiraAppDelegate::sharedAppDelegate()->didStopNetworking();
+    activity_.reset();
     status_ = failure ? failure->status : localized("File Listing Successful");
     if (failure) {
         setEmptyText(localized("This folder can't be shown"), failure->reason);

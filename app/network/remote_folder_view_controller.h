@@ -2,6 +2,7 @@
 
 #include "app/library/file_list_view_controller.h"
 #include "app/network/remote_folder.h"
+#include "app/shell/network_activity.h"
 
 // Shows one folder of a server below a status line: its files can be played, downloaded and added to playlists. The
 // folder is listed once, when the view loads. Each kind of server derives a thin screen from this one.
@@ -11,7 +12,7 @@ class RemoteFolderViewController : public FileListViewController {
     ~RemoteFolderViewController() override;
 
     const QString& status() const { return status_; }
-    bool isListing() const { return isListing_; }
+    bool isListing() const { return activity_.has_value(); }
 
   signals:
     void listed(bool succeeded);
@@ -41,6 +42,6 @@ class RemoteFolderViewController : public FileListViewController {
     const std::optional<int> streamType_;
     QList<FileEntry> backupFileArray_;  // all of them, as they came
     QString status_;
-    bool isListing_ = false;
+    std::optional<NetworkActivity> activity_;  // while it is listed
     std::stop_source listing_;
 };

@@ -1,9 +1,14 @@
 #include "app/network/sources_view_controller.h"
 
+#include "app/data/settings_store.h"
 #include "app/library/file_cell.h"
 #include "app/network/login_alert.h"
 #include "app/network/servers/add_servers_view_controller.h"
 #include "app/network/servers/server_lists.h"
+#include "app/network/servers/server_settings_view_controller.h"
+#include "app/network/smb/discovered_hosts.h"
+#include "app/network/smb/samba_view_controller.h"
+#include "app/player/smb_refusals.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -22,9 +27,38 @@ QString titleOf(const ServerRecord& server) {
     return kind && server.hostname.isEmpty() ? QString(kind->untitled).replace("%1", server.host) : server.host;
 }
 
+// A section's title with a button that searches again, or the sign that a search is on.
+class RefreshHeader : public View {
+  public:
+    RefreshHeader(const QString& title, bool isLoading)
+        : button(new Button("refresh", localized("Refresh"), ButtonStyle::Bar, this)),
+          label_(new Label(title, TextStyle::Section, this)),
+          busy_(new ActivityIndicator(ActivityIndicator::Size::Small, this)) {
+        button->setIconSize(20);
+        button->setVisible(!isLoading);
+        isLoading ? busy_->start() : busy_->hide();
+    }
+    QSize sizeHint() const override { return {0, measure::touch}; }
+
+    Button* const button;
+
+  protected:
+    void layoutChildren() override {
+        const QRect corner(width() - measure::touch - measure::unit, 0, measure::touch, height());
+        label_->setGeometry(measure::margin, 0, corner.x() - measure::margin, height());
+        button->setGeometry(corner);
+        busy_->setGeometry(corner.adjusted(12, 12, -12, -12));
+    }
+
+  private:
+    Label* label_;
+    ActivityIndicator* busy_;
+};
+
 }  // namespace
 
-SourcesViewController::SourcesViewController(QObject* parent) : RightViewController(parent) {
+SourcesViewController::SourcesViewController(QObject* parent)
+    : RightViewController(parent), discovery_(DiscoveredHosts::shared()) {
     setTitle(localized("File Servers"));
     setNarrow(true);
 }
@@ -41,10 +75,13 @@ void SourcesViewController::viewDidLoad() {
     setRightItems({editButton()});
 
     serverArray_ = ServerLists::saved();
+    autoScanServerArray_ = discovery_->hosts();
     table_ = new TableView(TableStyle::Plain, view());
     table_->setSource(this);
     NotificationCenter::defaultCenter().addObserver(this, "ServerSettingsChangedKey",
                                                     [this](const Notification&) { serverSettingsChanged(); });
+    connect(discovery_.get(), &DiscoveredHosts::changed, this, &SourcesViewController::hostsChanged);
+    if (SettingsStore::isOn("AutoDiscover") && SmbRefusals::canDiscover()) discovery_->initSambaTree();
 }
 
 void SourcesViewController::viewDidLayout() {
@@ -68,7 +105,12 @@ std::optional<int> SourcesViewController::savedAt(RowIndex row) const {
     return row.row - int(remoteSources_.size());
 }
 
+const ServerRecord& SourcesViewController::serverAt(RowIndex row) const {
+    return row.section == discovered ? autoScanServerArray_[row.row] : serverArray_[*savedAt(row)];
+}
+
 int SourcesViewController::rowCount(int section) {
+    if (section == discovered) return int(autoScanServerArray_.size());
     if (section == local) return int(localSources_.size());
     return int(remoteSources_.size() + serverArray_.size());
 }
@@ -77,8 +119,19 @@ QString SourcesViewController::headerText(int section) {
     return section == local ? localized("Local") : localized("Remote");
 }
 
+QWidget* SourcesViewController::headerView(int section) {
+    if (section != discovered) return nullptr;
+    auto* header = new RefreshHeader(localized("Auto Discovery"), discovery_->isLoading());
+    connect(header->button, &Button::tapped, this, [this] {
+        if (SmbRefusals::mayDiscover()) discovery_->initSambaTree();
+    });
+    return header;
+}
+
 QString SourcesViewController::footerText(int section) {
-    return {};
+    if (rowCount(section) > 0) return {};
+    if (section == remote) return localized("Tap + to add a server.");
+    return localized("Computers and drives that share files on this network appear here.");
 }
 
 TableCell* SourcesViewController::cellForRow(TableView& table, RowIndex row) {
@@ -88,7 +141,7 @@ TableCell* SourcesViewController::cellForRow(TableView& table, RowIndex row) {
         cell->setIcon(source->icon);
         cell->setText(localized(source->title));
     } else {
-        const ServerRecord& server = serverArray_[*savedAt(row)];
+        const ServerRecord& server = serverAt(row);
         const std::optional<ServerKind> kind = serverKind(server.type);
         cell->setIcon(kind ? kind->icon : "server");
         cell->setText(titleOf(server));
@@ -107,7 +160,8 @@ TableCell* SourcesViewController::cellForRow(TableView& table, RowIndex row) {
 void SourcesViewController::rowTapped(RowIndex row) {
     choice_++;
     if (const FixedSource* source = fixedAt(row)) return showPane(source->make(), localized(source->title));
-    openSaved(serverArray_[*savedAt(row)]);
+    const ServerRecord server = serverAt(row);
+    row.section == discovered ? openDiscovered(server) : openSaved(server);
 }
 
 void SourcesViewController::showPane(ViewController* pane, const QString& title) {
@@ -134,7 +188,47 @@ void SourcesViewController::openSaved(const ServerRecord& server) {
     });
 }
 
+void SourcesViewController::openDiscovered(const ServerRecord& host) {
+    if (!SmbRefusals::mayOpenDiscoveredHost()) return table_->deselect();
+    const auto connectAs = [this, host](const Login& login) {
+        ServerRecord whole = host;
+        whole.username = login.user;
+        whole.password = login.password;
+        if (SmbRefusals::mayOpenDiscoveredHost()) connectDiscovered(whole);
+    };
+    const auto ask = [this, host, connectAs](const QString& user) {
+        table_->deselect();
+        askForLogin(this, localized("Connect to Samba Server"), host.title, user, connectAs);
+    };
+    const std::optional<ServerRecord> remembered = ServerLists::remembered(host.hostname);
+    if (!remembered) return ask({});
+    ServerLists::withPassword(*remembered, this, [=, this, choice = choice_](const ServerRecord& found) {
+        if (choice != choice_) return;
+        if (!found.password && !found.username.isEmpty()) return ask(found.username);
+        connectAs({found.username, found.password.value_or(QString())});
+    });
+}
+
+// The first listing shows whether the login is worth remembering.
+void SourcesViewController::connectDiscovered(const ServerRecord& host) {
+    auto* browser = new SambaViewController(host);
+    connect(browser, &SambaViewController::listed, browser,
+            [host](bool succeeded) { succeeded ? ServerLists::remember(host) : ServerLists::forget(host.hostname); });
+    if (const auto row = std::ranges::find(autoScanServerArray_, host.hostname, &ServerRecord::hostname);
+        row != autoScanServerArray_.end())
+        table_->select({discovered, int(row - autoScanServerArray_.begin())});
+    showPane(browser, titleOf(host));
+}
+
 // Changes
+
+void SourcesViewController::hostsChanged() {
+    const QList<ServerRecord> before = std::exchange(autoScanServerArray_, discovery_->hosts());
+    const std::optional<RowIndex> open = table_->selectedRow();
+    if (open && open->section == discovered && before.value(open->row) != autoScanServerArray_.value(open->row))
+        table_->deselect();
+    table_->reload();
+}
 
 void SourcesViewController::setEditing(bool editing) {
     RightViewController::setEditing(editing);
@@ -143,8 +237,9 @@ void SourcesViewController::setEditing(bool editing) {
 }
 
 void SourcesViewController::modify(RowIndex row) {
-    const ServerRecord& server = serverArray_[*savedAt(row)];
-    root().presentSheet(serverKind(server.type)->editor(server.type, savedAt(row)));
+    const ServerRecord& server = serverAt(row);
+    root().presentSheet(row.section == discovered ? ServerSettingsViewController::forDiscovered(server)
+                                                  : serverKind(server.type)->editor(server.type, savedAt(row)));
 }
 
 void SourcesViewController::deleteRow(RowIndex row) {

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <memory>
+
 #include "app/network/fixed_sources.h"
 #include "app/network/servers/server_record.h"
 #include "app/shell/right_view_controller.h"
 #include "platform/ui/table_view.h"
+
+class DiscoveredHosts;
 
 // Every place that films come from: the device, saved servers, and hosts found on the local network. Choosing one opens
 // it in the next pane.
@@ -22,18 +26,23 @@ class SourcesViewController : public RightViewController, private TableSource {
     void viewDidLayout() override;
 
   private:
-    enum Section { local, remote };
+    enum Section { local, remote, discovered };
 
     const FixedSource* fixedAt(RowIndex row) const;
     std::optional<int> savedAt(RowIndex row) const;
+    const ServerRecord& serverAt(RowIndex row) const;
     void showPane(ViewController* pane, const QString& title);
     void openSaved(const ServerRecord& server);
+    void openDiscovered(const ServerRecord& host);
+    void connectDiscovered(const ServerRecord& host);
     void modify(RowIndex row);
     void serverSettingsChanged();
+    void hostsChanged();
 
-    int sectionCount() override { return 2; }
+    int sectionCount() override { return 3; }
     int rowCount(int section) override;
     QString headerText(int section) override;
+    QWidget* headerView(int section) override;
     QString footerText(int section) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     void rowTapped(RowIndex row) override;
@@ -41,7 +50,8 @@ class SourcesViewController : public RightViewController, private TableSource {
     void deleteRow(RowIndex row) override;
 
     const QList<FixedSource> localSources_ = localSources(), remoteSources_ = remoteSources();
-    QList<ServerRecord> serverArray_;
+    const std::shared_ptr<DiscoveredHosts> discovery_;
+    QList<ServerRecord> serverArray_, autoScanServerArray_;
     int choice_ = 0;  // counts taps: a password that comes late mustn't open a server that is no longer wanted
     TableView* table_ = nullptr;
 };

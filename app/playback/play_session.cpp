@@ -11,6 +11,7 @@
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
 #include "app/playback/ways/play_item.h"
+#include "app/shell/network_activity.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
@@ -65,6 +66,7 @@ void PlaySession::leaveItem() {
     if (!playback_) return;
     updateMoviePosition();
     movieLoadedDone_ = false;
+    opening_.reset();
     turn_++;
     emit itemWillGo();
 }
@@ -154,6 +156,7 @@ void PlaySession::switchTo(Way way, double position) {
     updateMoviePosition();  // the other way may never get there
     delayed_.cancel("failed");
     movieLoadedDone_ = false;
+    opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;
     tracks_ = {};
     useWay(way);
@@ -200,6 +203,7 @@ void PlaySession::answerRepairQuestion(bool repair) {
 
 void PlaySession::wayLoaded() {
     movieLoadedDone_ = true;
+    opening_.reset();
     stepsBack_ = false;
     failuresInARow_ = 0;
     audioOnly_ = playback_->isAudioOnly();
@@ -227,6 +231,7 @@ void PlaySession::wayEnded() {
 
 void PlaySession::wayFailed(const QString& reason) {
     movieLoadedDone_ = false;
+    opening_.reset();
     emit failed();
     const qsizetype count = request_.playlist.size();
     const auto goOn = [this, count, title = title(), reason] {

@@ -11,6 +11,8 @@
 #include "app/playback/ways/playback.h"
 #include "platform/ui/delayed_calls.h"
 
+class NetworkActivity;
+
 // A list being played: which item, by which way, at what place, and what is remembered of it. It has no widgets; the
 // screen, the bar in the lists and the desktop all watch it and tell it what the user wants. It plays from the first
 // play() until it is closed, and never again. Main thread only.
@@ -123,6 +125,7 @@ class PlaySession : public QObject {
     KVMusicMetaInfo musicInfo_;
     SubtitleLoader subtitleLoader_;
     bool movieLoadedDone_ = false;
+    std::unique_ptr<NetworkActivity> opening_;  // of a remote item
     bool audioOnly_ = false;
     double length_ = 0;
     std::optional<double> headingFor_ = 0;

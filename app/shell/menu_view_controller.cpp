@@ -4,6 +4,7 @@
 #include "app/shell/stack_scroll_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
+#include "platform/ui/controls.h"
 #include "platform/ui/navigation_controller.h"
 
 namespace {
@@ -84,6 +85,21 @@ void MenuViewController::viewDidLayout() {
     for (qsizetype index = 0; index < tabs.size(); ++index) {
         tabs[index]->setGeometry(slot * int(index) + (slot - width) / 2, 3, width, area.height() - 6);
     }
+}
+
+void MenuViewController::showNetworkActivity(bool active) {
+    if (buttons_.isEmpty()) return;
+    if (!networkMark_) {
+        auto* mark = new ImageView(buttons_.first());
+        mark->setIcon("transfer", ColorRole::Accent);
+        mark->setAccessibleName(localized("Transferring files"));
+        mark->setTouchThrough(true);
+        const auto place = [mark] { mark->setGeometry(mark->parentWidget()->width() / 2 + 14, 4, 14, 14); };
+        connect(buttons_.first(), &View::resized, mark, place);
+        place();
+        networkMark_ = mark;
+    }
+    networkMark_->setVisible(active);
 }
 
 void MenuViewController::open(const char* title) {

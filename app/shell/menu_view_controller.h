@@ -30,6 +30,7 @@ class MenuViewController : public ViewController {
 
     void open(const char* title);  // as if tapped
     void openFirst();
+    void showNetworkActivity(bool active);  // a small mark at the first entry
 
     // For entries: shows a pane alone, or a screen of its own on a card above everything.
     void showPane(ViewController* pane);
@@ -48,5 +49,6 @@ class MenuViewController : public ViewController {
     const QList<MenuEntry> entries_;
     QList<Button*> buttons_;  // one for each entry
     QPointer<Button> more_;
+    QPointer<View> networkMark_;
     qsizetype active_ = -1;
 };

@@ -5,6 +5,7 @@
 #include <QWindow>
 
 #include "app/data/ui_state.h"
+#include "app/shell/menu_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-VesmiraAppDelegate* shared = nullptr;
+std::atomic<VesmiraAppDelegate*> shared = nullptr;
 
 }  // namespace
 
@@ -24,6 +25,7 @@ VesmiraAppDelegate::VesmiraAppDelegate() {
 VesmiraAppDelegate::~VesmiraAppDelegate() {
     window_.reset();
     shared = nullptr;
+    MainThread::release(this);
 }
 
 VesmiraAppDelegate* VesmiraAppDelegate::sharedAppDelegate() {
@@ -37,6 +39,8 @@ void VesmiraAppDelegate::makeWindow(RootViewController* root) {
     window_->setMinimumSize(320, 320);
     placeWindow();
     window_->setRoot(rootController_);
+    connect(this, &VesmiraAppDelegate::networkActivityChanged, root->menuViewController(),
+            &MenuViewController::showNetworkActivity);
 }
 
 void VesmiraAppDelegate::showWindow() {

@@ -6,6 +6,8 @@
 #include <clocale>
 #include <fstream>
 
+#include "platform/net/netbios.h"
+
 int main(int argc, char** argv) {
     const QTemporaryDir home;  // a fresh device for each run; nobody's own files are touched
     qputenv("VESMIRA_HOME", home.path().toLocal8Bit());
@@ -16,6 +18,9 @@ int main(int argc, char** argv) {
         for (const char* name : {"MUSIC", "VIDEOS", "PICTURES"})
             folders << "XDG_" << name << "_DIR=\"" << home.filePath(name).toStdString() << "\"\n";
     }
+    // Nor is anybody on the local network looked for.
+    qputenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=" + home.filePath("system-bus").toLocal8Bit());
+    NetBios::askOnly(QList<QHostAddress>());
     QApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");
     testing::InitGoogleTest(&argc, argv);

@@ -5,7 +5,8 @@ servers.py http|https|ftp|smb FOLDER    prints its port, then serves FOLDER unti
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
 /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
-FTP: anonymous, or anna:geheim. SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim).
+FTP: anonymous, or anna:geheim. SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
+at $SMB_PORT on $SMB_INTERFACE where these are set.
 """
 import base64, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
 
@@ -105,7 +106,7 @@ def serve_ftp():
 
 def serve_smb(home):
     with socket.create_server(("127.0.0.1", 0)) as probe:
-        port = probe.getsockname()[1]
+        port = int(os.environ.get("SMB_PORT", probe.getsockname()[1]))
     own = "\n".join(f"{name} = {home}" for name in (
         "lock directory", "state directory", "cache directory", "private dir", "pid directory", "ncalrpc dir"))
     config = home + "/smb.conf"
@@ -113,7 +114,7 @@ def serve_smb(home):
         file.write(f"""[global]
             {own}
             smb ports = {port}
-            interfaces = lo
+            interfaces = {os.environ.get("SMB_INTERFACE", "lo")}
             bind interfaces only = yes
             server role = standalone
             map to guest = Bad User

@@ -6,6 +6,7 @@
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/player/smb_refusals.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -108,6 +109,7 @@ TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row
 void PlayableListViewController::rowTapped(RowIndex row) {
     playListTableView_->deselect();
     if (isEditing() || !isPlayable(items_[row.row].movieName)) return;
+    if (streamOf(items_[row.row].moviePath) == smbShare && !SmbRefusals::mayPlayFromList()) return;
     if (isGuarded(items_[row.row])) return playWithPasscode(row.row);
     // Without the passcode, the player mustn't get to locked films by going on to the next one either.
     QList<PlaylistItem> open;

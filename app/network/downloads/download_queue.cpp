@@ -7,7 +7,7 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/library_paths.h"
 #include "app/network/passwords.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/network_activity.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
@@ -32,14 +32,9 @@ QString passwordFor(const DownloadRecord& row) {
 struct DownloadQueue::Transfer {
     QString filePath, downloadType;
     std::optional<DownloadFile> file;  // the thread's while it runs
+    NetworkActivity activity;
     std::jthread thread;
 
-    Transfer(const DownloadRecord& row) : filePath(row.filePath), downloadType(row.downloadType) {
-        if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) application->didStartNetworking();
-    }
-    ~Transfer() {
-        if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) application->didStopNetworking();
-    }
     bool isStopped() const { return thread.get_stop_token().stop_requested(); }
 };
 
@@ -126,7 +121,7 @@ void DownloadQueue::startWaiting() {
 }
 
 void DownloadQueue::start(const DownloadRecord& row) {
-    Transfer& transfer = transfers_.emplace_back(row);
+    Transfer& transfer = transfers_.emplace_back(row.filePath, row.downloadType);
     transfer.file.emplace(row.localFile(), [this, &transfer](qint64 total, const QString& name) {
         MainThread::post(this, [=, this, &transfer] { began(transfer, total, name); });
     });

@@ -1,5 +1,9 @@
 #include "app/network/downloads/transports.h"
 
+#include "app/network/smb/smb_folder.h"
+
 Transports allTransports() {
-    return {};
+    return {
+        {"SMB", fetchFromSmb},
+    };
 }

@@ -2,6 +2,7 @@
 
 FieldCell::FieldCell() : TableCell(CellStyle::Plain), field_(new TextField(content())) {
     setHighlights(false);
+    field_->setBackground(ColorRole::Pane);  // its own is that of the card
     field_->setClearButton(true);
     connect(field_, &TextField::returned, field_, &TextField::endEditing);
     connect(field_, &TextField::edited, this, [this](const QString& text) {

@@ -1,10 +1,27 @@
 #include "app/network/servers/server_kinds.h"
 
 #include "app/network/servers/server_settings_view_controller.h"
+#include "app/network/smb/samba_view_controller.h"
+#include "app/player/smb_refusals.h"
 #include "platform/foundation/localization.h"
 
+namespace {
+
+template <class Screen>
+ViewController* browser(const ServerRecord& record) {
+    return new Screen(record);
+}
+
+}  // namespace
+
 QList<ServerKind> serverKinds() {
-    return {};
+    const auto editor = ServerSettingsViewController::forSaved;
+    return {
+        {"SAMBA", localized("Windows Host") + " (Samba)", "%1 [SAMBA]", "server", editor, browser<SambaViewController>,
+         true, SmbRefusals::mayOpenSavedServer},
+        {"WDWIFI", localized("WD WiFi Storage"), "WD WiFi Storage", "wifi", editor, browser<SambaViewController>, true,
+         SmbRefusals::mayOpenSavedServer},
+    };
 }
 
 std::optional<ServerKind> serverKind(const QString& type) {

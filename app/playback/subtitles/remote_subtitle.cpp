@@ -6,6 +6,8 @@
 #include <QUrl>
 
 #include "app/data/kavendor_utility.h"
+#include "app/data/smb_state.h"
+#include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
 #include "platform/foundation/replace_file.h"
@@ -77,6 +79,9 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         if (cancel && cancel->cancelled()) break;
         const QString path = folder.filePath(localCopy(address));
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
+        const NetworkActivity activity;
+        std::optional<SmbState::Activity::Scope> fetching;
+        if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
         const QByteArray bytes = download(address, cancel);
         if (bytes.isEmpty()) continue;
         folder.removeRecursively();

@@ -1,7 +1,10 @@
 // The whole application, and what its network tests share.
 #pragma once
 
+#include "app/data/smb_state.h"
 #include "app/network/downloads/download_queue.h"
+#include "app/network/remote_folder_view_controller.h"
+#include "app/network/sources_view_controller.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/card_layer.h"
 #include "tests/app/library/library_test_screen.h"
@@ -43,4 +46,28 @@ class NetworkTestScreen : public LibraryTestScreen {
         tap(alert(), "OK");
         return texts;
     }
+
+    // Types into the fields with these names.
+    static void fill(QWidget* form, const QMap<QString, QString>& texts) {
+        for (TextField* field : form->findChildren<TextField*>()) {
+            if (!texts.contains(field->accessibleName())) continue;
+            field->setText(texts[field->accessibleName()]);
+            emit field->edited(field->text());
+        }
+    }
+
+    void openSources() {
+        openMenu("Sources");
+        sources = qobject_cast<SourcesViewController*>(screens().stackScrollViewController()->panes().first()->top());
+        waitFor([] { return !SmbState::isLoading; });
+    }
+    static RemoteFolderViewController* browser() { return top<RemoteFolderViewController>(); }
+    // The status line and the rows of the last pane, once its folder has been listed.
+    static std::string listing() {
+        if (!waitFor([] { return browser() && !browser()->isListing() && !browser()->isReading(); }))
+            return "no listing";
+        return browser()->status().toStdString() + ": " + rows(browser()->fileListTableView());
+    }
+
+    SourcesViewController* sources = nullptr;
 };

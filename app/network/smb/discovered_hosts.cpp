@@ -1,0 +1,75 @@
+#include "app/network/smb/discovered_hosts.h"
+
+#include "platform/foundation/background.h"
+#include "platform/net/netbios.h"
+#include "platform/net/service_browser.h"
+
+namespace {
+
+constexpr char byBonjour[] = "0", byNetBios[] = "1";
+
+ServerRecord recordFor(const QString& name, const QHostAddress& address, const char* findType) {
+    return {.type = "SAMBA",
+            .title = name,
+            .host = address.toString(),
+            .port = "139",
+            .hostname = name,
+            .findType = findType};
+}
+
+QList<ServerRecord> askNetBios(std::stop_token stop) {
+    const QStringList names = NetBios::smbtree_main(stop);
+    const QMap<QString, QHostAddress> addresses = NetBios::nmblookup_main(names, stop);
+    QList<ServerRecord> hosts;
+    for (const QString& name : names) {
+        if (addresses.contains(name)) hosts.append(recordFor(name, addresses[name], byNetBios));
+    }
+    return hosts;
+}
+
+}  // namespace
+
+std::shared_ptr<DiscoveredHosts> DiscoveredHosts::shared() {
+    static std::weak_ptr<DiscoveredHosts> living;
+    std::shared_ptr<DiscoveredHosts> hosts = living.lock();
+    if (!hosts) hosts.reset(new DiscoveredHosts);
+    living = hosts;
+    return hosts;
+}
+
+DiscoveredHosts::DiscoveredHosts() = default;
+
+DiscoveredHosts::~DiscoveredHosts() {
+    stop_.request_stop();
+}
+
+QList<ServerRecord> DiscoveredHosts::hosts() const {
+    QList<ServerRecord> hosts = netBiosHosts_;
+    if (!bonjour_) return hosts;
+    for (const ServiceBrowser::Service& service : bonjour_->services()) {
+        if (!std::ranges::count(hosts, service.address.toString(), &ServerRecord::host))
+            hosts.append(recordFor(service.name, service.address, byBonjour));
+    }
+    return hosts;
+}
+
+void DiscoveredHosts::initSambaTree() {
+    if (loading_) return;
+    loading_.emplace(SmbState::isLoading);
+    netBiosHosts_.clear();
+    bonjour_.reset();
+    emit changed();
+    runInBackground(
+        this, [stop = stop_.get_token()] { return askNetBios(stop); },
+        [this](const QList<ServerRecord>& hosts) {
+            netBiosHosts_ = hosts;
+            bonjourFind();
+            loading_.reset();
+            emit changed();
+        });
+}
+
+void DiscoveredHosts::bonjourFind() {
+    bonjour_ = std::make_unique<ServiceBrowser>("_smb._tcp");
+    connect(bonjour_.get(), &ServiceBrowser::changed, this, &DiscoveredHosts::changed);
+}

@@ -1,0 +1,53 @@
+#include "app/player/smb_refusals.h"
+
+#include "app/data/smb_state.h"
+#include "app/playback/ways/play_item.h"
+#include "app/player/play_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+
+using namespace SmbState;
+
+namespace {
+
+bool isPlaying() {
+    PlayViewController* screen = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
+    return screen && screen->session().item().remoteStreamType == smbShare;
+}
+
+bool unless(bool refused, const QString& message = localized("Not support parallel transmission now.")) {
+    if (refused) (new Alert({}, message, {localized("OK")}))->show();
+    return !refused;
+}
+
+}  // namespace
+
+namespace SmbRefusals {
+
+bool mayOpenSavedServer() {
+    return unless(isPlaying() || isFetchingSubtitle || isLoading);
+}
+
+bool mayOpenDiscoveredHost() {
+    return unless(isPlaying() || isFetchingSubtitle);
+}
+
+bool canDiscover() {
+    return !isPlaying() && !isSambaBusy;
+}
+
+bool mayDiscover() {
+    return unless(!canDiscover());
+}
+
+bool mayPlayFromBrowser() {
+    return unless(bool(isSambaBusy),
+                  localized("Samba is under download status now, please play the video after downloading"));
+}
+
+bool mayPlayFromList() {
+    return unless(bool(isLoading)) && mayPlayFromBrowser();
+}
+
+}  // namespace SmbRefusals

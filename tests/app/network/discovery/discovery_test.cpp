@@ -1,0 +1,89 @@
+#include <sched.h>
+
+#include <QProcess>
+
+#include "app/network/servers/server_lists.h"
+#include "platform/net/netbios.h"
+#include "tests/app/network/network_test_screen.h"
+#include "tests/support/local_server.h"
+
+namespace {
+
+// Before there are threads, so that all of them are in it.
+const bool hasOwnNetwork = geteuid() == 0 && unshare(CLONE_NEWNET | CLONE_NEWNS) == 0;
+
+class DiscoveryTest : public NetworkTestScreen {
+  protected:
+    static void SetUpTestSuite() {
+        if (!hasOwnNetwork) return;
+        lan = new QProcess(qApp);
+        lan->setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        lan->start("/usr/bin/python3", {VESMIRA_TEST_SUPPORT "/lan.py"});
+        ASSERT_TRUE(lan->waitForReadyRead(120'000));
+        NetBios::askOnly(std::nullopt);
+        NetworkTestScreen::SetUpTestSuite();
+    }
+    static void TearDownTestSuite() {
+        if (!hasOwnNetwork) return;
+        lan->closeWriteChannel();
+        lan->waitForFinished();
+    }
+    void SetUp() override {
+        if (!hasOwnNetwork) GTEST_SKIP() << "no network namespace can be made here";
+        NetworkTestScreen::SetUp();
+    }
+    void TearDown() override {}
+
+    std::string found() const {
+        QStringList titles;
+        for (int i = 0; i < sources->table()->rowCount(2); i++) {
+            sources->table()->scrollToRow({2, i}, false);
+            titles.append(sources->table()->visibleCell({2, i})->textLabel()->text());
+        }
+        return titles.join(", ").toStdString();
+    }
+    void logIn(const QString& password) {
+        tapRow(sources->table(), "CELLAR");
+        ASSERT_TRUE(alert());
+        const QList<TextField*> fields = alert()->findChildren<TextField*>();
+        fields[0]->setText("root");
+        fields[1]->setText(password);
+        tap(alert(), "Connect");
+    }
+
+    static inline QProcess* lan = nullptr;
+};
+
+TEST_F(DiscoveryTest, HostsAppearAndLoginsThatWorkAreRemembered) {
+    qputenv("SMB_PORT", "445");
+    qputenv("SMB_INTERFACE", "v0 lo");
+    const QTemporaryDir shared;
+    const local_server smb("smb", shared.path().toStdString());
+    openSources();
+    // On a busy machine an answer may come after its run has ended.
+    ASSERT_TRUE(waitFor([&] {
+        if (!SmbState::isLoading && !found().starts_with("CELLAR")) tap(sources->view(), "Refresh");
+        return found() == "CELLAR, Attic";
+    })) << found();
+
+    logIn("falsch");
+    EXPECT_EQ(listing(), "Network error: ");
+    EXPECT_FALSE(ServerLists::remembered("CELLAR"));
+    logIn("geheim");
+    EXPECT_EQ(listing(), "File Listing Successful: closed, open");
+    EXPECT_FALSE(stores().contains("geheim"));
+
+    tapRow(sources->table(), "My Documents");
+    tapRow(sources->table(), "CELLAR");
+    EXPECT_EQ(listing(), "File Listing Successful: closed, open");
+
+    ServerRecord outdated = ServerLists::remembered("CELLAR").value();
+    outdated.password = "veraltet";
+    ServerLists::remember(outdated);
+    tapRow(sources->table(), "My Documents");
+    tapRow(sources->table(), "CELLAR");
+    EXPECT_EQ(listing(), "Network error: ");
+    EXPECT_FALSE(ServerLists::remembered("CELLAR"));
+}
+
+}  // namespace

@@ -1,0 +1,192 @@
+#include <QRandomGenerator>
+#include <QTcpServer>
+
+#include "app/data/smb_state.h"
+#include "app/network/passwords.h"
+#include "app/network/servers/server_lists.h"
+#include "app/network/smb/smb_folder.h"
+#include "engine/stream/stream.h"
+#include "platform/foundation/property_list.h"
+#include "tests/app/network/network_test_screen.h"
+#include "tests/support/local_server.h"
+
+namespace {
+
+class SmbTest : public NetworkTestScreen {
+  protected:
+    void SetUp() override {
+        NetworkTestScreen::SetUp();
+        if (geteuid() != 0) GTEST_SKIP() << "smbd starts for root only";
+        startServer();
+        host = "127.0.0.1:" + QString::number(server->port());
+    }
+    void startServer() { server.emplace("smb", shared.path().toStdString()); }
+
+    void share(const QString& name, const QByteArray& content) const {
+        QDir().mkpath(QFileInfo(shared.filePath(name)).path());
+        writeAt(shared.filePath(name), 0, content);
+    }
+    static void writeAt(const QString& path, qint64 position, const QByteArray& content) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(position));
+        file.write(content);
+    }
+    static std::string readByEngine(const QString& address) {
+        failure_t failure;
+        const stream_ptr stream(open_stream(address.toStdString(), nullptr, &failure));
+        if (!stream) return failure.text();
+        std::string bytes(100, 0);
+        bytes.resize(size_t(stream_read(stream.get(), bytes.data(), 100)));
+        return bytes;
+    }
+
+    QTemporaryDir shared;
+    std::optional<local_server> server;
+    QString host;
+};
+
+TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
+    QByteArray film(3'000'000, 0);
+    QRandomGenerator(1).fillRange(reinterpret_cast<quint32*>(film.data()), film.size() / 4);
+    share("100% #1/Фильм 10.avi", film);
+    for (const char* name : {"Фильм 2.avi", "Фильм 2.srt", ".hidden.avi"}) share(QString("100% #1/") + name, "text");
+
+    openSources();
+    tap(sources->navigationController()->view(), "Add");
+    tapRow(sheet()->findChild<TableView*>(), "Windows Host (Samba)");
+    EXPECT_FALSE(touch::button(sheet(), "Save")->isEnabled());
+    fill(sheet(), {{"Host", host}, {"Username", "root"}, {"Password", "geheim"}});
+    tap(sheet(), "Save");
+    tapRow(sources->table(), host + " [SAMBA]");
+    EXPECT_EQ(listing(), "File Listing Successful: closed, open");
+    tapRow(browser()->fileListTableView(), "closed");
+    EXPECT_EQ(listing(), "File Listing Successful: 100% #1");
+    tapRow(browser()->fileListTableView(), "100% #1");
+    ASSERT_EQ(listing(), "File Listing Successful: Фильм 2.avi, Фильм 2.srt, Фильм 10.avi");
+    TableView* table = browser()->fileListTableView();
+    EXPECT_TRUE(row(table, "Фильм 10.avi")->detailLabel()->text().startsWith("3.0 MB"));
+
+    tap(row(table, "Фильм 10.avi"), "Download");
+    ASSERT_TRUE(waitFor([] { return DownloadQueue::shared().isIdle(); }));
+    EXPECT_TRUE(contentOf(root + "/Фильм 10.avi") == film);
+
+    {
+        const SmbState::Activity::Scope downloading(SmbState::isSambaBusy);
+        tapRow(table, "Фильм 10.avi");
+        EXPECT_TRUE(closeAlert().starts_with("Samba is under download status"));
+    }
+    tapRow(table, "Фильм 2.srt");
+    EXPECT_FALSE(player());
+    tapRow(table, "Фильм 10.avi");
+    ASSERT_TRUE(player());
+    EXPECT_EQ(player()->playlistIndex(), 1);
+    ASSERT_EQ(player()->playlistArray().size(), 2);
+    EXPECT_EQ(readByEngine(player()->playlistArray()[0]), "text");
+    EXPECT_FALSE(stores().contains("geheim"));
+}
+
+TEST_F(SmbTest, NamesThatLookEscapedOpenTheirOwnFile) {
+    const QStringList names = {"a b", "a%20b", "a%2520b", "100%", "#1"};
+    for (const QString& name : names) share(name, name.toUtf8());
+    const SmbFolder folder("smb://" + host + "/closed", {"root", "geheim"});
+    QList<FileEntry> files;
+    EXPECT_FALSE(folder.list([&](const QList<FileEntry>& more, const QString&) { files += more; }, {}));
+    EXPECT_EQ(files.size(), names.size());
+    for (const FileEntry& file : files) {
+        EXPECT_EQ(readByEngine(file.path), file.name.toStdString());
+        EXPECT_EQ(readByEngine(folder.playlistAddressOf(file)), file.name.toStdString());
+    }
+}
+
+TEST_F(SmbTest, FailuresAreToldApart) {
+    const struct {
+        QString place;
+        Login login;
+        const char* reason;
+    } cases[] = {
+        {host + "/closed", {"root", "geheim"}, "none"},
+        {host + "/closed", {}, "The server asks for a user name and a password."},  // not the login before
+        {host, {"root", "falsch"}, "The user name or the password is wrong."},
+        {"\\\\" + host + "\\open\\", {}, "none"},
+        {host + "/nothing", {"root", "geheim"}, "There is no such shared folder on the server."},
+        {host + "/open/nothing", {}, "There is no such file on the server."},
+        {"127.0.0.1:1", {}, "The server can't be reached."},
+    };
+    for (const auto& [place, login, reason] : cases) {
+        const auto failure = SmbFolder(SmbFolder::urlOfHost(place), login).list([](auto&&...) {}, {});
+        EXPECT_EQ(failure ? failure->reason.toStdString() : "none", reason) << place.toStdString();
+    }
+}
+
+TEST_F(SmbTest, ASilentServerHoldsUpNobody) {
+    share("a", "text");
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    ServerLists::save({"SAMBA", "Silent", "127.0.0.1:" + QString::number(silent.serverPort())});
+    openSources();
+    tapRow(sources->table(), "Silent");
+    ASSERT_TRUE(waitFor([&] { return silent.hasPendingConnections(); }));
+    EXPECT_EQ(readByEngine("smb://" + host + "/open/a"), "text");
+    EXPECT_EQ(browser()->status(), "Receiving");
+    tapRow(sources->table(), "My Documents");
+    EXPECT_TRUE(waitFor([] { return !SmbState::isSambaBusy; }));
+}
+
+TEST_F(SmbTest, ADownloadAbove4GiBGoesOnAfterItsServerWasKilled) {
+    constexpr qint64 there = 5ll << 30;  // a hole, on both sides
+    const QString local = root + "/big";
+    writeAt(shared.filePath("big"), there, "head and tail");
+    writeAt(local, there, "head");
+    const DownloadRecord row{"SMB", "smb://" + host + "/closed/big", 0, "root"};
+
+    qputenv("SMB_PORT", QByteArray::number(server->port()));
+    DownloadFile cutOff(local, [&](auto&&...) { server.reset(); });
+    EXPECT_EQ(fetchFromSmb(row, "geheim", cutOff, {}), "The connection to the server was lost.");
+    startServer();
+    qunsetenv("SMB_PORT");
+
+    DownloadFile resumed(local, [](auto&&...) {});
+    EXPECT_EQ(fetchFromSmb(row, "geheim", resumed, {}), "");
+    EXPECT_EQ(resumed.finish(), "");
+    QFile file(local);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly) && file.seek(there));
+    EXPECT_EQ(file.readAll(), "head and tail");
+}
+
+using ServerListsTest = NetworkTestScreen;
+
+TEST_F(ServerListsTest, PasswordsLeaveOldFilesAndFollowTheirRecords) {
+    const QVariantMap unknown{{"ServerType", "NFS"}, {"Export", "/films"}};
+    const QVariantMap old{{"ServerType", "SAMBA"},  {"ServerHost", "nas"},     {"ServerPort", "139"},
+                          {"ServerTitle", "Attic"}, {"ServerUsername", "ann"}, {"ServerPassword", "geheim"}};
+    PropertyList& file = PropertyList::at(root + "/.ServerList.plist");
+    file.setList({old, unknown});
+    const auto passwordOf = [](const ServerRecord& record) {
+        std::optional<ServerRecord> found;
+        ServerLists::withPassword(record, qApp, [&](const ServerRecord& whole) { found = whole; });
+        waitFor([&] { return found.has_value(); });
+        return found->password.value_or("none").toStdString();
+    };
+    openSources();
+    const ServerRecord before = ServerLists::saved()[0];
+    EXPECT_EQ(passwordOf(before), "geheim");
+
+    tap(sources->navigationController()->view(), "Edit");
+    tap(row(sources->table(), "Attic"), "Edit Server");
+    ASSERT_TRUE(waitFor([] { return touch::button(sheet(), "Save")->isEnabled(); }));
+    fill(sheet(), {{"Host", "nas2"}});
+    tap(sheet(), "Save");
+    const ServerRecord after = ServerLists::saved()[0];
+    EXPECT_EQ(after.host, "nas2");
+    EXPECT_EQ(passwordOf(after), "geheim");
+    EXPECT_EQ(passwordOf(before), "none");
+
+    ServerLists::save(after);
+    ServerLists::remove(0);
+    EXPECT_EQ(passwordOf(after), "geheim") << "its twin still needs it";
+    ServerLists::remove(1);
+    EXPECT_EQ(passwordOf(after), "none");
+    EXPECT_EQ(file.list(), QVariantList{unknown});
+}
+
+}  // namespace
