@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/audio/af_format.h"
+#include "engine/base/av_owned.h"
 #include "engine/base/byte_reader.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
@@ -19,21 +20,15 @@ constexpr AVRational microseconds{1, 1000000};
 constexpr int most_damaged_packets = 50;            // in one call, so that a file of rubbish doesn't hold the engine
 constexpr int largest_padded_frame = 5760 * 8 * 4;  // bytes: 120 ms of Opus in eight channels
 
-struct free_ffmpeg {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-};
-
 struct output_t {
     int samplerate = 0, channels = 0, sample_format = 0;
     bool operator==(const output_t&) const = default;
 };
 
 struct ffmpeg_audio {
-    std::unique_ptr<AVCodecContext, free_ffmpeg> context;
-    std::unique_ptr<AVFrame, free_ffmpeg> frame{av_frame_alloc()};
-    std::unique_ptr<AVPacket, free_ffmpeg> packet{av_packet_alloc()};
+    av_owned<AVCodecContext> context;
+    av_owned<AVFrame> frame{av_frame_alloc()};
+    av_owned<AVPacket> packet{av_packet_alloc()};
     bool draining = false;
 
     // The frame that is being handed out.

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/av_owned.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
@@ -36,21 +37,16 @@ using namespace std::chrono_literals;
 
 namespace {
 
-struct frame_deleter {
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-using frame_ptr = std::unique_ptr<AVFrame, frame_deleter>;
-
 // What an exported picture keeps.
 struct shown_frame {
-    frame_ptr frame;
+    av_owned<AVFrame> frame;
     quantiser_table quantisers;
 };
 
 struct vd_ffmpeg_ctx {
     AVCodecContext* avctx = nullptr;
     AVPacket* packet = av_packet_alloc();
-    std::deque<frame_ptr> ready;  // decoded, waiting for their turn
+    std::deque<av_owned<AVFrame>> ready;  // decoded, waiting for their turn
     AVPixelFormat pix_fmt = AV_PIX_FMT_NONE;
     uint32_t best_csp = 0;
     AVRational last_sample_aspect_ratio{};
@@ -276,7 +272,7 @@ void attach_palette(sh_video_t& sh, vd_ffmpeg_ctx& ctx) {
 
 void receive_frames(vd_ffmpeg_ctx& ctx) {
     while (true) {
-        frame_ptr frame(av_frame_alloc());
+        av_owned<AVFrame> frame(av_frame_alloc());
         if (!frame || avcodec_receive_frame(ctx.avctx, frame.get()) < 0) return;
         ctx.ready.push_back(std::move(frame));
     }
@@ -310,7 +306,7 @@ void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
     receive_frames(ctx);
 }
 
-mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, frame_ptr frame) {
+mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> frame) {
     if (!init_vo(sh, ctx, *frame)) return nullptr;
     mp_image_t* const mpi = mpcodecs_get_image(&sh, MP_IMGTYPE_EXPORT, MP_IMGFLAG_PRESERVE | MP_IMGFLAG_ACCEPT_STRIDE,
                                                sh.disp_w, sh.disp_h);
@@ -357,7 +353,7 @@ mp_image_t* decode(sh_video_t& sh, uint8_t* data, int len, int flags) {
         return ctx.avctx->codec_id == AV_CODEC_ID_H264 && ctx.avctx->skip_frame <= AVDISCARD_DEFAULT && data
                    ? &mpi_no_picture
                    : nullptr;
-    frame_ptr frame = std::move(ctx.ready.front());
+    av_owned<AVFrame> frame = std::move(ctx.ready.front());
     ctx.ready.pop_front();
     return export_frame(sh, ctx, std::move(frame));
 }

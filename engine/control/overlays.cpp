@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/base/av_owned.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/subtitles/eosd.h"
@@ -15,26 +16,17 @@ constexpr int in_front = 1 << 20;
 eosd_source_t source(in_front, nullptr, nullptr);
 std::map<int, std::vector<uint8_t>> bitmaps;  // by overlay
 
-struct decoder_deleter {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-};
 struct input_deleter {
     void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
 };
-struct frame_deleter {
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-struct packet_deleter {
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-};
 
-std::unique_ptr<AVFrame, frame_deleter> first_picture(AVFormatContext& input) {
+av_owned<AVFrame> first_picture(AVFormatContext& input) {
     const AVCodec* codec = nullptr;
     const int stream = av_find_best_stream(&input, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
     if (stream < 0) return nullptr;
-    const std::unique_ptr<AVCodecContext, decoder_deleter> decoder(avcodec_alloc_context3(codec));
-    const std::unique_ptr<AVPacket, packet_deleter> packet(av_packet_alloc());
-    std::unique_ptr<AVFrame, frame_deleter> frame(av_frame_alloc());
+    const av_owned<AVCodecContext> decoder(avcodec_alloc_context3(codec));
+    const av_owned<AVPacket> packet(av_packet_alloc());
+    av_owned<AVFrame> frame(av_frame_alloc());
     if (!decoder || !packet || !frame) return nullptr;
     if (avcodec_parameters_to_context(decoder.get(), input.streams[stream]->codecpar) < 0) return nullptr;
     if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return nullptr;

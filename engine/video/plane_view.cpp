@@ -37,6 +37,21 @@ void plane_buffer::take(plane_view from, int margin) {
     }
 }
 
+void plane_buffer::take_mirrored(plane_view from, int margin) {
+    resize(from.w, from.h, margin);
+    if (w_ <= 0 || h_ <= 0) return;
+    const plane_view to = view();
+    for (int y = -margin; y < h_ + margin; y++) {
+        const uint8_t* const row = from.row(mirrored(y, h_));
+        memcpy(to.row(y), row, size_t(w_));
+        for (int x = 0; x < margin; x++) {
+            const int inside = x < w_ ? x : mirrored(x, w_);
+            to.row(y)[-1 - x] = row[inside];
+            to.row(y)[w_ + x] = row[w_ - 1 - inside];
+        }
+    }
+}
+
 plane_view plane_buffer::view() {
     return {bytes_.data() + ptrdiff_t(margin_) * stride() + margin_, stride(), w_, h_};
 }

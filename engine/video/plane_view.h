@@ -35,11 +35,18 @@ void for_each_plane(mp_image_t& to, const mp_image_t& from, Work work) {
         work(plane_of(to, i), plane_of(from, i), i);
 }
 
+// Where place `i` lies in a line of `n` samples that is mirrored at both ends again and again: -1 is 0, n is n - 1.
+constexpr int mirrored(int i, int n) {
+    i = (i % (2 * n) + 2 * n) % (2 * n);
+    return i < n ? i : 2 * n - 1 - i;
+}
+
 // A plane with `margin` more bytes and rows on every side, so that inner loops needn't mind the edges.
 class plane_buffer {
   public:
-    void resize(int w, int h, int margin = 0);  // all is 0 afterwards, unless it had this shape already
-    void take(plane_view from, int margin);     // a copy, with its edges repeated into the margin
+    void resize(int w, int h, int margin = 0);        // all is 0 afterwards, unless it had this shape already
+    void take(plane_view from, int margin);           // a copy, with its edges repeated into the margin
+    void take_mirrored(plane_view from, int margin);  // a copy, with its mirror image around it
     plane_view view();
 
   private:

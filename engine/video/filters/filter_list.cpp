@@ -26,7 +26,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_palette,
 
-    // &vf_info_pp7,
+    &vf_info_pp7,
 
     // &vf_info_lavc,
 
@@ -44,7 +44,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_test,
 
-    // &vf_info_noise,
+    &vf_info_noise,
 
     // &vf_info_yvu9,
 
@@ -52,7 +52,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_eq2,
 
-    // &vf_info_gradfun,
+    &vf_info_gradfun,
 
     // &vf_info_halfpack,
 
@@ -62,7 +62,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_2xsai,
 
-    // &vf_info_unsharp,
+    &vf_info_unsharp,
 
     // &vf_info_swapuv,
 
@@ -70,11 +70,11 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_fil,
 
-    // &vf_info_boxblur,
+    &vf_info_boxblur,
 
-    // &vf_info_sab,
+    &vf_info_sab,
 
-    // &vf_info_smartblur,
+    &vf_info_smartblur,
 
     // &vf_info_perspective,
 
@@ -118,11 +118,11 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_hue,
 
-    // &vf_info_spp,
+    &vf_info_spp,
 
-    // &vf_info_uspp,
+    &vf_info_uspp,
 
-    // &vf_info_fspp,
+    &vf_info_fspp,
 
     // &vf_info_qp,
 
@@ -148,7 +148,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_blackframe,
 
-    // &vf_info_ow,
+    &vf_info_ow,
 
     // &vf_info_fixpts,
 

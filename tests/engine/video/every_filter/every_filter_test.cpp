@@ -10,6 +10,8 @@ namespace {
 // clang-format off
 const std::map<std::string, const char*> needed_arguments = {
     {"vo", nullptr},
+    {"noise", "20ah:10ut"},
+    {"uspp", "1"},
 
     // bmovl
 
@@ -21,13 +23,13 @@ const std::map<std::string, const char*> needed_arguments = {
 
     // dint
 
-    // unsharp
+    {"unsharp", "l5x7:1:c13x15:-1"},
 
-    // boxblur
+    {"boxblur", "3:2"},
 
-    // sab
+    {"sab", "2:1:4"},
 
-    // smartblur
+    {"smartblur", "2:1:5:1:-1:-3"},
 
     // perspective
 
