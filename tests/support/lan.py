@@ -35,7 +35,7 @@ try:
     start("avahi-daemon", "--no-drop-root", "--no-chroot", "--no-rlimits",
           ready=ask + "Avahi / org.freedesktop.Avahi.Server.GetState")
     start("nmbd", "-F", "--no-process-group", "-s", "/run/lan/smb.conf", "-l", "/run/lan",
-          ready="nmblookup -s /run/lan/smb.conf -U 10.7.0.2 CELLAR#20")
+          ready="nmblookup -s /run/lan/smb.conf -B 10.7.0.255 CELLAR#20")
     bonjour = Zeroconf(interfaces=["10.7.0.2"])
     for name, address in (("Cellar too", "10.7.0.2"), ("Attic", "10.7.0.9")):
         bonjour.register_service(ServiceInfo("_smb._tcp.local.", name + "._smb._tcp.local.", port=445,
