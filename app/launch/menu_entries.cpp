@@ -4,6 +4,7 @@
 #include "app/network/sources_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
+#include "app/transfer/zu_wifi_transfer_view_controller.h"
 
 QList<MenuEntry> menuEntries() {
     using Place = MenuEntry::Place;
@@ -16,6 +17,8 @@ QList<MenuEntry> menuEntries() {
          }},
         {"Playlists", "playlist", Place::top, true, true,
          [](MenuViewController& menu, QWidget*) { menu.showPane(new PlayListViewController); }},
+        {"Wi-Fi", "wifi", Place::bottom, false, false,
+         [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuWIFITransferViewController); }},
         {"Settings", "settings", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
         {"More", "more", Place::bottom, false, false,

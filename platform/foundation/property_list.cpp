@@ -190,6 +190,7 @@ void PropertyList::report(Event event) const {
 }
 
 PropertyList::Stamp PropertyList::stampOfFile() const {
+    if (path_.startsWith(u':')) return {.size = 0};  // a resource never changes
     struct stat info;
     if (::stat(QFile::encodeName(path_).constData(), &info) != 0) return {};
     return {info.st_mtim.tv_sec, info.st_mtim.tv_nsec, info.st_size, info.st_ino};

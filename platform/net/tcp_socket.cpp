@@ -20,11 +20,15 @@ int callWith(int (*call)(int, const sockaddr*, socklen_t), int handle, TcpSocket
     return call(handle, reinterpret_cast<const sockaddr*>(&address), sizeof address);
 }
 
+TcpSocket::End endOf(const sockaddr_in& address) {
+    return {ntohl(address.sin_addr.s_addr), ntohs(address.sin_port)};
+}
+
 TcpSocket::End endBy(int (*ask)(int, sockaddr*, socklen_t*), int handle) {
     sockaddr_in address{};
     socklen_t size = sizeof address;
     if (ask(handle, reinterpret_cast<sockaddr*>(&address), &size) != 0) return {};
-    return {ntohl(address.sin_addr.s_addr), ntohs(address.sin_port)};
+    return endOf(address);
 }
 
 }  // namespace
@@ -56,8 +60,12 @@ TcpSocket TcpSocket::connecting(End to) {
     return made;
 }
 
-TcpSocket TcpSocket::accept() const {
-    return TcpSocket(accept4(handle_, nullptr, nullptr, handleFlags));
+TcpSocket TcpSocket::accept(End* from) const {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    TcpSocket accepted(accept4(handle_, reinterpret_cast<sockaddr*>(&address), &size, handleFlags));
+    if (from) *from = endOf(address);
+    return accepted;
 }
 
 TcpSocket::End TcpSocket::local() const {

@@ -21,8 +21,8 @@ class TcpSocket {
     ~TcpSocket();
 
     static TcpSocket listening(End at);
-    static TcpSocket connecting(End to);  // becomes writable when it has got there, or failed to
-    TcpSocket accept() const;
+    static TcpSocket connecting(End to);          // becomes writable when it has got there, or failed to
+    TcpSocket accept(End* from = nullptr) const;  // `from` is known also when the peer has left already
 
     explicit operator bool() const { return handle_ >= 0; }
     int handle() const { return handle_; }

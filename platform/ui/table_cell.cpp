@@ -52,6 +52,7 @@ void TableCell::setText(const QString& text) {
 }
 
 void TableCell::setDetail(const QString& detail) {
+    if (detail.isEmpty() != detail_->text().isEmpty()) setNeedsLayout();  // one line or two
     detail_->setText(detail);
     setAccessibleDescription(detail);
 }

@@ -1,0 +1,106 @@
+#include "app/transfer/ftp/ftp_connection.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <QFileInfo>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
+#include "app/transfer/ftp/ftp_server.h"
+#include "platform/foundation/text_encoding.h"
+
+FtpConnection::FtpConnection(const TcpSocket& socket, FtpServer& server)
+    : socket_(socket), server_(server), baseDir_(KavendorUtility::newRootDocPath()), currentDir_(baseDir_) {}
+
+// Lines
+
+void FtpConnection::serve() {
+    constexpr int longestLine = 16 << 10;
+    sendMessage("220 Vesmira FTP server ready.");
+    while (!isOver_) {
+        const qsizetype end = input_.indexOf('\n');
+        if (end >= 0) {
+            const QByteArray line = input_.first(end);
+            input_.remove(0, end + 1);
+            handleLine(line.endsWith('\r') ? line.chopped(1) : line);
+        } else if (input_.size() > longestLine) {
+            return sendMessage("500 Line too long.");
+        } else if (!readMore(-1)) {
+            return;
+        }
+    }
+}
+
+// False when the client has left.
+bool FtpConnection::readMore(int milliseconds) {
+    pollfd waiting{socket_.handle(), POLLIN};
+    if (poll(&waiting, 1, milliseconds) <= 0) return true;
+    char bytes[4096];
+    const ssize_t got = recv(socket_.handle(), bytes, sizeof bytes, 0);
+    if (got > 0) input_.append(bytes, got);
+    return got > 0 || (got < 0 && errno == EAGAIN);
+}
+
+void FtpConnection::handleLine(const QByteArray& bytes) {
+    const QString line = TextEncodings::decode(bytes, server_.clientEncoding()).value_or(QString());
+    const QString verb = line.section(u' ', 0, 0, QString::SectionSkipEmpty);
+    const QString argument = line.section(u' ', 1, -1, QString::SectionSkipEmpty);
+    const Handler* handler = handlerNamed(server_.handlerName(verb));
+    if (!handler) return sendMessage(QStringLiteral("500 '%1': command not understood.").arg(verb));
+    const Needs needs = handler->needs;
+    if (!isLoggedIn_ && (needs == Needs::login || needs == Needs::loginAndArgument))
+        return sendMessage("530 Please log in with the code that the device shows.");
+    if (argument.isEmpty() && (needs == Needs::argument || needs == Needs::loginAndArgument))
+        return sendMessage(QStringLiteral("501 '%1': argument missing.").arg(verb));
+    (this->*handler->run)(argument);
+}
+
+void FtpConnection::sendMessage(const QString& text) {
+    QByteArray bytes = TextEncodings::encode(text, server_.clientEncoding()).value_or(text.toUtf8()) + "\r\n";
+    while (!bytes.isEmpty() && !isOver_) {
+        pollfd waiting{socket_.handle(), POLLOUT};
+        poll(&waiting, 1, -1);
+        const ssize_t sent = send(socket_.handle(), bytes.constData(), size_t(bytes.size()), 0);
+        if (sent > 0) bytes.remove(0, sent);
+        isOver_ = sent < 0 && errno != EAGAIN;
+    }
+}
+
+// An upload that is broken off ends just like a whole one. Only the control connection tells them apart, and what it
+// says may come a moment later.
+bool FtpConnection::clientGaveUp() {
+    constexpr int moment = 30;
+    return !readMore(moment) || input_.toUpper().contains("ABO");  // ABOR may lose a byte as urgent data
+}
+
+// Paths
+
+QString FtpConnection::resolved(const QString& name) const {
+    QString path = name.startsWith(u'/') ? baseDir_ : currentDir_;
+    for (const QString& step : name.split(u'/', Qt::SkipEmptyParts)) {
+        if (step == ".." && path == baseDir_) return {};
+        if (step == "..")
+            path = path.section(u'/', 0, -2);
+        else if (step != ".")
+            path += u'/' + step;
+    }
+    return LibraryPaths::confine(path, {});
+}
+
+// Listings show names composed, whatever the disk has.
+QString FtpConnection::rootedPath(const QString& name) const {
+    const QString asSent = resolved(name), decomposed = resolved(name.normalized(QString::NormalizationForm_D));
+    return !QFileInfo::exists(asSent) && QFileInfo::exists(decomposed) ? decomposed : asSent;
+}
+
+QString FtpConnection::visibleCurrentDir() const {
+    return currentDir_.mid(baseDir_.size()) + u'/';
+}
+
+bool FtpConnection::changedCurrentDirectoryTo(const QString& name) {
+    const QFileInfo folder(rootedPath(name));
+    if (!folder.isDir()) return false;
+    currentDir_ = baseDir_ + folder.canonicalFilePath().mid(QFileInfo(baseDir_).canonicalFilePath().size());
+    return true;
+}

@@ -1,0 +1,259 @@
+// What each verb of the FTP server does. Which handler a verb has stands in resources/transfer/ftp_commands.plist.
+#include <QDir>
+#include <QHostAddress>
+#include <QRegularExpression>
+
+#include "app/transfer/ftp/ftp_connection.h"
+#include "app/transfer/ftp/ftp_listing.h"
+#include "app/transfer/ftp/ftp_server.h"
+#include "app/transfer/incoming_file.h"
+#include "app/transfer/shared_library.h"
+#include "platform/foundation/text_encoding.h"
+
+namespace {
+
+QString noSuchFile(const QString& name) {
+    return QStringLiteral("550 %1 No such file or directory.").arg(name);
+}
+
+QString permissionDenied(const QString& name) {
+    return QStringLiteral("553 %1: Permission denied.").arg(name);
+}
+
+QString opening(const QString& name) {
+    return QStringLiteral("150 Opening BINARY mode data connection for '%1'.").arg(name);
+}
+
+// Of an address that is written byte by byte, with the port last.
+std::optional<uint16_t> portOfBytes(const QString& address, int fewest) {
+    const QStringList bytes = address.split(u',');
+    if (bytes.size() < fewest) return {};
+    const uint high = bytes[bytes.size() - 2].toUInt(), low = bytes.last().toUInt();
+    if (high > 255 || low > 255) return {};
+    return high * 256 + low;
+}
+
+}  // namespace
+
+const FtpConnection::Handler* FtpConnection::handlerNamed(const QString& name) {
+    using enum Needs;
+    static constexpr Handler handlers[] = {
+        {"doUser:", &FtpConnection::doUser, argument},
+        {"doPass:", &FtpConnection::doPass, nothing},
+        {"doQuit:", &FtpConnection::doQuit, nothing},
+        {"doStat:", &FtpConnection::doStat, login},
+        {"doFeat:", &FtpConnection::doFeat, nothing},
+        {"doSyst:", &FtpConnection::doSyst, nothing},
+        {"doNoop:", &FtpConnection::doNoop, nothing},
+        {"doType:", &FtpConnection::doType, loginAndArgument},
+        {"doOpts:", &FtpConnection::doOpts, argument},
+        {"doPwd:", &FtpConnection::doPwd, login},
+        {"doCwd:", &FtpConnection::doCwd, login},
+        {"doCdUp:", &FtpConnection::doCdUp, login},
+        {"doMkdir:", &FtpConnection::doMkdir, loginAndArgument},
+        {"doRmd:", &FtpConnection::doRmd, loginAndArgument},
+        {"doDele:", &FtpConnection::doDele, loginAndArgument},
+        {"doRnfr:", &FtpConnection::doRnfr, loginAndArgument},
+        {"doRnto:", &FtpConnection::doRnto, loginAndArgument},
+        {"doSize:", &FtpConnection::doSize, loginAndArgument},
+        {"doMlst:", &FtpConnection::doMlst, login},
+        {"doList:", &FtpConnection::doList, login},
+        {"doNlst:", &FtpConnection::doList, login},
+        {"doRetr:", &FtpConnection::doRetr, loginAndArgument},
+        {"doStor:", &FtpConnection::doStor, loginAndArgument},
+        {"doPasv:", &FtpConnection::doPasv, login},
+        {"doEpsv:", &FtpConnection::doEpsv, login},
+        {"doPort:", &FtpConnection::doPort, loginAndArgument},
+        {"doLprt:", &FtpConnection::doLprt, loginAndArgument},
+        {"doEprt:", &FtpConnection::doEprt, loginAndArgument},
+    };
+    const auto found = std::ranges::find_if(handlers, [&](const Handler& handler) { return name == handler.name; });
+    return found == std::end(handlers) ? nullptr : found;
+}
+
+// The session
+
+void FtpConnection::doUser(const QString& name) {
+    currentUser_ = name;
+    isLoggedIn_ = false;
+    sendMessage("331 Password required for " + name);
+}
+
+void FtpConnection::doPass(const QString& password) {
+    isLoggedIn_ = server_.admits(password);
+    sendMessage(isLoggedIn_ ? QStringLiteral("230 User %1 logged in.").arg(currentUser_)
+                            : "530 Login incorrect. The password is the code that the device shows.");
+}
+
+void FtpConnection::doQuit(const QString&) {
+    sendMessage("221- Data traffic for this session was 0 bytes in 0 files");
+    sendMessage("221 Thank you for using the FTP service on localhost.");
+    isOver_ = true;
+}
+
+void FtpConnection::doStat(const QString&) {
+    sendMessage("211-localhost FTP server status:");
+    sendMessage("211 End of Status");
+}
+
+void FtpConnection::doFeat(const QString&) {
+    sendMessage("211-Features supported");
+    if (server_.clientEncoding() == TextEncodings::utf8().charset) sendMessage(" UTF8");
+    sendMessage("211 End");
+}
+
+void FtpConnection::doSyst(const QString&) {
+    sendMessage("215 UNIX Type: L8 Version: Vesmira FTP Server.");
+}
+
+void FtpConnection::doNoop(const QString&) {
+    sendMessage("200 NOOP command successful.");
+}
+
+void FtpConnection::doType(const QString& type) {
+    sendMessage(QStringLiteral("200 Type set to  %1.").arg(type.section(u' ', 0, 0)));  // bytes stay as they are in any
+}
+
+void FtpConnection::doOpts(const QString& option) {
+    sendMessage(QStringLiteral("502 Unknown command '%1'").arg(option.section(u' ', 0, 0)));
+}
+
+// Files and folders
+
+void FtpConnection::doPwd(const QString&) {
+    sendMessage(QStringLiteral("257 \"%1\" is the current directory.").arg(visibleCurrentDir().replace(u'"', "\"\"")));
+}
+
+void FtpConnection::doCwd(const QString& name) {
+    sendMessage(changedCurrentDirectoryTo(name) ? "250 CWD command successful." : "550 CWD failed.");
+}
+
+void FtpConnection::doCdUp(const QString&) {
+    const bool changed = currentDir_ == baseDir_ || changedCurrentDirectoryTo("..");
+    sendMessage(changed ? "250 CDUP command successful." : "550 CDUP command failed.");
+}
+
+void FtpConnection::doMkdir(const QString& name) {
+    const QString path = rootedPath(name);
+    if (path.isEmpty()) return sendMessage(permissionDenied(name));
+    if (QFileInfo::exists(path)) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
+    sendMessage(QDir().mkpath(path) ? "250 MKD command successful." : "550 MKD command failed.");
+}
+
+void FtpConnection::doRmd(const QString& name) {
+    const QString path = rootedPath(name);
+    const bool removed = QFileInfo(path).isDir() && QDir(path).isEmpty() && SharedLibrary::remove(path);
+    sendMessage(removed ? "250 RMD command successful." : "550 RMD command failed.");
+}
+
+void FtpConnection::doDele(const QString& name) {
+    const QString path = rootedPath(name);
+    if (!QFileInfo::exists(path)) return sendMessage(noSuchFile(name));
+    sendMessage(SharedLibrary::remove(path) ? "250 DELE command successful." : "550 DELE command unsuccessful.");
+}
+
+void FtpConnection::doRnfr(const QString& name) {
+    rnfrFilename_ = rootedPath(name);
+    sendMessage(QFileInfo::exists(rnfrFilename_) ? "350 RNFR command successful." : "550 RNFR command failed.");
+}
+
+void FtpConnection::doRnto(const QString& name) {
+    // A link on the way to it may have changed since.
+    const QString from = rnfrFilename_.isEmpty() ? QString() : resolved(rnfrFilename_.mid(baseDir_.size()) + u'/');
+    sendMessage(SharedLibrary::rename(from, resolved(name)) ? "250 RNTO command successful."
+                                                            : "550 RNTO command failed.");
+}
+
+void FtpConnection::doSize(const QString& name) {
+    const QFileInfo file(rootedPath(name));
+    sendMessage(file.exists() ? "213 " + QString::number(file.size()) : noSuchFile(name));
+}
+
+void FtpConnection::doMlst(const QString&) {
+    sendMessage("502 MLST command not implemented.");
+}
+
+// Transfers
+
+std::optional<FtpDataConnection> FtpConnection::openData(const QString& reply) {
+    std::optional<FtpDataConnection> data = std::exchange(dataConnection_, {});
+    if (data) sendMessage(reply);
+    if (data && data->open()) return data;
+    sendMessage("425 Can't open data connection.");
+    return {};
+}
+
+void FtpConnection::endData(std::optional<FtpDataConnection>& data, bool isComplete) {
+    data.reset();
+    sendMessage(isComplete ? "226 Transfer complete." : "426 Connection closed; transfer aborted.");
+}
+
+void FtpConnection::doList(const QString& optionsAndName) {
+    static const QRegularExpression options("^(-\\S*\\s*)+");
+    QByteArray listing;
+    for (const QString& line : createList(rootedPath(QString(optionsAndName).remove(options)))) {
+        // What the client's encoding can't spell, it couldn't ask for either.
+        listing += TextEncodings::encode(line.normalized(QString::NormalizationForm_C), server_.clientEncoding())
+                       .value_or(QByteArray());
+    }
+    if (auto data = openData("150 Opening ASCII mode data connection for '/bin/ls'."))
+        endData(data, data->writeData(listing));
+}
+
+void FtpConnection::doRetr(const QString& name) {
+    QFile file(rootedPath(name));
+    if (!file.exists()) return sendMessage(noSuchFile(name));
+    if (!QFileInfo(file).isFile()) return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
+    if (!file.open(QIODevice::ReadOnly)) return sendMessage(QStringLiteral("550 %1: Permission denied.").arg(name));
+    if (auto data = openData(opening(name))) endData(data, data->writeFile(file.handle()));
+}
+
+void FtpConnection::doStor(const QString& name) {
+    IncomingFile file(rootedPath(name), IncomingFile::IfTaken::replace);
+    if (!file.isOpen()) return sendMessage(permissionDenied(name));
+    file.showInList(name, 0);
+    std::optional<FtpDataConnection> data = openData(opening(name));
+    if (!data) return;
+    const bool isWhole = data->readInto(file) && !clientGaveUp();
+    if (!isWhole && file.isOpen()) return endData(data, false);
+    if (file.finish() == IncomingFile::Result::stored) return endData(data, true);
+    sendMessage("452 The file couldn't be written. Is the device full?");
+}
+
+uint16_t FtpConnection::listenForData() {
+    dataConnection_ = FtpDataConnection::passive(socket_);
+    const uint16_t port = dataConnection_->passivePort();
+    if (port == 0) sendMessage("425 Can't open passive connection.");
+    return port;
+}
+
+void FtpConnection::doPasv(const QString&) {
+    const QString address = QHostAddress(socket_.local().address).toString().replace(u'.', u',');
+    if (const uint16_t port = listenForData())
+        sendMessage(
+            QStringLiteral("227 Entering Passive Mode (%1,%2,%3)").arg(address).arg(port / 256).arg(port % 256));
+}
+
+void FtpConnection::doEpsv(const QString&) {
+    if (const uint16_t port = listenForData())
+        sendMessage(QStringLiteral("229 Entering Extended Passive Mode (|||%1|)").arg(port));
+}
+
+// The host that the client names is ignored: nobody can send us to a third one.
+void FtpConnection::connectTo(std::optional<uint16_t> port, const QString& reply) {
+    if (port.value_or(0) == 0) return sendMessage("501 Address not understood.");
+    sendMessage(reply);
+    dataConnection_ = FtpDataConnection::active(socket_, *port);
+}
+
+void FtpConnection::doPort(const QString& address) {
+    connectTo(portOfBytes(address, 6), "200 PORT command successful.");
+}
+
+void FtpConnection::doLprt(const QString& address) {
+    connectTo(portOfBytes(address, 9), "228 Entering Long Passive Mode\t(af, hal, h1, h2, h3,..., pal, p1, p2...)");
+}
+
+void FtpConnection::doEprt(const QString& address) {
+    connectTo(address.section(u'|', 3, 3).toUShort(), "200 EPRT command successful.");
+}

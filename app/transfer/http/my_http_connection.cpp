@@ -1,0 +1,154 @@
+#include "app/transfer/http/my_http_connection.h"
+
+#include <QFileInfo>
+#include <QMimeDatabase>
+#include <QUrl>
+#include <mutex>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
+#include "app/transfer/http/form_command.h"
+#include "app/transfer/http/listing_page.h"
+#include "app/transfer/http/multipart_reader.h"
+#include "app/transfer/incoming_file.h"
+
+namespace {
+
+using Request = HttpServer::Request;
+using Response = HttpServer::Response;
+
+constexpr char htmlType[] = "text/html; charset=UTF-8";
+
+std::mutex currentMutex;
+QString currentURI = "/";  // of the folder listed last
+
+// The folder that a client names, else the one listed last.
+QString folderUri(const QString& named) {
+    const std::lock_guard lock(currentMutex);
+    return named.isEmpty() ? currentURI : named;
+}
+
+QString libraryPath(const QString& uri) {
+    return LibraryPaths::confine(KavendorUtility::newRootDocPath(), uri);
+}
+
+QString decodedHeader(const Request& request, const char* name) {
+    return QUrl::fromPercentEncoding(request.headers.value(name));
+}
+
+Response notFound() {
+    return {404, htmlType, "<html><body>Error 404, page not found!<body></html>", {}, {{"Server", "vesmira"}}};
+}
+
+Response listing(const QString& uri, const QString& notice = {}) {
+    const QString folder = libraryPath(uri);
+    if (!QFileInfo(folder).isDir()) return notFound();
+    return {.type = htmlType,
+            .body = createBrowseableIndex(folder, uri, notice).toUtf8(),
+            .headers = {{"Cache-Control", "no-store"}}};
+}
+
+std::optional<Response> fromWebRoot(const QString& uri) {
+    QFile file(":/transfer/webroot" + uri);
+    if (uri.lastIndexOf(u'/') != 0 || uri.startsWith("/.") || !QFileInfo(file).isFile() ||
+        !file.open(QIODevice::ReadOnly))
+        return {};
+    const QString type = QMimeDatabase().mimeTypeForFile(uri, QMimeDatabase::MatchExtension).name();
+    return Response{.type = type.toLatin1(), .body = file.readAll()};
+}
+
+// Whatever is in it, a browser must not run it: it would have the rights of our page.
+Response download(const QString& path) {
+    return {.type = path.contains("progressbar.xml") ? "text/xml" : "application/octet-stream",
+            .file = path,
+            .headers = {{"Content-Disposition",
+                         "attachment; filename*=UTF-8''" + QUrl::toPercentEncoding(QFileInfo(path).fileName())},
+                        {"X-Content-Type-Options", "nosniff"},
+                        {"Content-Security-Policy", "sandbox"}}};
+}
+
+Response get(const Request& request) {
+    if (request.query.value("dl") != "yes") {
+        if (const std::optional<Response> resource = fromWebRoot(request.path)) return *resource;
+    }
+    const QString path = libraryPath(request.path);
+    if (QFileInfo(path).isFile()) return download(path);
+    if (QFileInfo(path).isDir()) {
+        const std::lock_guard lock(currentMutex);
+        currentURI = request.path;
+    }
+    return listing(request.path);
+}
+
+// Any page that is open in a browser on this network can post to us; the browser says which one it is.
+bool isFromForeignPage(const Request& request) {
+    const QString host = QUrl::fromEncoded("http://" + request.headers.value("host")).authority();
+    return std::ranges::any_of(std::array{"origin", "referer"}, [&](const char* header) {
+        return request.headers.contains(header) && QUrl::fromEncoded(request.headers.value(header)).authority() != host;
+    });
+}
+
+class Upload : public HttpServer::Exchange {
+  public:
+    Upload(const Request& request, bool isMultipart)
+        : folder_(libraryPath(folderUri(decodedHeader(request, "x-folder")))) {
+        if (isMultipart) {
+            form_.emplace(
+                request.headers.value("content-type"), [this](const QString& name) { open(name); },
+                [this](QByteArrayView bytes) { file_->write(bytes); });
+        } else {
+            const QString name = decodedHeader(request, "x-file-name");
+            open(name);
+            file_->showInList(name, request.length);
+        }
+    }
+
+    void receive(QByteArrayView piece) override {
+        if (form_)
+            form_->read(piece);
+        else
+            file_->write(piece);
+    }
+
+    Response answer() override {
+        const IncomingFile::Result result =
+            !form_ || form_->hasWholeFile() ? file_->finish() : IncomingFile::Result::failed;
+        file_.reset();
+        return {.type = "text/plain", .body = "{success:" + QByteArray::number(int(result)) + '}'};
+    }
+
+  private:
+    void open(const QString& name) { file_.emplace(pathOfName(folder_, name), IncomingFile::IfTaken::refuse); }
+
+    const QString folder_;
+    std::optional<MultipartReader> form_;
+    std::optional<IncomingFile> file_;
+};
+
+class Command : public HttpServer::Exchange {
+  public:
+    static constexpr int longest = 64 << 10;
+
+    void receive(QByteArrayView piece) override { body_.append(piece); }
+
+    Response answer() override {
+        const FormCommand command(body_);
+        const QString uri = folderUri(command.folderUri());
+        return listing(uri, command.carryOut(libraryPath(uri)));
+    }
+
+  private:
+    QByteArray body_;
+};
+
+}  // namespace
+
+std::unique_ptr<HttpServer::Exchange> MyHTTPConnection::serve(const Request& request) {
+    if (request.method != "POST") return HttpServer::answerWith(get(request));
+    if (isFromForeignPage(request)) return HttpServer::answerWith({.status = 403});
+    const bool isMultipart = request.headers.value("content-type").toLower().contains("boundary=");
+    if (isMultipart || request.headers.contains("x-file-name")) return std::make_unique<Upload>(request, isMultipart);
+    if (request.length == 0) return HttpServer::answerWith(get(request));
+    if (request.length > Command::longest) return HttpServer::answerWith({.status = 413});
+    return std::make_unique<Command>();
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QFile>
+
+// A file on its way into the library. It grows under a hidden name beside its place, and takes its own only when it is
+// whole; otherwise it goes with this object, or as soon as a write fails. Any thread.
+class IncomingFile {
+  public:
+    enum class IfTaken { refuse, replace };
+    enum class Result { stored = 1, taken = 2, failed = 3 };  // as the transfer page is told
+
+    IncomingFile(const QString& path, IfTaken ifTaken);  // an empty path fails
+    ~IncomingFile();
+
+    bool isOpen() const { return file_.isOpen(); }
+    void showInList(const QString& name, qint64 desiredLength);
+    bool write(QByteArrayView bytes);
+    Result finish();  // once
+
+    // What was left in this folder when we were ended in the middle of an upload.
+    static void removeLeftovers(const QString& folder);
+
+  private:
+    void discard();
+
+    const QString path_;
+    const IfTaken ifTaken_;
+    QFile file_;
+    Result failure_ = Result::failed;
+    bool listed_ = false;
+};

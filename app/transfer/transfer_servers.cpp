@@ -1,0 +1,70 @@
+#include "app/transfer/transfer_servers.h"
+
+#include <QFileInfo>
+#include <QRandomGenerator>
+#include <QSet>
+
+#include "app/data/kavendor_utility.h"
+#include "app/transfer/ftp/ftp_server.h"
+#include "app/transfer/http/my_http_connection.h"
+#include "app/transfer/incoming_file.h"
+#include "app/transfer/wifi_upload_record.h"
+#include "platform/foundation/background.h"
+#include "platform/net/service_announcement.h"
+
+namespace {
+
+struct Running {
+    Running(quint16 httpPort, const QString& password)
+        : http(httpPort, MyHTTPConnection::serve), ftp(TransferServers::ftpPort, password) {
+        if (http.port() != 0) announcement.emplace("_http._tcp.", http.port());
+    }
+
+    HttpServer http;
+    FtpServer ftp;
+    std::optional<ServiceAnnouncement> announcement;
+};
+
+// Background jobs overtake each other, so each has a turn, and only that of the latest one counts.
+std::atomic<int> latestTurn = 0;
+std::mutex runningMutex;
+auto& running = *new std::optional<Running>;
+
+void removeLeftovers() {
+    QSet<QString> folders{KavendorUtility::newRootDocPath()};
+    for (const WIFIUploadRecord& record : WIFIUploadRecord::all()) folders.insert(QFileInfo(record.path).path());
+    for (const QString& folder : folders) IncomingFile::removeLeftovers(folder);
+}
+
+}  // namespace
+
+TransferServers::TransferServers()
+    : ftpPassword_(QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0')) {
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &TransferServers::stop);
+}
+
+TransferServers::~TransferServers() {
+    stop();
+}
+
+void TransferServers::start(quint16 httpPort) {
+    const int turn = turn_ = ++latestTurn;
+    const auto work = [turn, httpPort, password = ftpPassword_]() -> Ports {
+        const std::lock_guard lock(runningMutex);
+        if (turn != latestTurn) return {};
+        running.emplace(httpPort, password);
+        removeLeftovers();
+        return {running->http.port(), running->ftp.port()};
+    };
+    runInBackground(this, work, [this, turn](Ports ports) {
+        if (turn == turn_) emit started(ports);
+    });
+}
+
+void TransferServers::stop() {
+    if (std::exchange(turn_, -1) != latestTurn) return;
+    runInBackground([turn = ++latestTurn] {
+        const std::lock_guard lock(runningMutex);
+        if (turn == latestTurn) running.reset();
+    });
+}

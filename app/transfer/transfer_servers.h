@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QObject>
+
+// The HTTP and the FTP server of Wi-Fi transfer, from start() until stop() or the end of this object. There is one pair
+// in the process, which goes to whoever started it last. Main thread; starting and stopping happen in the background.
+class TransferServers : public QObject {
+    Q_OBJECT
+  public:
+    static constexpr quint16 usualHttpPort = 55555, ftpPort = 2121;
+
+    struct Ports {  // 0 for a server that couldn't listen
+        quint16 http = 0, ftp = 0;
+    };
+
+    TransferServers();
+    ~TransferServers() override;
+
+    void start(quint16 httpPort);  // 0 lets the system choose; those that run are stopped first
+    void stop();
+    const QString& ftpPassword() const { return ftpPassword_; }  // six digits, other ones for each object
+
+  signals:
+    void started(TransferServers::Ports ports);
+
+  private:
+    const QString ftpPassword_;
+    int turn_ = -1;
+};

@@ -1,0 +1,53 @@
+#include "app/transfer/upload_cell.h"
+
+#include "platform/foundation/localization.h"
+
+namespace {
+
+QString sizeText(qint64 bytes) {
+    if (bytes > 1 << 20) return QString::number(double(bytes) / (1 << 20), 'f', 3) + u'M';
+    if (bytes > 1 << 10) return QString::number(double(bytes) / (1 << 10), 'f', 1) + "KB";
+    return QString::number(bytes) + u'B';
+}
+
+}  // namespace
+
+UploadCell::UploadCell() : bar_(new ProgressBar(content())), percent_(new Label(content())) {
+    setIcon("video");
+    setHighlights(false);
+    textLabel()->setFont(themeFont(12, QFont::Bold));
+    detailLabel()->setFont(themeFont(10));
+    detailLabel()->setTabular(true);
+    percent_->setFont(themeFont(12));
+    percent_->setTabular(true);
+    percent_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+}
+
+void UploadCell::setUpload(const UploadProgress& upload) {
+    const WIFIUploadRecord& record = upload.record;
+    const bool isCompleted = record.status == WIFIUploadRecord::completed;
+    const bool hasItsName = !record.path.section(u'/', -1).startsWith(u'.');
+    const bool hasFailed = record.status == WIFIUploadRecord::stopped && !hasItsName;
+    // One that is gone without having failed has arrived, and was moved or deleted since.
+    const qint64 size = upload.size.value_or(record.desiredLength), desired = record.desiredLength;
+    const qint64 percent = desired > 0 ? std::min(size, desired) * 100 / desired : 0;
+
+    setText(record.name.section(u'/', -1));
+    if (hasFailed)
+        setDetail(localized("Didn't arrive. Send it again."));
+    else
+        setDetail(isCompleted ? record.path : sizeText(size) + " / " + sizeText(desired));
+    detailLabel()->setColor(hasFailed ? ColorRole::Warning : ColorRole::Secondary);
+    bar_->setValue(hasFailed || desired <= 0 ? 0 : std::min(1.0, double(size) / double(desired)));
+    bar_->setVisible(!isCompleted);
+    percent_->setText(isCompleted || hasFailed ? QString() : QString::number(percent) + " %");
+}
+
+void UploadCell::layoutContent(const QRect& content) {
+    constexpr int percentWidth = 48, lineHeight = 16;
+    const int top = content.center().y() - 20;
+    textLabel()->setGeometry(content.left(), top, content.width() - percentWidth, lineHeight);
+    percent_->setGeometry(content.right() + 1 - percentWidth, top, percentWidth, lineHeight);
+    bar_->setGeometry(content.left(), top + 19, content.width(), bar_->sizeHint().height());
+    detailLabel()->setGeometry(content.left(), top + 25, content.width(), lineHeight);
+}

@@ -1,0 +1,114 @@
+#include "app/transfer/wifi_transfer_view_controller.h"
+
+#include <QSysInfo>
+#include <QTimer>
+#include <QVBoxLayout>
+
+#include "app/shell/settings_screen.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/net/local_network.h"
+
+WIFITransferViewController::WIFITransferViewController() {
+    setTitle(localized("WiFi Transfer"));
+}
+
+WIFITransferViewController::~WIFITransferViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
+    if (serversTableView_) serversTableView_->setSource(nullptr);
+}
+
+View* WIFITransferViewController::loadView() {
+    serversTableView_ = new TableView(TableStyle::Grouped);
+    serversTableView_->setSource(this);
+
+    auto* header = new View;
+    auto* column = new QVBoxLayout(header);
+    column->setContentsMargins(2 * measure::margin, measure::margin, 2 * measure::margin, 0);
+    describeInfo_ = new Label(QString(), TextStyle::Detail);
+    describeInfo_->setLines(0);
+    column->addWidget(describeInfo_);
+    serversTableView_->setHeaderView(header);
+    return serversTableView_;
+}
+
+void WIFITransferViewController::viewDidLoad() {
+    setLeftItems({closeButton(this)});
+    connect(&servers_, &TransferServers::started, this, [this](TransferServers::Ports ports) {
+        ports_ = ports;
+        displayInfoUpdate();
+    });
+    NotificationCenter::defaultCenter().addObserver(
+        this, LocalNetwork::addressesResolved, [this](const Notification& found) {
+            const QString ip = found.userInfo.value("en0", found.userInfo.value("en1")).toString();
+            if (std::exchange(ip_, ip) != ip) displayInfoUpdate();
+        });
+    LocalNetwork::resolveAddresses();
+    // Wi-Fi may be turned on only now.
+    auto* lookAgain = new QTimer(this);
+    connect(lookAgain, &QTimer::timeout, LocalNetwork::resolveAddresses);
+    lookAgain->start(3000);
+    start(TransferServers::usualHttpPort);
+}
+
+void WIFITransferViewController::start(quint16 httpPort) {
+    ports_.reset();
+    servers_.start(httpPort);
+    if (!awake_) awake_.emplace(localized("WiFi Transfer"));
+    displayInfoUpdate();
+}
+
+void WIFITransferViewController::stop() {
+    servers_.stop();
+    awake_.reset();
+}
+
+void WIFITransferViewController::dynPortView() {
+    start(0);
+}
+
+void WIFITransferViewController::displayInfoUpdate() {
+    QString problem;
+    if (ip_ && ip_->isEmpty())
+        problem = localized("There is no network. Connect this device to Wi-Fi.");
+    else if (ports_ && (ports_->http == 0 || ports_->ftp == 0))
+        problem = localized("Another program is using the port. Close it, or change the port.");
+    describeInfo_->setColor(problem.isEmpty() ? ColorRole::Secondary : ColorRole::Warning);
+    describeInfo_->setText(
+        !problem.isEmpty() ? problem : localized("Open one of these addresses on a computer in the same network."));
+    serversTableView_->reload();
+    emit contentChanged();
+}
+
+int WIFITransferViewController::contentHeight() const {
+    return serversTableView_->rowRect({ftp, 0}).bottom() + measure::margin;
+}
+
+QString WIFITransferViewController::addressText(int section) const {
+    if (!ip_ || !ports_) return {};
+    if (ip_->isEmpty()) return section == http ? localized("Stopped") : QString();
+    const quint16 port = section == ftp ? ports_->ftp : ports_->http;
+    if (port == 0) return localized("Stopped");
+    const QString host = section == bonjour ? QSysInfo::machineHostName().section(u'.', 0, 0) + ".local" : *ip_;
+    return QStringLiteral("%1://%2:%3").arg(section == ftp ? "ftp" : "http", host).arg(port);
+}
+
+int WIFITransferViewController::rowHeight(RowIndex row) {
+    return row.section == ftp ? measure::row : measure::touch;
+}
+
+QString WIFITransferViewController::headerText(int section) {
+    if (section == http) return localized("Access your device via HTTP");
+    return section == bonjour ? localized("Access your device via Bonjour") : localized("Access your device via FTP");
+}
+
+TableCell* WIFITransferViewController::cellForRow(TableView& table, RowIndex row) {
+    TableCell* cell = table.cell("ServerSettingCellIdentifier");
+    const QString address = addressText(row.section);
+    cell->setHighlights(false);
+    cell->setText(address);
+    cell->setDetail(address.startsWith("ftp:") ? localized("Any user name, password %1").arg(servers_.ftpPassword())
+                                               : QString());
+    cell->detailLabel()->setColor(ColorRole::Text);
+    return cell;
+}

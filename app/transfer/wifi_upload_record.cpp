@@ -1,0 +1,79 @@
+#include "app/transfer/wifi_upload_record.h"
+
+#include <QCoreApplication>
+#include <QFile>
+
+#include "app/data/kavendor_utility.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/property_list.h"
+
+namespace {
+
+constexpr char nameKey[] = "FileURL", pathKey[] = "FilePath", lengthKey[] = "FileDesiredLen",
+               statusKey[] = "FileStatus";
+
+PropertyList& store() {
+    return PropertyList::at(WIFIUploadRecord::storePath());
+}
+
+void tell() {
+    MainThread::post(qApp, [] { NotificationCenter::defaultCenter().post(WIFIUploadRecord::newFile); });
+}
+
+void update(const std::function<bool(const QVariantMap&)>& which, const QVariantMap& values) {
+    if (store().state() != PropertyList::State::good) return;
+    store().changeList([&](QVariantList& records) {
+        for (QVariant& one : records) {
+            QVariantMap record = one.toMap();
+            if (!which(record)) continue;
+            record.insert(values);
+            one = record;
+        }
+    });
+}
+
+void updateAt(const QString& path, const QVariantMap& values) {
+    update([&](const QVariantMap& record) { return record.value(pathKey) == path; }, values);
+    tell();
+}
+
+}  // namespace
+
+void WIFIUploadRecord::notifyWIFIUpload(const QString& name, const QString& localPath, qint64 desiredLength) {
+    const QVariantMap record{
+        {nameKey, name}, {pathKey, localPath}, {lengthKey, desiredLength}, {statusKey, qint64(receiving)}};
+    store().changeList([&](QVariantList& records) { records.append(record); });
+    tell();
+}
+
+void WIFIUploadRecord::arrived(const QString& localPath, const QString& finalPath, qint64 length) {
+    updateAt(localPath, {{pathKey, finalPath}, {lengthKey, length}});
+}
+
+void WIFIUploadRecord::failed(const QString& localPath) {
+    updateAt(localPath, {{statusKey, qint64(stopped)}});
+}
+
+QString WIFIUploadRecord::storePath() {
+    return KavendorUtility::newConfigFilePath(".WIFIUpload.plist");
+}
+
+QList<WIFIUploadRecord> WIFIUploadRecord::all() {
+    QList<WIFIUploadRecord> records;
+    for (const QVariant& one : store().list()) {
+        const QVariantMap record = one.toMap();
+        records.append({record[nameKey].toString(), record[pathKey].toString(), record[lengthKey].toLongLong(),
+                        record[statusKey].toInt()});
+    }
+    return records;
+}
+
+void WIFIUploadRecord::stopAll() {
+    update([](const QVariantMap& record) { return record.value(statusKey).toInt() != completed; },
+           {{statusKey, qint64(stopped)}});
+}
+
+void WIFIUploadRecord::removeAll() {
+    QFile::remove(storePath());
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+
+// One upload that has begun since the transfer list was opened. Any thread.
+struct WIFIUploadRecord {
+    enum Status { stopped = 0, receiving = 2, completed = 3 };
+
+    QString name;              // as the client sent it
+    QString path;              // where its bytes are now
+    qint64 desiredLength = 0;  // 0 while unknown
+    int status = receiving;    // stays so when the file has arrived
+
+    static constexpr char newFile[] = "NewWIFIUploadFile";  // posted on the main thread after each of the next three
+    static void notifyWIFIUpload(const QString& name, const QString& localPath, qint64 desiredLength);
+    static void arrived(const QString& localPath, const QString& finalPath, qint64 length);
+    static void failed(const QString& localPath);
+
+    static QString storePath();
+    static QList<WIFIUploadRecord> all();  // oldest first
+    static void stopAll();                 // but the completed ones
+    static void removeAll();
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QString>
+
+// Tells the local network of a service of ours (Bonjour), under this device's name, for as long as it lives. Nothing
+// happens where no Avahi daemon runs. Waits for the daemon: not for the main thread.
+class ServiceAnnouncement {
+  public:
+    ServiceAnnouncement(const QString& type, quint16 port);  // such as "_http._tcp."
+    ~ServiceAnnouncement();
+    ServiceAnnouncement(const ServiceAnnouncement&) = delete;
+    ServiceAnnouncement& operator=(const ServiceAnnouncement&) = delete;
+
+  private:
+    QString group_;  // the daemon's object for it
+};

@@ -1,0 +1,112 @@
+// Files from and to the device.
+'use strict';
+
+function downloadFile(name) {
+    add(document.createDocumentFragment(), 'a', {href: encodeURIComponent(name) + '?dl=yes', download: name}).click();
+}
+
+// Shows the folder as it is now, after `request` if there is one, without leaving the page.
+async function refreshListing(request) {
+    try {
+        const answer = await fetch(document.baseURI, request);
+        if (answer.status === 404) return location.assign('..');  // somebody has removed this folder
+        const page = new DOMParser().parseFromString(await answer.text(), 'text/html');
+        byId('filesContent').replaceWith(page.getElementById('filesContent'));
+        if (request) byId('notice').replaceWith(page.getElementById('notice'));
+    } catch {
+        byId('notice').textContent = byId('file-uploader').dataset.cut;
+    }
+}
+
+// One file's row in the uploader, and its way to the device.
+class Upload {
+    constructor(file, list, texts) {
+        Object.assign(this, {file, texts, request: new XMLHttpRequest(), isOver: false});
+        this.row = add(list, 'li');
+        add(this.row, 'span', {className: 'name', textContent: file.name});
+        this.cancel = add(this.row, 'button', {textContent: '×', title: texts.cancel, ariaLabel: texts.cancel});
+        this.bar = add(this.row, 'progress', {value: 0});
+        this.status = add(this.row, 'span', {className: 'status', textContent: texts.waiting});
+        this.cancel.onclick = () => {
+            this.request.abort();
+            this.end('cancelled');
+        };
+    }
+
+    end(result) {
+        this.isOver = true;
+        this.row.className = result;
+        this.status.textContent = this.texts[result];
+        this.cancel.remove();
+        this.bar.remove();
+    }
+
+    async send() {
+        if (this.isOver) return;
+        // The device says so too, but only after it has read the whole file.
+        const names = [...document.querySelectorAll('td.n')].map(cell => cell.textContent);
+        if (names.includes(this.file.name)) return this.end('taken');
+
+        const request = this.request;
+        request.open('POST', document.baseURI);
+        request.setRequestHeader('Content-Type', 'application/octet-stream');
+        request.setRequestHeader('X-File-Name', encodeURIComponent(this.file.name));
+        request.setRequestHeader('X-Folder', encodeURIComponent(document.body.dataset.folder));
+        request.upload.onprogress = ({loaded, total}) => {
+            this.bar.value = total ? loaded / total : 1;
+            this.status.textContent = Math.floor(this.bar.value * 100) + ' %';
+        };
+        const results = {'{success:1}': 'stored', '{success:2}': 'taken'};
+        request.onload = () => this.end(results[request.responseText] ?? 'failed');
+        request.onerror = () => this.end('cut');
+        await new Promise(resolve => {
+            request.onloadend = resolve;
+            request.send(this.file);
+        });
+        if (this.row.className === 'stored') await refreshListing();
+    }
+}
+
+const qq = {};
+
+// Takes the files that are chosen, or dropped anywhere on the page, and sends them one after the other.
+qq.FileUploader = class {
+    constructor({element}) {
+        this.texts = element.dataset;
+        this.queue = Promise.resolve();
+
+        const zone = add(element, 'div', {className: 'zone'});
+        add(zone, 'p', {textContent: this.texts.drop});
+        const chooser = add(zone, 'input', {type: 'file', multiple: true, hidden: true});
+        add(zone, 'button', {textContent: this.texts.choose, onclick: () => chooser.click()});
+        this.list = add(element, 'ul', {ariaLive: 'polite'});
+
+        chooser.onchange = () => {
+            for (const file of chooser.files) this.enqueue(file);
+            chooser.value = '';
+        };
+        document.ondragover = event => {
+            event.preventDefault();
+            zone.classList.add('over');
+        };
+        document.ondragleave = () => zone.classList.remove('over');
+        document.ondrop = event => {
+            event.preventDefault();
+            zone.classList.remove('over');
+            for (const item of event.dataTransfer.items) {
+                if (item.kind !== 'file') continue;
+                const upload = this.enqueue(item.getAsFile());
+                if (item.webkitGetAsEntry()?.isDirectory) upload.end('folder');
+            }
+        };
+        window.onbeforeunload = event => {
+            if (this.list.querySelector('progress')) event.preventDefault();
+        };
+    }
+
+    enqueue(file) {
+        const upload = new Upload(file, this.list, this.texts);
+        this.queue = this.queue.then(() => upload.send());
+        return upload;
+    }
+};

@@ -1,0 +1,137 @@
+#include <QRegularExpression>
+#include <QUrl>
+
+#include "app/transfer/http/multipart_reader.h"
+#include "app/transfer/http/my_http_connection.h"
+#include "app/transfer/incoming_file.h"
+#include "app/transfer/wifi_upload_record.h"
+#include "platform/foundation/localization.h"
+#include "tests/app/transfer/library_fixture.h"
+#include "tests/support/disk.h"
+
+namespace {
+
+QString escaped(const QString& text) {
+    return QUrl::toPercentEncoding(text);
+}
+
+class TransferSiteTest : public LibraryFixture {
+  protected:
+    QByteArray ask(const QString& path, const QStringList& options = {}) {
+        return curl(options + QStringList{QString("http://127.0.0.1:%1/").arg(server.port()) + path}).output;
+    }
+    int status(const QString& path, const QStringList& options = {}) {
+        return ask(path, options + QStringList{"-o", "/dev/null", "-w", "%{http_code}"}).toInt();
+    }
+    QByteArray upload(const QString& name, const QString& folder = "/") {
+        return ask(
+            "", {"--data-binary", u'@' + sample, "-H", "x-file-name: " + escaped(name), "-H", "X-Folder: " + folder});
+    }
+
+    HttpServer server{0, MyHTTPConnection::serve};
+};
+
+TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
+    ask("", {"-d", "createFolder=A+b%2B&folder=/"});
+    EXPECT_EQ(upload(awkward, "/A%20b+/"), "{success:1}");
+    EXPECT_EQ(read(at("A b+/" + awkward)), read(sample));
+    EXPECT_EQ(WIFIUploadRecord::all().value(0).path, at("A b+/" + awkward));
+
+    const QByteArray page = ask("A%20b+");
+    for (const char* piece : {"&quot;1&quot;  &lt;b&gt; it's", "&lt;b&gt; it\\'s 5%+.mkv', 2, 1)", "683.59 KB"})
+        EXPECT_TRUE(page.contains(piece)) << piece;
+    EXPECT_FALSE(page.contains("<b>"));
+    EXPECT_EQ(ask("A%20b+/" + escaped(awkward) + "?dl=yes"), read(sample));
+
+    // Who names no folder means the one listed last; who names one isn't disturbed by that.
+    EXPECT_EQ(ask("", {"-F", "note=x", "-F", "file=@" + sample + ";filename=film.mkv"}), "{success:1}");
+    EXPECT_EQ(read(at("A b+/film.mkv")), read(sample));
+    EXPECT_TRUE(ask("", {"-d", "renameFile=film.mkv&ID=" + escaped(awkward)}).contains("couldn't be renamed"));
+    ask("", {"-d", "renameFile=new.mkv&ID=" + escaped(awkward)});
+    EXPECT_EQ(read(at("A b+/new.mkv")), read(sample));
+    EXPECT_EQ(upload("film.mkv"), "{success:2}");
+    EXPECT_EQ(read(at("film.mkv")), "old");
+    ask("", {"-d", "deleteFile=film.mkv&ID=&folder=%2F"});
+    EXPECT_FALSE(QFile::exists(at("film.mkv")));
+    EXPECT_TRUE(QFile::exists(at("A b+/film.mkv")));
+}
+
+TEST_F(TransferSiteTest, SendsLibraryFilesAsNothingThatRuns) {
+    write(at("page.html"), "");
+    EXPECT_EQ(ask("page.html", {"-w", "%{http_code} %{content_type} %header{server}"}),
+              "200 application/octet-stream vesmira");
+    EXPECT_EQ(ask("pagecontent.css", {"-o", "/dev/null", "-w", "%{content_type}"}), "text/css");
+}
+
+TEST_F(TransferSiteTest, KeepsClientsToWhatTheLibraryShows) {
+    for (const QString& path : forbidden + QStringList{"out", "out/new", "..", "film.mkv/x"}) {
+        SCOPED_TRACE(path.toStdString());
+        EXPECT_EQ(status(path), 404);
+        EXPECT_EQ(status(escaped(path)), 404);
+        EXPECT_EQ(upload(path), "{success:3}");
+        EXPECT_EQ(upload("new", path), "{success:3}");
+        for (const char* command : {"deleteFile=", "renameFile=shown&ID=", "createFolder="})
+            ask("", {"-d", command + escaped(path) + "&folder=/"});
+    }
+    ask("", {"-d", "deleteFile=&folder=/"});
+    ask("", {"-d", "renameFile=.hidden&ID=film.mkv&folder=/"});
+    for (const char* header : {"Origin: http://evil.example", "Origin: null", "Referer: http://127.0.0.1:1/"})
+        EXPECT_EQ(status("", {"-d", "deleteFile=film.mkv&folder=/", "-H", header}), 403);
+    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList({"alias", "film.mkv", "out"}));
+    EXPECT_EQ(ask("").count("class=\"n\""), 1);
+}
+
+TEST_F(TransferSiteTest, LeavesNoHalfFile) {
+    write(at(".Incoming-of-a-crash"), "half");
+    auto socket =
+        connectTo(server.port(), "POST / HTTP/1.1\r\nX-File-Name: cut\r\nX-Folder: /\r\nContent-Length: 9\r\n\r\nhalf");
+    ASSERT_TRUE(eventually([] { return WIFIUploadRecord::all().size() == 1; }));
+    IncomingFile::removeLeftovers(root);
+    EXPECT_EQ(halfFiles(), 1) << "the one that is arriving stays";
+    socket.reset();
+    EXPECT_TRUE(eventually([] { return WIFIUploadRecord::all()[0].status == WIFIUploadRecord::stopped; }));
+    EXPECT_EQ(halfFiles(), 0);
+
+    const QString unended = "--b\r\nContent-Disposition: form-data; filename=\"cut\"\r\n\r\nhalf";
+    EXPECT_EQ(ask("", {"-H", "Content-Type: multipart/form-data; boundary=b", "--data-binary", unended}),
+              "{success:3}");
+    EXPECT_FALSE(QFile::exists(at("cut")));
+
+    for (int size : {10, 5'000, 2'000'000}) connectTo(server.port(), noise(size));
+    EXPECT_EQ(ask("film.mkv"), "old");
+}
+
+TEST_F(TransferSiteTest, TellsOfAFullDisk) {
+    const SmallDisk disk(64, at("small"));
+    if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";
+    EXPECT_EQ(upload("big", "/small"), "{success:3}");
+    EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
+}
+
+TEST(MultipartReaderTest, FindsTheFileWhereverTheBodyIsCut) {
+    const QByteArray content = "\r\n--ed\r\n\r\n--edg\r";
+    const QByteArray body =
+        "--edge\r\nContent-Disposition: form-data; name=\"a\"\r\n\r\n1\r\n--edge\r\n"
+        "Content-Disposition: form-data; name=\"f\"; filename=\"C:\\films\\a%20;.avi\"\r\n\r\n" +
+        content + "\r\n--edge--\r\n";
+    for (qsizetype size = 1; size <= body.size(); ++size) {
+        QByteArray got;
+        MultipartReader reader(
+            "multipart/form-data; Boundary=\"edge\"", [&](const QString& name) { got += name.toUtf8(); },
+            [&](QByteArrayView bytes) { got.append(bytes); });
+        for (qsizetype at = 0; at < body.size(); at += size) reader.read(body.mid(at, size));
+        EXPECT_TRUE(reader.hasWholeFile());
+        ASSERT_EQ(got, "a%20;.avi" + content) << size;
+    }
+}
+
+TEST_F(TransferSiteTest, HasEveryTextOfThePageTranslated) {
+    setPreferredLanguage("zh-Hans");
+    for (const QFileInfo& file : QDir(":/transfer").entryInfoList({"*.html"})) {
+        for (const auto& text : QRegularExpression(R"(\[\[(.+?)\]\])").globalMatch(QString(read(file.filePath()))))
+            EXPECT_NE(localized(text.captured(1)).toStdString(), text.captured(1).toStdString());
+    }
+    setPreferredLanguage("en");
+}
+
+}  // namespace

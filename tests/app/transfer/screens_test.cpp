@@ -1,0 +1,82 @@
+#include <sched.h>
+
+#include <QTcpServer>
+
+#include "app/transfer/zu_wifi_transfer_view_controller.h"
+#include "platform/ui/navigation_controller.h"
+#include "tests/app/transfer/library_fixture.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+// The ports are fixed, so each test has a network of its own. Threads that exist already would stay in the old one.
+class TransferScreenTest : public LibraryFixture {
+  protected:
+    void SetUp() override {
+        if (QDir("/proc/self/task").count() > 3 || unshare(CLONE_NEWNET) != 0 ||
+            system("ip link set lo up && ip link add v0 type veth peer name v1") != 0)
+            GTEST_SKIP() << "no network of our own here";
+    }
+    static void plugIn() {
+        ASSERT_EQ(system("ip address add 10.7.0.2/24 dev v0 && ip link set v0 up && ip link set v1 up"), 0);
+    }
+    void open(QSize size) {
+        auto* below = new ViewController;
+        window.emplace(below, size);
+        below->present(new NavigationController(new ZuWIFITransferViewController), Presentation::FormSheet);
+    }
+    QString text(const QString& start) {
+        for (Label* label : window->findChildren<Label*>()) {
+            if (!label->visibleRegion().isEmpty() && label->text().startsWith(start)) return label->text();
+        }
+        return {};
+    }
+    bool shows(const QString& start) {
+        return eventually([&] { return !text(start).isEmpty(); });
+    }
+    void press(const QString& title) {
+        ASSERT_TRUE(eventually([&] { return touch::button(&*window, title); }));
+        emit touch::button(&*window, title)->tapped();
+    }
+
+    std::optional<touch::Window> window;
+};
+
+TEST_F(TransferScreenTest, ServesWhileItIsOpenAndShowsWhatArrives) {
+    plugIn();
+    open({1024, 768});
+    ASSERT_TRUE(shows("http://10.7.0.2:55555") && shows("Any user name"));
+    const QString login = "me:" + text("Any user name").right(6);
+    EXPECT_EQ(curl({"-u", login, "-T", sample, text("ftp://") + "/sent.mkv"}).code, 0);
+    EXPECT_TRUE(shows("683.6KB / 683.6KB"));
+
+    auto slow = connectTo(
+        55555, "POST / HTTP/1.1\r\nX-File-Name: slow.mkv\r\nContent-Length: 2500000\r\n\r\n" + noise(1'250'000));
+    EXPECT_TRUE(shows("1.192M / 2.384M") && shows("50 %"));
+    slow.reset();
+    EXPECT_TRUE(shows("Didn't arrive"));
+
+    press("Close");
+    EXPECT_TRUE(eventually([] {
+        return QTcpServer().listen(QHostAddress::AnyIPv4, 55555) && QTcpServer().listen(QHostAddress::AnyIPv4, 2121);
+    }));
+    EXPECT_FALSE(QFile::exists(WIFIUploadRecord::storePath()));
+}
+
+TEST_F(TransferScreenTest, SaysWhatIsWrongAndRecovers) {
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::AnyIPv4, 55555));
+    open({360, 720});
+    EXPECT_TRUE(shows("There is no network"));
+    plugIn();
+    EXPECT_TRUE(shows("Another program") && shows("Stopped"));
+    EXPECT_EQ(text("http://"), "");
+
+    press("Change Port");
+    press("OK");
+    ASSERT_TRUE(shows("http://10.7.0.2:"));
+    EXPECT_EQ(curl({text("http://10.7.0.2:") + "/film.mkv"}).output, "old");
+    EXPECT_EQ(text("ftp://"), "ftp://10.7.0.2:2121");
+}
+
+}  // namespace
