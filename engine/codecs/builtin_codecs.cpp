@@ -382,7 +382,7 @@ videocodec rv20winrp10 driver realvid status working
 videocodec rv20win driver realvid status working
 videocodec rv20mac driver realvid status working
 videocodec ffrv10 driver ffmpeg dll rv10 status working info "RealVideo 1.0"
-    fourcc RV10
+    fourcc RV10,RV13
 videocodec alpary driver vfw status working
 videocodec alpary2 driver vfw status working
 videocodec LEADMW20 driver vfw status working
@@ -967,7 +967,9 @@ audiocodec ffmp3 driver ffmpeg dll mp3 status working info "MP3 (MPEG audio laye
     format 0x5500736D
     format 0x55005354
 audiocodec ffmp3adufloat driver ffmpeg dll mp3adufloat status working info "ADU (Application Data Unit) MP3 (MPEG audio layer 3)"
+    format 0x55756461
 audiocodec ffmp3adu driver ffmpeg dll mp3adu status working info "ADU (Application Data Unit) MP3 (MPEG audio layer 3)"
+    format 0x55756461
 audiocodec ffmp2float driver ffmpeg dll mp2float status working info "MP2 (MPEG audio layer 2)"
     fourcc .mp2,.mp1
     format 0x50

@@ -11,7 +11,7 @@
 #include "engine/codecs/dec_video.h"
 #include "engine/codecs/vd_ffmpeg.h"
 #include "engine/control/options.h"
-#include "engine/demux/demuxer.h"
+#include "engine/demux/readers.h"
 #include "engine/stream/mf.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
@@ -138,6 +138,7 @@ const m_option_t engine_options[] = {
     text("sub-demuxer", sub_demuxer_name, demuxer_help),
     group("lavfdopts", lavfdopts_conf),
     group("mf", mf_conf),
+    group("rawaudio", demux_rawaudio_opts),
     value("audiofile", audio_stream, m_type_string),
     range("audiofile-cache", audio_stream_cache, m_type_int, 50, 65536),
     value("subfile", sub_stream, m_type_string),

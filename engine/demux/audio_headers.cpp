@@ -31,7 +31,8 @@ int mp_get_mp3_header(const uint8_t* bytes, mp3_header* header) {
     int rate_index = word >> 10 & 3;
     if (rate_index == 3) return refused("invalid sampling_frequency\n");
     bool mpeg25 = !(word & 1 << 20), low_rate = mpeg25 || !(word & 1 << 19);
-    int rate = freqs[rate_index + (mpeg25 ? 6 : low_rate ? 3 : 0)];
+    rate_index += mpeg25 ? 6 : low_rate ? 3 : 0;
+    int rate = freqs[rate_index];
     int padding = word >> 9 & 1, bitrate = tabsel_123[low_rate][layer - 1][word >> 12 & 15];
     int size = bitrate * multipliers[layer - 1];
     mp_msg(MSGT_DEMUXER, MSGL_DBG2, "FRAMESIZE: %d, layer: %d, bitrate: %d, mult: %d\n", size, layer, bitrate,
@@ -39,7 +40,18 @@ int mp_get_mp3_header(const uint8_t* bytes, mp3_header* header) {
     if (!size) return refused("invalid framesize/bitrate_index\n");
     if (header) {
         int samples = layer == 1 ? 384 : layer == 3 && low_rate ? 576 : 1152;
-        *header = {(word >> 6 & 3) == 3 ? 1 : 2, rate, samples, layer, bitrate};
+        int mode = word >> 6 & 3;
+        *header = {.channels = mode == 3 ? 1 : 2,
+                   .samplerate = rate,
+                   .samples_per_frame = samples,
+                   .layer = layer,
+                   .bitrate = bitrate,
+                   .rate_index = rate_index,
+                   .bitrate_index = int(word >> 12 & 15),
+                   .mode = mode,
+                   .mode_extension = int(word >> 4 & 3),
+                   .low_rate = low_rate,
+                   .has_crc = !(word & 1 << 16)};
     }
     if (layer == 3) return size / (rate << low_rate) + padding;
     return (size / rate + padding) * (layer == 1 ? 4 : 1);

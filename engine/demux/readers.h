@@ -7,6 +7,12 @@
 // AVI and ASF
 
 // Sound files and RealMedia
+extern const demuxer_desc_t demuxer_desc_audio;
+extern const demuxer_desc_t demuxer_desc_aac;
+extern const demuxer_desc_t demuxer_desc_rawaudio;
+extern const demuxer_desc_t demuxer_desc_real;
+extern const demuxer_desc_t demuxer_desc_realaudio;
+extern const m_option_t demux_rawaudio_opts[];
 
 // Matroska and QuickTime
 

@@ -128,3 +128,10 @@ double real_fix_timestamp(std::span<const uint8_t> frame, uint32_t timestamp, ui
     if (pts_out) *pts_out = time * 0.001;
     return time * 0.001;
 }
+
+double real_presentation_time(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t format, int64_t& base) {
+    constexpr uint32_t NOTHING = UINT32_MAX;
+    uint32_t held_back = NOTHING;
+    const double time = real_fix_timestamp(frame, timestamp, format, base, held_back);
+    return held_back == NOTHING ? time : held_back * 0.001;
+}

@@ -50,3 +50,5 @@ class real_deinterleaver {
 // result.
 double real_fix_timestamp(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t format, int64_t& base,
                           uint32_t& pending, double* pts_out = nullptr);
+// The time at which the frame itself is shown, for decoders that carry a packet's time to its picture.
+double real_presentation_time(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t format, int64_t& base);

@@ -14,7 +14,7 @@
 // In the order in which they are tried.
 // clang-format off
 const demuxer_desc_t* const demuxer_list[] = {
-    // rawaudio
+    &demuxer_desc_rawaudio,
 
     // rawvideo
 
@@ -32,13 +32,13 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // nsv
 
-    // real
+    &demuxer_desc_real,
 
     // smjpeg
 
     // mkv
 
-    // realaudio
+    &demuxer_desc_realaudio,
 
     // vqf
 
@@ -72,13 +72,13 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // h264es
 
-    // audio
+    &demuxer_desc_audio,
 
     // tivo
 
     &demuxer_desc_lavf,
 
-    // aac
+    &demuxer_desc_aac,
 
     nullptr};
 // clang-format on

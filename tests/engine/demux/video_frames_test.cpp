@@ -180,7 +180,7 @@ TEST(AudioHeaders, TellTheLengthOfAFrame) {
     for (const auto& c : mpeg) {
         mp3_header header{};
         EXPECT_EQ(mp_get_mp3_header(c.bytes, &header), c.length);
-        EXPECT_EQ(memcmp(&header, &c.header, sizeof header), 0) << c.length;
+        EXPECT_EQ(memcmp(&header, &c.header, offsetof(mp3_header, rate_index)), 0) << c.length;
     }
     const struct {
         uint8_t code, id;

@@ -1,0 +1,76 @@
+#include "engine/demux/sound/frame_walk.h"
+
+#include <algorithm>
+
+#include "engine/base/abort_flag.h"
+#include "engine/demux/sound/id3.h"
+
+namespace {
+constexpr int64_t FRAMES_PER_MARK = 256;
+constexpr int64_t COUNTED_LOCALLY = 64 << 20, COUNTED_REMOTELY = 64 << 10;  // bytes; opening mustn't take long
+}  // namespace
+
+frame_walk::frame_walk(byte_window window, frame_syntax syntax)
+    : window_(std::move(window)), syntax_(syntax), marks_{here()} {}
+
+frame_facts frame_walk::frame_at(size_t offset) {
+    const auto bytes = window_.peek(offset + syntax_.header_size);
+    if (bytes.size() < offset + syntax_.header_size || bytes[offset] != 0xFF) return {};
+    return syntax_.parse(&bytes[offset]);
+}
+
+bool frame_walk::is_followed(const frame_facts& frame) {
+    const auto size = size_t(frame.size);
+    const frame_facts next = frame_at(size);
+    return next.size ? next.samplerate == frame.samplerate : window_.peek(size + 1).size() == size;
+}
+
+frame_facts frame_walk::find() {
+    for (bool in_step = true; ContinueCacheLoop(); in_step = false) {
+        const frame_facts frame = frame_at(0);
+        // Covers and damage are full of what looks like a header.
+        if (frame.size && ((in_step && frame.samplerate == samplerate_) || is_followed(frame))) return frame;
+        const auto bytes = window_.peek(ID3V2_HEAD_SIZE);
+        if (bytes.size() < syntax_.header_size) break;
+        const int64_t tag = id3v2_tag_size(bytes);  // between songs that were joined
+        const auto next = std::find_if(bytes.begin() + 1, bytes.end(), [](uint8_t c) { return c == 0xFF || c == 'I'; });
+        window_.skip(tag ? tag : next - bytes.begin());
+    }
+    return {};
+}
+
+void frame_walk::pass(const frame_facts& frame) {
+    if (number_ == marks_.back().number + FRAMES_PER_MARK) marks_.push_back(here());
+    window_.skip(frame.size);
+    number_++;
+    time_ += double(frame.samples) / frame.samplerate;
+    samplerate_ = frame.samplerate;
+}
+
+void frame_walk::go_to(const place& place) {
+    window_.seek(place.pos);
+    number_ = place.number;
+    time_ = place.time;
+    samplerate_ = frame_at(0).samplerate;
+}
+
+void frame_walk::seek(double time) {
+    const auto later = std::ranges::upper_bound(marks_, time, {}, &place::time);
+    const place mark = later == marks_.begin() ? *later : later[-1];
+    if (time_ > time || time_ < mark.time) go_to(mark);
+    for (frame_facts frame = find(); frame.size; frame = find()) {
+        if (time_ + double(frame.samples) / frame.samplerate > time) break;
+        pass(frame);
+    }
+}
+
+double frame_walk::measure(const stream_t* stream, int64_t end) {
+    const place start = here();
+    const int64_t limit = start.pos + (is_local_file(stream) ? COUNTED_LOCALLY : COUNTED_REMOTELY);
+    frame_facts frame;
+    while ((frame = find()).size && window_.tell() < limit) pass(frame);
+    double length = time_;
+    if (frame.size) length *= double(end - start.pos) / double(window_.tell() - start.pos);
+    go_to(start);
+    return length;
+}
