@@ -225,5 +225,6 @@ int main(int argc, char** argv) {
             "  --report  one JSON object for each file, and nothing else on standard output\n"
             "  --seek S  start at second S\n\n");
     }
+    ass_enabled = 1;  // the terminal shows the texts; "-noass" has them drawn into the pictures
     return tovarin_main(arguments);
 }

@@ -52,12 +52,21 @@ void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& conf
     load.flipSetting = record.isOn(FileSettingsRecord::flipSet);
 }
 
+// Probably. A large archive beside a film rather is the one that the film came in.
+bool holdsSubtitles(const QString& archive) {
+    const QFileInfo file(archive);
+    return file.isFile() && file.size() < 32 << 20;
+}
+
 void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     const QString path = Paths::fromUrl(url);
     const QFileInfo subtitle(getSubFromMoviePath(path));
     if (isVobSub(subtitle.filePath()))
         load.vobsub_name = (subtitle.path() + '/' + subtitle.completeBaseName()).toStdString();
+    else if (const QString base = path.section('.', 0, -2);
+             subtitle.filePath().isEmpty() && holdsSubtitles(base + ".rar"))
+        load.vobsub_name = base.toStdString();
 
     load.my_actual_filesize = QFileInfo(path).size();
     const QString key = FileSettingsRecord::keyOf(path, load.my_actual_filesize);

@@ -21,6 +21,7 @@
 #include "engine/codecs/video_drivers.h"
 #include "engine/demux/codec_tags.h"
 #include "engine/demux/demuxer.h"
+#include "engine/subtitles/captions.h"
 #include "engine/video/vf.h"
 
 int lavc_param_threads = 0;
@@ -318,6 +319,8 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
         mpi->planes[i] = frame->data[i];
         mpi->stride[i] = frame->linesize[i];
     }
+    if (const AVFrameSideData* captions = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_A53_CC))
+        subcc_process_a53({captions->data, captions->size});
     mpi->pict_type = frame->pict_type;
     mpi->fields = MP_IMGFIELD_ORDERED | (frame->interlaced_frame ? MP_IMGFIELD_INTERLACED : 0) |
                   (frame->top_field_first ? MP_IMGFIELD_TOP_FIRST : 0) |

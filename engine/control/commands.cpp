@@ -47,7 +47,9 @@ const command_row command_table[] = {
     {MP_CMD_GET_PROPERTY, "get_property", 1, {""}},
     {MP_CMD_SCREENSHOT, "screenshot", 0, {0}},                    // 1 begins or ends a series
     {MP_CMD_VF_CHANGE_RECTANGLE, "change_rectangle", 2, {0, 0}},  // 0 w, 1 h, 2 x, 3 y; by how much
-    {MP_CMD_OVERLAY_ADD, "overlay_add", 5, {"", 0, 0, 0, 0}},     // file, id, x, y, colour
+    {MP_CMD_OSD_SHOW_TEXT, "osd_show_text", 1, {"", 1000}},       // milliseconds
+    {MP_CMD_OSD_SHOW_PROGRESSION, "osd_show_progression", 0, {1000}},
+    {MP_CMD_OVERLAY_ADD, "overlay_add", 5, {"", 0, 0, 0, 0}},  // file, id, x, y, colour
     {MP_CMD_OVERLAY_REMOVE, "overlay_remove", 1, {0}},
 };
 

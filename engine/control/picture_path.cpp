@@ -8,6 +8,7 @@
 #include "engine/control/engine.h"
 #include "engine/control/file_settings.h"
 #include "engine/control/player.h"
+#include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 
@@ -49,7 +50,8 @@ void send_to_screen(mp_context_t& player, std::shared_ptr<const shown_picture> p
     if (player.picture_pts == MP_NOPTS_VALUE) picture_arrived(player, pts);
     player.picture_pts = pts;
     player.dropped_in_row = 0;
-    player.screen.add(std::move(picture), pts);
+    const osd_layer layer = picture ? osd_layer_for(player, *picture) : nullptr;
+    player.screen.add(std::move(picture), pts, layer);
 }
 
 // Sends what came out of the filter chain at the film's time `now` to the screen: one picture, or several.
@@ -213,6 +215,12 @@ bool reinit_video_chain(mp_context_t& player) {
     return true;
 }
 
+osd_layer osd_layer_for(mp_context_t& player, const shown_picture& picture) {
+    if (!vo_osd_requested) return nullptr;
+    update_osd_subtitles(*player.demuxer, picture.pts);
+    return vo_osd_layer(picture.width, picture.height);
+}
+
 void lose_video(mp_context_t& player) {
     uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
     player.sh_video = nullptr;
@@ -262,6 +270,7 @@ bool play_picture(mp_context_t& player) {
 
     current_module = "update_subtitles";
     update_subtitles(pts, player.demuxer->sub, false);
+    update_osd_subtitles(*player.demuxer, pts);
     adjust_quality(player, pts - player.screen.position());
     filter_picture(player, *picture, pts);
     return true;

@@ -103,6 +103,8 @@ void change_sound(mp_context_t& player, const std::function<void()>& change);
 
 // Decodes up to one more picture and hands it to the screen. False at the end of the video.
 bool play_picture(mp_context_t& player);
+// What the on-screen display lays over this picture; null when nothing, or a filter has drawn it.
+osd_layer osd_layer_for(mp_context_t& player, const shown_picture& picture);
 // Gives the sound device what it takes now. False at the end of the sound.
 bool play_sound(mp_context_t& player);
 void restart_sound(mp_context_t& player, double from_pts);  // after a start or seek

@@ -2,16 +2,34 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/base/globals.h"
 #include "engine/control/commands.h"
 #include "engine/subtitles/subtitles.h"
+#include "engine/video/vf.h"
 
 namespace {
 
 constexpr size_t pictures_ahead = 3;
 constexpr double far_away = 0.1;       // seconds: a jump is better than a long drift
 constexpr double settling_time = 1.5;  // seconds
+
+// The decoder still needs its picture as it is. The layer is grey, so the planes of colour can stay shared.
+std::shared_ptr<const shown_picture> with_layer(std::shared_ptr<const shown_picture> picture, const osd_layer& layer) {
+    if (!layer) return picture;
+    constexpr size_t overreach = 64;  // of scalers
+    const int stride = picture->strides[0];
+    uint8_t* const luma = new uint8_t[size_t(stride) * size_t(picture->height) + overreach];
+    auto copy = std::make_shared<shown_picture>(*picture);
+    copy->planes[0] = luma;
+    copy->memory = std::shared_ptr<const uint8_t>(luma, [colours = picture](const uint8_t* bytes) { delete[] bytes; });
+    vf_copy_rows(luma, picture->planes[0], picture->width, picture->height, stride, stride);
+    for (const osd_planes& piece : *layer)
+        vo_draw_alpha_yv12(piece.w, piece.h, piece.brightness.data(), piece.transparency.data(), piece.stride,
+                           luma + ptrdiff_t(piece.y) * stride + piece.x, stride);
+    return copy;
+}
 
 }  // namespace
 
@@ -26,11 +44,14 @@ void presenter::start(bool at_once, double position, double speed) {
 void presenter::stop() {
     thread_ = {};
     waiting_.clear();
+    shown_ = {};
 }
 
 void presenter::restart(double position) {
     std::unique_lock lock(mutex_);
     waiting_.clear();
+    shown_ = {};
+    show_again_ = false;
     changes_++;
     running_ = false;
     first_ = true;
@@ -107,24 +128,30 @@ bool presenter::empty() const {
     return waiting_.empty() && !showing_;
 }
 
-void presenter::add(std::shared_ptr<const shown_picture> picture, double position) {
+void presenter::add(std::shared_ptr<const shown_picture> picture, double position, osd_layer layer) {
     if (at_once_) {
         base_ = position;
-        if (picture) updateScreen(std::move(picture));
+        if (picture) updateScreen(with_layer(std::move(picture), layer));
         show_subtitles(position);
         return;
     }
     {
         std::lock_guard lock(mutex_);
-        waiting_.push_back({std::move(picture), position});
+        waiting_.push_back({std::move(picture), position, std::move(layer)});
         changes_++;
     }
     changed_.notify_all();
 }
 
-void presenter::refresh_subtitles() {
+void presenter::refresh_subtitles(const std::function<osd_layer(const shown_picture&)>& layer_for) {
     {
         std::lock_guard lock(mutex_);
+        if (shown_.picture && !running_) {
+            const osd_layer before = std::exchange(shown_.layer, layer_for(*shown_.picture));
+            show_again_ |= shown_.layer != before;
+        }
+        for (waiting_picture& waiting : waiting_)
+            if (waiting.picture) waiting.layer = layer_for(*waiting.picture);
         changes_++;
     }
     changed_.notify_all();
@@ -141,7 +168,8 @@ void presenter::show_pictures(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     while (!stop.stop_requested()) {
         const clock::time_point now = clock::now();
-        if (waiting_.empty() || !(first_ || (running_ && due(waiting_.front().position) <= now))) {
+        const bool is_due = !waiting_.empty() && (first_ || (running_ && due(waiting_.front().position) <= now));
+        if (!std::exchange(show_again_, false) && !is_due) {
             const unsigned seen = changes_;
             const double position = subtitle_position(now);
             lock.unlock();
@@ -159,14 +187,17 @@ void presenter::show_pictures(std::stop_token stop) {
         }
         while (running_ && !first_ && waiting_.size() > 1 && due(waiting_[1].position) <= now)
             waiting_.pop_front();  // it would only be seen for a moment
-        waiting_picture next = std::move(waiting_.front());
-        waiting_.pop_front();
-        first_ = false;
-        subtitles_at_ = next.position;
+        if (is_due) {
+            shown_ = std::move(waiting_.front());
+            waiting_.pop_front();
+            first_ = false;
+            subtitles_at_ = shown_.position;
+        }
+        waiting_picture next = shown_;
         showing_ = true;
         lock.unlock();
-        if (next.picture) updateScreen(std::move(next.picture));
-        show_subtitles(next.position);
+        if (next.picture) updateScreen(with_layer(std::move(next.picture), next.layer));
+        if (is_due) show_subtitles(next.position);
         wake_engine();
         lock.lock();
         showing_ = false;

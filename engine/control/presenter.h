@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "engine/base/player_bridge.h"
+#include "engine/subtitles/osd/osd_planes.h"
 
 class presenter {
   public:
@@ -28,15 +29,19 @@ class presenter {
     double position() const;
 
     bool has_room() const;
-    bool empty() const;                                                       // and nothing is being shown
-    void add(std::shared_ptr<const shown_picture> picture, double position);  // null: a picture that went elsewhere
-    void refresh_subtitles();  // others are there, or their delay has changed
+    bool empty() const;  // and nothing is being shown
+    // Null: a picture that went elsewhere. `layer` is drawn into a copy of it when it is shown.
+    void add(std::shared_ptr<const shown_picture> picture, double position, osd_layer layer = nullptr);
+    // Others are there, or their delay has changed. Asks anew for the layers of the picture on the screen, which is
+    // shown again in a pause, and of those that wait.
+    void refresh_subtitles(const std::function<osd_layer(const shown_picture&)>& layer_for);
 
   private:
     using clock = std::chrono::steady_clock;
     struct waiting_picture {
         std::shared_ptr<const shown_picture> picture;
-        double position;
+        double position = 0;
+        osd_layer layer;
     };
 
     void show_pictures(std::stop_token stop);
@@ -47,6 +52,8 @@ class presenter {
     mutable std::mutex mutex_;
     std::condition_variable_any changed_;
     std::deque<waiting_picture> waiting_;
+    waiting_picture shown_;
+    bool show_again_ = false;
     bool at_once_ = false, running_ = false, first_ = true, showing_ = false;
     double base_ = 0, speed_ = 1;  // position at base_time_
     clock::time_point base_time_, run_since_;

@@ -9,6 +9,7 @@
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
+#include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 
@@ -121,7 +122,11 @@ const property_row properties[] = {
     {"sub", [](mp_context_t& player) { return value(number(player.selected_subtitles)); },
      [](mp_context_t& player, double id) { select_subtitles(player, int(id)); }, -1, 1e9},
     {"sub_visibility", [](mp_context_t&) { return value(sub_visibility ? "yes" : "no"); },
-     [](mp_context_t&, double visible) { sub_visibility = visible != 0; }, 0, 1},
+     [](mp_context_t&, double visible) {
+         sub_visibility = visible != 0;
+         for (const int type : {OSDTYPE_SUBTITLE, OSDTYPE_SPU, OSDTYPE_TELETEXT}) vo_osd_changed(type);
+     },
+     0, 1},
     {"chapter",
      [](mp_context_t& player) {
          const int chapter = player.demuxer ? demuxer_get_current_chapter(player.demuxer) : -1;

@@ -10,6 +10,8 @@
 #include "engine/control/overlays.h"
 #include "engine/control/player.h"
 #include "engine/control/properties.h"
+#include "engine/subtitles/options.h"
+#include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {
@@ -142,6 +144,14 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             break;
         case MP_CMD_VF_CHANGE_RECTANGLE:
             if (player.sh_video) set_rectangle(player.sh_video, argument<int>(cmd, 0), argument<int>(cmd, 1));
+            break;
+        case MP_CMD_OSD_SHOW_TEXT:
+            if (osd_level) osd_show_text(argument<std::string>(cmd, 0), argument<int>(cmd, 1));
+            break;
+        case MP_CMD_OSD_SHOW_PROGRESSION:
+            if (osd_level && CorePlayerFileLength > 0)
+                osd_show_bar(player.paused ? OSD_PAUSE : OSD_PLAY, playing_position(player) / CorePlayerFileLength,
+                             argument<int>(cmd, 0));
             break;
         case MP_CMD_OVERLAY_ADD:
             overlay_add(argument<std::string>(cmd, 0), argument<int>(cmd, 1), argument<int>(cmd, 2),

@@ -1,17 +1,26 @@
 // Which subtitles are on: none, a track of the film, or a file beside it. Embedded tracks have the container's ids;
-// files come behind them.
+// those of a VobSub set, the captions in the video and text files come behind them.
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/control/player.h"
+#include "engine/demux/user_data.h"
+#include "engine/subtitles/captions.h"
+#include "engine/subtitles/discovery.h"
+#include "engine/subtitles/drawn_subtitles.h"
 #include "engine/subtitles/options.h"
+#include "engine/subtitles/osd/osd.h"
+#include "engine/subtitles/pictures/vobsub.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {
 
-constexpr int first_file_id = 10'000;
+constexpr int first_vobsub_id = 9000, first_file_id = 10'000;
+
+int vobsub_option, captions_option;  // what each file starts with
 
 int slot_of(const demuxer_t& demuxer, int sid) {
     for (int slot = 0; slot < MAX_S_STREAMS; slot++)
@@ -19,42 +28,45 @@ int slot_of(const demuxer_t& demuxer, int sid) {
     return -2;
 }
 
-int next_id(const mp_context_t& player) {
+std::vector<int> all_ids(const mp_context_t& player) {
     std::vector<int> ids = {-1};
     for (const sh_sub_t* sh : player.demuxer->s_streams)
         if (sh) ids.push_back(sh->sid);
+    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++)
+        if (!vo_vobsub->tracks[i].entries.empty()) ids.push_back(first_vobsub_id + int(i));
+    if (subcc_announced()) ids.push_back(captions_track_id);
     for (size_t i = 0; i < player.text_subtitles.size(); i++) ids.push_back(first_file_id + int(i));
+    return ids;
+}
+
+int next_id(const mp_context_t& player) {
+    const std::vector<int> ids = all_ids(player);
     const auto present = std::find(ids.begin(), ids.end(), player.selected_subtitles);
     return present == ids.end() || present + 1 == ids.end() ? -1 : present[1];
 }
 
-}  // namespace
-
-void select_subtitles(mp_context_t& player, int id) {
-    if (id == -2) id = next_id(player);
-    const size_t file = size_t(id) - first_file_id;
-    const int slot = id >= 0 && id < first_file_id ? slot_of(*player.demuxer, id) : -2;
-    if (id != -1 && slot < 0 && (id < first_file_id || file >= player.text_subtitles.size())) {
-        mp_msg(MSGT_CPLAYER, MSGL_WARN, "There are no subtitles %d.\n", id);
-        return;
-    }
-    demux_stream_t& ds = *player.demuxer->sub;
-    update_subtitles(player.screen.position(), &ds, false);
-    ds_free_packs(&ds);
-    ds.id = slot;
-    ds.sh = slot >= 0 ? player.demuxer->s_streams[slot] : nullptr;
-    dvdsub_id = slot >= 0 ? id : -1;
-    player.selected_subtitles = id;
-    use_subtitles(id >= first_file_id ? player.text_subtitles[file] : nullptr, static_cast<sh_sub_t*>(ds.sh),
-                  player.start_pts);
-    refresh_subtitles(player, true);
-    getSelectedSub(id);
+void use_captions(bool on) {
+    subcc_enabled = on ? std::max(captions_option, 1) : 0;
+    subcc_reset();
+    set_osd_subtitle(nullptr);
 }
 
-bool load_subtitles_from(mp_context_t& player, const std::string& path) {
+bool add_vob_subtitle(const std::string& name, bool named) {
+    vo_vobsub = vobsub_open(name, spudec_ifo, named);
+    if (!vo_vobsub && named) mp_msg(MSGT_CPLAYER, MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(name).c_str());
+    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++) {
+        const vobsub_track& track = vo_vobsub->tracks[i];
+        if (track.entries.empty()) continue;
+        addSubTrack(first_vobsub_id + int(i), track.language.empty() ? "VobSub" : track.language.c_str());
+    }
+    return vo_vobsub != nullptr;
+}
+
+// Its id; -1 when it can't be read.
+int add_text_subtitles(mp_context_t& player, const std::string& path, bool quiet) {
     const double fps = player.sh_video ? double(player.sh_video->fps) : 0;
-    std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp, engine_abort_token());
-    if (!loaded) return false;
+    std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp, engine_abort_token(), quiet);
+    if (!loaded) return -1;
     // The same file again comes in another encoding.
     auto& files = player.text_subtitles;
     const auto old = std::find_if(files.begin(), files.end(), [&](const auto& file) { return file->path == path; });
@@ -62,20 +74,68 @@ bool load_subtitles_from(mp_context_t& player, const std::string& path) {
     if (old == files.end())
         files.push_back(std::move(loaded));
     else
-        std::swap(*old, loaded);  // the old one must live until nothing points to it any more
+        *old = std::move(loaded);
     addTextSubTrack(id, mp_basename(path).c_str());
-    select_subtitles(player, id);
-    return true;
+    return id;
+}
+
+// What the user has named comes first, then what lies beside the film, then what the film prefers.
+int first_id(mp_context_t& player, int named_file) {
+    if (named_file >= 0) return named_file;
+    if (dvdsub_id != -1) return dvdsub_id;
+    if (!player.text_subtitles.empty()) return first_file_id;
+    if (vo_vobsub) {
+        const int preferred = vobsub_option >= 0 ? vobsub_option : vo_vobsub->langidx;
+        return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, dvdsub_lang, preferred);
+    }
+    const int id = dvdsub_lang.empty() ? -1 : demuxer_sub_track_by_lang(player.demuxer, dvdsub_lang);
+    return id == -1 ? demuxer_default_sub_track(player.demuxer) : id;
+}
+
+}  // namespace
+
+void select_subtitles(mp_context_t& player, int id) {
+    if (id == -2) id = next_id(player);
+    if (!std::ranges::count(all_ids(player), id)) {
+        mp_msg(MSGT_CPLAYER, MSGL_WARN, "There are no subtitles %d.\n", id);
+        return;
+    }
+    const int slot = id >= 0 ? slot_of(*player.demuxer, id) : -2;
+    demux_stream_t& ds = *player.demuxer->sub;
+    update_subtitles(player.screen.position(), &ds, true);
+    ds_free_packs(&ds);
+    ds.id = slot;
+    ds.sh = slot >= 0 ? player.demuxer->s_streams[slot] : nullptr;
+    dvdsub_id = slot >= 0 ? id : -1;
+    vobsub_id = slot < 0 && id >= first_vobsub_id && id < captions_track_id ? id - first_vobsub_id : -1;
+    if (id == captions_track_id || player.selected_subtitles == captions_track_id)
+        use_captions(id == captions_track_id);
+    player.selected_subtitles = id;
+    use_subtitles(slot < 0 && id >= first_file_id ? player.text_subtitles[size_t(id - first_file_id)] : nullptr,
+                  static_cast<sh_sub_t*>(ds.sh), player.start_pts);
+    refresh_subtitles(player, true);
+    getSelectedSub(id);
+}
+
+bool load_subtitles_from(mp_context_t& player, const std::string& path) {
+    const int id = add_text_subtitles(player, path, false);
+    if (id >= 0) select_subtitles(player, id);
+    return id >= 0;
 }
 
 void open_subtitles(mp_context_t& player) {
     player.initialized |= INITIALIZED_SUBTITLES;
     player.selected_subtitles = -1;
-    int id = dvdsub_id;
-    if (id == -1 && !dvdsub_lang.empty()) id = demuxer_sub_track_by_lang(player.demuxer, dvdsub_lang);
-    if (id == -1) id = demuxer_default_sub_track(player.demuxer);
-    if (id >= 0) select_subtitles(player, id);
-    if (!sub_name.empty()) load_subtitles_from(player, sub_name);
+    vobsub_option = std::exchange(vobsub_id, -1);
+    captions_option = subcc_enabled;
+    take_dvd_captions = subcc_process_data;
+    if (player.sh_video) load_vob_subtitle(player.filename, add_vob_subtitle);
+    int named_file = -1;
+    load_subtitles(player.filename, [&](const std::string& path, bool found) {
+        const int id = add_text_subtitles(player, path, found);
+        if (!found) named_file = id;
+    });
+    if (const int id = first_id(player, named_file); id >= 0) select_subtitles(player, id);
 }
 
 void read_subtitles_before(mp_context_t& player, double position) {
@@ -83,7 +143,9 @@ void read_subtitles_before(mp_context_t& player, double position) {
     constexpr uint32_t unnoticed = 30'000;  // microseconds
     demuxer_t& demuxer = *player.demuxer;
     const auto* stream = static_cast<const sh_sub_t*>(demuxer.sub->sh);
-    if (!stream || !stream->track || !demuxer.video->sh || player.stream->info->remote || !demuxer.seekable) return;
+    if (!demuxer.seekable) return;
+    forget_drawn_subtitles(demuxer);
+    if (!stream || !(stream->track || is_drawn(*stream)) || !demuxer.video->sh || player.stream->info->remote) return;
     const uint32_t start = GetTimer();
     demux_seek(&demuxer, float(std::max(position - long_subtitle, 0.)), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
     bool arrived = false;
@@ -93,15 +155,19 @@ void read_subtitles_before(mp_context_t& player, double position) {
         ds_free_packs(demuxer.video);
         ds_free_packs(demuxer.audio);
     }
-    update_subtitles(position + player.start_pts, demuxer.sub, false);
+    update_subtitles(position + player.start_pts, demuxer.sub, true);
 }
 
 void refresh_subtitles(mp_context_t& player, bool reset) {
     update_subtitles(player.screen.position(), player.demuxer->sub, reset);
-    player.screen.refresh_subtitles();
+    player.screen.refresh_subtitles([&](const shown_picture& picture) { return osd_layer_for(player, picture); });
 }
 
 void close_subtitles(mp_context_t& player) {
     use_subtitles(nullptr, nullptr, 0);
     player.text_subtitles.clear();
+    close_drawn_subtitles();
+    vo_init_osd();
+    vobsub_id = vobsub_option;
+    subcc_enabled = captions_option;
 }

@@ -11,6 +11,7 @@
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
+#include "engine/demux/user_data.h"
 #include "engine/demux/video_headers.h"
 #include "engine/demux/video_units.h"
 
@@ -286,6 +287,8 @@ bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
         in_frame |= slice;
         auto unit = read_unit(ds);
         if (code == 0x1B2) dump_user_data(unit);
+        if (code == 0x1B2 && unit.size() > 2 && !memcmp(unit.data(), "CC", 2) && take_dvd_captions)
+            take_dvd_captions(unit.subspan(2));
         if (code == 0x1B3) mp_header_process_sequence_header(picture, unit);
         if (code == 0x1B5) mp_header_process_extension(picture, unit);
         if (code == 0x100 && unit.size() > 1) coded.type = unit[1] >> 3 & 7;

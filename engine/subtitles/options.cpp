@@ -5,6 +5,8 @@
 int osd_level = 1;
 int sub_auto = 1;
 std::string sub_name;
+std::vector<std::string> sub_paths;
+int sub_match_fuzziness;
 int sub_dump_type;
 int suboverlap_enabled = 1;
 int sub_no_text_pp;
@@ -24,6 +26,21 @@ int font_fontconfig = 1;
 int subtitle_autoscale = 3;
 float text_font_scale_factor = 3.5f;
 float osd_font_scale_factor = 6;
+float subtitle_font_thickness = 2, subtitle_font_radius = 2;
+float font_factor = 0.75f;
+std::string subtitle_font_encoding;
+int sub_utf8 = 1, sub_unicode;
+
+int sub_pos = 100, sub_alignment = 2, sub_width_p = 100;
+int sub_bg_color, sub_bg_alpha;
+int progbar_align = 50;
+
+int spu_aamode = 3, spu_alignment = -1;
+float spu_gaussvar = 1;
+int forced_subs_only;
+std::string spudec_ifo, my_custom_idxfile;
+
+int teletext_page, teletext_format, teletext_half;
 
 float sub_fps;
 std::string sub_cp;

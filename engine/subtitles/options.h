@@ -3,12 +3,14 @@
 #include <string>
 #include <vector>
 
-extern int osd_level;           // 0: the engine shows no texts of its own
-extern int sub_auto;            // look for subtitle files beside the film
-extern std::string sub_name;    // subtitle file to load with every film
-extern int sub_dump_type;       // save or list those of a file, see dump_subtitles()
-extern int suboverlap_enabled;  // entries that overlap: 0 cut, 1 as the format wants it, 2 stacked
-extern int sub_no_text_pp;      // leave the tags in SSA and SAMI texts
+extern int osd_level;                       // 0: the engine shows no texts of its own
+extern int sub_auto;                        // look for subtitle files beside the film
+extern std::string sub_name;                // subtitle file to load with every film
+extern std::vector<std::string> sub_paths;  // more folders to look in, from the film's
+extern int sub_match_fuzziness;             // 0 files with the film's name, 1 whose names contain it, 2 all
+extern int sub_dump_type;                   // save or list those of a file, see dump_subtitles()
+extern int suboverlap_enabled;              // entries that overlap: 0 cut, 1 as the format wants it, 2 stacked
+extern int sub_no_text_pp;                  // leave the tags in SSA and SAMI texts
 
 extern int ass_top_margin, ass_bottom_margin;  // black rows around the picture, for subtitles
 extern int ass_use_margins;
@@ -24,3 +26,25 @@ extern int font_fontconfig;           // negative: no font is looked up by its n
 extern int subtitle_autoscale;        // text size by the picture's: 1 height, 2 width, 3 diagonal
 extern float text_font_scale_factor;  // percent of the picture
 extern float osd_font_scale_factor;
+extern float subtitle_font_thickness, subtitle_font_radius;  // of the rim around letters, and of its blur
+extern float font_factor;                                    // how dark that rim is
+extern std::string subtitle_font_encoding;                   // empty: codes are Unicode
+extern int sub_utf8, sub_unicode;                            // how bytes become codes; the second: in pairs
+
+// On the on-screen display.
+extern int sub_pos;        // percent of the height
+extern int sub_alignment;  // what of a text lies there: 0 its top, 1 its middle, 2 its bottom
+extern int sub_width_p;    // percent of the width that lines may take
+extern int sub_bg_color, sub_bg_alpha;
+extern int progbar_align;  // percent of the height
+
+// Subtitles that are pictures.
+extern int spu_aamode;     // 0 nearest, 1 and 2 by area, 3 bilinear, 4 Gaussian; plus 16: also at their own size
+extern int spu_alignment;  // as `sub_alignment`; -1: where they say
+extern float spu_gaussvar;
+extern int forced_subs_only;
+extern std::string spudec_ifo;         // a DVD's file with their colours
+extern std::string my_custom_idxfile;  // index for VobSub sets that lack one
+
+extern int teletext_page;  // 0: that of the subtitles
+extern int teletext_format, teletext_half;

@@ -5,6 +5,7 @@
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/sub_reader.h"
 #include "engine/subtitles/track.h"
+#include "engine/subtitles/whole_file.h"
 
 namespace {
 
@@ -14,17 +15,11 @@ constexpr size_t largest_file = 100 << 20;
 std::string read_all(const std::string& path, std::shared_ptr<cancel_token> cancel, bool quiet) {
     failure_t unsaid;
     const stream_ptr stream(open_stream(path, nullptr, quiet ? &unsaid : nullptr, std::move(cancel)));
-    std::string bytes;
-    if (!stream) return bytes;
-    char block[65536];
-    while (const int length = stream_read(stream.get(), block, sizeof block)) {
-        bytes.append(block, size_t(length));
-        if (bytes.size() < largest_file) continue;
-        mp_msg(MSGT_ASS, MSGL_INFO, "[ass] ass_read_file(%s): Refusing to load subtitles larger than 100M\n",
-               masked_url(path).c_str());
-        return {};
-    }
-    return bytes;
+    std::string bytes = stream ? read_whole_stream(stream.get(), largest_file) : "";
+    if (bytes.size() < largest_file) return bytes;
+    mp_msg(MSGT_ASS, MSGL_INFO, "[ass] ass_read_file(%s): Refusing to load subtitles larger than 100M\n",
+           masked_url(path).c_str());
+    return {};
 }
 
 }  // namespace
@@ -36,8 +31,9 @@ std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, d
     const std::string text = subtitle_file_text(read_all(path, std::move(cancel), quiet), path, encoding);
     if (!text.empty()) result->track = read_ass(text);
     std::shared_ptr<sub_data_t> set;
-    if (!text.empty() && (!result->track || sub_dump_type)) set = sub_read_file(text, fps);
+    if (!text.empty() && (!result->track || sub_dump_type || !ass_enabled)) set = sub_read_file(text, fps);
     if (!result->track && set) result->track = track_of(*set);
+    if (!ass_enabled) result->set = set;
     if (set && sub_dump_type) dump_subtitles(sub_dump_type, *set, fps);
     if (result->track) return result;
     mp_msg(MSGT_CPLAYER, quiet ? MSGL_V : MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(path).c_str());

@@ -11,7 +11,10 @@
 #include "engine/demux/demuxer.h"
 #include "engine/stream/stream.h"
 #include "engine/subtitles/ass_bridge.h"
+#include "engine/subtitles/drawn_subtitles.h"
 #include "engine/subtitles/markup.h"
+#include "engine/subtitles/osd/osd.h"
+#include "engine/subtitles/plain_subtitles.h"
 #include "engine/subtitles/track.h"
 
 std::atomic<int> subtitles_shown;
@@ -34,6 +37,11 @@ struct selection {
     std::mutex telling;  // held longer: the screen hears one thing after the other
 };
 selection& selected = *new selection;
+
+// The engine thread's own.
+std::shared_ptr<const sub_data_t>& subdata = *new std::shared_ptr<const sub_data_t>;
+double film_start;
+bool follows_pictures;  // what is read now came with the latest picture, and not on the way to the place of a seek
 
 int64_t milliseconds(double seconds) {
     return std::abs(seconds) < 1e12 ? int64_t(std::floor(seconds * 1000 + 0.5)) : 0;  // options may say anything
@@ -78,7 +86,7 @@ void read_ahead(demux_stream_t& ds, double until) {
 
 void read_packets(demux_stream_t& ds, double pts) {
     auto* const stream = static_cast<sh_sub_t*>(ds.sh);
-    if (!stream || !has_track(*stream)) return;
+    if (!stream || !(is_drawn(*stream) || has_track(*stream))) return;
     if (sub_delay > 0) read_ahead(ds, pts + double(sub_delay));
     // The track knows when each event is due, so it can have them as soon as they are there.
     while (!ds.non_interleaved || ds_get_next_pts(&ds) <= pts + double(sub_delay)) {
@@ -86,7 +94,10 @@ void read_packets(demux_stream_t& ds, double pts) {
         double start = MP_NOPTS_VALUE, end;
         const int length = ds_get_packet_sub(&ds, &packet, &start, &end);
         if (length < 0) return;
-        take_packet(*stream, packet, length, start, end);
+        if (is_drawn(*stream))
+            keep_drawn_subtitle(*stream, {packet, size_t(length)}, start, end, follows_pictures ? pts : MP_NOPTS_VALUE);
+        else
+            take_packet(*stream, packet, length, start, end);
     }
 }
 
@@ -98,10 +109,14 @@ void subtitles_init() {
 
 void subtitles_uninit() {
     use_subtitles(nullptr, nullptr, 0);
+    free_osd_list();
 }
 
 void use_subtitles(std::shared_ptr<external_subtitle> file, sh_sub_t* stream, double file_start) {
     if (stream) has_track(*stream);
+    subdata = file ? file->set : nullptr;
+    film_start = file_start;
+    follows_pictures = false;
     {
         const std::lock_guard lock(selected.mutex);
         selected.track = file ? file->track : stream ? stream->track : nullptr;
@@ -111,15 +126,34 @@ void use_subtitles(std::shared_ptr<external_subtitle> file, sh_sub_t* stream, do
 }
 
 void keep_subtitle(sh_sub_t& stream, const demux_packet_t& packet) {
-    if (has_track(stream)) take_packet(stream, packet.buffer, packet.len, packet.pts, packet.endpts);
+    if (is_drawn(stream))
+        keep_drawn_subtitle(stream, {packet.buffer, size_t(packet.len)}, packet.pts, packet.endpts, MP_NOPTS_VALUE);
+    else if (has_track(stream))
+        take_packet(stream, packet.buffer, packet.len, packet.pts, packet.endpts);
 }
 
 void update_subtitles(double refpts, demux_stream_t* d_dvdsub, bool reset) {
+    follows_pictures &= !reset;
     read_packets(*d_dvdsub, refpts);
     const std::lock_guard lock(selected.mutex);
     selected.delay = double(sub_delay);
     selected.hidden = !sub_visibility;
     selected.tell_again |= reset;
+}
+
+void update_osd_subtitles(demuxer_t& demuxer, double pts) {
+    follows_pictures = true;
+    update_drawn_subtitles(demuxer, pts, film_start);
+    if (ass_enabled) return;
+    const subtitle_moment moment = subtitles_at(pts);
+    int64_t next_change;
+    if (subdata) {
+        const double keys_in_second = subdata->sub_uses_time ? 100 : subdata->fps;
+        find_sub(*subdata, int64_t(std::clamp(double(moment.milliseconds) * keys_in_second / 1000, -1.0, 1e15)));
+    } else {
+        show_plain_events(moment.track ? moment.track->visible(moment.milliseconds, next_change)
+                                       : std::vector<ass_event_t>());
+    }
 }
 
 void step_sub(double pts, int movement) {

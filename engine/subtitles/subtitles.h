@@ -13,6 +13,7 @@
 class cancel_token;
 struct demux_packet_t;
 struct demux_stream_t;
+struct demuxer_t;
 struct sh_sub_t;
 class subtitle_track;
 
@@ -72,6 +73,8 @@ void keep_subtitle(sh_sub_t& stream, const demux_packet_t& packet);
 // Takes in what has been read of the selected stream. With each picture (each turn without video), and after a seek or
 // a switch of subtitles with `reset`: then the screen is told again what it may have cleared.
 void update_subtitles(double refpts, demux_stream_t* d_dvdsub, bool reset);
+// Puts what is drawn into the picture of this time stamp on the on-screen display.
+void update_osd_subtitles(demuxer_t& demuxer, double pts);
 // Sets the delay so that the entry so many steps away is shown now.
 void step_sub(double pts, int movement);
 

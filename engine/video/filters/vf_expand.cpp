@@ -4,13 +4,14 @@
 #include <utility>
 
 #include "engine/base/mp_msg.h"
+#include "engine/subtitles/osd/osd.h"
 #include "engine/video/filters/filters.h"
 
 namespace {
 
 struct expand_priv {
     int w = -1, h = -1, x = -1, y = -1;  // as asked for
-    int osd = 0;  // keeps its place among the settings; the screen shows texts itself, over the picture
+    int osd = 0;                         // draws the on-screen display, also into the borders
     double aspect = 0;
     int round = 1;
 
@@ -86,7 +87,7 @@ mp_image_t* larger_picture(vf_instance_t& vf, const mp_image_t& mpi) {
 
 void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
     const auto& p = vf.priv.get<expand_priv>();
-    if (p.passthrough) return;
+    if (p.passthrough || p.osd) return;  // a decoder may refer to its pictures later, and must find no text there
     if (p.out_w != mpi.width && !(mpi.flags & (MP_IMGFLAG_ACCEPT_STRIDE | 0x20))) return;
     mp_image_t* const dmpi = larger_picture(vf, mpi);
     if (!dmpi) return;
@@ -108,7 +109,7 @@ void expand_get_image(vf_instance_t& vf, mp_image_t& mpi) {
 
 void expand_start_slice(vf_instance_t& vf, mp_image_t& mpi) {
     auto& p = vf.priv.get<expand_priv>();
-    if (!vf.next->draw_slice) {
+    if (!vf.next->draw_slice || p.osd) {
         mpi.flags &= ~unsigned(MP_IMGFLAG_DRAW_CALLBACK);
         return;
     }
@@ -141,6 +142,37 @@ void expand_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int
     if (!bars_first) draw_bars();
 }
 
+alpha_blender* blender_for(const mp_image_t& mpi) {
+    if (mpi.imgfmt == IMGFMT_YUY2) return vo_draw_alpha_yuy2;
+    if (mpi.imgfmt == IMGFMT_UYVY) return vo_draw_alpha_uyvy;
+    if (mpi.flags & MP_IMGFLAG_YUV) return mpi.row_bytes(0, 8) == 8 ? vo_draw_alpha_yv12 : nullptr;
+    if (!IMGFMT_IS_RGB(mpi.imgfmt) && !IMGFMT_IS_BGR(mpi.imgfmt)) return nullptr;
+    constexpr std::pair<uint32_t, alpha_blender*> by_depth[] = {{12, vo_draw_alpha_rgb12},
+                                                                {15, vo_draw_alpha_rgb15},
+                                                                {16, vo_draw_alpha_rgb16},
+                                                                {24, vo_draw_alpha_rgb24},
+                                                                {32, vo_draw_alpha_rgb32}};
+    for (const auto& [depth, blender] : by_depth)
+        if ((mpi.imgfmt & 0x3F) == depth) return blender;
+    return nullptr;
+}
+
+// Each picture comes with fresh borders, so there is no old text to remove.
+void draw_osd(const expand_priv& p, mp_image_t& mpi) {
+    alpha_blender* const blend = blender_for(mpi);
+    if (!blend) return;
+    vo_draw_text(p.out_w, p.out_h,
+                 [&](int x, int y, int w, int h, const uint8_t* src, const uint8_t* srca, int stride) {
+                     blend(w, h, src, srca, stride,
+                           mpi.planes[0] + ptrdiff_t(y) * mpi.stride[0] + mpi.row_bytes(0, 8) / 8 * x, mpi.stride[0]);
+                 });
+}
+
+int expand_control(vf_instance_t& vf, int request, void* data) {
+    if (request == VFCTRL_DRAW_OSD && vf.priv.get<expand_priv>().osd) return CONTROL_TRUE;
+    return vf_next_control(vf, request, data);
+}
+
 int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     auto& p = vf.priv.get<expand_priv>();
     if (p.passthrough) {
@@ -168,6 +200,7 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
             vf_copy_rows(dmpi->at(i, p.out_x, p.out_y), mpi.planes[i], mpi.row_bytes(i, mpi.w), mpi.rows(i, mpi.h),
                          dmpi->stride[i], mpi.stride[i]);
     }
+    if (p.osd) draw_osd(p, *dmpi);
     vf_clone_mpi_attributes(*dmpi, mpi);
     if (!(mpi.flags & MP_IMGFLAG_PLANAR)) dmpi->planes[1] = mpi.planes[1];
     return vf_next_put_image(vf, *dmpi, pts);
@@ -175,6 +208,7 @@ int expand_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 
 int expand_open(vf_instance_t& vf, const char*) {
     vf.config = expand_config;
+    vf.control = expand_control;
     vf.query_format = vf_next_query_format;
     vf.get_image = expand_get_image;
     vf.put_image = expand_put_image;

@@ -5,6 +5,7 @@
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
+#include "engine/subtitles/osd/osd.h"
 #include "engine/video/output/drivers.h"
 #include "engine/video/vf.h"
 
@@ -35,6 +36,7 @@ int config(uint32_t width, uint32_t height, uint32_t d_width, uint32_t d_height,
         aspect = float(width) / float(height);
     CorePlayerImageAspect = aspect;
     next_picture.reset();
+    vo_osd_requested = false;
     return 0;
 }
 
@@ -112,7 +114,9 @@ int draw_frame(uint8_t**) {
 int draw_slice(uint8_t**, int*, int, int, int, int) {
     return 0;
 }
-void draw_osd() {}  // the screen shows texts itself, over the picture
+void draw_osd() {
+    vo_osd_requested = true;  // it is drawn when the picture is shown
+}
 void check_events() {}
 
 void uninit() {

@@ -1,0 +1,17 @@
+// Closed captions (EIA-608), which travel inside the video and are shown as the on-screen display's subtitle while
+// `subcc_enabled` names their channel. Engine thread only.
+#pragma once
+#include <cstdint>
+#include <span>
+
+inline constexpr int captions_track_id = 9900;  // as the screen knows them
+
+void subcc_process_data(std::span<const uint8_t> data);    // user data of a DVD's video, behind its "CC"
+void subcc_process_a53(std::span<const uint8_t> data);     // what the video decoder has found with a picture
+void subcc_process_packet(std::span<const uint8_t> data);  // of a track of their own, while that is selected
+void subcc_reset();                                        // takes them off the screen, as after a seek
+void subcc_close();                                        // the end of a file
+
+// The film has captions: the screen is told once that there is such a track.
+void subcc_announce();
+bool subcc_announced();
