@@ -1,17 +1,22 @@
 // How quickly a large folder of the library is there, scrolls and is searched: bench_library [FILES]
 //
-// Needs no display. `ls -l` reads the same folder for comparison.
+// And the same for as many songs in the device's library. Needs no display. `ls -l` reads the same folder for
+// comparison.
 #include <QApplication>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QThread>
+#include <QThreadPool>
 #include <algorithm>
 #include <cstdio>
 
 #include "app/data/kavendor_utility.h"
+#include "app/library/device/zu_ipod_library_controller.h"
 #include "app/library/local_view_controller.h"
+#include "platform/foundation/property_list.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/navigation_controller.h"
 #include "platform/ui/text_field.h"
@@ -28,11 +33,53 @@ void draw(AppWindow& window) {
     window.grab();
 }
 
+bool writeFile(const QString& path, const QByteArray& bytes) {
+    QFile file(path);
+    return QDir().mkpath(QFileInfo(path).path()) && file.open(QIODevice::WriteOnly) &&
+           file.write(bytes) == bytes.size();
+}
+
+// Twelve to an album: a few frames of silence, and the simplest of tags.
+bool makeSongs(const QString& folder, int count) {
+    const QByteArray sound = QByteArray("\xff\xfb\x90\x44").leftJustified(417, 0).repeated(10);
+    for (int i = 0; i < count; i++) {
+        const QByteArray title = "Song " + QByteArray::number(i), artist = "Artist " + QByteArray::number(i / 48),
+                         album = "Album " + QByteArray::number(i / 12);
+        const QByteArray tag = "TAG" + title.leftJustified(30, 0) + artist.leftJustified(30, 0) + album;
+        if (!writeFile(folder + '/' + album + '/' + title + ".mp3", sound + tag.leftJustified(128, 0))) return false;
+    }
+    QThread::sleep(4);  // a library that has only just changed is looked through each time
+    return true;
+}
+
+void openAlbums(const char* when, AppWindow& window, NavigationController& navigation) {
+    QElapsedTimer clock, turn;
+    clock.start();
+    turn.start();
+    auto* list = new ZuiPodLibraryController(ZuiPodLibraryController::Kind::albums);
+    navigation.push(list, false);
+    double longest = 0;
+    do {
+        QCoreApplication::processEvents();
+        draw(window);
+        longest = std::max(longest, milliseconds(turn));
+        if (list->fileArray().isEmpty()) QThread::msleep(10);
+        turn.start();
+    } while (list->fileArray().isEmpty());
+    draw(window);
+    std::printf("songs, %s: %lld albums in %.0f ms, the screen held up for %.0f ms at most\n", when,
+                (long long)list->fileArray().size(), milliseconds(clock), longest);
+    QThreadPool::globalInstance()->waitForDone();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     const QTemporaryDir home;
     qputenv("VESMIRA_HOME", home.path().toLocal8Bit());
+    for (const char* name : {"XDG_CONFIG_HOME", "XDG_CACHE_HOME"}) qputenv(name, home.path().toLocal8Bit());
+    writeFile(home.filePath("user-dirs.dirs"),
+              QString("XDG_MUSIC_DIR=\"%1/Music\"\nXDG_VIDEOS_DIR=\"%1/Videos\"\n").arg(home.path()).toLocal8Bit());
     qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
     const int count = argc > 1 ? atoi(argv[1]) : 10'000;
@@ -54,6 +101,7 @@ int main(int argc, char** argv) {
     clock.start();
     auto* list = new LocalViewController(folder);
     navigation->push(list, false);
+    while (list->fileArray().isEmpty()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     draw(window);
     std::printf("opened %lld files in %.0f ms\n", (long long)list->fileArray().size(), milliseconds(clock));
 
@@ -80,4 +128,13 @@ int main(int argc, char** argv) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     draw(window);
     std::printf("found %lld in %.0f ms\n", (long long)list->fileArray().size(), milliseconds(clock));
+
+    if (!makeSongs(home.filePath("Music"), count)) return 1;
+    openAlbums("the first scan", window, *navigation);
+    openAlbums("from the cache", window, *navigation);
+    const QString copy = home.filePath("copy.plist");
+    QFile::copy(DeviceSongs::ipodSongFilePath(), copy);
+    clock.start();
+    PropertyList::at(copy).list();
+    std::printf("the cache is read in %.0f ms, once a start and in the background\n", milliseconds(clock));
 }

@@ -24,7 +24,8 @@ constexpr Endings music = {".aac", ".aax", ".ac3",  ".aif", ".aiff", ".amr", ".a
                            ".dts", ".fla", ".flac", ".m4a", ".m4b",  ".mka", ".mp2", ".mp3", ".mpc",
                            ".oga", ".ogg", ".opus", ".ra",  ".tta",  ".wav", ".wma", ".wv"};
 constexpr Endings subtitles = {".utf", ".utf8", ".srt", ".ass", ".smi", ".txt", ".ssa", ".smil", ".jss", ".rt", ".sub"};
-constexpr Endings pictures = {".jpg", ".jpeg", ".png", ".gif", ".bmp", ".tif", ".tiff", ".webp"};
+constexpr Endings pictures = {".jpg",  ".jpeg", ".png",  ".gif",  ".bmp", ".tif",
+                              ".tiff", ".webp", ".heic", ".heif", ".avif"};
 constexpr Endings archives = {".rar", ".zip", ".7z"};
 constexpr Endings convertible = {".mkv", ".avi", ".ts", ".m2ts", ".mts", ".vob", ".f4v"};
 constexpr Endings systemPlayer = {"aac", "aax", "aiff", "m4a", "mp3", "wav", "wma", "3gp", "m4v", "mp4", "mov"};

@@ -188,6 +188,7 @@ void FileListViewController::viewDidLayout() {
 
 void FileListViewController::readDir() {
     searchDelay_.stop();
+    if (hasOwnOrder_) return takeOwnRows();
     if (reading_) reading_->cancelled = true;
     PropertyList& state = uiState();
     if (!state.contains("SortWayKey") || !state.contains("AscFlagKey"))
@@ -216,6 +217,25 @@ void FileListViewController::readDir() {
     if (fileArray_.isEmpty()) busy_->start();
 }
 
+void FileListViewController::keepOwnOrder() {
+    hasOwnOrder_ = true;
+    isSorted_ = false;
+    sortWay_.ascending = false;  // so the first tap on the names sorts them upwards
+}
+
+void FileListViewController::takeOwnRows() {
+    fileArray_ = rowsFor(searchText_)([] { return false; });
+    if (isSorted_) sortRows(fileArray_, sortWay_.column, sortWay_.ascending);
+    selected_.clear();
+    show();
+}
+
+void FileListViewController::setWaiting(bool waiting) {
+    if (std::exchange(isWaiting_, waiting) == waiting) return;
+    waiting ? busy_->start() : busy_->stop();
+    show();
+}
+
 void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading != reading_) return;
     reading_.reset();
@@ -234,6 +254,7 @@ void FileListViewController::setRowsAreComing(bool coming) {
 void FileListViewController::show() {
     const bool searching = isSearching();
     table_->setEmptyText(searching ? localized("Nothing found") : emptyTitle_, searching ? QString() : emptyDetail_);
+    if (isWaiting_) table_->setEmptyText({});
     updateSegments();
     updateSelection();
     table_->reload();
@@ -307,7 +328,7 @@ void FileListViewController::rowTapped(RowIndex row) {
 void FileListViewController::play(const QList<FileEntry>& files, const QString& first) {
     PlayRequest request;
     for (const FileEntry& entry : files) {
-        if (entry.isFolder || !isPlayable(entry.name)) continue;
+        if (entry.isFolder || !isPlayable(entry.path)) continue;
         if (entry.path == first) request.index = int(request.playlist.size());
         request.playlist.append(entry.path);
     }
@@ -322,7 +343,8 @@ void FileListViewController::play(const QList<FileEntry>& files, const QString& 
 void FileListViewController::changeSortWay(SortColumn column, bool ascending) {
     sortWay_ = {column, ascending};
     uiState().setValues({{"SortWayKey", int(column)}, {"AscFlagKey", int(ascending)}});
-    sortFiles(fileArray_, column, ascending);
+    isSorted_ = true;
+    sortRows(fileArray_, column, ascending);
     show();
     table_->setOffset({0, 0});
 }
@@ -334,12 +356,13 @@ void FileListViewController::clickSegControl(int index) {
 }
 
 void FileListViewController::updateSegments() {
+    const int sorted = isSorted_ ? int(sortWay_.column) : -1;
     for (int i = 0; i < sortColumnCount; i++) {
         const QString title = localized(columnTitles[i]);
-        segControl_->setTitle(i, i != int(sortWay_.column) ? title : title + (sortWay_.ascending ? " ▲" : " ▼"));
+        segControl_->setTitle(i, i != sorted ? title : title + (sortWay_.ascending ? " ▲" : " ▼"));
         segControl_->setAccessibleTitle(i, title, localized(columnHints[i]));
     }
-    segControl_->setSelected(int(sortWay_.column));
+    segControl_->setSelected(sorted);
 }
 
 // Choosing several

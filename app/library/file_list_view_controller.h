@@ -52,6 +52,14 @@ class FileListViewController : public RightViewController, protected TableSource
     virtual QList<Button*> makeEditButtons() { return {}; }
     virtual void selectionChanged() {}
 
+    // For a list that has its rows in memory and in an order of its own: rowsFor() is run at once, and the order that
+    // all lists share is ignored. A tapped column sorts them with sortRows().
+    void keepOwnOrder();
+    virtual void sortRows(QList<FileEntry>& rows, SortColumn column, bool ascending) const {
+        sortFiles(rows, column, ascending);
+    }
+    void setWaiting(bool waiting);  // for rows that such a list is still reading
+
     // Plays one of these, or the first one, with all that can be played as its playlist.
     static void play(const QList<FileEntry>& files, const QString& first = {});
     void sortAsShown(QList<FileEntry>& files) const { sortFiles(files, sortWay_.column, sortWay_.ascending); }
@@ -81,6 +89,7 @@ class FileListViewController : public RightViewController, protected TableSource
     struct Reading;
 
     void clickSegControl(int column);
+    void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);
     void show();
     void updateSegments();
@@ -95,6 +104,9 @@ class FileListViewController : public RightViewController, protected TableSource
     bool waitsForRows_ = true, rowsAreComing_ = false;
 
     SortWay sortWay_;
+    bool hasOwnOrder_ = false;
+    bool isSorted_ = true;  // by a column
+    bool isWaiting_ = false;
     bool ascending_[sortColumnCount] = {};  // remembered for each column
 
     int width_ = 0;  // of the rows

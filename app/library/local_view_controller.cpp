@@ -1,8 +1,6 @@
 #include "app/library/local_view_controller.h"
 
-#include <QDesktopServices>
 #include <QDir>
-#include <QUrl>
 #include <cerrno>
 
 #include "app/data/kavendor_utility.h"
@@ -14,6 +12,7 @@
 #include "app/library/files/work_folder.h"
 #include "app/library/folder_settings_view_controller.h"
 #include "app/library/new_name_view_controller.h"
+#include "app/library/photos/photo_test3_controller.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/panels/file_settings_view_controller.h"
 #include "app/shell/root_view_controller.h"
@@ -150,13 +149,20 @@ QList<PlaylistItem> LocalViewController::playlistItemsOf(const FileEntry& entry)
 void LocalViewController::openFile(const FileEntry& file) {
     if (KavendorUtility::isSubtitleType(file.name)) return;
     if (KavendorUtility::isPictureType(file.name)) {
-        if (!QDesktopServices::openUrl(QUrl::fromLocalFile(file.path)))
-            showNotice(localized("No other application opens this file."), "close");
+        showPictures(file);
     } else if (KavendorUtility::isCompressType(file.name)) {
         unArchive(file);
     } else {
         play(fileArray(), file.path);
     }
+}
+
+void LocalViewController::showPictures(const FileEntry& first) {
+    QStringList paths;
+    for (const FileEntry& entry : fileArray()) {
+        if (!entry.isFolder && KavendorUtility::isPictureType(entry.name)) paths.append(entry.path);
+    }
+    PhotoTest3Controller::present(paths, int(paths.indexOf(first.path)));
 }
 
 void LocalViewController::withPasscode(Action action, const FileEntry& folder) {

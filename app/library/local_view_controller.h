@@ -37,6 +37,7 @@ class LocalViewController : public FileListViewController {
     void run(Action action, const FileEntry& folder);
     void passwordEnterNotify(const QString& folderName);
 
+    void showPictures(const FileEntry& first);
     void cutFile();
     void pasteFile();
     void askToDelete();

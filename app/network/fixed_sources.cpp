@@ -1,5 +1,7 @@
 #include "app/network/fixed_sources.h"
 
+#include "app/library/device/zu_ipod_movie_music_controller.h"
+#include "app/library/device/zu_photo_library_controller.h"
 #include "app/library/local_view_controller.h"
 
 namespace {
@@ -14,6 +16,8 @@ ViewController* make() {
 QList<FixedSource> localSources() {
     return {
         {"My Documents", "folder", make<LocalViewController>},
+        {"iPod Library", "music", make<ZuiPodMovieMusicController>},
+        {"Camera Videos", "camera", make<ZuPhotoLibraryController>},
     };
 }
 

@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <cmath>
 
+#include "app/data/device_songs.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/kv_player_helper.h"
 #include "app/data/resume_records.h"
@@ -15,6 +16,7 @@
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
+#include "platform/media/library/media_address.h"
 
 namespace {
 
@@ -75,11 +77,13 @@ void PlaySession::openItem(int index) {
     if (isClosing_) return;
     leaveItem();
     request_.index = index;
-    const QString url = request_.playlist[index];
+    url_ = request_.playlist[index];
+    const QString url = MediaAddress::resolve(url_);
     KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
-    helper.setUrl(url);
-    const bool local = helper.isLocalFile();
+    helper.setUrl(url_);
+    const bool local = helper.isLocalFile() || Paths::isLocal(url);
     *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local)};
+    if (MediaAddress::isCameraVideo(url_)) item_->configuration.load.seek_to_sec = 0;
 
     const float balance = Paths::isLocal(url) ? helper.getPlayingSettingsValueForKey(balanceKey).toFloat() : 0;
     adjustments_ = {.paused = adjustments_.paused,
@@ -112,11 +116,17 @@ bool PlaySession::deleteItem() {
 // The item
 
 const QString& PlaySession::url() const {
-    return item_->url;
+    return url_;
+}
+
+// Clips from the camera always start at their beginning.
+bool PlaySession::keepsPlace() const {
+    return Paths::isLocal(item_->url) && !MediaAddress::isCameraVideo(url_);
 }
 
 QString PlaySession::title() const {
-    if (Paths::isLocal(url())) return Paths::fromUrl(url()).section('/', -1);
+    if (MediaAddress::isLibraryItem(url())) return DeviceSongs::getSongTitleByURL(url());
+    if (Paths::isLocal(item_->url)) return Paths::fromUrl(item_->url).section('/', -1);
     const QString name = url().startsWith("http") ? QUrl(url()).fileName()  // without what follows a question mark
                                                   : QUrl::fromPercentEncoding(url().section('/', -1).toUtf8());
     return name.isEmpty() ? QUrl(url()).host() : name;
@@ -139,9 +149,9 @@ QColor PlaySession::subtitleBorderColor() const {
 }
 
 void PlaySession::readMusicInfo() {
-    if (!Paths::isLocal(url()) || !KavendorUtility::isMusicType(url())) return;
+    if (!Paths::isLocal(item_->url) || !KavendorUtility::isMusicType(item_->url)) return;
     runInBackground(
-        this, [path = Paths::fromUrl(url())] { return KVMusicMetaInfo::fromPath(path); },
+        this, [path = Paths::fromUrl(item_->url)] { return KVMusicMetaInfo::fromPath(path); },
         [this, turn = turn_](const KVMusicMetaInfo& info) {
             if (turn != turn_) return;
             musicInfo_ = info;
@@ -209,7 +219,7 @@ void PlaySession::wayLoaded() {
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
     tracks_ = playback_->tracks();
-    subtitleLoader_.load({url(), request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
+    subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
     if (isLocal())
         addToRecentPlayedList(title(), url());
@@ -222,7 +232,7 @@ void PlaySession::wayLoaded() {
 
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
-    if (Paths::isLocal(url())) ResumeRecords::remove(url());
+    if (keepsPlace()) ResumeRecords::remove(item_->url);
     if (const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index))
         openItem(*next);
     else
@@ -303,9 +313,9 @@ void PlaySession::headFor(double position) {
 }
 
 void PlaySession::updateMoviePosition() {
-    if (!movieLoadedDone_ || length_ <= 0 || !Paths::isLocal(url()) || KavendorUtility::isSubtitleType(url())) return;
+    if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || KavendorUtility::isSubtitleType(url())) return;
     const float delay = adjustments_.subtitleDelay;
-    ResumeRecords::save(url(), {qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay});
+    ResumeRecords::save(item_->url, {qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay});
 }
 
 // How it plays

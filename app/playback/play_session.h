@@ -97,6 +97,7 @@ class PlaySession : public QObject {
     void subtitleFileAdded();
 
   private:
+    bool keepsPlace() const;
     void leaveItem();
     void openItem(int index);
     void useWay(Way way);
@@ -118,6 +119,7 @@ class PlaySession : public QObject {
     int failuresInARow_ = 0;
     bool isClosing_ = false;
 
+    QString url_;  // as the list has it
     std::unique_ptr<PlayItem> item_;
     int turn_ = 0;  // what was asked for an earlier item comes too late
     Adjustments adjustments_;

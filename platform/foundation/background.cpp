@@ -31,3 +31,11 @@ void runInBackground(std::function<void()> work) {
     }
     QThreadPool::globalInstance()->start(doNext);
 }
+
+LongWork::LongWork() {
+    QThreadPool::globalInstance()->releaseThread();
+}
+
+LongWork::~LongWork() {
+    QThreadPool::globalInstance()->reserveThread();
+}

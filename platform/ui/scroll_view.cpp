@@ -212,8 +212,9 @@ void ScrollView::release(QPointF velocity) {
     auto begin = [&](Axis& axis, double offset, double home, double speed, double size) {
         axis = {.velocity = speed, .target = home, .homing = offset != home};
         if (!paging_ || size <= 0) return;
-        const double page = std::clamp(std::round((offset + speed * 0.15) / size), std::round(offset / size) - 1,
-                                       std::round(offset / size) + 1);
+        // One of the two pages in sight, however hard it is thrown.
+        const double page =
+            std::clamp(std::round((offset + speed * 0.15) / size), std::floor(offset / size), std::ceil(offset / size));
         axis.target = page * size;
         axis.homing = true;
     };

@@ -2,6 +2,7 @@
 
 #include <QPointer>
 
+#include "app/data/device_songs.h"
 #include "app/data/kavendor_utility.h"
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
@@ -14,6 +15,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/media/library/media_address.h"
 
 namespace {
 
@@ -23,7 +25,7 @@ RemoteStream streamOf(const QString& path) {
 
 // Where it is, without anybody's name or password.
 QString placeOf(const QString& path) {
-    if (streamOf(path) == localItem) return path;
+    if (streamOf(path) == localItem) return MediaAddress::resolve(path);
     const QString address = withoutPassword(path);
     const qsizetype host = address.lastIndexOf('@', address.indexOf('/', 6));
     return host < 0 ? address : address.left(6) + address.mid(host + 1);
@@ -99,7 +101,8 @@ TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row
     const PlaylistItem& item = items_[row.row];
     auto* cell = table.cell<FileCell>();
     cell->setIcon(iconOf(item.movieName));
-    cell->setText(item.movieName);
+    const bool isSong = KavendorUtility::isiPodType(item.movieName);
+    cell->setText(isSong ? DeviceSongs::getSongTitleByURL(item.moviePath) : item.movieName);
     cell->setDetail(placeOf(item.moviePath));
     cell->setAccessory(Accessory::None);
     cell->setPlaying(playingRow() == row.row);

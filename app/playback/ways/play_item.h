@@ -5,8 +5,8 @@
 
 // One item of the list, as the ways to play get it.
 struct PlayItem {
-    QString url;
-    bool local = false;  // a file, or a song of the device's library
+    QString url;         // an item of the device's libraries comes as the path of its file
+    bool local = false;  // a file
     RemoteStream remoteStreamType = localItem;
     ItemConfiguration configuration;
 };

@@ -1,0 +1,128 @@
+#include "app/data/device_songs.h"
+
+#include <QCollator>
+#include <QDateTime>
+#include <QFileInfo>
+#include <mutex>
+
+#include "app/data/ui_state.h"
+#include "platform/foundation/text_order.h"
+#include "platform/media/library/media_address.h"
+#include "platform/media/library/media_notes.h"
+#include "platform/media/library/media_probe.h"
+
+namespace {
+
+constexpr char dateKey[] = "iPodLibraryLastModifiedDate";
+const QString titleKey = "ipodSongTitle", urlKey = "ipodSongURL", albumKey = "ipodSongAlbum",
+              artistKey = "ipodSongArtist";
+
+std::mutex songsMutex;  // never held while waiting for the disk
+std::optional<QList<DeviceSongEntry>> ipodGlobalSongs;
+
+PropertyList& store() {
+    return PropertyList::at(DeviceSongs::ipodSongFilePath());
+}
+
+bool isMedia(const QString& name) {
+    return KavendorUtility::isMusicType(name) || KavendorUtility::isMoviesType(name);
+}
+
+MediaNote readTags(const QString& path) {
+    const MediaProbe probe(path);
+    const auto number = [&](const char* name) { return probe.tag(name).section(u'/', 0, 0).toInt(); };  // "3/12"
+    return {KavendorUtility::isMoviesType(path) ? probe.fileTag("title") : probe.tag("title"), probe.tag("artist"),
+            probe.tag("album"), number("disc"), number("track")};
+}
+
+QString orElse(const QString& text, const QString& other) {
+    return KavendorUtility::isStringEmpty(text) ? other : text;
+}
+
+QList<DeviceSongEntry> entriesOf(const QList<MediaFile>& files, const QList<MediaNote>& notes) {
+    using Place = std::tuple<QCollatorSortKey, int, int, QCollatorSortKey>;
+    std::vector<std::pair<Place, DeviceSongEntry>> placed;
+    for (qsizetype i = 0; i < files.size(); i++) {
+        const MediaFile& file = files[i];
+        const MediaNote& note = notes[i];
+        placed.push_back(
+            {{nameCollator().sortKey(note.album), note.disc, note.track, nameCollator().sortKey(file.place)},
+             {note.title.isEmpty() ? QFileInfo(file.place).completeBaseName() : note.title,
+              MediaAddress::ofLibraryItem(file, KavendorUtility::isMoviesType(file.place)),
+              orElse(note.album, "Unknown Album"), orElse(note.artist, "Unknown Artist")}});
+    }
+    std::sort(placed.begin(), placed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    QList<DeviceSongEntry> songs;
+    for (auto& one : placed) songs.append(std::move(one.second));
+    return songs;
+}
+
+bool write(const QList<DeviceSongEntry>& songs) {
+    QVariantList records;
+    for (const DeviceSongEntry& song : songs)
+        records.append(
+            QVariantMap{{titleKey, song.title}, {urlKey, song.url}, {albumKey, song.album}, {artistKey, song.artist}});
+    return store().setList(records);
+}
+
+}  // namespace
+
+namespace DeviceSongs {
+
+QString ipodSongFilePath() {
+    return KavendorUtility::newConfigFilePath(".ipodSong.plist");
+}
+
+std::optional<QList<DeviceSongEntry>> updateIPodLibrary(const Cancelled& cancelled) {
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    const MediaFiles found = findMediaFiles({MediaFolder::music, MediaFolder::movies}, isMedia, cancelled);
+    if (cancelled()) return {};
+    const QDateTime date = QDateTime::fromSecsSinceEpoch(found.changed / 1'000'000'000, Qt::UTC);
+    // The count tells when the folder with the older date has gone.
+    if (uiState().value(dateKey).toDateTime() == date && store().state() == PropertyList::State::good &&
+        snapshot().size() == found.files.size()) {
+        return snapshot();
+    }
+
+    const std::optional<QList<MediaNote>> notes = notesOn(found.files, "songs", readTags, cancelled);
+    if (!notes) return {};
+    const QList<DeviceSongEntry> songs = entriesOf(found.files, *notes);
+    {
+        const std::lock_guard songsLock(songsMutex);
+        ipodGlobalSongs = songs;
+    }
+    // Dates are coarse: one that isn't over yet could also be that of the next change.
+    const bool isOver = date.toSecsSinceEpoch() < now - 2;
+    uiState().setValue(dateKey, write(songs) && isOver ? date : QVariant());
+    return songs;
+}
+
+QList<DeviceSongEntry> snapshot() {
+    if (const auto songs = snapshotInMemory()) return *songs;
+    QList<DeviceSongEntry> songs;
+    for (const QVariant& one : store().list()) {
+        const QVariantMap record = one.toMap();
+        songs.append({record[titleKey].toString(), record[urlKey].toString(), record[albumKey].toString(),
+                      record[artistKey].toString()});
+    }
+    const std::lock_guard lock(songsMutex);
+    if (!ipodGlobalSongs) ipodGlobalSongs = songs;
+    return *ipodGlobalSongs;
+}
+
+std::optional<QList<DeviceSongEntry>> snapshotInMemory() {
+    const std::lock_guard lock(songsMutex);
+    return ipodGlobalSongs;
+}
+
+QString getSongTitleByURL(const QString& url) {
+    const QList<DeviceSongEntry> songs = snapshot();
+    for (const DeviceSongEntry& song : songs) {
+        if (song.url == url) return song.title;
+    }
+    return MediaAddress::resolve(url).section(u'/', -1);
+}
+
+}  // namespace DeviceSongs

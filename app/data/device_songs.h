@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+#include <optional>
+
+#include "platform/media/library/media_folders.h"
+
+// A song or a film of the device's library.
+struct DeviceSongEntry {
+    QString title;   // the file's name if it has none
+    QString url;     // see MediaAddress
+    QString album;   // or "Unknown Album"
+    QString artist;  // or "Unknown Artist"
+
+    bool operator==(const DeviceSongEntry&) const = default;
+};
+
+// A snapshot of the user's folders for music and videos, kept from one start to the next. Songs stand album by album,
+// in the order of their tracks. Any thread.
+namespace DeviceSongs {
+
+QString ipodSongFilePath();
+
+// The snapshot, made anew first if the folders have changed; nothing if that was cancelled. Not for the main thread.
+std::optional<QList<DeviceSongEntry>> updateIPodLibrary(const Cancelled& cancelled);
+// The last one, however old; the first call reads its file.
+QList<DeviceSongEntry> snapshot();
+// The same if that takes no time.
+std::optional<QList<DeviceSongEntry>> snapshotInMemory();
+
+// By the last snapshot. An item that it doesn't know goes by its file's name.
+QString getSongTitleByURL(const QString& url);
+
+}  // namespace DeviceSongs

@@ -1,0 +1,41 @@
+#include "app/library/device/camera_roll.h"
+
+#include <QBuffer>
+#include <QDateTime>
+
+#include "app/data/kavendor_utility.h"
+#include "platform/media/library/media_address.h"
+#include "platform/media/library/media_notes.h"
+#include "platform/media/library/media_probe.h"
+
+namespace {
+
+constexpr int thumbnailSide = 108;  // a row's picture on the sharpest screens
+
+MediaNote readVideo(const QString& path) {
+    MediaProbe probe(path);
+    MediaNote note;
+    const QDateTime recorded = QDateTime::fromString(probe.tag("creation_time"), Qt::ISODateWithMs);
+    if (recorded.isValid()) note.recorded = recorded.toSecsSinceEpoch();
+    QBuffer bytes(&note.thumbnail);
+    if (const QImage picture = probe.thumbnail(thumbnailSide); !picture.isNull()) picture.save(&bytes, "JPEG", 85);
+    return note;
+}
+
+}  // namespace
+
+std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled) {
+    const MediaFiles found = findMediaFiles({MediaFolder::pictures}, KavendorUtility::isMoviesType, cancelled);
+    if (!found.readable) return {};
+    const QList<MediaNote> notes = notesOn(found.files, "camera", readVideo, cancelled).value_or(QList<MediaNote>());
+    QList<CameraVideoEntry> videos;
+    for (qsizetype i = 0; i < notes.size(); i++) {
+        const MediaFile& file = found.files[i];
+        videos.append({file.place.section(u'/', -1), MediaAddress::ofCameraVideo(file), notes[i].thumbnail,
+                       notes[i].recorded > 0 ? notes[i].recorded : file.modified, file.size});
+    }
+    std::sort(videos.begin(), videos.end(), [](const CameraVideoEntry& a, const CameraVideoEntry& b) {
+        return std::tie(a.albumVideoDate, a.albumVideoURL) < std::tie(b.albumVideoDate, b.albumVideoURL);
+    });
+    return videos;
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QByteArray>
+#include <optional>
+
+#include "platform/media/library/media_folders.h"
+
+struct CameraVideoEntry {
+    QString albumVideoName;
+    QString albumVideoURL;            // see MediaAddress
+    QByteArray albumVideoThumbImage;  // a JPEG picture; empty if there is none
+    qint64 albumVideoDate = 0;        // when it was taken, else when its file was written; seconds since 1970
+    qint64 size = 0;
+};
+
+// The videos among the user's pictures, the oldest first. Nothing when that folder is missing or unreadable. Not for
+// the main thread.
+std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled);

@@ -1,0 +1,33 @@
+#include "app/library/device/device_list_view_controller.h"
+
+#include <QCoreApplication>
+
+#include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "platform/foundation/localization.h"
+
+DeviceListViewController::DeviceListViewController() {
+    keepOwnOrder();
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { *gone_ = true; });
+}
+
+DeviceListViewController::~DeviceListViewController() {
+    *gone_ = true;
+}
+
+void DeviceListViewController::setRows(const QList<FileEntry>& rows) {
+    rows_ = rows;
+    if (fileListTableView()) readDir();
+}
+
+void DeviceListViewController::offerAddToPlaylist(FileCell& cell, const FileEntry& entry) {
+    if (isEditing()) return cell.setActions({});
+    cell.setActions({{"add-to-playlist", localized("Add to Playlist"),
+                      [this, entry] { AddToPlayListViewController::present(playlistItemsOf(entry)); }}});
+}
+
+FileListViewController::Rows DeviceListViewController::rowsFor(const QString& search) {
+    QList<FileEntry> rows = rows_;
+    if (!search.isEmpty())
+        rows.removeIf([&](const FileEntry& row) { return !row.name.contains(search, Qt::CaseInsensitive); });
+    return [rows](const auto&) { return rows; };
+}

@@ -1,0 +1,51 @@
+#include "app/library/device/zu_photo_library_controller.h"
+
+#include <QDateTime>
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+
+ZuPhotoLibraryController::ZuPhotoLibraryController() {
+    setTitle(localized("Camera Videos"));
+    setEmptyText(localized("No videos yet"),
+                 localized("Videos in your folder for pictures appear here.") + "\n\n" + pathOf(MediaFolder::pictures));
+}
+
+void ZuPhotoLibraryController::viewDidLoad() {
+    DeviceListViewController::viewDidLoad();
+    getCameraRollLibrary();
+}
+
+void ZuPhotoLibraryController::getCameraRollLibrary() {
+    read(readCameraRoll, [this](const std::optional<QList<CameraVideoEntry>>& videos) {
+        fillFileArray(videos.value_or(QList<CameraVideoEntry>()));
+        if (!videos) showDeniedAccessAlert();
+    });
+}
+
+void ZuPhotoLibraryController::fillFileArray(const QList<CameraVideoEntry>& videos) {
+    QList<FileEntry> rows;
+    for (const CameraVideoEntry& video : videos) {
+        rows.append({video.albumVideoURL, video.albumVideoName, quint64(video.size), false, video.albumVideoDate});
+        thumbnails_.insert(video.albumVideoURL, video.albumVideoThumbImage);
+    }
+    setRows(rows);
+}
+
+void ZuPhotoLibraryController::showDeniedAccessAlert() {
+    constexpr int deniedTag = 5100;
+    (new Alert(localized("User defined access"),
+               localized("The User has denied the application access to their media.\n\nGo into Privacy item of the "
+                         "Settings app and make sure that Photos is allowed for the Vesmira app"),
+               {localized("Close")}, deniedTag))
+        ->show();
+}
+
+void ZuPhotoLibraryController::fillCell(FileCell& cell, const FileEntry& entry) {
+    const QImage thumbnail = QImage::fromData(thumbnails_.value(entry.path), "JPEG");
+    cell.setIcon(thumbnail.isNull() ? iconOf(entry.name) : Icon(thumbnail));
+    cell.setText(entry.name);
+    cell.setDetail(QDateTime::fromSecsSinceEpoch(entry.date).toString("yyyy-MM-dd HH:mm:ss"));
+    cell.setAccessory(Accessory::None);
+    offerAddToPlaylist(cell, entry);
+}

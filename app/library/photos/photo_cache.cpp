@@ -1,0 +1,86 @@
+#include "app/library/photos/photo_cache.h"
+
+#include <cmath>
+
+#include "app/data/kavendor_utility.h"
+#include "platform/foundation/background.h"
+#include "platform/media/pictures/picture_file.h"
+#include "platform/media/pictures/picture_size.h"
+
+namespace {
+
+constexpr QSize closeUpRoom(3200, 3200);
+constexpr double mostPixels = 4'500'000;  // of one page, however large the screen
+
+const QString scheme = "documents:/";
+
+QString pathOf(const QString& address) {
+    return address.startsWith(scheme) ? KavendorUtility::newRootDocPath() + address.mid(scheme.size()) : address;
+}
+
+}  // namespace
+
+QString PhotoCache::addressOf(const QString& path) {
+    const QString root = KavendorUtility::newRootDocPath();
+    return path.startsWith(root + u'/') ? scheme + path.mid(root.size()) : path;
+}
+
+void PhotoCache::want(const QStringList& addresses, QSize room, bool closeUp) {
+    if (room.isEmpty()) return;
+    wanted_ = addresses.mid(0, capacity);
+    room_ = room * std::min(1.0, std::sqrt(mostPixels / double(pixelsOf(room))));
+    wantedCloseUp_ = closeUp ? addresses.value(0) : QString();
+    if (closeUp_.address != addresses.value(0)) closeUp_ = {};
+    loadNext();
+}
+
+const PhotoCache::Picture* PhotoCache::find(const QString& address) const {
+    for (const Picture& picture : pictures_) {
+        if (picture.address == address) return &picture;
+    }
+    return nullptr;
+}
+
+std::optional<QImage> PhotoCache::image(const QString& address) const {
+    if (address == wantedCloseUp_ && address == closeUp_.address && !closeUp_.image.isNull()) return closeUp_.image;
+    const Picture* picture = find(address);
+    return picture ? std::optional(picture->image) : std::nullopt;
+}
+
+void PhotoCache::loadNext() {
+    if (loading_) return;
+    if (!wantedCloseUp_.isEmpty() && wantedCloseUp_ != closeUp_.address)
+        return load(wantedCloseUp_, closeUpRoom, &PhotoCache::keepCloseUp);
+    for (const QString& address : std::as_const(wanted_)) {
+        const Picture* picture = find(address);
+        if (!picture || picture->room != room_) return load(address, room_, &PhotoCache::keep);
+    }
+}
+
+void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*take)(const Picture&)) {
+    loading_ = true;
+    runInBackground(
+        this,
+        [address, room] {
+            const LongWork longWork;
+            return Picture{address, room, readPicture(pathOf(address), room)};
+        },
+        [this, take](const Picture& picture) {
+            loading_ = false;
+            (this->*take)(picture);
+            loadNext();
+            emit loaded();
+        });
+}
+
+void PhotoCache::keep(const Picture& picture) {
+    pictures_.removeIf([&](const Picture& old) { return old.address == picture.address; });
+    pictures_.append(picture);
+    if (pictures_.size() <= capacity) return;
+    pictures_.erase(std::find_if(pictures_.cbegin(), pictures_.cend(),
+                                 [this](const Picture& old) { return !wanted_.contains(old.address); }));
+}
+
+void PhotoCache::keepCloseUp(const Picture& picture) {
+    if (picture.address == wanted_.value(0)) closeUp_ = picture;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QImage>
+#include <QObject>
+#include <optional>
+
+// The few pictures around the one on screen, by address: "documents://" and the path below the library. They are
+// decoded on another thread, one at a time, which bounds the memory. Main thread.
+class PhotoCache : public QObject {
+    Q_OBJECT
+  public:
+    static constexpr int capacity = 5;  // the oldest that is no longer wanted makes room
+
+    static QString addressOf(const QString& path);
+
+    // What is needed from now on, the most urgent first, to fill this many pixels. With `closeUp`, the first one is
+    // also kept with finer detail, for zooming into it.
+    void want(const QStringList& addresses, QSize room, bool closeUp = false);
+    // The best that there is so far. Nothing while it is on its way; a null image if it can't be read.
+    std::optional<QImage> image(const QString& address) const;
+
+  signals:
+    void loaded();
+
+  private:
+    struct Picture {
+        QString address;
+        QSize room;
+        QImage image;
+    };
+
+    const Picture* find(const QString& address) const;
+    void loadNext();
+    void load(const QString& address, QSize room, void (PhotoCache::*take)(const Picture&));
+    void keep(const Picture& picture);
+    void keepCloseUp(const Picture& picture);
+
+    QList<Picture> pictures_;  // the oldest first
+    Picture closeUp_;
+    QStringList wanted_;
+    QString wantedCloseUp_;
+    QSize room_;
+    bool loading_ = false;
+};

@@ -1,0 +1,177 @@
+#include "app/library/photos/photo_pager.h"
+
+#include <QPainter>
+#include <QWheelEvent>
+#include <cmath>
+
+#include "app/library/photos/photo_zoom_view.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/controls.h"
+#include "platform/ui/gestures.h"
+
+namespace {
+
+constexpr int gap = 24;  // between pages
+constexpr double tapZoom = 2.5;
+constexpr int secondTapWithin = 250, spinnerAfter = 300;  // milliseconds
+
+// Takes two fingers as soon as they are down; else the first of them to move would turn the page.
+class EagerPinch : public PinchRecognizer {
+  public:
+    using PinchRecognizer::PinchRecognizer;
+
+  protected:
+    void began(const TouchEvent& event) override {
+        PinchRecognizer::began(event);
+        if (event.all.size() == 2) claim();
+    }
+};
+
+}  // namespace
+
+PhotoPager::PhotoPager(MockPhotoSource& source, QWidget* parent)
+    : ScrollView(parent),
+      source_(source),
+      zoomView_(new PhotoZoomView(this)),
+      busy_(new ActivityIndicator(ActivityIndicator::Size::Large, this)) {
+    setAxes(Qt::Horizontal);
+    setPaging(true);
+    setFocusPolicy(Qt::NoFocus);
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    zoomView_->hide();
+    busy_->hide();
+    connect(zoomView_, &ScrollView::dragBegan, this, &ScrollView::dragBegan);
+    connect(&cache_, &PhotoCache::loaded, this, &PhotoPager::showImages);
+    connect(&source_, &MockPhotoSource::loadFinished, this, [this] { moveTo(centerIndex_); });
+
+    auto* pinch = new EagerPinch(this);
+    connect(pinch, &PinchRecognizer::pinchBegan, this, [this] { zoomAtPinch_ = zoom(); });
+    connect(pinch, &PinchRecognizer::pinched, this,
+            [this](double scale, QPointF centre) { setZoom(zoomAtPinch_ * scale, centre); });
+}
+
+// Pages
+
+QString PhotoPager::addressAt(int index) const {
+    const MockPhoto* photo = source_.imageAtIndex(index);
+    return photo ? photo->urlFor(MockPhoto::Version::large) : QString();
+}
+
+void PhotoPager::moveTo(int index) {
+    index = std::max(0, std::min(index, source_.totalOfPhotos() - 1));
+    pageSize_ = {};  // the offset says nothing until it is set
+    setCenterIndex(index);
+    setContentSize({double(source_.totalOfPhotos()) * width(), double(height())});
+    setOffset({double(index) * width(), 0});
+    pageSize_ = size();
+}
+
+void PhotoPager::layoutChildren() {
+    if (size() == pageSize_) return;
+    zoomView_->setGeometry(rect());
+    busy_->setGeometry(QRect(rect().center() - QPoint(20, 20), QSize(40, 40)));
+    moveTo(centerIndex_);
+}
+
+// Only now has it the size that pictures are needed in.
+void PhotoPager::showEvent(QShowEvent* event) {
+    ScrollView::showEvent(event);
+    loadImages();
+}
+
+void PhotoPager::offsetChanged() {
+    update();
+    if (size() != pageSize_ || pageSize_.isEmpty()) return;
+    const int index = std::max(0, std::min(qRound(offset().x() / width()), source_.totalOfPhotos() - 1));
+    if (index != centerIndex_) setCenterIndex(index);
+}
+
+void PhotoPager::setCenterIndex(int index) {
+    if (index != centerIndex_) direction_ = index == centerIndex_ - 1 ? -1 : 1;
+    centerIndex_ = index;
+    animation::stop(this, "zoom");
+    setZoom(1, {});
+    emit moved();
+}
+
+void PhotoPager::loadImages() {
+    QStringList addresses;
+    const int count = source_.totalOfPhotos();
+    for (const int step : {0, 1, -1, 2}) {
+        // Slide shows go on with the first photo after the last.
+        const QString address = addressAt((centerIndex_ + step * direction_) % std::max(count, 1));
+        if (!address.isEmpty()) addresses.append(address);
+    }
+    if (isVisible()) cache_.want(addresses, size() * devicePixelRatioF(), zoom() > 1);
+    showImages();
+}
+
+void PhotoPager::showImages() {
+    const std::optional<QImage> image = centerImage();
+    zoomView_->setImage(image.value_or(QImage()));
+    if (image) {
+        delayed_.cancel("busy");
+        busy_->stop();
+    } else if (!delayed_.isPending("busy")) {
+        delayed_.after(spinnerAfter, "busy", [this] { busy_->start(); });
+    }
+    update();
+}
+
+void PhotoPager::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), Qt::black);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    for (int index = centerIndex_ - 1; index <= centerIndex_ + 1; index++) {
+        const QRectF page(QPointF((index - offset().x() / width()) * (width() + gap), 0), size());
+        const std::optional<QImage> image = imageAt(index);
+        if (!image || !page.intersects(rect())) continue;
+        if (image->isNull()) {
+            paintPlaceholder(painter, page);
+        } else {
+            painter.drawImage(fittedInto(*image, page, devicePixelRatioF()), *image);
+        }
+    }
+}
+
+void PhotoPager::paintPlaceholder(QPainter& painter, const QRectF& page) {
+    constexpr int side = 64;
+    const QColor color = Palette().secondary;
+    Icon("picture").paint(painter, QRectF(page.center() - QPointF(side / 2, side), QSizeF(side, side)), color);
+    painter.setPen(color);
+    painter.setFont(themeFont(TextStyle::Row));
+    painter.drawText(page.adjusted(measure::margin, page.height() / 2 + measure::margin, -measure::margin, 0),
+                     Qt::AlignHCenter | Qt::TextWordWrap, localized("This picture can't be shown."));
+}
+
+// Zoom
+
+double PhotoPager::zoom() const {
+    return zoomView_->zoom();
+}
+
+void PhotoPager::setZoom(double zoom, QPointF around) {
+    const bool hasPicture = !centerImage().value_or(QImage()).isNull();
+    zoomView_->setZoom(hasPicture ? zoom : 1, around);
+    zoomView_->setVisible(this->zoom() > 1);
+    setScrollEnabled(this->zoom() == 1);
+    loadImages();
+}
+
+void PhotoPager::touchesEnded(const TouchEvent& event) {
+    const Touch& finger = event.touches.first();
+    if (event.all.size() > 1 || finger.tapCount == 0) return;
+    if (finger.tapCount == 1) return delayed_.after(secondTapWithin, "tap", [this] { emit tapped(); });
+    delayed_.cancel("tap");
+    const double from = zoom(), to = from > 1 ? 1 : tapZoom;
+    animation::run(this, "zoom", animation::slide,
+                   [=, this, around = finger.in(this)](double part) { setZoom(std::lerp(from, to, part), around); });
+}
+
+void PhotoPager::wheelEvent(QWheelEvent* event) {
+    constexpr int notch = 120;
+    if (zoom() > 1) return;
+    wheelAngle_ += event->angleDelta().x() + event->angleDelta().y();
+    if (std::abs(wheelAngle_) >= notch) emit steppedBy(std::exchange(wheelAngle_, 0) < 0 ? 1 : -1);
+}

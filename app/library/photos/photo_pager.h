@@ -1,0 +1,55 @@
+#pragma once
+
+#include "app/library/photos/mock_photo_source.h"
+#include "app/library/photos/photo_cache.h"
+#include "platform/ui/delayed_calls.h"
+#include "platform/ui/scroll_view.h"
+
+class ActivityIndicator;
+class PhotoZoomView;
+
+// Photos side by side on black, one to a page. A pinch or a double tap zooms into the one in the middle.
+class PhotoPager : public ScrollView {
+    Q_OBJECT
+  public:
+    // Starts at the first photo. The source must outlive it.
+    PhotoPager(MockPhotoSource& source, QWidget* parent);
+
+    int centerIndex() const { return centerIndex_; }
+    void moveTo(int index);                                                      // or the nearest that there is
+    std::optional<QImage> centerImage() const { return imageAt(centerIndex_); }  // as PhotoCache::image()
+    double zoom() const;
+
+  signals:
+    void moved();
+    void tapped();
+    void steppedBy(int step);  // the wheel asks for it
+
+  protected:
+    void layoutChildren() override;
+    void showEvent(QShowEvent* event) override;
+    void offsetChanged() override;
+    void paintEvent(QPaintEvent* event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+  private:
+    QString addressAt(int index) const;
+    std::optional<QImage> imageAt(int index) const { return cache_.image(addressAt(index)); }
+    void setCenterIndex(int index);
+    void setZoom(double zoom, QPointF around);
+    void loadImages();
+    void showImages();
+    void paintPlaceholder(QPainter& painter, const QRectF& page);
+
+    MockPhotoSource& source_;
+    PhotoCache cache_;
+    PhotoZoomView* zoomView_;  // covers the pages while zoomed in
+    ActivityIndicator* busy_;
+    DelayedCalls delayed_;
+    QSize pageSize_;
+    int centerIndex_ = 0;
+    int direction_ = 1;  // of the last move
+    int wheelAngle_ = 0;
+    double zoomAtPinch_ = 1;
+};

@@ -1,0 +1,146 @@
+#include "app/library/photos/photo_test3_controller.h"
+
+#include <QKeyEvent>
+
+#include "app/data/settings_store.h"
+#include "app/shell/root_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/keep_awake.h"
+#include "platform/foundation/localization.h"
+#include "platform/media/pictures/picture_file.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/navigation_controller.h"
+
+namespace {
+
+MockPhotoSource::Photos photosOf(const QStringList& paths) {
+    MockPhotoSource::Photos photos;
+    for (const QString& path : paths) {
+        const QString address = PhotoCache::addressOf(path);
+        photos.append(MockPhoto{address, address});
+    }
+    return photos;
+}
+
+}  // namespace
+
+void PhotoTest3Controller::present(const QStringList& urlArray, int curIndex) {
+    auto* viewer = new PhotoTest3Controller(urlArray, curIndex);
+    viewer->setSlideTime(SettingsStore::number("PhotoSlideTime"));
+    auto* navigation = new NavigationController(viewer);
+    navigation->bar()->setTranslucent(true);
+    VesmiraAppDelegate::sharedAppDelegate()->rootController()->present(navigation);
+}
+
+PhotoTest3Controller::PhotoTest3Controller(const QStringList& urlArray, int curIndex)
+    : urlArray_(urlArray),
+      curIndex_(curIndex),
+      photoSource_(MockPhotoSource::normal, localized("Photos"), photosOf(urlArray)) {}
+
+PhotoTest3Controller::~PhotoTest3Controller() {
+    delete pager_;  // before its source
+}
+
+void PhotoTest3Controller::viewDidLoad() {
+    auto* close = new Button(localized("Close"), ButtonStyle::Bar);
+    connect(close, &Button::tapped, this, [this] { dismiss(); });
+    setLeftItems({close});
+
+    pager_ = new PhotoPager(photoSource_, view());
+    makeToolbar();
+    connect(pager_, &PhotoPager::moved, this, &PhotoTest3Controller::updateChrome);
+    connect(pager_, &PhotoPager::steppedBy, this, &PhotoTest3Controller::step);
+    connect(pager_, &PhotoPager::tapped, this, [this] { showBars(!barsShown_); });
+    connect(pager_, &PhotoPager::dragBegan, this, [this] { showBars(false); });
+    pager_->moveTo(curIndex_);
+}
+
+void PhotoTest3Controller::makeToolbar() {
+    toolbar_ = new FilmPanel(view());
+    const auto add = [this](const char* icon, const QString& name, auto action) {
+        auto* button = new Button(icon, name, ButtonStyle::Plain, toolbar_);
+        connect(button, &Button::tapped, this, action);
+        return button;
+    };
+    previousButton_ = add("previous", localized("Previous photo"), [this] { step(-1); });
+    playButton_ = add("play", localized("Slide show"), [this] { setSlideShow(!awake_); });
+    nextButton_ = add("next", localized("Next photo"), [this] { step(1); });
+    saveButton_ = add("camera", localized("Save"), [this] { saveAction(); });
+}
+
+void PhotoTest3Controller::viewDidLayout() {
+    const QRect all = view()->rect();
+    pager_->setGeometry(all);
+    const QList<Button*> buttons{previousButton_, playButton_, nextButton_, saveButton_};
+    constexpr QSize slot(72, measure::bar);
+    toolbar_->resize(int(buttons.size()) * slot.width(), slot.height());
+    toolbar_->move((all.width() - toolbar_->width()) / 2, all.height() - slot.height() - measure::margin);
+    for (int i = 0; i < buttons.size(); i++) buttons[i]->setGeometry({QPoint(i * slot.width(), 0), slot});
+}
+
+void PhotoTest3Controller::viewWillDisappear() {
+    setSlideShow(false);
+}
+
+bool PhotoTest3Controller::keyPressed(QKeyEvent* event) {
+    switch (event->key()) {
+        case Qt::Key_Left:
+            previousButton_->click();
+            return true;
+        case Qt::Key_Right:
+            nextButton_->click();
+            return true;
+        case Qt::Key_Space:
+            playButton_->click();
+            return true;
+        case Qt::Key_Escape:
+        case Qt::Key_Back:
+            dismiss();
+            return true;
+        default:
+            return false;
+    }
+}
+
+void PhotoTest3Controller::updateChrome() {
+    const int index = pager_->centerIndex(), count = photoSource_.totalOfPhotos();
+    setTitle(count > 1 ? localized("%1 of %2").arg(index + 1).arg(count) : photoSource_.title());
+    previousButton_->setEnabled(index > 0);
+    playButton_->setEnabled(count > 1);
+    nextButton_->setEnabled(index < count - 1);
+}
+
+void PhotoTest3Controller::showBars(bool shown) {
+    if (std::exchange(barsShown_, shown) == shown) return;
+    setHidesNavigationBar(!shown);
+    shown ? animation::fadeIn(toolbar_) : animation::fadeOut(toolbar_);
+}
+
+void PhotoTest3Controller::step(int by) {
+    setSlideShow(false);
+    pager_->moveTo(pager_->centerIndex() + by);
+}
+
+void PhotoTest3Controller::setSlideShow(bool running) {
+    playButton_->setIcon(running ? "pause" : "play");
+    playButton_->setAccessibleName(running ? localized("Pause") : localized("Slide show"));
+    awake_ = running ? std::make_unique<KeepAwake>(localized("Slide show")) : nullptr;
+    if (!running) return slideShow_.cancelAll();
+    slideShow_.every(slideTime_ * 1000, "next", [this] {
+        if (!pager_->isDragging()) pager_->moveTo((pager_->centerIndex() + 1) % photoSource_.totalOfPhotos());
+    });
+}
+
+void PhotoTest3Controller::saveAction() {
+    // The answer is due even if the viewer has been closed meanwhile.
+    runInBackground(
+        qApp, [path = urlArray_.value(pager_->centerIndex())] { return saveToPhotoAlbum(path); },
+        [](bool saved) {
+            if (saved) return showNotice(localized("Saved to Photo"));
+            (new Alert({}, localized("This picture couldn't be saved. Is there room in your folder for pictures?"),
+                       {localized("OK")}))
+                ->show();
+        });
+}

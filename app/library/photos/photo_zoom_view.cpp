@@ -1,0 +1,51 @@
+#include "app/library/photos/photo_zoom_view.h"
+
+#include <QPainter>
+
+namespace {
+
+constexpr double mostZoom = 8;
+
+}  // namespace
+
+QRectF fittedInto(const QImage& image, const QRectF& room, double pixelRatio) {
+    const QSize all = (room.size() * pixelRatio).toSize();
+    QSize size = image.size().scaled(all, Qt::KeepAspectRatio);
+    if (size.width() - image.width() <= 2 && size.width() >= image.width()) size = image.size();
+    const QPoint corner = (room.topLeft() * pixelRatio).toPoint() +
+                          QPoint((all.width() - size.width()) / 2, (all.height() - size.height()) / 2);
+    return {QPointF(corner) / pixelRatio, QSizeF(size) / pixelRatio};
+}
+
+PhotoZoomView::PhotoZoomView(QWidget* parent) : ScrollView(parent) {
+    setAxes(Qt::Horizontal | Qt::Vertical);
+    setFocusPolicy(Qt::NoFocus);
+    setAttribute(Qt::WA_OpaquePaintEvent);
+}
+
+void PhotoZoomView::setImage(const QImage& image) {
+    image_ = image;
+    update();
+}
+
+QRectF PhotoZoomView::pictureRect() const {
+    const QSizeF picture = QSizeF(image_.size()).scaled(size(), Qt::KeepAspectRatio) * zoom_;
+    const QSizeF margin = (picture.expandedTo(size()) - picture) / 2;
+    return {QPointF(margin.width(), margin.height()) - offset(), picture};
+}
+
+void PhotoZoomView::setZoom(double zoom, QPointF around) {
+    zoom = std::clamp(zoom, 1.0, mostZoom);
+    const QPointF inPicture = (around - pictureRect().topLeft()) * zoom / zoom_;
+    zoom_ = zoom;
+    setContentSize(pictureRect().size());
+    setOffset(pictureRect().topLeft() + offset() + inPicture - around);
+    update();
+}
+
+void PhotoZoomView::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), Qt::black);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(pictureRect(), image_);
+}

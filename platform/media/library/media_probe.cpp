@@ -1,0 +1,94 @@
+#include "platform/media/library/media_probe.h"
+
+#include <QFile>
+#include <QScopeGuard>
+#include <cmath>
+
+#include "platform/media/pictures/frame_image.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/display.h>
+}
+
+namespace {
+
+QString valueIn(const AVDictionary* tags, const char* name) {
+    const AVDictionaryEntry* entry = av_dict_get(tags, name, nullptr, 0);
+    return entry ? QString::fromUtf8(entry->value) : QString();
+}
+
+bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFrame& frame) {
+    const AVCodec* codec = avcodec_find_decoder(stream.codecpar->codec_id);
+    AVCodecContext* decoder = avcodec_alloc_context3(codec);
+    AVPacket* packet = av_packet_alloc();
+    const auto release = qScopeGuard([&] {
+        avcodec_free_context(&decoder);
+        av_packet_free(&packet);
+    });
+    if (!codec || !decoder || !packet || avcodec_parameters_to_context(decoder, stream.codecpar) < 0) return false;
+    decoder->max_pixels = 8192 * 4352;
+    if (avcodec_open2(decoder, codec, nullptr) < 0) return false;
+    constexpr int mostPackets = 500;
+    for (int count = 0; count < mostPackets && av_read_frame(&context, packet) >= 0; count++) {
+        if (packet->stream_index == stream.index) avcodec_send_packet(decoder, packet);
+        av_packet_unref(packet);
+        if (avcodec_receive_frame(decoder, &frame) >= 0) return true;
+    }
+    avcodec_send_packet(decoder, nullptr);
+    return avcodec_receive_frame(decoder, &frame) >= 0;
+}
+
+// Clockwise, in steps of 90 degrees.
+double turnOf(const AVStream& stream) {
+    const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    const double degrees = matrix ? av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix)) : 0;
+    return std::isfinite(degrees) ? -std::round(degrees / 90) * 90 : 0;
+}
+
+}  // namespace
+
+MediaProbe::MediaProbe(const QString& path) {
+    avformat_open_input(&context_, QByteArray("file:" + QFile::encodeName(path)), nullptr, nullptr);
+}
+
+MediaProbe::~MediaProbe() {
+    avformat_close_input(&context_);
+}
+
+QString MediaProbe::fileTag(const char* name) const {
+    return context_ ? valueIn(context_->metadata, name) : QString();
+}
+
+QString MediaProbe::tag(const char* name) const {
+    QString value = fileTag(name);
+    // Ogg files keep their tags with the stream.
+    for (unsigned i = 0; context_ && value.isNull() && i < context_->nb_streams; ++i)
+        value = valueIn(context_->streams[i]->metadata, name);
+    return value;
+}
+
+QImage MediaProbe::artwork() const {
+    QImage image;
+    for (unsigned i = 0; context_ && i < context_->nb_streams && image.isNull(); ++i) {
+        const AVStream* stream = context_->streams[i];
+        if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC)
+            image.loadFromData(stream->attached_pic.data, stream->attached_pic.size);
+    }
+    return image;
+}
+
+QImage MediaProbe::thumbnail(int side) {
+    if (!context_) return {};
+    const auto findPictures = [this] { return av_find_best_stream(context_, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0); };
+    if (findPictures() < 0) avformat_find_stream_info(context_, nullptr);  // files without a header
+    const int index = findPictures();
+    AVFrame* frame = av_frame_alloc();
+    const auto release = qScopeGuard([&] { av_frame_free(&frame); });
+    if (index < 0 || !frame || !decodeFirstPicture(*context_, *context_->streams[index], *frame)) return {};
+    const QSize size = QSize(frame->width, frame->height).scaled(side, side, Qt::KeepAspectRatioByExpanding);
+    return imageOf(*frame, size)
+        .copy((size.width() - side) / 2, (size.height() - side) / 2, side, side)
+        .transformed(QTransform().rotate(turnOf(*context_->streams[index])));
+}

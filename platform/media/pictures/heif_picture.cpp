@@ -1,0 +1,102 @@
+#include "platform/media/pictures/heif_picture.h"
+
+#include <libheif/heif.h>
+
+#include <QColorSpace>
+#include <QFile>
+#include <QLibrary>
+#include <QScopeGuard>
+
+#include "platform/media/pictures/frame_image.h"
+#include "platform/media/pictures/picture_size.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+}
+
+namespace {
+
+struct Heif {
+    QLibrary library{"heif", 1};
+    bool complete = true;
+
+    template <class Function>
+    Function* find(const char* name) {
+        auto* function = reinterpret_cast<Function*>(library.resolve(name));
+        complete = complete && function;
+        return function;
+    }
+#define FUNCTION(name) decltype(heif_##name)* name = find<decltype(heif_##name)>("heif_" #name)
+    FUNCTION(context_alloc);
+    FUNCTION(context_free);
+    FUNCTION(context_read_from_file);
+    FUNCTION(context_get_primary_image_handle);
+    FUNCTION(image_handle_get_width);
+    FUNCTION(image_handle_get_height);
+    FUNCTION(image_handle_get_raw_color_profile_size);
+    FUNCTION(image_handle_get_raw_color_profile);
+    FUNCTION(image_handle_release);
+    FUNCTION(decode_image);
+    FUNCTION(image_get_width);
+    FUNCTION(image_get_height);
+    FUNCTION(image_get_bits_per_pixel_range);
+    FUNCTION(image_get_plane_readonly);
+    FUNCTION(image_get_nclx_color_profile);
+    FUNCTION(nclx_color_profile_free);
+    FUNCTION(image_release);
+#undef FUNCTION
+};
+
+// Colours are converted after scaling: the whole picture in RGB would take several times the memory.
+QImage scaled(const Heif& heif, const heif_image* image, QSize room) {
+    const int bits = heif.image_get_bits_per_pixel_range(image, heif_channel_Y);
+    AVFrame frame{};
+    frame.format = bits == 8    ? AV_PIX_FMT_YUV420P
+                   : bits == 10 ? AV_PIX_FMT_YUV420P10
+                   : bits == 12 ? AV_PIX_FMT_YUV420P12
+                                : AV_PIX_FMT_NONE;
+    frame.width = frame.height = INT_MAX;
+    for (const heif_channel channel : {heif_channel_Y, heif_channel_Cb, heif_channel_Cr}) {
+        frame.data[channel] =
+            const_cast<uint8_t*>(heif.image_get_plane_readonly(image, channel, &frame.linesize[channel]));
+        if (!frame.data[channel] || heif.image_get_bits_per_pixel_range(image, channel) != bits) return {};
+        const int step = channel == heif_channel_Y ? 1 : 2;
+        frame.width = std::min(frame.width, step * heif.image_get_width(image, channel));
+        frame.height = std::min(frame.height, step * heif.image_get_height(image, channel));
+    }
+    if (frame.format == AV_PIX_FMT_NONE) return {};
+    frame.colorspace = AVCOL_SPC_BT470BG;
+    frame.color_range = AVCOL_RANGE_JPEG;
+    if (heif_color_profile_nclx* colors = nullptr; !heif.image_get_nclx_color_profile(image, &colors).code && colors) {
+        frame.colorspace = AVColorSpace(colors->matrix_coefficients);
+        if (!colors->full_range_flag) frame.color_range = AVCOL_RANGE_MPEG;
+        heif.nclx_color_profile_free(colors);
+    }
+    return imageOf(frame, shrunkInto({frame.width, frame.height}, room));
+}
+
+}  // namespace
+
+QImage readHeifPicture(const QString& path, QSize room) {
+    static const Heif heif;
+    if (!heif.complete) return {};
+    heif_context* context = heif.context_alloc();
+    heif_image_handle* handle = nullptr;
+    heif_image* image = nullptr;
+    const auto release = qScopeGuard([&] {
+        if (image) heif.image_release(image);
+        if (handle) heif.image_handle_release(handle);
+        heif.context_free(context);
+    });
+    if (heif.context_read_from_file(context, QFile::encodeName(path), nullptr).code ||
+        heif.context_get_primary_image_handle(context, &handle).code ||
+        pixelsOf({heif.image_handle_get_width(handle), heif.image_handle_get_height(handle)}) > mostDecodedPixels ||
+        heif.decode_image(handle, &image, heif_colorspace_YCbCr, heif_chroma_420, nullptr).code) {
+        return {};
+    }
+    QImage picture = scaled(heif, image, room);
+    QByteArray profile(qsizetype(heif.image_handle_get_raw_color_profile_size(handle)), 0);
+    if (!profile.isEmpty() && !heif.image_handle_get_raw_color_profile(handle, profile.data()).code)
+        picture.setColorSpace(QColorSpace::fromIccProfile(profile));
+    return picture;
+}

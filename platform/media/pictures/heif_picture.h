@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QImage>
+#include <QString>
+
+// What phones take (HEIC, AVIF), upright and no larger than `room`. Null for other files, and where libheif is missing;
+// that is loaded by the first call. Any thread.
+QImage readHeifPicture(const QString& path, QSize room);

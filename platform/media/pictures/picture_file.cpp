@@ -1,0 +1,64 @@
+#include "platform/media/pictures/picture_file.h"
+
+#include <malloc.h>
+#include <unistd.h>
+
+#include <QColorSpace>
+#include <QDir>
+#include <QImageReader>
+#include <QTemporaryFile>
+
+#include "platform/media/library/media_folders.h"
+#include "platform/media/pictures/heif_picture.h"
+#include "platform/media/pictures/picture_size.h"
+
+namespace {
+
+constexpr qint64 mostJpegPixels = 4 * mostDecodedPixels;  // these are made smaller while they are decoded
+
+QImage readWithQt(QImageReader& reader, QSize room) {
+    const QSize size = reader.size();
+    const bool isJpeg = reader.format() == "jpeg";
+    if (size.isEmpty() || pixelsOf(size) > (isJpeg ? mostJpegPixels : mostDecodedPixels)) return {};
+    reader.setAutoTransform(true);
+    if (reader.transformation() & QImageIOHandler::TransformationRotate90) room.transpose();
+    if (const QSize shrunk = shrunkInto(size, room); shrunk != size) reader.setScaledSize(shrunk);
+    return reader.read();
+}
+
+bool copyBytes(QFile& from, QFile& to) {
+    while (!from.atEnd()) {
+        const QByteArray bytes = from.read(1 << 20);
+        if (bytes.isEmpty() || to.write(bytes) != bytes.size()) return false;
+    }
+    return to.flush() && (::fdatasync(to.handle()) == 0 || errno == EINVAL);
+}
+
+}  // namespace
+
+QImage readPicture(const QString& path, QSize room) {
+    if (!QFileInfo(path).isFile()) return {};
+    QImageReader reader(path);
+    reader.setDecideFormatFromContent(true);
+    QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(path, room);
+    image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    if (image.colorSpace().isValid()) image.convertToColorSpace(QColorSpace::SRgb);
+    malloc_trim(0);  // or each thread that ever decoded a photo keeps the memory for it
+    return image;
+}
+
+bool saveToPhotoAlbum(const QString& path) {
+    const QString album = pathOf(MediaFolder::pictures);
+    QFile original(path);
+    if (album.isEmpty() || !original.open(QIODevice::ReadOnly) || !QDir().mkpath(album)) return false;
+    QTemporaryFile copy(album + "/.vesmira-XXXXXX");
+    if (!copy.open() || !copyBytes(original, copy)) return false;
+    copy.setPermissions(original.permissions() | QFile::ReadOwner | QFile::WriteOwner);
+    const QFileInfo name(path);
+    QString target = album + u'/' + name.fileName();
+    for (int number = 2; QFileInfo::exists(target) || QFileInfo(target).isSymLink(); number++)
+        target = album + u'/' + name.completeBaseName() + u' ' + QString::number(number) + u'.' + name.suffix();
+    if (!copy.rename(target)) return false;  // never over another file
+    copy.setAutoRemove(false);
+    return true;
+}

@@ -1,0 +1,166 @@
+#include <QScopeGuard>
+
+#include "app/data/resume_records.h"
+#include "app/data/ui_state.h"
+#include "app/library/device/zu_ipod_library_controller.h"
+#include "app/library/device/zu_ipod_movie_music_controller.h"
+#include "app/library/device/zu_photo_library_controller.h"
+#include "app/library/playlists/smart_playlist_detail.h"
+#include "platform/media/library/media_address.h"
+#include "platform/media/library/media_notes.h"
+#include "tests/app/library/device/device_test_screen.h"
+
+namespace {
+
+bool never() {
+    return false;
+}
+
+class DeviceListsTest : public DeviceTestScreen {
+  protected:
+    void fillLibrary() {
+        for (const char* name : {"a.flac", "b.ogg", "c.m4a", "bob.mp3", "untagged.wav"})
+            put(name, music + "/Some 100% & more/" + name);
+        put("film.mkv", movies + "/film.mkv");
+    }
+    void openSource(const char* name) {
+        openMenu("Sources");
+        tapRow(screens().stackScrollViewController()->panes().first()->top()->view()->findChild<TableView*>(), name);
+        finishWork();
+    }
+    static TableView* table() { return top<ViewController>()->view()->findChild<TableView*>(); }
+    static void go(const char* row) {
+        tapRow(table(), row);
+        finishWork();
+    }
+    static void back() { top<ViewController>()->navigationController()->pop(); }
+    static void sortBy(SortColumn column) { table()->findChild<SegmentedControl*>()->tap(int(column)); }
+    static std::string titles() {
+        QStringList all;
+        const QList<DeviceSongEntry> songs = *DeviceSongs::updateIPodLibrary(never);
+        for (const DeviceSongEntry& song : songs) all.append(song.title);
+        all.sort();
+        return all.join(' ').toStdString();
+    }
+};
+
+TEST_F(DeviceListsTest, ListFilmsArtistsAndAlbumsAndPlayThem) {
+    fillLibrary();
+    openSource("iPod Library");
+    go("Movies");
+    EXPECT_EQ(rows(table()), "film");
+    back();
+    go("Artists");
+    EXPECT_EQ(rows(table()), "Ann, Bob, Unknown Artist");
+    back();
+    go("Albums");
+    EXPECT_EQ(rows(table()), "Blue, Unknown Album");
+    go("Blue");
+    EXPECT_EQ(rows(table()), "First, Second, Last");
+    EXPECT_EQ(row(table(), "Last")->detailLabel()->text(), "Blue - Ann");
+
+    sortBy(SortColumn::Name);
+    EXPECT_EQ(rows(table()), "First, Last, Second");
+    sortBy(SortColumn::Kind);
+    EXPECT_EQ(rows(table()), "Last, Second, First");
+    type(table(), "st");
+    ASSERT_TRUE(touch::waitFor([] { return table()->rowCount(0) == 2; }, 30'000));
+    go("First");
+    ASSERT_TRUE(player());
+    ASSERT_EQ(player()->playlistArray().size(), 2);
+    EXPECT_EQ(player()->playlistIndex(), 1);
+    const QString address = player()->url();
+    EXPECT_TRUE(KavendorUtility::isiPodType(address));
+    EXPECT_EQ(MediaAddress::resolve(address), music + "/Some 100% & more/c.m4a");
+    EXPECT_EQ(player()->session().title(), "First");
+    player()->closeScreen();
+
+    addToRecentPlayedList("First", address);
+    top<ViewController>()->navigationController()->push(new SmartPlaylistDetail);
+    EXPECT_EQ(rows(table()), "First");
+}
+
+TEST_F(DeviceListsTest, FollowTheFoldersAndLeaveOutWhatIsHiddenOrOurOwn) {
+    put("bob.mp3", music + "/song.mp3");
+    put("film.mkv", movies + "/film.mkv");
+    put("a.flac", music + "/.hidden/a.flac");
+    put("a.flac", root + "/Locked/a.flac");
+    QFile::link(root, music + "/library");
+    QFile::link(music, music + "/circle");
+    EXPECT_EQ(titles(), "Alone film");
+
+    put("c.m4a", music + "/song.mp3");  // tagged anew
+    QFile(music + "/broken.flac").open(QIODevice::WriteOnly);
+    EXPECT_EQ(titles(), "First broken film");
+    QDir(movies).removeRecursively();
+    EXPECT_EQ(titles(), "First broken");
+}
+
+TEST_F(DeviceListsTest, KeepTheDateOnlyWithTheSnapshot) {
+    put("bob.mp3", music + "/song.mp3");
+    const auto isDated = [] { return !titles().empty() && uiState().contains("iPodLibraryLastModifiedDate"); };
+    ASSERT_TRUE(touch::waitFor(isDated, 30'000));
+    const QString file = DeviceSongs::ipodSongFilePath();
+    QFile::remove(file);
+    QDir().mkpath(file);  // now it can't be written
+    EXPECT_EQ(titles(), "Alone");
+    EXPECT_FALSE(isDated());
+    QDir().rmdir(file);
+    EXPECT_TRUE(isDated());
+    EXPECT_EQ(PropertyList::at(file).list().value(0).toMap()["ipodSongAlbum"], "Unknown Album");
+}
+
+TEST(MediaNotesTest, ReadEachFileOnceAlsoWhenCancelled) {
+    static QString read;
+    const auto note = [](const QString& path) {
+        read += path;
+        return MediaNote{path.toUpper()};
+    };
+    QList<MediaFile> files{{.path = "a"}, {.path = "b"}, {.path = "c"}};
+    EXPECT_FALSE(notesOn(files, "test", note, [] { return read == "ab"; }));
+    files[0].changed = 1;
+    EXPECT_EQ(notesOn(files, "test", note, never)->at(1).title, "B");
+    EXPECT_EQ(read, "abac");
+    QFile::resize(Paths::caches() + "/test", 30);
+    EXPECT_EQ(notesOn(files, "test", note, never)->at(2).title, "C");
+}
+
+TEST(MediaAddressTest, LeadNowhereElse) {
+    for (const QString id : {"123", "music", "music%2F%2E%2E%2Fsecret", "music/a/../../secret", "etc%2Fpasswd"}) {
+        const QString address = "ipod-library://item/item.mp3?id=" + id;
+        EXPECT_EQ(MediaAddress::resolve(address), address);
+    }
+}
+
+TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
+    put("level.mov", pictures + "/a.mov");
+    put("clip.mov", pictures + "/Camera/b.mov");
+    put("flag.jpg", pictures + "/c.jpg");
+    uiState().setValues({{"SortWayKey", 0}, {"AscFlagKey", 1}});
+    openSource("Camera Videos");
+    EXPECT_EQ(rows(table()), "b.mov, a.mov");
+    EXPECT_EQ(row(table(), "b.mov")->detailLabel()->text(),
+              QDateTime({2013, 5, 4}, {18, 7, 33}, Qt::UTC).toLocalTime().toString("yyyy-MM-dd HH:mm:ss"));
+    const CameraVideoEntry video = readCameraRoll(never)->first();
+    EXPECT_EQ(MediaAddress::resolve(video.albumVideoURL), pictures + "/Camera/b.mov");
+    const QImage turned = QImage::fromData(video.albumVideoThumbImage);
+    EXPECT_TRUE(isRed(turned.pixelColor(turned.width() - 5, 5)));
+
+    ASSERT_TRUE(Playlists::add("Holiday"));
+    tap(row(table(), "b.mov"), "Add to Playlist");
+    tapRow(sheet()->findChild<TableView*>(), "Holiday");
+    EXPECT_EQ(Playlists::all().first().movieDetail, (QList<PlaylistItem>{{"b.mov", video.albumVideoURL}}));
+}
+
+TEST_F(DeviceListsTest, TellWhenThereIsNoFolderForPictures) {
+    openSource("Camera Videos");
+    EXPECT_FALSE(answer("Close"));
+    put("clip.mov", pictures + "/clip.mov");
+    const auto restore = qScopeGuard([home = qgetenv("HOME")] { qputenv("HOME", home); });
+    qputenv("HOME", pictures.toLocal8Bit());
+    openSource("Camera Videos");
+    EXPECT_EQ(rows(table()), "");
+    EXPECT_TRUE(answer("Close"));
+}
+
+}  // namespace

@@ -1,0 +1,163 @@
+#include <QImageWriter>
+#include <QScopeGuard>
+
+#include "app/library/photos/photo_test3_controller.h"
+#include "platform/media/pictures/picture_file.h"
+#include "tests/app/library/device/device_test_screen.h"
+#include "tests/support/disk.h"
+
+namespace {
+
+constexpr int patience = 30'000;
+
+class PhotosTest : public DeviceTestScreen {
+  protected:
+    void open(const char* name) {
+        app->window()->resize(800, 768);
+        openMenu("Sources");
+        tapRow(top<LocalViewController>()->fileListTableView(), name);
+        viewer = qobject_cast<PhotoTest3Controller*>(qobject_cast<NavigationController*>(screens().presented())->top());
+        pager = viewer->pager();
+    }
+    void TearDown() override {
+        if (screens().presented()) screens().dismiss();
+        DeviceTestScreen::TearDown();
+    }
+    QImage shown() const {
+        EXPECT_TRUE(touch::waitFor([&] { return pager->centerImage().has_value(); }, patience));
+        return pager->centerImage().value_or(QImage());
+    }
+    static QByteArray bytesOf(const QString& path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    PhotoTest3Controller* viewer = nullptr;
+    PhotoPager* pager = nullptr;
+};
+
+TEST_F(PhotosTest, AreReadAtTheSizeShownAndUpright) {
+    for (const char* name : {"flag.jpg", "flag.png", "flag.tiff", "flag.webp", "flag.avif"}) {
+        const QImage picture = readPicture(sample(name), {100, 100});
+        ASSERT_EQ(picture.size(), QSize(100, 75)) << name;
+        EXPECT_TRUE(isRed(picture.pixelColor(10, 70)) && !isRed(picture.pixelColor(90, 5))) << name;
+        EXPECT_EQ(readPicture(sample(name), {900, 900}).size(), QSize(320, 240)) << name;
+    }
+    {
+        QImageWriter writer(root + "/turned.jpg");
+        writer.setTransformation(QImageIOHandler::TransformationRotate90);
+        ASSERT_TRUE(writer.write(QImage(sample("flag.png"))));
+    }
+    const QImage turned = readPicture(root + "/turned.jpg", {200, 100});
+    ASSERT_EQ(turned.size(), QSize(75, 100));
+    EXPECT_TRUE(isRed(turned.pixelColor(70, 10)));
+}
+
+TEST_F(PhotosTest, ThatAreDamagedOrGiganticAreNotRead) {
+    QByteArray gigantic = bytesOf(sample("flag.jpg"));
+    gigantic.replace(gigantic.indexOf("\xff\xc0") + 5, 4, "\xf0\x01\xf0\x01");  // height and width
+    for (const QByteArray& bytes : {QByteArray(), QByteArray("no picture"), bytesOf(sample("flag.png")).left(90),
+                                    bytesOf(sample("flag.avif")).left(200), gigantic}) {
+        write("bad.jpg", bytes);
+        EXPECT_TRUE(readPicture(root + "/bad.jpg", {100, 100}).isNull()) << bytes.size();
+    }
+}
+
+TEST_F(PhotosTest, ArePagedThroughAndZoomedInto) {
+    QImage(sample("flag.png")).scaled(2048, 1536).save(root + "/2.jpg");
+    for (const char* name : {"1.jpg", "4.jpg"}) put("flag.jpg", root + '/' + name);
+    write("3.jpg", "damaged");
+    write("2b.avi");
+    open("2.jpg");
+    EXPECT_EQ(viewer->title(), "2 of 4");
+    EXPECT_EQ(shown().width(), pager->width());
+
+    touch::pinch(pager, {200, 300}, 40, 300);
+    EXPECT_GT(pager->zoom(), 2);
+    EXPECT_TRUE(touch::waitFor([&] { return shown().width() == 2048; }, patience));
+    EXPECT_TRUE(isRed(pager->grab().toImage().pixelColor(700, 300)));  // the left half, where the fingers were
+    touch::drag(pager, {750, 300}, {100, 300});
+    EXPECT_EQ(viewer->title(), "2 of 4");
+    EXPECT_FALSE(touch::button(sheet(), "Close"));
+    touch::doubleTap(pager, {200, 300});
+    EXPECT_EQ(pager->zoom(), 1);
+
+    touch::drag(pager, {750, 300}, {100, 300});
+    EXPECT_EQ(viewer->title(), "3 of 4");
+    EXPECT_TRUE(shown().isNull());
+    const QSize size = app->window()->size();
+    app->window()->resize(360, 720);
+    touch::settle();
+    EXPECT_EQ(pager->offset().x(), 2 * 360);
+    app->window()->resize(size);
+    touch::tap(pager);
+    ASSERT_TRUE(touch::waitFor([] { return touch::button(sheet(), "Close"); }, patience));
+    tap(sheet(), "Next photo");
+    EXPECT_EQ(viewer->title(), "4 of 4");
+    EXPECT_FALSE(touch::button(sheet(), "Next photo")->isEnabled());
+    tap(sheet(), "Close");
+    EXPECT_FALSE(screens().presented());
+}
+
+TEST_F(PhotosTest, GoRoundInASlideShowUntilAStep) {
+    for (const char* name : {"1.jpg", "2.jpg", "3.jpg"}) put("flag.jpg", root + '/' + name);
+    SettingsStore::set("PhotoSlideTime", 1);
+    open("3.jpg");
+    QStringList titles;
+    QObject::connect(viewer, &ViewController::titleChanged, pager, [&](const QString& title) { titles.append(title); });
+    tap(sheet(), "Slide show");
+    ASSERT_TRUE(touch::waitFor([&] { return !titles.isEmpty(); }, patience));
+    EXPECT_EQ(titles.first(), "1 of 3");
+    tap(sheet(), "Next photo");
+    EXPECT_TRUE(touch::button(sheet(), "Slide show"));
+    viewer->disconnect(pager);
+}
+
+TEST_F(PhotosTest, AreSavedWholeOrNotAtAll) {
+    put("flag.tiff", root + "/a.tiff");
+    put("flag.png", pictures + "/a.tiff");
+    open("a.tiff");
+    EXPECT_EQ(viewer->title(), "Photos");
+    tap(sheet(), "Save");
+    finishWork();
+    EXPECT_FALSE(answer("OK"));
+    EXPECT_EQ(bytesOf(pictures + "/a.tiff"), bytesOf(sample("flag.png")));
+    EXPECT_EQ(bytesOf(pictures + "/a 2.tiff"), bytesOf(sample("flag.tiff")));
+
+    const SmallDisk disk(4);
+    if (!disk.isMounted()) GTEST_SKIP() << "no disk can be mounted here";
+    QDir(pictures).removeRecursively();
+    QFile::link(disk.path(), pictures);
+    const auto unlink = qScopeGuard([&] { QFile::remove(pictures); });
+    write("a.tiff", QByteArray(100'000, 'x'));
+    tap(sheet(), "Save");
+    finishWork();
+    EXPECT_TRUE(answer("OK"));
+    EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
+}
+
+TEST_F(PhotosTest, StayInMemoryFiveAtATime) {
+    PhotoCache cache;
+    const auto address = [&](int number) { return PhotoCache::addressOf(root + QString("/%1.png").arg(number)); };
+    for (const int number : {1, 2, 3, 4, 5, 1, 6}) {
+        put("flag.png", root + QString("/%1.png").arg(number));
+        cache.want({address(number)}, {32, 32});
+        ASSERT_TRUE(touch::waitFor([&] { return cache.image(address(number)).has_value(); }, patience));
+    }
+    EXPECT_FALSE(cache.image(address(1)));
+    EXPECT_EQ(cache.image(address(2)).value_or(QImage()).width(), 32);
+}
+
+TEST(PhotoSourceTest, DeliversASecondPartInPlaceOfEmptySlots) {
+    MockPhotoSource source(MockPhotoSource::variableCount, {}, {std::nullopt, MockPhoto{"a"}},
+                           MockPhotoSource::Photos{MockPhoto{"b"}, MockPhoto{"c"}});
+    EXPECT_EQ(source.totalOfPhotos(), 2);
+    EXPECT_FALSE(source.imageAtIndex(0));
+    source.fakeLoadReady();
+    ASSERT_EQ(source.totalOfPhotos(), 3);
+    EXPECT_EQ(source.imageAtIndex(1)->url, "b");
+    EXPECT_EQ(source.imageAtIndex(1)->index, 1);
+    EXPECT_FALSE(source.imageAtIndex(3));
+}
+
+}  // namespace

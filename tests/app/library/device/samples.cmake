@@ -1,0 +1,17 @@
+set(beep -f lavfi -i sine=r=8000:d=0.3)
+set(blue -metadata artist=Ann -metadata album=Blue)
+sample(device/a.flac ${beep} ${blue} -metadata title=Second -metadata track=2/10)
+sample(device/b.ogg ${beep} ${blue} -metadata title=Last -metadata track=10)
+sample(device/c.m4a ${beep} ${blue} -metadata title=First -metadata track=1)
+sample(device/bob.mp3 ${beep} -metadata artist=Bob -metadata title=Alone)
+sample(device/untagged.wav ${beep})
+# Red on the left, blue on the right.
+set(flag -f lavfi -i color=blue:s=320x240:d=0.2,drawbox=w=160:h=240:c=red:t=fill)
+sample(device/film.mkv ${flag} -metadata artist=Director -metadata album=Blue -c:v mpeg4)
+sample(device/level.mov ${flag} -c:v mpeg4)
+sample(device/clip.mov -i ${media_folder}/device/level.mov -c copy -metadata:s:v rotate=270
+       -metadata creation_time=2013-05-04T18:07:33Z)
+foreach(type jpg png tiff webp)
+    sample(device/flag.${type} ${flag} -frames:v 1)
+endforeach()
+sample(device/flag.avif ${flag} -frames:v 1 -c:v libaom-av1 -cpu-used 8)

@@ -1,0 +1,34 @@
+#include <QDir>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/resume_records.h"
+#include "app/player/play_view_controller.h"
+#include "platform/foundation/property_list.h"
+#include "platform/media/library/media_address.h"
+#include "tests/app/player/engine/running_app.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+TEST(DeviceItemsTest, PlayFromTheirFilesAndOnlyTheLibrarysAreRemembered) {
+    for (const bool fromCamera : {false, true}) {
+        const MediaFile file{fromCamera ? MediaFolder::pictures : MediaFolder::movies, "A film.mkv"};
+        const QString path = pathOf(file.folder) + '/' + file.place;
+        ASSERT_TRUE(QDir().mkpath(pathOf(file.folder)) && QFile::copy(VESMIRA_MEDIA "/film.mkv", path));
+        const QString address =
+            fromCamera ? MediaAddress::ofCameraVideo(file) : MediaAddress::ofLibraryItem(file, true);
+        PlayViewController::play({{address}});
+        PlayViewController* player = RunningApp::delegate->globalPlayViewController();
+        player->session().setPaused(true);
+        ASSERT_TRUE(touch::waitFor([&] { return player->session().length() > 0; }, 60'000));
+        EXPECT_EQ(player->session().title(), "A film.mkv");
+        player->closeScreen();
+        touch::settle();
+
+        EXPECT_EQ(ResumeRecords::find(path).has_value(), !fromCamera);
+        const QVariantMap recent{{"RecentPlayedName", address}, {"RecentPlayedUrl", address}};
+        EXPECT_EQ(PropertyList::at(KavendorUtility::recentPlayedFilePath()).list().contains(recent), !fromCamera);
+    }
+}
+
+}  // namespace
