@@ -8,7 +8,9 @@
 #include "engine/control/file_settings.h"
 #include "engine/control/player.h"
 #include "engine/demux/empty_tracks.h"
+#include "engine/demux/mpeg/tivo.h"
 #include "engine/subtitles/subtitles.h"
+#include "engine/subtitles/tivo/tivo_captions.h"
 
 namespace {
 
@@ -79,6 +81,7 @@ bool open_container(mp_context_t& player) {
     for (int attempt = 0; attempt < 2; attempt++) {
         current_module = "demux_open";
         keep_unselected_subtitle = keep_subtitle;
+        tivo_captions = {ty_processuserdata, ty_clear_captions, ty_end_captions};
         const std::string chosen = demuxer_name;
         if (attempt) {
             demuxer_name = demuxer_name == "lavf" ? "" : "lavf";

@@ -11,6 +11,7 @@
 #include "engine/codecs/dec_video.h"
 #include "engine/codecs/vd_ffmpeg.h"
 #include "engine/control/options.h"
+#include "engine/demux/mpeg/options.h"
 #include "engine/demux/readers.h"
 #include "engine/stream/mf.h"
 #include "engine/subtitles/options.h"
@@ -142,6 +143,11 @@ const m_option_t engine_options[] = {
     value("audiofile", audio_stream, m_type_string),
     range("audiofile-cache", audio_stream_cache, m_type_int, 50, 65536),
     value("subfile", sub_stream, m_type_string),
+    range("tsprog", ts_prog, m_type_int, 0, 65534),
+    value("tsprobe", ts_probe, m_type_int),
+    flag("tskeepbroken", ts_keep_broken),
+    value("ausid", audio_substream_id, m_type_int),
+    range("psprobe", ps_probe, m_type_int, 0, 2000000),
     toggle("extbased", extension_parsing),
     toggle("hr-mp3-seek", hr_mp3_seek),
     range("ss", seek_to_sec, m_type_double, 0, 1e9),

@@ -96,7 +96,8 @@ struct demux_stream_t {
     // An elementary video stream while it is cut at its start codes, see video_units.h.
     std::unique_ptr<uint8_t[]> videobuffer;
     int videobuf_len = 0;
-    int next_nal = -1;  // last byte of a start code that was found but isn't in the buffer yet; a flush forgets it
+    int next_nal = -1;     // last byte of a start code that was found but isn't in the buffer yet; a flush forgets it
+    private_data cutting;  // what video_frames.cpp knows of the stream
 };
 
 // One container reader. Operations that it lacks are null.

@@ -306,7 +306,13 @@ int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t
     if (!sh || !sh->needs_parsing || !open_parser(*sh)) return *len;
     // In microseconds: the parser tells with each frame the time of the packet in which it began.
     const int64_t time = pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : std::llround(pts * 1e6);
-    return av_parser_parse2(sh->parser, sh->avctx, buffer, len, *buffer, *len, time, time, pos);
+    const uint8_t* const input = *buffer;
+    const int size = *len;
+    const auto parse = [&] {
+        return av_parser_parse2(sh->parser, sh->avctx, buffer, len, input, size, time, time, pos);
+    };
+    const int consumed = parse();
+    return consumed || *len || !size ? consumed : parse();  // that of TrueHD only takes note of its first sync word
 }
 
 void ds_clear_parser(sh_common_t* sh) {

@@ -18,7 +18,7 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // rawvideo
 
-    // tv
+    &demuxer_desc_tv,
 
     // mf
 
@@ -56,25 +56,25 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // pva
 
-    // mpegts
+    &demuxer_desc_mpeg_ts,
 
     // lmlm4
 
-    // mpegps
+    &demuxer_desc_mpeg_ps,
 
-    // mpegpes
+    &demuxer_desc_mpeg_pes,
 
-    // mpeges
+    &demuxer_desc_mpeg_es,
 
-    // mpeggxf
+    &demuxer_desc_mpeg_gxf,
 
-    // mpeg4es
+    &demuxer_desc_mpeg4_es,
 
-    // h264es
+    &demuxer_desc_h264_es,
 
     &demuxer_desc_audio,
 
-    // tivo
+    &demuxer_desc_mpeg_ty,
 
     &demuxer_desc_lavf,
 

@@ -11,6 +11,7 @@
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
+#include "engine/demux/mpeg/tivo.h"
 #include "engine/demux/user_data.h"
 #include "engine/demux/video_headers.h"
 #include "engine/demux/video_units.h"
@@ -25,10 +26,11 @@ constexpr float USUAL_FPS = 25;
 enum class stream_kind { mpeg12, mpeg4, h264, vc1, container };
 
 stream_kind kind_of(const sh_video_t& sh) {
+    // The reader has described the stream, and its packets go to the decoder as they are.
+    if (correct_pts && sh.av_codec) return stream_kind::container;
     switch (sh.ds->demuxer->file_format) {
         case DEMUXER_TYPE_MPEG_ES:
         case DEMUXER_TYPE_PVA:
-        case DEMUXER_TYPE_MPEG_PES:
         case DEMUXER_TYPE_MPEG_GXF:
         case DEMUXER_TYPE_MPEG_TY:
             return stream_kind::mpeg12;
@@ -40,6 +42,7 @@ stream_kind kind_of(const sh_video_t& sh) {
             if (sh.bih && sh.bih->biCompression == MKTAG('D', 'V', 'R', ' ')) return stream_kind::mpeg12;
             break;
         case DEMUXER_TYPE_MPEG_PS:
+        case DEMUXER_TYPE_MPEG_PES:
         case DEMUXER_TYPE_MPEG_TS:
             if (!sh.format || sh.format == FORMAT_MPEG1 || sh.format == FORMAT_MPEG2) return stream_kind::mpeg12;
             if (sh.format == FORMAT_MPEG4) return stream_kind::mpeg4;
@@ -52,19 +55,25 @@ stream_kind kind_of(const sh_video_t& sh) {
     return stream_kind::container;
 }
 
-// Of the elementary stream that is being read.
-mp_mpeg_header_t picture;
-int telecine = 0;
-float telecine_cnt = -2.5f;
-// For streams that don't tell their rate: time of the last frame, and the shortest step between two.
-double last_frame_pts = 0, smallest_step = 0;
-
-// Frames that were read to find out the rate, and wait to be played.
+// A frame that was read to find out the rate, and waits to be played.
 struct early_frame {
     std::vector<uint8_t> bytes;
     double pts;
 };
-std::deque<early_frame> early_frames;
+
+// Of the elementary stream in a queue.
+struct cutting_state {
+    mp_mpeg_header_t picture;
+    bool telecine = false;
+    float telecine_cnt = -2.5f;
+    // For streams that don't tell their rate: time of the last frame, and the shortest step between two.
+    double last_frame_pts = 0, smallest_step = 0;
+    std::deque<early_frame> early_frames;
+};
+
+cutting_state& state_of(demux_stream_t* ds) {
+    return ds->cutting ? ds->cutting.get<cutting_state>() : ds->cutting.make<cutting_state>();
+}
 
 void set_fps(sh_video_t& sh, float fps) {
     sh.fps = fps;
@@ -74,8 +83,7 @@ void set_fps(sh_video_t& sh, float fps) {
 void clear_units(demux_stream_t* ds) {
     ds->videobuf_len = 0;
     ds->next_nal = -1;
-    last_frame_pts = smallest_step = 0;
-    early_frames.clear();
+    state_of(ds) = {};
 }
 
 // Appends the next unit. Its bytes behind the start code, empty at the end or when the buffer is full.
@@ -124,10 +132,9 @@ int keep_until(demux_stream_t* ds, const char* kind, Wanted wanted) {
 
 bool mpeg12_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
+    mp_mpeg_header_t& picture = state_of(ds).picture;
     do {
         clear_units(ds);
-        telecine_cnt = -2.5f;
-        telecine = 0;
         mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for sequence header... ");
         if (!skip_until(ds, [](int code) { return code == 0x1B3; }))
             return failed(MSGL_ERR, "MPEG: FATAL: EOF while searching for sequence header.\n");
@@ -154,7 +161,7 @@ bool mpeg12_properties(sh_video_t& sh) {
 }
 
 // The rate of an MPEG-4 stream, from the times of three pictures when its header doesn't tell. 0 until it is clear.
-float rate_by_times(const int times[3]) {
+float rate_by_times(const mp_mpeg_header_t& picture, const int times[3]) {
     int sorted[3] = {times[0], times[1], times[2]};
     std::sort(sorted, sorted + 3);
     mp_msg(MSGT_DECVIDEO, MSGL_V, "MIN: %d, mid: %d, max: %d\n", sorted[0], sorted[1], sorted[2]);
@@ -168,6 +175,7 @@ float rate_by_times(const int times[3]) {
 
 bool mpeg4_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
+    mp_mpeg_header_t& picture = state_of(ds).picture;
     clear_units(ds);
     mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for Video Object Start code... ");
     if (!skip_until(ds, [](int code) { return code < 0x120; })) return false;
@@ -184,14 +192,14 @@ bool mpeg4_properties(sh_video_t& sh) {
         double pts = ds->pts;
         auto plane = read_unit(ds);
         if (plane.empty()) return failed(MSGL_ERR, "Can't read Video Object Plane Header\n");
-        early_frames.push_back({{videobuffer(ds), videobuffer(ds) + ds->videobuf_len}, pts});
+        state_of(ds).early_frames.push_back({{videobuffer(ds), videobuffer(ds) + ds->videobuf_len}, pts});
         ds->videobuf_len = 0;
         mp4_header_process_vop(picture, plane);
         sh.disp_w = picture.display_picture_width;
         sh.disp_h = picture.display_picture_height;
         times[planes++] = int(picture.timeinc_unit);
     } while (!fps && planes < 3);
-    if (!fps) fps = rate_by_times(times);
+    if (!fps) fps = rate_by_times(picture, times);
     if (fps) {
         set_fps(sh, fps);
         mp_msg(MSGT_DECVIDEO, MSGL_INFO, "FPS seems to be: %f\n", fps);
@@ -202,6 +210,7 @@ bool mpeg4_properties(sh_video_t& sh) {
 
 bool h264_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
+    mp_mpeg_header_t& picture = state_of(ds).picture;
     clear_units(ds);
     mp_msg(MSGT_DECVIDEO, MSGL_V, "Searching for sequence parameter set... ");
     if (!skip_until(ds, [](int code) { return is_h264_parameters(code, 7); })) return false;
@@ -224,6 +233,7 @@ bool h264_properties(sh_video_t& sh) {
 
 bool vc1_properties(sh_video_t& sh) {
     demux_stream_t* ds = sh.ds;
+    mp_mpeg_header_t& picture = state_of(ds).picture;
     clear_units(ds);
     mp_msg(MSGT_DECVIDEO, MSGL_INFO, "Searching for VC1 sequence header... ");
     if (!skip_until(ds, [](int code) { return code == 0x10F; }))
@@ -274,6 +284,7 @@ struct mpeg12_picture {
 };
 
 bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
+    mp_mpeg_header_t& picture = state_of(ds).picture;
     bool in_frame = false;
     while (ds->videobuf_len < VIDEOBUFFER_SIZE - 4) {
         int code = sync_video_packet(ds);
@@ -286,6 +297,7 @@ bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
         }
         in_frame |= slice;
         auto unit = read_unit(ds);
+        if (code == 0x1B2 && unit.size() > 2 && !memcmp(unit.data(), "TY", 2)) tivo_captions.process(unit.subspan(2));
         if (code == 0x1B2) dump_user_data(unit);
         if (code == 0x1B2 && unit.size() > 2 && !memcmp(unit.data(), "CC", 2) && take_dvd_captions)
             take_dvd_captions(unit.subspan(2));
@@ -297,6 +309,7 @@ bool collect_mpeg12(demux_stream_t* ds, mpeg12_picture& coded) {
 }
 
 bool collect_early_frame(demux_stream_t* ds, double& pts) {
+    auto& early_frames = state_of(ds).early_frames;
     if (early_frames.empty()) return false;
     const early_frame& frame = early_frames.front();
     memcpy(videobuffer(ds), frame.bytes.data(), frame.bytes.size());
@@ -323,6 +336,7 @@ bool collect_h264(sh_video_t& sh) {
         return (ds->buffer_pos < ds->buffer_size || ds_fill_buffer(ds)) && ds->buffer_size &&
                ds->buffer[ds->buffer_pos] & 0x80;
     };
+    mp_mpeg_header_t& picture = state_of(ds).picture;
     bool in_picture = false;
     while (ds->videobuf_len < VIDEOBUFFER_SIZE - 4) {
         int code = sync_video_packet(ds), type = h264_type(code);
@@ -342,28 +356,30 @@ bool collect_h264(sh_video_t& sh) {
 
 // Length of the picture just read, in frames: films on NTSC discs show some of them for longer.
 float mpeg12_frames(sh_video_t& sh, bool force_fps) {
+    cutting_state& state = state_of(sh.ds);
+    mp_mpeg_header_t& picture = state.picture;
     float fps = frameratecode2framerate[picture.frame_rate_code] * float(picture.frame_rate_extension_n) /
                 float(picture.frame_rate_extension_d);
-    if (fps != sh.fps && !force_fps && !telecine) {
+    if (fps != sh.fps && !force_fps && !state.telecine) {
         mp_msg(MSGT_CPLAYER, MSGL_WARN, "Warning! FPS changed %5.3f -> %5.3f  (%f) [%d]  \n", sh.fps, fps, sh.fps - fps,
                picture.frame_rate_code);
         set_fps(sh, fps);
     }
     float frames = float(picture.display_time) * 0.01f;
     picture.display_time = 100;
-    telecine_cnt = 0.9f * telecine_cnt + frames - 1.25f;
-    mp_msg(MSGT_DECVIDEO, MSGL_DBG2, "\r telecine = %3.1f  %5.3f     \n", frames, telecine_cnt);
-    if (!telecine && telecine_cnt > -0.5f && telecine_cnt < 0.5f && !force_fps) {
+    state.telecine_cnt = 0.9f * state.telecine_cnt + frames - 1.25f;
+    mp_msg(MSGT_DECVIDEO, MSGL_DBG2, "\r telecine = %3.1f  %5.3f     \n", frames, state.telecine_cnt);
+    if (!state.telecine && state.telecine_cnt > -0.5f && state.telecine_cnt < 0.5f && !force_fps) {
         sh.fps *= 0.8f;
         sh.frametime *= 1.25f;
         mp_msg(MSGT_DECVIDEO, MSGL_INFO,
                "\ndemux_mpg: 24000/1001fps progressive NTSC content detected, switching framerate.\n");
-        telecine = 1;
+        state.telecine = true;
     }
-    if (!telecine) return frames;
-    if (telecine_cnt < -1.5f || telecine_cnt > 1.5f) {
+    if (!state.telecine) return frames;
+    if (state.telecine_cnt < -1.5f || state.telecine_cnt > 1.5f) {
         mp_msg(MSGT_DECVIDEO, MSGL_INFO, "\ndemux_mpg: 30000/1001fps NTSC content detected, switching framerate.\n");
-        telecine = 0;
+        state.telecine = false;
     }
     return 1;
 }
@@ -386,11 +402,12 @@ void advance_mpeg12_time(sh_video_t& sh, const mpeg12_picture& coded, float fram
 
 // Streams that tell no rate: the shortest time between two frames, whatever their order, is that of one.
 void guess_rate(sh_video_t& sh, double pts) {
-    double step = std::abs(pts - last_frame_pts);
-    bool plausible = pts > 0 && last_frame_pts > 0 && step > 0.001 && step < 1;
-    if (plausible && (!smallest_step || step < smallest_step - 0.001)) smallest_step = step;
-    last_frame_pts = pts;
-    set_fps(sh, smallest_step ? float(1 / smallest_step) : USUAL_FPS);
+    cutting_state& state = state_of(sh.ds);
+    double step = std::abs(pts - state.last_frame_pts);
+    bool plausible = pts > 0 && state.last_frame_pts > 0 && step > 0.001 && step < 1;
+    if (plausible && (!state.smallest_step || step < state.smallest_step - 0.001)) state.smallest_step = step;
+    state.last_frame_pts = pts;
+    set_fps(sh, state.smallest_step ? float(1 / state.smallest_step) : USUAL_FPS);
 }
 
 // How long the frame is shown, where the container knows better than the rate does. Empty: it doesn't.
@@ -494,7 +511,7 @@ int video_read_frame(sh_video_t* sh_video, float* frame_time_ptr, uint8_t** star
         length = ds->videobuf_len;
         memset(videobuffer(ds) + length, 0, MP_INPUT_BUFFER_PADDING_SIZE);
         ds->videobuf_len = 0;
-        if (!sh.fps || last_frame_pts) guess_rate(sh, pts);
+        if (!sh.fps || state_of(ds).last_frame_pts) guess_rate(sh, pts);
     }
 
     sh.num_frames += frames;

@@ -7,7 +7,7 @@
 
 #include "engine/base/lavc.h"
 #include "engine/demux/demuxer.h"
-#include "engine/demux/lavf/joined_times.h"
+#include "engine/demux/joined_times.h"
 
 namespace lavf {
 

@@ -76,7 +76,7 @@ TEST(Lavf, SwitchesTracks) {
 TEST(Lavf, SeeksWhereItIsTold) {
     for (const char* name : {"/film.mkv", "/containers/film.mp4", "/containers/film.ts", "/containers/film.avi"}) {
         SCOPED_TRACE(name);
-        opened_file file(VESMIRA_MEDIA + std::string(name));
+        opened_file file(open_stream(VESMIRA_MEDIA + std::string(name)), "lavf");
         ASSERT_TRUE(file);
         double start = next_pts(file->video);  // transport streams don't begin at 0
         ASSERT_EQ(demux_seek(file, 0.5, 0, SEEK_ABSOLUTE | SEEK_FACTOR), 1);

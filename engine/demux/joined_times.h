@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <map>
 
-namespace lavf {
-
 class joined_times {
   public:
     // For the next packet of a sound or video track, decoded at `time`. Tracks don't reach a new piece all at once.
@@ -37,5 +35,3 @@ class joined_times {
     std::map<int, track_state> tracks_;
     int64_t latest_ = 0, offset_ = 0;
 };
-
-}  // namespace lavf

@@ -1,0 +1,158 @@
+// What the readers of MPEG streams share. They have no index and no list of tracks that can be trusted, only pieces of
+// elementary streams with a time now and then. A reader finds the pieces; this makes tracks and packets of them, finds
+// the length and seeks.
+#pragma once
+#include <map>
+#include <optional>
+
+#include "engine/demux/joined_times.h"
+#include "engine/demux/mpeg/frame_cutter.h"
+#include "engine/demux/pes_header.h"
+#include "engine/demux/seek_points.h"
+
+namespace mpeg {
+
+struct track {
+    // Set by the reader.
+    int id = 0;                          // for users
+    es_type type = ES_NONE;              // none: its bytes will have to tell
+    es_kind kind_by_id = es_kind::none;  // what its packets claim to be
+    bool type_is_certain = false;        // else its first bytes may know better
+    int program = 0;
+    std::string lang;
+    std::vector<uint8_t> setup;  // for its decoder
+
+    sh_common_t* sh = nullptr;  // once it is announced
+    int slot = -1;
+    bool seen = false;
+    std::vector<uint8_t> sample;  // while its type is unknown
+    int64_t sampled = 0;
+    double first_pts = MP_NOPTS_VALUE;
+    double last_dts = MP_NOPTS_VALUE, smallest_step = 0;  // during the survey
+    double shift = 0;                                     // for a program with a clock of its own
+    video_traits video;
+
+    // The payload of a PES packet, while it comes in pieces.
+    std::vector<uint8_t> unit;
+    double unit_pts = MP_NOPTS_VALUE;
+    bool in_unit = false;
+    bool fresh = true;  // nothing of it has been read since the last jump
+
+    es_kind kind() const { return traits_of(type).kind; }
+};
+
+struct piece {
+    track* of = nullptr;
+    byte_span bytes;                  // valid until the next one is read
+    bool starts = true, ends = true;  // a PES packet. One that doesn't tell its length is ended by the next.
+    std::optional<int64_t> pts, dts;  // as in the stream
+};
+
+class multiplex {
+  public:
+    explicit multiplex(demuxer_t& demuxer) : demuxer_(demuxer), window_(demuxer.stream) {}
+    virtual ~multiplex() = default;
+
+    // Makes a reader the demuxer's private record.
+    template <class Reader, class... Arguments>
+    static Reader& attach(demuxer_t& demuxer, Arguments... arguments) {
+        const auto reader = std::make_shared<Reader>(demuxer, arguments...);
+        demuxer.priv.adopt(std::shared_ptr<multiplex>(reader));
+        return *reader;
+    }
+    // Completes the descriptor of a reader whose `open` is this one, or attaches it and ends in this one.
+    static constexpr demuxer_desc_t row(demuxer_desc_t own) {
+        own.author = "";
+        own.fill_buffer = fill_buffer;
+        own.seek = seek;
+        own.control = control;
+        return own;
+    }
+    static demuxer_t* open(demuxer_t& demuxer);
+
+  protected:
+    enum class found { piece, nothing_yet, end };
+    // Reads a little. Positions are those of the stream unless the reader has its own, also in movi_start and movi_end.
+    virtual found next_piece(piece& next) = 0;
+    virtual void jump(int64_t position) { window_.jump(position); }  // anywhere; the reader finds its next piece
+    virtual int64_t tell() const { return window_.tell(); }
+
+    enum class listing { none, awaited, complete };
+    virtual listing track_list() const { return listing::none; }  // does the stream name its tracks?
+    virtual int64_t survey_size() const { return 0; }             // bytes, when the user has a wish
+    virtual int wanted_program() const { return 0; }
+    virtual int slot_for(const track& track) const { return track.id; }
+    virtual void report_tracks() const;
+    virtual bool has_one_track() const { return false; }
+    virtual int own_control(int command, void* argument) { return DEMUXER_CTRL_NOTIMPL; }
+
+    // For streams without time stamps.
+    virtual double untimed_length();
+    virtual seek_point untimed_place(double time);
+    virtual void note_key_frame(seek_point key) {}  // its `pos` is right for a stream that is nothing but video
+
+    track& track_at(int key, int id);  // made when it is new; `key` is the reader's business
+    bool select(demux_stream_t& ds, track* wanted);
+    track* selected(const demux_stream_t& ds);
+    double seconds_of(int64_t ticks);
+
+    demuxer_t& demuxer_;
+    read_window window_;
+    std::vector<std::unique_ptr<track>> tracks_;  // in the order in which they were met
+    int program_ = 0;
+
+  private:
+    static int fill_buffer(demuxer_t& demuxer, demux_stream_t& ds);
+    static void seek(demuxer_t& demuxer, float x, float audio_delay, int flags);
+    static int control(demuxer_t& demuxer, int command, void* argument);
+
+    // multiplex_open.cpp
+    bool start();
+    void survey();
+    void note_times(const piece& next);
+    bool survey_is_done(double seconds) const;
+    void examine(track& track, const piece& next);
+    void announce(track& track);
+    void choose(demux_stream_t& ds, es_kind kind, int wanted);
+    void find_start();
+    void describe_video();
+
+    // multiplex.cpp
+    bool read_on();
+    bool is_wanted(const track& track) const;
+    double time_of(track& track, const piece& next);
+    void finish_unit(track& track);
+    void add_sound(track& track, demux_packet_ptr packet);
+    void add_picture(demux_packet_ptr frame);
+    void forget_units();
+    int switch_track(demux_stream_t& ds, es_kind kind, int& id);
+
+    // multiplex_seek.cpp
+    void find_length();
+    std::optional<double> first_time_in(int64_t from, int64_t limit);
+    double end_time();
+    double sampled_length();
+    seek_point place_before(double time);
+    void restart_at(seek_point place);
+    bool read_up_to(double target, double later_than);
+    void seek_to(double target, double later_than);
+
+    std::map<int, track*> by_key_;
+    std::optional<frame_cutter> cutter_;  // of the selected video track
+    std::optional<int64_t> last_ticks_;
+    double now_ = MP_NOPTS_VALUE;  // time of the packet queued last
+    bool sound_was_cut_ = false;   // its next packet may begin within a frame
+
+    enum class times {
+        steady,   // they rise through the file
+        jumping,  // recordings that were put together, and live streams: they are joined as they come
+        absent,
+    } times_ = times::steady;
+    joined_times joined_;
+    std::optional<double> joined_shift_;  // makes the first time behind a jump that of `restarted_`
+    seek_point restarted_{0, 0};
+    track* leader_ = nullptr;  // whose times `places_` has
+    key_index places_;
+};
+
+}  // namespace mpeg
