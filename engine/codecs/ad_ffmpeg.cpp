@@ -104,6 +104,9 @@ sent send_packet(sh_audio_t& sh, ffmpeg_audio& s) {
         packet.data = start;
         packet.size = length;
     }
+    // The decoder of TrueHD can't make out mono and stereo by itself.
+    if (sh.parser && !s.context->ch_layout.nb_channels)
+        av_channel_layout_copy(&s.context->ch_layout, &sh.avctx->ch_layout);
     packet.flags = AV_PKT_FLAG_KEY;
     packet.pts = packet.dts = sh.parser ? sh.parser->pts : to_microseconds(pts);
     const int result = avcodec_send_packet(s.context.get(), &packet);
