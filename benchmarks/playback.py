@@ -1,10 +1,11 @@
 #!/usr/bin/env python3
 """Plays a film in Vesmira and in ffplay, one after the other, on the same virtual display, and compares
-how soon the first picture is there (from the tap; for ffplay from its start) and the processor time.
+how soon the first picture is there (from the tap; for ffplay from its start) and the processor time
+and memory. A film that the system player takes is played by that and by the engine.
 
 playback.py FILM [SECONDS]      needs build/release/vesmira, Xvfb, xdotool and ffplay
 """
-import ctypes, os, pathlib, shutil, signal, subprocess, sys, tempfile, time
+import ctypes, os, pathlib, plistlib, shutil, signal, subprocess, sys, tempfile, time
 
 root = pathlib.Path(__file__).resolve().parent.parent
 width, height = 1920, 1080
@@ -72,8 +73,9 @@ def report(name, display, first, process, seconds):
     start = processor_time(process)
     pictures = display.pictures(seconds)
     used = processor_time(process) - start
+    memory = int(pathlib.Path(f"/proc/{process.pid}/statm").read_text().split()[1]) * os.sysconf("SC_PAGESIZE")
     print(f"{name:8} first picture after {first:4.0f} ms, then {pictures:4.1f} a second; "
-          f"processor {100 * used / seconds:4.0f} %")
+          f"processor {100 * used / seconds:4.0f} %, memory {memory >> 20} MiB")
 
 
 def main():
@@ -88,19 +90,22 @@ def main():
         film, home / "Documents")
     quiet = {"stdout": subprocess.DEVNULL, "stderr": subprocess.DEVNULL, "env": environment}
     try:
-        vesmira = subprocess.Popen([root / "build/release/vesmira"], **quiet)
-        time.sleep(2)
-        windows = subprocess.run(["xdotool", "search", "--onlyvisible", "--pid", str(vesmira.pid)],
-                                 env=environment, capture_output=True, text=True).stdout.split()
-        subprocess.run(["xdotool", "windowmove", windows[-1], "0", "0", "windowsize", windows[-1], str(width),
-                        str(height)], env=environment)
-        time.sleep(1)
-        start = time.monotonic()
-        display.click(800, 198)
-        first = display.wait(True, start)
-        report("vesmira", display, first, vesmira, seconds)
-        vesmira.send_signal(signal.SIGTERM)
-        vesmira.wait()
+        for way in ["system", "engine"] if film.suffix in (".mp4", ".m4v", ".mov") else ["engine"]:
+            settings = {"HardwareDecoding": "1" if way == "system" else "0", "VideoStartPlace": "1"}
+            (home / "Documents/.Settings.plist").write_bytes(plistlib.dumps(settings))
+            vesmira = subprocess.Popen([root / "build/release/vesmira"], **quiet)
+            time.sleep(2)
+            windows = subprocess.run(["xdotool", "search", "--onlyvisible", "--pid", str(vesmira.pid)],
+                                     env=environment, capture_output=True, text=True).stdout.split()
+            subprocess.run(["xdotool", "windowmove", windows[-1], "0", "0", "windowsize", windows[-1], str(width),
+                            str(height)], env=environment)
+            time.sleep(1)
+            start = time.monotonic()
+            display.click(800, 198)
+            first = display.wait(True, start)
+            report(way, display, first, vesmira, seconds)
+            vesmira.send_signal(signal.SIGTERM)
+            vesmira.wait()
 
         start = time.monotonic()
         ffplay = subprocess.Popen(

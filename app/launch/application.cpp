@@ -6,11 +6,13 @@
 #include <iterator>
 #include <sstream>
 
+#include "app/convert/background_conversion.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/launch/menu_entries.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/playback/picture/video_surface.h"
+#include "app/player/movie_player_view_controller.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/store_notices.h"
@@ -48,6 +50,7 @@ Application::Application() = default;
 
 Application::~Application() {
     if (window()) rememberWindow();
+    MoviePlayerViewController::closeIfShown();
     delete globalPlayViewController();
     downloads_.reset();
     // Whoever waits for the main thread would wait for ever now.
@@ -77,7 +80,9 @@ void Application::launch(const QStringList& addresses) {
     showWindow();
 
     // What a conversion left behind when it was cut short.
-    QDir(KavendorUtility::newRootDocPath() + "/.TempMP4Mov").removeRecursively();
+    deleteConvertFolder();
+    connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
+            [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
     start_engine(engineArguments());
     play(addresses);
 }

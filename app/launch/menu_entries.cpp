@@ -1,5 +1,6 @@
 #include "app/launch/menu_entries.h"
 
+#include "app/convert/converting_view_controller.h"
 #include "app/library/playlists/play_list_view_controller.h"
 #include "app/network/sources_view_controller.h"
 #include "app/settings/settings_view_controller.h"
@@ -24,4 +25,11 @@ QList<MenuEntry> menuEntries() {
         {"More", "more", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuHelpViewController); }},
     };
+}
+
+MenuEntry convertEntry() {
+    return {
+        "Converter", "hardware", MenuEntry::Place::top, false, false, [](MenuViewController& menu, QWidget* button) {
+            ConvertingViewController::presentFrom(button->isVisible() ? button : menu.view());
+        }};
 }

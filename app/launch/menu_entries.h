@@ -4,3 +4,4 @@
 
 // Whoever adds a place to go adds its line there.
 QList<MenuEntry> menuEntries();
+MenuEntry convertEntry();  // joins them with the first conversion in the background

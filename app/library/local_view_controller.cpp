@@ -11,9 +11,11 @@
 #include "app/library/files/file_task.h"
 #include "app/library/files/work_folder.h"
 #include "app/library/folder_settings_view_controller.h"
+#include "app/library/library_converter.h"
 #include "app/library/new_name_view_controller.h"
 #include "app/library/photos/photo_test3_controller.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/player/movie_player_view_controller.h"
 #include "app/player/panels/file_settings_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/store_notices.h"
@@ -64,6 +66,7 @@ LocalViewController::~LocalViewController() {
 
 void LocalViewController::viewDidLoad() {
     WorkFolder::removeLeftovers(currentDir_);
+    converter_ = new LibraryConverter(this);
     FileListViewController::viewDidLoad();
 
     auto& notices = NotificationCenter::defaultCenter();
@@ -120,6 +123,9 @@ void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
                                 {"play", localized("Play"), [this, entry] { withPasscode(Action::play, entry); }}});
     }
     QList<FileCell::Action> actions;
+    if (KavendorUtility::isSupportConvertMovie(entry.name) &&
+        currentDir_ != KavendorUtility::newRootDocPath() + "/Inbox")
+        actions.append({"hardware", localized("hardware decoder"), [this, entry] { converter_->offer(entry.path); }});
     if (KavendorUtility::isCompressType(entry.name))
         actions.append({"unpack", localized("Decompress"), [this, entry] { unArchive(entry); }});
     actions.append({"more", localized("File info"), [entry] {
@@ -152,6 +158,8 @@ void LocalViewController::openFile(const FileEntry& file) {
         showPictures(file);
     } else if (KavendorUtility::isCompressType(file.name)) {
         unArchive(file);
+    } else if (MoviePlayerViewController::isWantedFor(file.path)) {
+        MoviePlayerViewController::playMovieAtURL(file.path, MoviePlayerViewController::Resume::yes);
     } else {
         play(fileArray(), file.path);
     }

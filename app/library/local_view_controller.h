@@ -5,6 +5,8 @@
 
 #include "app/library/file_list_view_controller.h"
 
+class LibraryConverter;
+
 // A folder of the library: its files can be opened, put in order and deleted, and its locked folders ask for the
 // passcode.
 class LocalViewController : public FileListViewController {
@@ -49,6 +51,7 @@ class LocalViewController : public FileListViewController {
     QFileSystemWatcher watcher_;
     QTimer rereadDelay_;
     std::optional<std::pair<Action, FileEntry>> pending_;
+    LibraryConverter* converter_ = nullptr;
     Button* cutFilesButton_ = nullptr;
     Button* pasteFilesButton_ = nullptr;
     Button* deleteFilesButton_ = nullptr;

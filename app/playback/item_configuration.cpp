@@ -41,6 +41,8 @@ void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& conf
     load_record_t& load = configuration.load;
     configuration.subtitleEncoding = record[FileSettingsRecord::encodingMethod];
     if (record.isOn(FileSettingsRecord::maxVolume)) configuration.maxmizeVolume = true;
+    configuration.skipsDecoding =
+        record.isOn(FileSettingsRecord::useSkiploopfilter) || record.isOn(FileSettingsRecord::useSkipframe);
     const QString cache = record[FileSettingsRecord::cacheSize];
     if (!cache.isEmpty() && cache.toInt() >= 0) load.stream_cache_size = cache.toInt() * kilobytes;
     const QString threads = record[FileSettingsRecord::useMultipleThreads];
@@ -129,6 +131,18 @@ ItemConfiguration LoadConfiguration(const QString& url, bool local) {
     configuration.subtitleBorderColor = getColorInUIColor(SettingsStore::text("SubtitleBorderColor"), Qt::black);
     configureStart(url, configuration);
     return configuration;
+}
+
+void LoadConfigurationOnlyAudio(ItemConfiguration& configuration, bool hybrid) {
+    load_record_t& load = configuration.load;
+    load.only_play_audio = true;
+    load.demuxer_name = "lavfpref";
+    load.vobsub_name.clear();
+    if (!hybrid || load.stream_cache_size >= 10 * kilobytes) return;
+    // The converter keeps the disk busy.
+    load.stream_cache_size = (std::thread::hardware_concurrency() >= 2 ? 10 : 40) * kilobytes;
+    load.stream_cache_min_percent = 50;
+    load.stream_cache_seek_min_percent = 10;
 }
 
 QString engineAddress(const QString& url, const ItemConfiguration& configuration) {

@@ -12,6 +12,7 @@ struct ItemConfiguration {
     QString subtitleEncoding;  // chosen for this file; empty when it never was
     float mySubDelay = 0;      // seconds, as the user sees it
     bool maxmizeVolume = false;
+    bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;
 
     // How addresses go to the engine.
@@ -22,6 +23,9 @@ struct ItemConfiguration {
 
 // Never fails: what can't be read counts as not set.
 ItemConfiguration LoadConfiguration(const QString& url, bool local);
+
+// Turns it into one for the sound alone, beside pictures that the system player shows.
+void LoadConfigurationOnlyAudio(ItemConfiguration& configuration, bool hybrid);
 
 // The address as the engine wants it.
 QString engineAddress(const QString& url, const ItemConfiguration& configuration);

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <QStringList>
+#include <optional>
+
+#include "app/convert/slice.h"
 
 // Where a subtitle beside the film is fetched from.
 enum RemoteStream { localItem = 0, smbShare = 1001, ftpServer = 1002, otherAddress = 1003 };
@@ -12,4 +15,11 @@ struct PlayRequest {
     RemoteStream remoteStreamType = localItem;
     QStringList subtitles;           // files beside the film on its server
     bool isSmbFromPlaylist = false;  // the address brings its own user and password
+    std::optional<double> start;     // of the first item, whatever is remembered of it
+
+    // After a conversion. In hybrid playback the list holds the source itself.
+    ConvertMethod currentConvertIndex = ConvertMethod::none;
+    QString originalConvertPath;
+    Slice firstSlice;
+    int64_t convert_duration_time = 80'000'000;  // of the slices that follow
 };

@@ -5,12 +5,15 @@
 #include <QUrl>
 #include <cmath>
 
+#include "app/convert/background_conversion.h"
 #include "app/data/device_songs.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/kv_player_helper.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
+#include "app/playback/preview_follower.h"
+#include "app/playback/ways/movie_parts.h"
 #include "app/playback/ways/play_item.h"
 #include "app/shell/network_activity.h"
 #include "platform/audio/sound_volume.h"
@@ -25,7 +28,8 @@ constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVol
 }  // namespace
 
 PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
-    setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
+    restoreVolume();
+    new PreviewFollower(*this);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::updateMoviePosition);
     connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path) {
         if (!movieLoadedDone_ || !playback_->addSubtitleFile(path)) return;
@@ -84,6 +88,10 @@ void PlaySession::openItem(int index) {
     const bool local = helper.isLocalFile() || Paths::isLocal(url);
     *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local)};
     if (MediaAddress::isCameraVideo(url_)) item_->configuration.load.seek_to_sec = 0;
+    item_->currentConvertIndex = request_.currentConvertIndex;
+    item_->originalConvertPath = request_.originalConvertPath;
+    item_->firstSlice = std::exchange(request_.firstSlice, {});
+    item_->convert_duration_time = request_.convert_duration_time;
 
     const float balance = Paths::isLocal(url) ? helper.getPlayingSettingsValueForKey(balanceKey).toFloat() : 0;
     adjustments_ = {.paused = adjustments_.paused,
@@ -91,9 +99,10 @@ void PlaySession::openItem(int index) {
                     .balance = std::clamp(int(balance), -1, 1)};
     musicInfo_ = {};
     length_ = 0;
+    tracksBefore_ = {};
     subtitleLoader_.forget();
     emit itemChanged();
-    switchTo(chooseWay(*item_), item_->configuration.load.seek_to_sec);
+    switchTo(chooseWay(*item_), std::exchange(request_.start, {}).value_or(item_->configuration.load.seek_to_sec));
 }
 
 void PlaySession::close() {
@@ -165,6 +174,7 @@ void PlaySession::switchTo(Way way, double position) {
     if (isClosing_ || request_.playlist.isEmpty()) return;
     updateMoviePosition();  // the other way may never get there
     delayed_.cancel("failed");
+    if (movieLoadedDone_) tracksBefore_ = tracks_;
     movieLoadedDone_ = false;
     opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;
@@ -202,6 +212,21 @@ Capabilities PlaySession::capabilities() const {
     return playback_ ? playback_->capabilities() : Capabilities();
 }
 
+PlaySession::DecoderSwitch PlaySession::decoderSwitch() const {
+    if (way_ == Way::hybrid) return DecoderSwitch::stuck;
+    if (KavendorUtility::isiPodType(url())) return DecoderSwitch::none;
+    if (way_ == Way::system || way_ == Way::mixed) return DecoderSwitch::toEngine;
+    if (way_ != Way::engine || !systemPlayerTakes(*item_)) return DecoderSwitch::none;
+    return adjustments_.balance == 0 ? DecoderSwitch::toSystemPlayer : DecoderSwitch::none;
+}
+
+void PlaySession::rePlay() {
+    if (decoderSwitch() == DecoderSwitch::toEngine)
+        switchTo(Way::engine, position());
+    else if (decoderSwitch() == DecoderSwitch::toSystemPlayer)
+        switchTo(Way::system, position());
+}
+
 void PlaySession::setPictureSize(QSize pixels) {
     pictureSize_ = pixels;
     if (playback_) playback_->setPictureSize(pixels);
@@ -218,6 +243,8 @@ void PlaySession::wayLoaded() {
     failuresInARow_ = 0;
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
+    for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles})
+        if (const auto id = playback_->tracks().counterpart(kind, tracksBefore_)) playback_->selectTrack(kind, *id);
     tracks_ = playback_->tracks();
     subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
@@ -233,7 +260,8 @@ void PlaySession::wayLoaded() {
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
     if (keepsPlace()) ResumeRecords::remove(item_->url);
-    if (const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index))
+    const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index);
+    if (next && currentConvertIndex() != ConvertMethod::hybrid)
         openItem(*next);
     else
         close();
@@ -315,7 +343,10 @@ void PlaySession::headFor(double position) {
 void PlaySession::updateMoviePosition() {
     if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || KavendorUtility::isSubtitleType(url())) return;
     const float delay = adjustments_.subtitleDelay;
-    ResumeRecords::save(item_->url, {qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay});
+    const ResumeRecord record{qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay};
+    ResumeRecords::save(item_->url, record);
+    if (item_->currentConvertIndex == ConvertMethod::preview)
+        ResumeRecords::save(BackgroundConversion::wholeFileOf(url()), record);
 }
 
 // How it plays
@@ -355,8 +386,16 @@ void PlaySession::setBalance(int balance) {
 
 void PlaySession::setVolume(double volume) {
     setSoundVolume(float(volume));
-    uiState().setValue(volumeKey, double(soundVolume()));
+    storeVolume();
     emit playbackChanged();
+}
+
+void PlaySession::restoreVolume() {
+    setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
+}
+
+void PlaySession::storeVolume() {
+    uiState().setValue(volumeKey, double(soundVolume()));
 }
 
 void PlaySession::selectTrack(TrackKind kind, int id) {

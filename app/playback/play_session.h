@@ -43,6 +43,8 @@ class PlaySession : public QObject {
     QColor subtitleColor() const;
     QColor subtitleBorderColor() const;
     const KVMusicMetaInfo& musicInfo() const { return musicInfo_; }
+    ConvertMethod currentConvertIndex() const { return request_.currentConvertIndex; }
+    bool isPreviewMode() const { return currentConvertIndex() == ConvertMethod::preview; }
     bool isLoaded() const { return movieLoadedDone_; }
     bool isAudioOnly() const { return audioOnly_; }
 
@@ -50,6 +52,10 @@ class PlaySession : public QObject {
     void switchTo(Way way, double position);
     Way way() const { return way_; }
     Capabilities capabilities() const;
+    // The user's choice between the system player and the engine.
+    enum class DecoderSwitch { none, toEngine, toSystemPlayer, stuck };
+    DecoderSwitch decoderSwitch() const;
+    void rePlay();  // takes it
     void setPictureSize(QSize pixels);
     void answerRepairQuestion(bool repair);
 
@@ -70,6 +76,8 @@ class PlaySession : public QObject {
     void setAudioDelay(double seconds);
     void setBalance(int balance);
     void setVolume(double volume);  // 0 to 1, for all that Vesmira plays from now on
+    static void restoreVolume();
+    static void storeVolume();
 
     const PlayerTracks& tracks() const { return tracks_; }
     void selectTrack(TrackKind kind, int id);
@@ -124,6 +132,7 @@ class PlaySession : public QObject {
     int turn_ = 0;  // what was asked for an earlier item comes too late
     Adjustments adjustments_;
     PlayerTracks tracks_;
+    PlayerTracks tracksBefore_;  // as the last way had them, for the one that takes over
     KVMusicMetaInfo musicInfo_;
     SubtitleLoader subtitleLoader_;
     bool movieLoadedDone_ = false;

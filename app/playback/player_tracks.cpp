@@ -54,3 +54,16 @@ void PlayerTracks::addTextSubTrack(int id, const QString& path) {
 void PlayerTracks::select(TrackKind kind, int id) {
     (kind == TrackKind::video ? selectedVideoID : kind == TrackKind::audio ? selectedAudioID : selectedSubID) = id;
 }
+
+std::optional<int> PlayerTracks::counterpart(TrackKind kind, const PlayerTracks& other) const {
+    const auto listAndChoice = [kind](const PlayerTracks& tracks) {
+        if (kind == TrackKind::video) return std::pair(tracks.videoTrackArray, tracks.selectedVideoID);
+        if (kind == TrackKind::audio) return std::pair(tracks.audioTrackArray, tracks.selectedAudioID);
+        return std::pair(tracks.subTrackArray, tracks.selectedSubID);
+    };
+    const auto [ours, ourChoice] = listAndChoice(*this);
+    const auto [theirs, theirChoice] = listAndChoice(other);
+    for (qsizetype i = 0; i < std::min(ours.size(), theirs.size()); i += 2)
+        if (theirs[i].toInt() == theirChoice && ours[i].toInt() != ourChoice) return ours[i].toInt();
+    return {};
+}

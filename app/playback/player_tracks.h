@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <optional>
 
 enum class TrackKind { video, audio, subtitles };
 
@@ -20,6 +21,9 @@ struct PlayerTracks {
     void addSubTrack(int id, const QString& name);
     void addTextSubTrack(int id, const QString& path);  // the same file again only gets the new id
     void select(TrackKind kind, int id);
+
+    // Another way has other ids for the same tracks: ours for what is selected in `other`, if that isn't ours already.
+    std::optional<int> counterpart(TrackKind kind, const PlayerTracks& other) const;
 
     bool hasVideoChoice() const { return videoTrackArray.size() >= 4; }
     bool hasAudioChoice() const { return audioTrackArray.size() >= 4; }

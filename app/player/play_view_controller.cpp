@@ -5,11 +5,13 @@
 #include <QCoreApplication>
 #include <QWindow>
 
+#include "app/convert/background_conversion.h"
 #include "app/data/settings_store.h"
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/film_caption.h"
+#include "app/player/movie_player_view_controller.h"
 #include "app/player/now_playing_bar.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/player_controls.h"
@@ -41,6 +43,7 @@ void post(const char* notification, const QVariantMap& userInfo = {}) {
 
 PlayViewController* PlayViewController::play(const PlayRequest& request) {
     if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
+    MoviePlayerViewController::closeIfShown();
     PlayViewController* screen = delegate().globalPlayViewController();
     if (!screen) {
         screen = new PlayViewController;
@@ -98,6 +101,9 @@ void PlayViewController::viewDidLoad() {
     statusLabel_ = new FilmCaption(TextStyle::Row, view());
     seekTimeLabel_ = new FilmCaption(TextStyle::Title, view());
     seekTimeLabel_->setTabular(true);
+    convertInfoLabel_ = new FilmCaption(TextStyle::Detail, view());
+    connect(&BackgroundConversion::shared(), &BackgroundConversion::changed, this,
+            &PlayViewController::updateConvertInfo);
     controls_ = new PlayerControls(SettingsStore::isOn("SimpleUI"), view());
     connectControls();
     watchDesktopPinches();
@@ -180,6 +186,7 @@ void PlayViewController::viewDidLayout() {
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
     statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
+    convertInfoLabel_->setGeometry(area.width() - 128, 80, 112, FilmCaption::usualHeight);
     placePanels();
     placePicture();
     if (popController_ && popController_->isVisible() && popButton_) presentPopover();

@@ -124,6 +124,9 @@ class PlayViewController : public ViewController {
     void escape();
     void askToDelete();
     void lockScreen();
+    void hardwareSwitch();
+    void rePlay();
+    void updateConvertInfo();
 
     // Gestures and subtitles
     void watchDesktopPinches();
@@ -164,6 +167,7 @@ class PlayViewController : public ViewController {
     ActivityIndicator* spinner_ = nullptr;
     Label* statusLabel_ = nullptr;
     Label* seekTimeLabel_ = nullptr;
+    Label* convertInfoLabel_ = nullptr;  // over a preview
     View* gesturePauseView_ = nullptr;
     PlayerControls* controls_ = nullptr;
     StepPanel* panels_[3] = {};

@@ -1,6 +1,7 @@
 // The playback screen's buttons, panels and keys.
 #include <QKeyEvent>
 
+#include "app/convert/background_conversion.h"
 #include "app/data/kv_player_helper.h"
 #include "app/playback/picture/player_view.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
@@ -36,6 +37,7 @@ void PlayViewController::connectControls() {
     on(c.playlistButton, &PlayViewController::showPlaylist);
     on(c.deleteButton, &PlayViewController::askToDelete);
     on(c.airplayButton, &PlayViewController::lockScreen);
+    on(c.hardwareButton, &PlayViewController::rePlay);
     on(c.moreInfoButton, [this] { controls_->setHidesFloatView(!controls_->hidesFloatView()); });
     on(c.ccSubtitleButton, [this] { function_switch(InfoCategory::subtitles, controls_->ccSubtitleButton); });
     on(c.audioTrackButton, [this] { function_switch(InfoCategory::audio, controls_->audioTrackButton); });
@@ -93,6 +95,7 @@ void PlayViewController::enableControlButton() {
     controls_->audioTrackButton->setEnabled(can.tracks);
     controls_->videoTrackButton->setEnabled(can.tracks || can.speed);
     controls_->deleteButton->setEnabled(Paths::isLocal(url()));
+    hardwareSwitch();
     refreshTrackButtonsImage();
 }
 
@@ -141,6 +144,31 @@ void PlayViewController::lockScreen() {
     if (!setRotationLocked(!locked)) return;
     locked = !locked;
     controls_->airplayButton->setActive(locked);
+}
+
+// The system player
+
+void PlayViewController::hardwareSwitch() {
+    using enum PlaySession::DecoderSwitch;
+    const PlaySession::DecoderSwitch choice = session_.decoderSwitch();
+    controls_->setOffersHardware(choice != none);
+    controls_->hardwareButton->setActive(choice == toEngine || choice == stuck);
+    controls_->hardwareButton->setEnabled(choice != stuck);
+}
+
+void PlayViewController::rePlay() {
+    const bool toEngine = session_.decoderSwitch() == PlaySession::DecoderSwitch::toEngine;
+    if (toEngine && BackgroundConversion::shared().is_fullmovie_converting())
+        return showNotice(localized("Can't software decoding while converting"), "close");
+    showNotice(localized(toEngine ? "Software Decoding" : "Hardware Decoding"), "hardware");
+    session_.rePlay();
+}
+
+void PlayViewController::updateConvertInfo() {
+    const BackgroundConversion& conversion = BackgroundConversion::shared();
+    const double percentage = conversion.convertPercentage();
+    const QString text = percentage >= 100 ? "100%" : QString::asprintf("%.1f%%", percentage);
+    convertInfoLabel_->setText(session_.isPreviewMode() && conversion.is_fullmovie_converting() ? text : QString());
 }
 
 // Seeking

@@ -40,6 +40,7 @@ PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), sim
     audioTrackButton = addButton("audio-track", "Audio Track");
     ccSubtitleButton = addButton("subtitles", "Subtitle");
     deleteButton = addButton("delete", "Delete");
+    hardwareButton = addButton("hardware", "Switch Hardware or Software Decoding");
     playPauseButton->setIconSize(36);
 
     seekView = new PlaySeekView(this);
@@ -65,9 +66,9 @@ Button* PlayerControls::addButton(const char* icon, const char* name) {
 }
 
 QList<Button*> PlayerControls::buttons() const {
-    return {closeButton, moreInfoButton,   playPauseButton,  backButton,       forwardButton,
-            prevButton,  nextButton,       playlistButton,   airplayButton,    repeatModeButton,
-            ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton, deleteButton};
+    return {closeButton,      moreInfoButton,   playPauseButton, backButton,       forwardButton, prevButton,
+            nextButton,       playlistButton,   airplayButton,   repeatModeButton, ratioButton,   videoTrackButton,
+            audioTrackButton, ccSubtitleButton, deleteButton,    hardwareButton};
 }
 
 bool PlayerControls::isAtSide(const QWidget* button) const {
@@ -97,8 +98,13 @@ void PlayerControls::setTurns(bool turns) {
     setNeedsLayout();
 }
 
+void PlayerControls::setOffersHardware(bool offers) {
+    if (std::exchange(offersHardware_, offers) != offers) setNeedsLayout();
+}
+
 QList<QWidget*> PlayerControls::useful(QList<QWidget*> views) const {
     if (!turns_) views.removeOne(airplayButton);
+    if (!offersHardware_) views.removeOne(hardwareButton);
     return views;
 }
 
@@ -187,7 +193,7 @@ void PlayerControls::layoutSimple() {
         placeColumn(rect.adjusted(0, 6, 0, -6), views);
     };
     placeSide(Panel::left, useful({playlistButton, airplayButton, repeatModeButton, ratioButton}));
-    placeSide(Panel::right, {videoTrackButton, audioTrackButton, ccSubtitleButton});
+    placeSide(Panel::right, useful({videoTrackButton, audioTrackButton, ccSubtitleButton, hardwareButton}));
 }
 
 void PlayerControls::layoutClassic() {
@@ -205,8 +211,8 @@ void PlayerControls::layoutClassic() {
     place(Panel::bottom, bottom);
     movieTitleLabel->setGeometry(bottom.adjusted(margin, 8, -margin, 28 - bottomHeight));
     seekView->setGeometry(bottom.left() + margin, bottom.top() + 28, bottom.width() - 2 * margin, measure::touch);
-    const QList<QWidget*> functions =
-        useful({repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton, ccSubtitleButton});
+    const QList<QWidget*> functions = useful({hardwareButton, repeatModeButton, airplayButton, ratioButton,
+                                              videoTrackButton, audioTrackButton, ccSubtitleButton});
     const int rowTop = bottom.top() + 72, functionsWidth = int(functions.size()) * 56;
     volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
     volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 72),
@@ -250,7 +256,7 @@ void PlayerControls::layoutSmall() {
         QList<QWidget*> left{ratioButton, audioTrackButton, ccSubtitleButton};
         QList<QWidget*> right{videoTrackButton, repeatModeButton, playlistButton};
         if (!hidesFloatView()) {
-            left = useful({airplayButton}) + left;
+            left = useful({airplayButton, hardwareButton}) + left;
             right.append(deleteButton);
         }
         const QRect whole = row(0);
@@ -261,7 +267,7 @@ void PlayerControls::layoutSmall() {
     } else {
         placeRow(row(0), transport);
         placeRow(row(1), {ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton, repeatModeButton});
-        if (!hidesFloatView()) placeRow(row(2), useful({playlistButton, airplayButton, deleteButton}));
+        if (!hidesFloatView()) placeRow(row(2), useful({playlistButton, airplayButton, hardwareButton, deleteButton}));
     }
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
 }

@@ -30,6 +30,7 @@ class PlayerControls : public View {
     Button* audioTrackButton;
     Button* ccSubtitleButton;
     Button* deleteButton;
+    Button* hardwareButton;  // between the system player and the engine, for items that have the choice
     PlaySeekView* seekView;
     Slider* volumeView;
     Label* movieTitleLabel;
@@ -42,6 +43,8 @@ class PlayerControls : public View {
 
     void setPaused(bool paused);
     void setTurns(bool turns);  // the screen turns with the device, and can be kept from it
+
+    void setOffersHardware(bool offers);
 
     // What the bar does while a finger scrubs.
     void addSlideInfo();
@@ -77,7 +80,7 @@ class PlayerControls : public View {
     const bool simple_;
     std::optional<bool> hidesFloatView_;
     bool scrubbing_ = false;
-    bool turns_ = false;
+    bool turns_ = false, offersHardware_ = false;
     View* panels_[int(Panel::count)];
     Label* speedScrubbingLabel_;
     Label* speedScrubbingTipLabel_;

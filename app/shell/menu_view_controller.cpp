@@ -33,15 +33,25 @@ bool MenuViewController::isTab(const MenuEntry& entry) const {
 
 void MenuViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
-    for (qsizetype index = 0; index < entries_.size(); ++index) {
-        const MenuEntry& entry = entries_[index];
-        Button* button = makeButton(entry.title, entry.icon, view());
-        connect(button, &Button::tapped, this, [this, index] { choose(index); });
-        buttons_.append(button);
-    }
+    for (qsizetype index = 0; index < entries_.size(); ++index) addButtonFor(index);
     more_ = makeButton("More", "more", view());
     connect(more_, &Button::tapped, this, &MenuViewController::chooseMore);
     markActive();
+}
+
+void MenuViewController::addButtonFor(qsizetype index) {
+    Button* button = makeButton(entries_[index].title, entries_[index].icon, view());
+    connect(button, &Button::tapped, this, [this, index] { choose(index); });
+    buttons_.append(button);
+}
+
+void MenuViewController::addEntry(const MenuEntry& entry) {
+    for (const MenuEntry& present : std::as_const(entries_))
+        if (qstrcmp(present.title, entry.title) == 0) return;
+    entries_.append(entry);
+    if (!isViewLoaded()) return;
+    addButtonFor(entries_.size() - 1);
+    viewDidLayout();
 }
 
 void MenuViewController::viewDidLayout() {

@@ -31,6 +31,7 @@ class MenuViewController : public ViewController {
     void open(const char* title);  // as if tapped
     void openFirst();
     void showNetworkActivity(bool active);  // a small mark at the first entry
+    void addEntry(const MenuEntry& entry);  // nothing when one of this title is there
 
     // For entries: shows a pane alone, or a screen of its own on a card above everything.
     void showPane(ViewController* pane);
@@ -41,12 +42,13 @@ class MenuViewController : public ViewController {
     void viewDidLayout() override;
 
   private:
+    void addButtonFor(qsizetype entry);
     void choose(qsizetype entry);
     void chooseMore();
     void markActive();
     bool isTab(const MenuEntry& entry) const;
 
-    const QList<MenuEntry> entries_;
+    QList<MenuEntry> entries_;
     QList<Button*> buttons_;  // one for each entry
     QPointer<Button> more_;
     QPointer<View> networkMark_;

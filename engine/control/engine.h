@@ -18,6 +18,14 @@ int tovarin_main(const std::vector<std::string>& arguments);
 void CorePlayerStop();
 void CorePlayerSetSpeed(float speed);
 
+// The place at this very moment, for whoever has to keep pictures in step with the engine's sound. Any thread.
+struct engine_clock {
+    double position = 0;
+    double speed = 0;  // 0 while it stands
+};
+engine_clock CorePlayerClock();
+void publish_clock(engine_clock clock);  // by the engine
+
 // Published by the engine while it plays.
 extern std::atomic<bool> CorePlayerAudioOnly;
 extern std::atomic<bool> CorePlayerSeekable;

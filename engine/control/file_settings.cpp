@@ -92,7 +92,7 @@ void loadfileSettings(mp_context_t& player) {
 }
 
 void savefileSettings(const mp_context_t& player) {
-    if (my_file_name_as_key.empty()) return;
+    if (my_file_name_as_key.empty() || only_play_audio) return;  // half a film says nothing about the whole
     record fields = stored_record();
     const sh_video_t* video = player.sh_video;
     fields[VIDEO_TAG] = video_tag(video);

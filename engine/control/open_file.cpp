@@ -124,6 +124,7 @@ void choose_tracks(mp_context_t& player) {
         const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
         if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
     }
+    if (only_play_audio) demuxer_switch_video(demuxer, -2);  // or its packets would pile up
     if (video_id == -1 && !only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
     if (audio_id == -1) demuxer_avoid_empty_track(demuxer, demuxer->audio);
     player.sh_video = only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);

@@ -81,6 +81,8 @@ bool waits_for_source(mp_context_t& player) {
 void report_position(mp_context_t& player) {
     const double position = playing_position(player);
     CorePlayerPlayingTime = position;
+    const bool sounds = !player.paused && !player.is_starved && player.heard.started();
+    publish_clock({player.screen.position() - player.start_pts, sounds ? player.heard.speed() : 0});
     if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
     if (CorePlayerFileLength <= 0) CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
@@ -245,6 +247,7 @@ void play_file(mp_context_t& player, const std::string& place) {
         postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial);
         play_loop(player);
     }
+    publish_clock({CorePlayerPlayingTime, 0});
     if (file_listener) file_listener(player);
     uninit_player(player, INITIALIZED_ALL);
 }

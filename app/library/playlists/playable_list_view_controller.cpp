@@ -7,6 +7,7 @@
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/player/movie_player_view_controller.h"
 #include "app/player/smb_refusals.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/unlock_view_controller.h"
@@ -15,6 +16,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
 
 namespace {
@@ -29,6 +31,14 @@ QString placeOf(const QString& path) {
     const QString address = withoutPassword(path);
     const qsizetype host = address.lastIndexOf('@', address.indexOf('/', 6));
     return host < 0 ? address : address.left(6) + address.mid(host + 1);
+}
+
+void openPlayer(const PlayRequest& request) {
+    const QString url = request.playlist.value(request.index);
+    if (Paths::isLocal(url) && MoviePlayerViewController::isWantedFor(url))
+        MoviePlayerViewController::playMovieAtURL(url, MoviePlayerViewController::Resume::yes);
+    else
+        PlayViewController::play(request);
 }
 
 }  // namespace
@@ -122,13 +132,13 @@ void PlayableListViewController::rowTapped(RowIndex row) {
         if (!isGuarded(items_[i])) open.append(items_[i]);
     }
     willPlay(row.row);
-    PlayViewController::play(requestFor(open, start));
+    openPlayer(requestFor(open, start));
 }
 
 void PlayableListViewController::playWithPasscode(int row) {
     const auto play = [list = QPointer(this), request = requestFor(items_, row), row] {
         if (list) list->willPlay(row);
-        PlayViewController::play(request);
+        openPlayer(request);
     };
     VesmiraAppDelegate::sharedAppDelegate()->rootController()->present(
         new UnlockViewController(PasscodeOf::folders, play));

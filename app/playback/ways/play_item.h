@@ -9,4 +9,9 @@ struct PlayItem {
     bool local = false;  // a file
     RemoteStream remoteStreamType = localItem;
     ItemConfiguration configuration;
+
+    ConvertMethod currentConvertIndex = ConvertMethod::none;
+    QString originalConvertPath;
+    Slice firstSlice;
+    int64_t convert_duration_time = 0;
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "app/playback/ways/engine_playback.h"
+#include "app/playback/ways/hybrid_playback.h"
+#include "app/playback/ways/system_playback.h"
 
 namespace {
 
@@ -19,6 +21,10 @@ Playback* make(QObject* parent) {
 
 // The first that suits an item plays it. The engine takes anything, and stays last.
 constexpr Row ways[] = {
+    {Way::hybrid, [](const PlayItem& item) { return item.currentConvertIndex == ConvertMethod::hybrid; },
+     make<HybridPlayback>},
+    {Way::system, systemPlayerTakes, make<SystemPlayback>},
+    {Way::mixed, nullptr, make<MixedPlayback>},
     {Way::engine, [](const PlayItem&) { return true; }, make<EnginePlayback>},
 };
 

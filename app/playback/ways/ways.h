@@ -7,6 +7,9 @@ struct PlayItem;
 
 enum class Way {
     engine,
+    system,
+    mixed,
+    hybrid,
 };
 
 Way chooseWay(const PlayItem& item);

@@ -46,7 +46,7 @@ class PlayerTestScreen : public testing::Test {
         animation::setEnabled(false);
         for (const char* file : {".Playing.plist", ".RecentPlayed.plist", ".NewMergedSettings.plist"})
             QFile::remove(KavendorUtility::newConfigFilePath(file));
-        SettingsStore::file().setMap({});
+        SettingsStore::file().setMap({{"HardwareDecoding", "0"}});
         CorePlayerFileLength = 0;
         CorePlayerPlayingTime = 0;
         CorePlayerAudioOnly = false;

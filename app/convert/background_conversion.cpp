@@ -1,0 +1,39 @@
+#include "app/convert/background_conversion.h"
+
+#include <QCoreApplication>
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+
+BackgroundConversion& BackgroundConversion::shared() {
+    static auto& one = *new BackgroundConversion(qApp);
+    return one;
+}
+
+QString BackgroundConversion::wholeFileOf(const QString& preview) {
+    for (const QString ending : {".mp4", ".mov"})
+        if (const QString tail = "_Preview" + ending; preview.endsWith(tail))
+            return preview.chopped(tail.size()) + ending;
+    return {};
+}
+
+void BackgroundConversion::convertFullMovie(const QString& source, const QString& preview) {
+    const QString whole = wholeFileOf(preview);
+    if (conversion_ || whole.isEmpty()) return;
+    conversion_ = Conversion::wholeFile(source, whole);
+    connect(conversion_.get(), &Conversion::progressed, this, &BackgroundConversion::changed);
+    connect(conversion_.get(), &Conversion::finished, this, [this, whole](ConvertErrno outcome) {
+        cancelConvert();
+        if (outcome == ConvertErrno::none)
+            emit completed(whole);
+        else
+            showNotice(localized("Can't hardware decoding this file"), "close");
+    });
+    emit began();
+    emit changed();
+}
+
+void BackgroundConversion::cancelConvert() {
+    conversion_.reset();
+    emit changed();
+}

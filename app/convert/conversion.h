@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QObject>
+#include <memory>
+
+#include "app/convert/converter.h"
+
+// One run of the converter in the background. Deleting it cancels the run, and so does quitting. Main thread only.
+class Conversion : public QObject {
+    Q_OBJECT
+  public:
+    static constexpr int64_t short_convert_duration_time = 10'000'000;  // of a slice that somebody waits for
+
+    static std::unique_ptr<Conversion> wholeFile(const QString& source, const QString& destination);
+    static std::unique_ptr<Conversion> preview(const QString& source, const QString& destination);
+    // A short slice that has the picture of this moment.
+    static std::unique_ptr<Conversion> sliceAt(const QString& source, const QString& destination, int64_t start);
+    // The one that follows the slice which plays now, in the same folder.
+    static std::unique_ptr<Conversion> sliceAfter(const QString& source, const Slice& playing, int64_t length);
+    ~Conversion() override;
+
+    const QString& currentDestPath() const { return destination_; }
+    float convertPercentage() const { return std::min(run_->convertPercentage.load(), 100.f); }
+    Slice slice() const { return {destination_, run_->times}; }  // when it has finished
+
+  signals:
+    void progressed();
+    void finished(ConvertErrno outcome);  // the receiver may delete it
+
+  private:
+    Conversion(const QString& source, const QString& destination);
+    void start(const QStringList& options);
+    void startSlice(int64_t from, int64_t length);
+
+    const QString source_, destination_;
+    const std::shared_ptr<ConvertRun> run_ = std::make_shared<ConvertRun>();
+};
+
+// Slices live in a hidden folder of the library.
+QString newFirstSlicePath(bool asMp4 = true);  // in that folder, emptied
+void deleteConvertFolder();

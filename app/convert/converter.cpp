@@ -1,0 +1,92 @@
+#include "app/convert/converter.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <condition_variable>
+#include <mutex>
+
+#include "app/convert/remuxer.h"
+
+extern "C" {
+#include <libavutil/parseutils.h>
+}
+
+namespace {
+
+std::optional<RemuxOrder> parse(const std::vector<std::string>& arguments) {
+    RemuxOrder order;
+    size_t next = 1;
+    while (next + 1 < arguments.size()) {
+        const std::string& option = arguments[next++];
+        if (option == "-an") {
+            order.sound = false;
+            continue;
+        }
+        const std::string& value = arguments[next++];
+        int64_t time = 0;
+        const bool isTime = av_parse_time(&time, value.c_str(), 1) >= 0;
+        if (option == "-i")
+            order.source = value;
+        else if (option == "-ss" && isTime)
+            order.start = time;
+        else if (option == "-t" && isTime)
+            order.length = time;
+        else if (!option.ends_with("codec") || value != "copy")
+            return {};
+    }
+    if (next + 1 != arguments.size() || order.source.empty()) return {};
+    order.destination = arguments[next];
+    return order;
+}
+
+// The right to run.
+class Turn {
+  public:
+    explicit Turn(const ConvertRun& run) {
+        std::unique_lock lock(mutex);
+        over.wait(lock, [] { return !active || !active->press_key_q; });
+        isOurs_ = !active && !run.press_key_q;
+        if (isOurs_) active = &run;
+    }
+    ~Turn() {
+        if (!isOurs_) return;
+        const std::lock_guard lock(mutex);
+        active = nullptr;
+        over.notify_all();
+    }
+    bool isOurs() const { return isOurs_; }
+
+  private:
+    static inline std::mutex mutex;
+    static inline std::condition_variable over;
+    static inline const ConvertRun* active = nullptr;
+    bool isOurs_ = false;
+};
+
+ConvertErrno convert(const std::vector<std::string>& arguments, ConvertRun& run) {
+    const Turn turn(run);
+    if (!turn.isOurs()) return ConvertErrno::busy;
+    const std::optional<RemuxOrder> order = parse(arguments);
+    if (!order) return ConvertErrno::notWritten;
+    const QFileInfo destination(QString::fromStdString(order->destination));
+    if (destination.exists()) return ConvertErrno::notWritten;
+
+    // Always the same name, so that what a crash has left goes with the next run.
+    QFile unfinished(destination.absolutePath() + "/.converting.part");
+    unfinished.remove();
+    ConvertErrno outcome = remux(*order, unfinished.fileName().toStdString(), run);
+    if (outcome == ConvertErrno::none && !run.press_key_q) {
+        if (unfinished.rename(destination.filePath())) return outcome;
+        outcome = ConvertErrno::notWritten;
+    }
+    unfinished.remove();
+    return outcome;
+}
+
+}  // namespace
+
+int ffmpeg_main(const std::vector<std::string>& arguments, ConvertRun& run) {
+    const ConvertErrno outcome = convert(arguments, run);
+    run.convertErrno = run.press_key_q ? ConvertErrno::none : outcome;
+    return run.convertErrno != ConvertErrno::none;
+}

@@ -1,0 +1,44 @@
+// The converter copies a film's H.264 pictures, and its sound, into an MP4 or QuickTime file. Nothing is decoded.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "app/convert/slice.h"
+
+enum class ConvertErrno {
+    none = 0,
+    notH264 = 1,
+    noAudio = 2,
+    headerRefused = 3,  // the container can't hold one of the streams
+    notWritten = 4,     // or not read
+    busy = 5,           // another run is under way
+};
+
+// All that belongs to one run beside its arguments.
+struct ConvertRun {
+    // For the run
+    uint64_t custom_file_size = 0;     // progress is measured against this,
+    int preview_duration = 0;          // or against so many seconds
+    bool is_convert_for_seek = false;  // it begins at the key frame before the start position, not after
+    bool is_convert_firsttime = true;
+    int64_t player_convert_video_duration = 0;
+    std::function<void()> report;  // on the run's thread, twice a second and at the end
+
+    // Any thread, while it runs
+    std::atomic<bool> press_key_q = false;  // cancels
+    std::atomic<float> convertPercentage = 0;
+
+    // Afterwards
+    ConvertErrno convertErrno = ConvertErrno::none;
+    SliceTimes times;
+};
+
+// One run on the calling thread. The arguments are those of the ffmpeg program: a name, "-ss", "-i", "-t", "-an",
+// "-codec", "-vcodec" and "-acodec" with "copy", and the destination, whose ending chooses the container.
+// 0 when it has completed or was cancelled, else 1. The destination appears whole or not at all, and is never
+// overwritten. There is one run at a time: it waits for one that was cancelled, and fails beside any other.
+int ffmpeg_main(const std::vector<std::string>& arguments, ConvertRun& run);

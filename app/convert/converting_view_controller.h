@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/ui/table_view.h"
+#include "platform/ui/view_controller.h"
+
+// How far the conversion in the background has come, and a button that cancels it.
+class ConvertingViewController : public ViewController, private TableSource {
+    Q_OBJECT
+  public:
+    ConvertingViewController();
+    ~ConvertingViewController() override;
+
+    static void presentFrom(QWidget* button);
+
+  protected:
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+    void viewDidLayout() override;
+
+  private:
+    void updateCompleteMovieProgress();
+
+    int rowCount(int section) override;
+    TableCell* cellForRow(TableView& table, RowIndex row) override;
+    QString headerText(int section) override;
+    QString footerText(int section) override;
+    bool canTap(RowIndex row) override { return false; }
+
+    QPointer<TableView> downloadingTableView_;
+};

@@ -1,0 +1,245 @@
+#include "app/convert/remuxer.h"
+
+#include <algorithm>
+#include <span>
+
+#include "app/convert/slice_cutter.h"
+#include "platform/media/libav.h"
+
+extern "C" {
+#include <libavutil/time.h>
+}
+
+namespace {
+
+constexpr int64_t second = AV_TIME_BASE;
+constexpr int64_t reportEvery = second / 2;
+constexpr int64_t rounding = second / 1000;   // of a start position
+constexpr int64_t longestJump = 10 * second;  // in the time stamps of a broadcast; more is a break in them
+
+void closeOutput(AVFormatContext** output) {
+    avio_closep(&(*output)->pb);
+    avformat_free_context(*output);
+}
+
+// One stream on its way through.
+struct Copy {
+    AVStream *from = nullptr, *to = nullptr;
+    std::optional<int64_t> nextTime;  // when the next packet is probably decoded, in microseconds
+    int64_t lastWritten = AV_NOPTS_VALUE;
+    bool hasStopped = false;
+
+    bool isVideo() const { return from->codecpar->codec_type == AVMEDIA_TYPE_VIDEO; }
+    int64_t microseconds(int64_t stamp) const { return av_rescale_q(stamp, from->time_base, AV_TIME_BASE_Q); }
+    int64_t stamp(int64_t microseconds) const { return av_rescale_q(microseconds, AV_TIME_BASE_Q, from->time_base); }
+};
+
+class Remuxer {
+  public:
+    Remuxer(const RemuxOrder& order, ConvertRun& run)
+        : order_(order),
+          run_(run),
+          cutter_({order.length, run.is_convert_firsttime, run.player_convert_video_duration}) {}
+
+    ConvertErrno writeTo(const std::string& path) {
+        if (!packet_ || !openInput()) return ConvertErrno::notWritten;
+        if (const ConvertErrno refusal = chooseStreams(); refusal != ConvertErrno::none) return refusal;
+        if (!openOutput(path)) return ConvertErrno::notWritten;
+        if (avformat_write_header(output_.get(), nullptr) < 0)
+            return output_->pb->error < 0 ? ConvertErrno::notWritten : ConvertErrno::headerRefused;
+        if (order_.start > 0) seekToStart();
+        if (!copyPackets() || run_.press_key_q || av_write_trailer(output_.get()) < 0) return ConvertErrno::notWritten;
+        report();
+        return avio_closep(&output_->pb) < 0 ? ConvertErrno::notWritten : ConvertErrno::none;
+    }
+
+  private:
+    bool openInput() {
+        AVFormatContext* input = avformat_alloc_context();
+        if (!input) return false;
+        input->interrupt_callback = {[](void* run) { return int(static_cast<ConvertRun*>(run)->press_key_q); }, &run_};
+        if (avformat_open_input(&input, ("file:" + order_.source).c_str(), nullptr, nullptr) < 0) return false;
+        input_.reset(input);
+        if (avformat_find_stream_info(input, nullptr) < 0) return false;
+        zero_ = order_.start + (input->start_time == AV_NOPTS_VALUE ? 0 : input->start_time);
+        return true;
+    }
+
+    // The largest picture, and the sound with the most channels.
+    ConvertErrno chooseStreams() {
+        AVStream *video = nullptr, *audio = nullptr;
+        const auto area = [](const AVStream* stream) {
+            return int64_t(stream->codecpar->width) * stream->codecpar->height;
+        };
+        for (AVStream* stream : std::span(input_->streams, input_->nb_streams)) {
+            const AVCodecParameters& codec = *stream->codecpar;
+            stream->discard = AVDISCARD_ALL;
+            if (libav::isFilm(*stream)) {
+                if (codec.codec_id != AV_CODEC_ID_H264) return ConvertErrno::notH264;
+                if (!video || area(stream) > area(video)) video = stream;
+            } else if (codec.codec_type == AVMEDIA_TYPE_AUDIO && avcodec_find_decoder(codec.codec_id)) {
+                if (!audio || codec.ch_layout.nb_channels > audio->codecpar->ch_layout.nb_channels) audio = stream;
+            }
+        }
+        if (!video) return ConvertErrno::notH264;
+        if (!audio) return ConvertErrno::noAudio;
+        copies_.push_back({video});
+        if (order_.sound) copies_.push_back({audio});
+        for (Copy& copy : copies_) copy.from->discard = AVDISCARD_DEFAULT;
+        return ConvertErrno::none;
+    }
+
+    bool openOutput(const std::string& path) {
+        AVFormatContext* output = nullptr;
+        if (avformat_alloc_output_context2(&output, nullptr, order_.destination.ends_with(".mov") ? "mov" : "mp4",
+                                           nullptr) < 0)
+            return false;
+        output_.reset(output);
+        av_dict_copy(&output->metadata, input_->metadata, 0);
+        for (Copy& copy : copies_) {
+            copy.to = avformat_new_stream(output, nullptr);
+            if (!copy.to || !describe(*copy.from, *copy.to)) return false;
+        }
+        return avio_open(&output->pb, ("file:" + path).c_str(), AVIO_FLAG_WRITE) >= 0;
+    }
+
+    static bool describe(const AVStream& from, AVStream& to) {
+        if (avcodec_parameters_copy(to.codecpar, from.codecpar) < 0) return false;
+        AVCodecParameters& codec = *to.codecpar;
+        codec.codec_tag = 0;
+        if (codec.codec_id == AV_CODEC_ID_MP3 || codec.codec_id == AV_CODEC_ID_AC3) codec.block_align = 0;  // AVI's
+        to.time_base = from.time_base;
+        to.avg_frame_rate = from.avg_frame_rate;
+        if (from.sample_aspect_ratio.num) codec.sample_aspect_ratio = from.sample_aspect_ratio;
+        to.sample_aspect_ratio = codec.sample_aspect_ratio;
+        av_dict_copy(&to.metadata, from.metadata, 0);
+        for (const AVPacketSideData& side : std::span(from.side_data, size_t(from.nb_side_data)))
+            if (uint8_t* data = av_stream_new_side_data(&to, side.type, side.size))
+                std::copy_n(side.data, side.size, data);
+        return true;
+    }
+
+    void seekBefore(int64_t time) {
+        const Copy& video = copies_.front();
+        if (av_seek_frame(input_.get(), video.from->index, video.stamp(time), AVSEEK_FLAG_BACKWARD) < 0)
+            av_seek_frame(input_.get(), video.from->index, video.stamp(time), 0);
+    }
+
+    // Always backwards: containers without an index land anywhere, and forwards could be behind the key frame wanted.
+    void seekToStart() {
+        int64_t from = zero_ - (run_.is_convert_for_seek ? 0 : second);
+        for (int64_t step = 2 * second; run_.is_convert_for_seek; from -= step, step *= 2) {
+            seekBefore(from);
+            if (keyFrameComesInTime() || from <= zero_ - order_.start) break;
+        }
+        seekBefore(from);
+    }
+
+    bool keyFrameComesInTime() {
+        const Copy& video = copies_.front();
+        while (readPacket()) {
+            const int64_t stamp = packet_->pts == AV_NOPTS_VALUE ? packet_->dts : packet_->pts;
+            if (packet_->stream_index != video.from->index || stamp == AV_NOPTS_VALUE) continue;
+            if (packet_->flags & AV_PKT_FLAG_KEY) return video.microseconds(stamp) <= zero_;
+        }
+        return false;
+    }
+
+    bool readPacket() {
+        av_packet_unref(packet_.get());
+        return !run_.press_key_q && av_read_frame(input_.get(), packet_.get()) >= 0;
+    }
+
+    bool copyPackets() {
+        int64_t reported = began_;
+        while (!std::ranges::all_of(copies_, &Copy::hasStopped) && readPacket()) {
+            const auto copy =
+                std::ranges::find(copies_, packet_->stream_index, [](const Copy& one) { return one.from->index; });
+            if (copy == copies_.end() || copy->hasStopped) continue;
+            const int64_t now = av_gettime_relative();
+            if (!output_packet(*copy, now - began_)) return false;
+            if (now - reported < reportEvery) continue;
+            reported = now;
+            report();
+        }
+        run_.times.first_frame_pts = cutter_.first_frame_pts.value_or(0);
+        if (copies_.front().hasStopped) {
+            run_.times.next_convert_video_duration_time = *cutter_.cut;
+            run_.times.convert_start_time = order_.start + *cutter_.cut;
+        } else {
+            run_.times.joint.reset();
+        }
+        // A disk that fails isn't the end of the film.
+        return copies_.front().lastWritten != AV_NOPTS_VALUE && !(input_->pb && input_->pb->error < 0);
+    }
+
+    // Gives the packet both its time stamps, counted from the start position; answers when it is decoded.
+    int64_t placePacket(Copy& copy) {
+        AVPacket& packet = *packet_;
+        const AVRational rate = copy.from->avg_frame_rate;
+        const int64_t frame = copy.isVideo() && rate.num > 0 ? av_rescale(second, rate.den, rate.num) : 0;
+        if (packet.dts != AV_NOPTS_VALUE && copy.nextTime && input_->iformat->flags & AVFMT_TS_DISCONT) {
+            const int64_t jump = copy.microseconds(packet.dts) - zero_ - *copy.nextTime;
+            if (std::abs(jump) > longestJump) zero_ += jump;
+        }
+        for (int64_t* stamp : {&packet.pts, &packet.dts})
+            if (*stamp != AV_NOPTS_VALUE) *stamp = av_sat_sub64(*stamp, copy.stamp(zero_));
+        if (packet.dts == AV_NOPTS_VALUE) {
+            const int64_t shown = packet.pts == AV_NOPTS_VALUE ? 0 : copy.microseconds(packet.pts);
+            packet.dts = copy.stamp(copy.nextTime.value_or(shown - copy.from->codecpar->video_delay * frame));
+        }
+        if (packet.pts == AV_NOPTS_VALUE) packet.pts = packet.dts;
+        const int64_t time = copy.microseconds(packet.dts);
+        copy.nextTime = time + (packet.duration > 0 ? copy.microseconds(packet.duration) : frame);
+        return time;
+    }
+
+    bool output_packet(Copy& copy, int64_t elapsed) {
+        AVPacket& packet = *packet_;
+        const int64_t time = placePacket(copy), shown = copy.microseconds(packet.pts);
+        const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
+        const bool awaitsStart = order_.start > 0 && !run_.is_convert_for_seek && !cutter_.first_frame_pts;
+        if (awaitsStart && !(isKey && shown >= -rounding)) return true;
+
+        const SliceCutter::Verdict verdict = cutter_.judge({copy.isVideo(), isKey, time}, elapsed);
+        if (cutter_.cut && !run_.times.joint) run_.times.joint = order_.start + shown;
+        copy.hasStopped = verdict == SliceCutter::Verdict::stop;
+        if (verdict != SliceCutter::Verdict::copy) return true;
+
+        if (copy.isVideo() && copy.lastWritten == AV_NOPTS_VALUE) run_.times.firstKeyFrame = order_.start + shown;
+        av_packet_rescale_ts(&packet, copy.from->time_base, copy.to->time_base);
+        // The container insists on order, which damaged films don't keep.
+        packet.dts = std::min(packet.dts, packet.pts);
+        if (copy.lastWritten != AV_NOPTS_VALUE) packet.dts = std::max(packet.dts, copy.lastWritten + 1);
+        packet.pts = std::max(packet.pts, packet.dts);
+        copy.lastWritten = packet.dts;
+        packet.stream_index = copy.to->index;
+        written_ = time;
+        return av_interleaved_write_frame(output_.get(), &packet) >= 0;
+    }
+
+    void report() {
+        if (run_.preview_duration > 0)
+            run_.convertPercentage = float(100.0 * double(written_ / second) / run_.preview_duration);
+        else if (run_.custom_file_size > 0)
+            run_.convertPercentage = float(100.0 * double(avio_tell(output_->pb)) / double(run_.custom_file_size));
+        if (run_.report) run_.report();
+    }
+
+    const RemuxOrder& order_;
+    ConvertRun& run_;
+    const int64_t began_ = av_gettime_relative();
+    SliceCutter cutter_;
+    libav::Input input_;
+    std::unique_ptr<AVFormatContext, libav::Releaser<closeOutput>> output_;
+    const libav::Packet packet_{av_packet_alloc()};
+    std::vector<Copy> copies_;  // the video first
+    int64_t zero_ = 0;          // the input's time at the start position
+    int64_t written_ = 0;
+};
+
+}  // namespace
+
+ConvertErrno remux(const RemuxOrder& order, const std::string& path, ConvertRun& run) {
+    return Remuxer(order, run).writeTo(path);
+}

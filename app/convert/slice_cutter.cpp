@@ -1,0 +1,32 @@
+#include "app/convert/slice_cutter.h"
+
+#include <utility>
+
+namespace {
+
+constexpr int64_t second = 1'000'000;
+constexpr int64_t overlap = second, hurriedOverlap = second / 10;
+
+}  // namespace
+
+// A slow disk gets a shorter slice, which is ready before the one on the screen runs out.
+bool SliceCutter::mustHurry(int64_t elapsed) const {
+    const int64_t playing = rules_.player_convert_video_duration;
+    if (rules_.is_convert_firsttime || playing <= 10 * second) return false;
+    return playing - elapsed <= (playing > 40 * second ? 26 : 3) * second;
+}
+
+SliceCutter::Verdict SliceCutter::judge(const Packet& packet, int64_t elapsed) {
+    if (!first_frame_pts) first_frame_pts = packet.time;
+    bool& hasBegun = packet.isVideo ? hasVideo_ : hasSound_;
+    if (!hasBegun && !packet.isKey) return Verdict::skip;
+    const bool isFirst = !std::exchange(hasBegun, true);
+    if (!rules_.length) return Verdict::copy;
+    const bool isDue = packet.time >= *rules_.length;
+    if (!isDue && !mustHurry(elapsed)) return Verdict::copy;
+
+    if (!packet.isVideo) return Verdict::stop;
+    // Not at its own first picture, or the next slice would be this one again.
+    if (!cut && packet.isKey && !isFirst) cut = packet.time;
+    return !cut || packet.time < *cut + (isDue ? overlap : hurriedOverlap) ? Verdict::copy : Verdict::stop;
+}

@@ -1,0 +1,46 @@
+#include "app/playback/preview_follower.h"
+
+#include <QFileInfo>
+
+#include "app/convert/background_conversion.h"
+#include "app/data/file_settings_record.h"
+#include "app/data/resume_records.h"
+#include "app/playback/play_session.h"
+#include "app/playback/ways/play_item.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/alert.h"
+
+namespace {
+
+void deletePreview(const QString& path) {
+    const QString key = FileSettingsRecord::keyOf(path, quint64(QFileInfo(path).size()));
+    if (!QFile::remove(path)) return;
+    PropertyList::at(FileSettingsRecord::storePath()).remove(key);
+    ResumeRecords::remove(path);
+}
+
+}  // namespace
+
+PreviewFollower::PreviewFollower(PlaySession& session) : QObject(&session), session_(session) {
+    connect(&session, &PlaySession::loaded, this, &PreviewFollower::itemLoaded);
+    connect(&BackgroundConversion::shared(), &BackgroundConversion::completed, this,
+            &PreviewFollower::continueFromPreview);
+}
+
+void PreviewFollower::itemLoaded() {
+    if (!session_.isPreviewMode() || std::exchange(converted_, session_.url()) == session_.url()) return;
+    showNotice(localized("Hardware decoding for whole movie is in background."), "hardware");
+    BackgroundConversion::shared().convertFullMovie(session_.item().originalConvertPath, session_.url());
+}
+
+void PreviewFollower::continueFromPreview(const QString& wholeFile) {
+    const QString preview = session_.url();
+    if (session_.isClosed() || !session_.isPreviewMode() || BackgroundConversion::wholeFileOf(preview) != wholeFile)
+        return;
+    const bool paused = session_.isPaused();
+    session_.play(
+        {.playlist = {wholeFile}, .start = session_.position(), .currentConvertIndex = ConvertMethod::wholeFile});
+    session_.setPaused(paused);
+    deletePreview(preview);
+}

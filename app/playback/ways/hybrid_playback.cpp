@@ -1,0 +1,136 @@
+#include "app/playback/ways/hybrid_playback.h"
+
+#include <QFile>
+#include <cmath>
+
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+#include "platform/ui/alert.h"
+
+namespace {
+
+OwnedMoviePlayer playerFor(const Slice& slice, double position, double end) {
+    OwnedMoviePlayer player(new MoviePlayer({.address = slice.path.toStdString(),
+                                             .position = position,
+                                             .sound = false,
+                                             .pieceStart = double(slice.times.firstKeyFrame) / 1e6,
+                                             .end = end}));
+    player->setHidden(true);
+    return player;
+}
+
+}  // namespace
+
+double HybridPlayback::Stretch::end() const {
+    return slice.times.joint ? double(*slice.times.joint) / 1e6 : INFINITY;
+}
+
+HybridPlayback::~HybridPlayback() {
+    cleanConvert();
+}
+
+void HybridPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+    conversion_.reset();
+    mNextPlayer_.reset();
+    visible_ = next_ = std::nullopt;
+    is_convert_for_seek_ = false;
+    ownsFolder_ = true;
+    MixedPlayback::open(item, position, adjustments);
+}
+
+void HybridPlayback::stop() {
+    cleanConvert();
+    MixedPlayback::stop();
+}
+
+// Before the players close: files that are still open are gone at once, and their room is freed in the background.
+void HybridPlayback::cleanConvert() {
+    conversion_.reset();
+    if (std::exchange(ownsFolder_, false)) deleteConvertFolder();
+    mNextPlayer_.reset();
+}
+
+void HybridPlayback::seekTo(double position) {
+    MixedPlayback::seekTo(length() > 0 && position >= length() ? 0 : position);
+}
+
+void HybridPlayback::movePicture(double position) {
+    sliceHasEnded_ = false;
+    if (const Stretch first{item().firstSlice}; !visible_ && first.holds(position) && QFile::exists(first.slice.path))
+        return showStretch(first, playerFor(first.slice, position, first.end()));
+    if (is_convert_for_seek_ || !visible_) return doConvertForSeek(position);
+    if (visible_->holds(position)) return currentPlayer()->seek(position);
+    if (!next_ || !next_->holds(position)) return doConvertForSeek(position);
+    mNextPlayer_->seek(position);
+    switchVideo();
+}
+
+void HybridPlayback::doConvertForSeek(double position) {
+    is_convert_for_seek_ = true;
+    conversion_.reset();
+    const QString destination = newFirstSlicePath();
+    mNextPlayer_.reset();
+    next_.reset();
+    // What it had still to tell is about a place that has been left.
+    if (currentPlayer()) currentPlayer()->blockSignals(true);
+    conversion_ = Conversion::sliceAt(Paths::fromUrl(item().url), destination, int64_t(position) * 1'000'000);
+    connect(conversion_.get(), &Conversion::finished, this,
+            [this, position](ConvertErrno outcome) { convertForSeekComplete(outcome, position); });
+}
+
+void HybridPlayback::convertForSeekComplete(ConvertErrno outcome, double position) {
+    is_convert_for_seek_ = false;
+    const Stretch made{conversion_->slice(), std::floor(position)};
+    conversion_.reset();
+    if (outcome == ConvertErrno::none) return showStretch(made, playerFor(made.slice, position, made.end()));
+    if (!visible_) return emit handsOver(Way::engine);
+
+    // The old slice goes on where it was; its player has kept the file.
+    showNotice(localized("Can't hardware decoding this file"), "close");
+    currentPlayer()->blockSignals(false);
+    const double back = std::min(currentPlayer()->position(), visible_->end());
+    headFor(back);
+    currentPlayer()->seek(back);
+    convertNextMovie();
+}
+
+void HybridPlayback::showStretch(const Stretch& stretch, OwnedMoviePlayer player) {
+    visible_ = stretch;
+    next_.reset();
+    convertNextMovie();
+    connect(player.get(), &MoviePlayer::ended, this, &HybridPlayback::sliceEnded);
+    show(std::move(player));
+}
+
+void HybridPlayback::convertNextMovie() {
+    if (!visible_->slice.times.joint) return;
+    conversion_ = Conversion::sliceAfter(Paths::fromUrl(item().url), visible_->slice, item().convert_duration_time);
+    connect(conversion_.get(), &Conversion::finished, this, [this](ConvertErrno outcome) {
+        const Slice slice = conversion_->slice();
+        conversion_.reset();
+        if (outcome == ConvertErrno::none) return startNextPlayer(slice);
+        showNotice(localized("Can't hardware decoding this file"), "close");
+        emit handsOver(Way::engine);
+    });
+}
+
+void HybridPlayback::startNextPlayer(const Slice& slice) {
+    next_ = Stretch{slice, visible_->end()};
+    mNextPlayer_ = playerFor(slice, next_->from, next_->end());
+    connect(mNextPlayer_.get(), &MoviePlayer::failed, this, [this] { emit handsOver(Way::engine); });
+    if (sliceHasEnded_) switchVideo();
+}
+
+// The film's end comes from the sound.
+void HybridPlayback::sliceEnded() {
+    if (!visible_->slice.times.joint) return;
+    sliceHasEnded_ = true;
+    if (!mNextPlayer_ || !mNextPlayer_->isReady()) awaitPicture();
+    if (mNextPlayer_) switchVideo();
+}
+
+void HybridPlayback::switchVideo() {
+    sliceHasEnded_ = false;
+    mNextPlayer_->disconnect(this);
+    showStretch(Stretch(*next_), std::move(mNextPlayer_));
+}

@@ -1,0 +1,127 @@
+#include "app/playback/ways/mixed_playback.h"
+
+#include "engine/control/engine.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+constexpr int whileWaiting = 15, whilePlaying = 100;  // milliseconds between two looks at the sound
+constexpr int longestSeek = 3000;                     // some files can't be entered where one wants
+constexpr double nearTarget = 0.4;
+constexpr double farAway = 2;  // a seek is quicker than catching up
+
+}  // namespace
+
+MixedPlayback::MixedPlayback(QObject* parent) : Playback(parent) {
+    connect(&follower_, &QTimer::timeout, this, &MixedPlayback::followSound);
+    connect(&sound_, &Playback::loaded, this, &Playback::loaded);
+    connect(&sound_, &Playback::ended, this, &Playback::ended);
+    connect(&sound_, &Playback::positionMoved, this, &Playback::positionMoved);
+    connect(&sound_, &Playback::tracksChanged, this, &Playback::tracksChanged);
+    connect(&sound_, &Playback::subtitleChanged, this, &Playback::subtitleChanged);
+    connect(&sound_, &Playback::failed, this, [this] { emit handsOver(Way::engine); });
+    connect(&sound_, &Playback::repairQuestion, this, [this] { sound_.answerRepairQuestion(true); });
+}
+
+void MixedPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+    MixedPlayback::stop();
+    item_ = item;
+    LoadConfigurationOnlyAudio(item_.configuration, item.currentConvertIndex == ConvertMethod::hybrid);
+    adjustments_ = adjustments;
+    target_ = position;
+    awaitsPicture_ = true;
+    movePicture(position);
+}
+
+void MixedPlayback::stop() {
+    follower_.stop();
+    currentPlayer_.reset();
+    sound_.stop();
+    soundIsOpen_ = false;
+}
+
+void MixedPlayback::movePicture(double position) {
+    if (currentPlayer_) return currentPlayer_->seek(position);
+    const QString address = item_.local ? Paths::fromUrl(item_.url) : item_.url;
+    show(OwnedMoviePlayer(new MoviePlayer({.address = address.toStdString(), .position = position, .sound = false})));
+}
+
+void MixedPlayback::show(OwnedMoviePlayer player) {
+    currentPlayer_ = std::move(player);
+    const auto on = [this](auto signal, auto action) { connect(currentPlayer_.get(), signal, this, action); };
+    on(&MoviePlayer::ready, &MixedPlayback::pictureArrived);
+    on(&MoviePlayer::arrived, &MixedPlayback::pictureArrived);
+    on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
+    on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) { emit pictureReady(shownPicture(picture)); });
+    currentPlayer_->setHidden(false);
+    if (!awaitsPicture_) followSound();
+}
+
+void MixedPlayback::awaitPicture() {
+    awaitsPicture_ = true;
+    applyAdjustments();
+}
+
+void MixedPlayback::pictureArrived() {
+    awaitsPicture_ = false;
+    if (!std::exchange(soundIsOpen_, true)) {
+        seeking_.start();
+        sound_.open(item_, target_, adjustments_);
+    }
+    applyAdjustments();
+}
+
+void MixedPlayback::adjust(const Adjustments& adjustments) {
+    adjustments_ = adjustments;
+    applyAdjustments();
+}
+
+void MixedPlayback::applyAdjustments() {
+    Adjustments forSound = adjustments_;
+    forSound.paused = forSound.paused || awaitsPicture_;
+    if (soundIsOpen_) sound_.adjust(forSound);
+    if (!forSound.paused) return follower_.start(whileWaiting);
+    follower_.stop();
+    if (currentPlayer_) currentPlayer_->setPaused(true);
+}
+
+void MixedPlayback::seekTo(double position) {
+    position = std::max(length() > 0 && position >= length() ? length() - 0.5 : position, 0.0);
+    awaitPicture();
+    headFor(position);
+    movePicture(position);
+    if (adjustments_.paused) emit pausedByItself(false);
+}
+
+void MixedPlayback::headFor(double position) {
+    target_ = position;
+    seeking_.start();
+    sound_.seekTo(position);
+}
+
+void MixedPlayback::followSound() {
+    const engine_clock sound = CorePlayerClock();
+    if (seeking_.isValid() && sound.speed > 0 &&
+        (std::abs(sound.position - target_) < nearTarget || seeking_.hasExpired(longestSeek)))
+        seeking_.invalidate();
+    const bool runs = sound.speed > 0 && !seeking_.isValid() && !adjustments_.paused;
+    if (follower_.isActive()) follower_.setInterval(runs ? whilePlaying : whileWaiting);
+    currentPlayer_->setPaused(!runs);
+    if (!runs) return;
+    if (std::abs(sound.position - currentPlayer_->position()) > farAway && currentPlayer_->isReady()) {
+        awaitPicture();
+        return movePicture(sound.position);
+    }
+    currentPlayer_->setSpeed(sound.speed);
+    currentPlayer_->follow(sound.position);
+}
+
+double MixedPlayback::position() const {
+    return soundIsOpen_ && !seeking_.isValid() ? CorePlayerClock().position : target_;
+}
+
+PlayerTracks MixedPlayback::tracks() const {
+    PlayerTracks tracks = sound_.tracks();
+    tracks.videoTrackArray.clear();
+    return tracks;
+}

@@ -1,0 +1,35 @@
+#include "app/playback/ways/movie_parts.h"
+
+#include <algorithm>
+
+#include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
+#include "app/playback/ways/play_item.h"
+#include "engine/base/player_bridge.h"
+
+std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
+    auto shown = std::make_shared<shown_picture>();
+    std::ranges::copy(picture.planes, shown->planes);
+    std::ranges::copy(picture.strides, shown->strides);
+    shown->width = picture.width;
+    shown->height = picture.height;
+    shown->chroma_x_shift = picture.chromaShiftX;
+    shown->chroma_y_shift = picture.chromaShiftY;
+    shown->aspect = picture.aspect;
+    shown->full_range = picture.fullRange;
+    shown->matrix = picture.matrix == MoviePicture::bt709    ? shown_picture::bt709
+                    : picture.matrix == MoviePicture::bt2020 ? shown_picture::bt2020
+                                                             : shown_picture::bt601;
+    shown->pts = picture.time;
+    shown->memory = picture.memory;
+    return shown;
+}
+
+bool systemPlayerTakes(const PlayItem& item) {
+    const ItemConfiguration& wanted = item.configuration;
+    const bool needsEngine = wanted.maxmizeVolume || wanted.skipsDecoding || wanted.load.mirrorSetting ||
+                             wanted.load.flipSetting || !wanted.load.vobsub_name.empty();
+    const bool isConverted = item.currentConvertIndex != ConvertMethod::none;
+    return item.local && KavendorUtility::quickTimeSupport(item.url) && !needsEngine &&
+           (isConverted || SettingsStore::isOn("HardwareDecoding"));
+}

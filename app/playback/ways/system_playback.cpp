@@ -1,0 +1,187 @@
+#include "app/playback/ways/system_playback.h"
+
+#include <algorithm>
+
+#include "app/data/file_settings_record.h"
+#include "app/playback/subtitles/subtitle_label.h"
+#include "engine/control/hardware_subtitles.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/paths.h"
+
+namespace {
+
+constexpr int firstFileId = 10000;  // subtitle files count from here, behind the film's own tracks
+
+QString nameOf(const MovieTrack& track) {
+    const QString title = QString::fromStdString(track.title);
+    const QString language = track.language == "und" ? QString() : QString::fromStdString(track.language);
+    return title.isEmpty() || language.isEmpty() ? title + language : title + " [" + language + ']';
+}
+
+}  // namespace
+
+SystemPlayback::SystemPlayback(QObject* parent) : Playback(parent) {
+    timeObserver_.setInterval(200);
+    connect(&timeObserver_, &QTimer::timeout, this, &SystemPlayback::moved);
+}
+
+SystemPlayback::~SystemPlayback() {
+    SystemPlayback::stop();
+}
+
+void SystemPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+    stop();
+    url_ = item.url;
+    fileKey_ = QString::fromStdString(item.configuration.load.my_file_name_as_key);
+    tracks_ = {};
+    subtitleFiles_.clear();
+    subtitle_.clear();
+    const QString address = item.local ? Paths::fromUrl(url_) : url_;
+    currentPlayer_.reset(new MoviePlayer({.address = address.toStdString(), .position = position}));
+    const auto on = [this](auto signal, auto action) { connect(currentPlayer_.get(), signal, this, action); };
+    on(&MoviePlayer::ready, &SystemPlayback::playerIsReady);
+    on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
+    on(&MoviePlayer::arrived, &SystemPlayback::moved);
+    on(&MoviePlayer::ended, &Playback::ended);
+    on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
+        emit pictureReady(shownPicture(picture));
+        check_subtitle(std::max(picture.time, this->position()));
+    });
+    adjust(adjustments);
+}
+
+void SystemPlayback::stop() {
+    if (!currentPlayer_) return;
+    currentPlayer_.reset();
+    timeObserver_.stop();
+    isLoaded_ = false;
+    clear_subtitles_for_hardwaredecoding(serial_ = next_load_serial());
+}
+
+void SystemPlayback::handOver(Way way) {
+    QTimer::singleShot(0, this, [this, way, serial = serial_] {
+        if (serial == serial_) emit handsOver(way);
+    });
+}
+
+void SystemPlayback::playerIsReady() {
+    const MovieInfo& info = currentPlayer_->info();
+    if (!info.enabled(MovieTrack::audio) && std::ranges::count(info.tracks, MovieTrack::audio, &MovieTrack::kind))
+        return emit handsOver(Way::mixed);
+    isLoaded_ = true;
+    listTracks();
+    rememberFile();
+    adjust(adjustments_);
+    emit loaded();
+}
+
+void SystemPlayback::listTracks() {
+    const MovieInfo& info = currentPlayer_->info();
+    for (const MovieTrack& track : info.tracks) {
+        if (track.kind == MovieTrack::video) tracks_.addVideoTrack(track.id, QString::fromStdString(track.title));
+        if (track.kind == MovieTrack::audio) tracks_.addAudioTrack(track.id, nameOf(track));
+        if (track.kind == MovieTrack::text) tracks_.addSubTrack(track.id, nameOf(track));
+    }
+    if (const MovieTrack* track = info.enabled(MovieTrack::video)) tracks_.select(TrackKind::video, track->id);
+    if (const MovieTrack* track = info.enabled(MovieTrack::audio)) tracks_.select(TrackKind::audio, track->id);
+    if (const MovieTrack* track = info.enabled(MovieTrack::text)) tracks_.select(TrackKind::subtitles, track->id);
+}
+
+// The place and the encoding of subtitles are only kept for files that have a record.
+void SystemPlayback::rememberFile() {
+    if (fileKey_.isEmpty()) return;
+    runInBackground([key = fileKey_, path = Paths::fromUrl(url_), info = currentPlayer_->info()] {
+        const auto describe = [&](FileSettingsRecord& record) {
+            const auto codecOf = [&](MovieTrack::Kind kind) {
+                return info.enabled(kind) ? QString::fromStdString(info.enabled(kind)->codec).toUpper() : "0";
+            };
+            record[FileSettingsRecord::videoFourcc] = codecOf(MovieTrack::video);
+            record[FileSettingsRecord::audioFourcc] = codecOf(MovieTrack::audio);
+            record[FileSettingsRecord::imageWidth] = QString::number(info.width);
+            record[FileSettingsRecord::imageHeight] = QString::number(info.height);
+        };
+        FileSettingsRecord::change(key, describe, FileSettingsRecord::defaultsFor(path));
+    });
+}
+
+void SystemPlayback::adjust(const Adjustments& adjustments) {
+    adjustments_ = adjustments;
+    if (!currentPlayer_) return;
+    if (adjustments.balance != 0) return handOver(Way::engine);
+    currentPlayer_->setSpeed(adjustments.speed);
+    currentPlayer_->setSoundDelay(adjustments.audioDelay);
+    currentPlayer_->setPaused(adjustments.paused);
+    if (!isLoaded_) return;
+    if (adjustments.paused)
+        timeObserver_.stop();
+    else
+        timeObserver_.start();
+    check_subtitle(position());
+}
+
+void SystemPlayback::seekTo(double position) {
+    subtitle_.clear();  // the session has taken it away
+    currentPlayer_->seek(length() > 0 && position >= length() ? length() - 0.5 : position);
+}
+
+void SystemPlayback::selectTrack(TrackKind kind, int id) {
+    if (kind == TrackKind::subtitles) {
+        tracks_.select(kind, id);
+        subtitle_.clear();
+        return check_subtitle(position());
+    }
+    const std::vector<MovieTrack>& all = currentPlayer_->info().tracks;
+    const auto track = std::ranges::find(all, id, &MovieTrack::id);
+    if (track == all.end() || track->kind != (kind == TrackKind::video ? MovieTrack::video : MovieTrack::audio)) return;
+    tracks_.select(kind, id);
+    if (track->playable)
+        currentPlayer_->enableTrack(*track);
+    else
+        handOver(isAudioOnly() ? Way::engine : Way::mixed);
+}
+
+bool SystemPlayback::addSubtitleFile(const QString& path) {
+    const double rate = currentPlayer_->info().frameRate;
+    const auto read = [file = path.toStdString(), rate = rate > 0 ? float(rate) : hardware_subtitle_fps] {
+        return add_subtitles_for_hardwaredecoding(file, rate, true);
+    };
+    runInBackground(this, read, [this, path, serial = serial_](bool added) {
+        if (!added || serial != serial_) return;
+        if (!subtitleFiles_.contains(path)) subtitleFiles_.append(path);
+        const int id = firstFileId + int(subtitleFiles_.indexOf(path));
+        tracks_.addTextSubTrack(id, path.section('/', -1));
+        selectTrack(TrackKind::subtitles, id);
+        emit tracksChanged();
+    });
+    tracks_.hasExternalTextSub = true;
+    return true;
+}
+
+void SystemPlayback::check_subtitle(double position) {
+    const int id = tracks_.selectedSubID;
+    const double time = position - adjustments_.subtitleDelay;
+    QString text;
+    if (id >= firstFileId) {
+        text = subtitleText(hardware_subtitles_at(id - firstFileId, time));
+    } else if (id >= 0 && currentPlayer_) {
+        text = subtitleText({{.Text = currentPlayer_->textAt(id, time)}});
+    }
+    if (std::exchange(subtitle_, text) != text) emit subtitleChanged(text);
+}
+
+void SystemPlayback::moved() {
+    check_subtitle(position());
+    emit positionMoved();
+}
+
+double SystemPlayback::position() const {
+    return currentPlayer_ ? currentPlayer_->position() : 0;
+}
+
+double SystemPlayback::length() const {
+    return currentPlayer_ ? currentPlayer_->length() : 0;
+}
+
+bool SystemPlayback::isAudioOnly() const {
+    return currentPlayer_ && !currentPlayer_->info().enabled(MovieTrack::video);
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QTimer>
+
+#include "app/playback/ways/movie_parts.h"
+#include "app/playback/ways/play_item.h"
+#include "app/playback/ways/playback.h"
+
+// Plays through the system player alone. It never fails: what it can't do, it hands over.
+class SystemPlayback : public Playback {
+    Q_OBJECT
+  public:
+    explicit SystemPlayback(QObject* parent);
+    ~SystemPlayback() override;
+
+    void open(const PlayItem& item, double position, const Adjustments& adjustments) override;
+    void stop() override;
+    void adjust(const Adjustments& adjustments) override;
+    void seekTo(double position) override;
+    void selectTrack(TrackKind kind, int id) override;
+    bool addSubtitleFile(const QString& path) override;
+    double position() const override;
+    double length() const override;
+    bool isAudioOnly() const override;
+    PlayerTracks tracks() const override { return tracks_; }
+
+  private:
+    void playerIsReady();
+    void listTracks();
+    void rememberFile();
+    void moved();
+    void check_subtitle(double position);
+    void handOver(Way way);
+
+    QString url_, fileKey_;
+    OwnedMoviePlayer currentPlayer_;
+    Adjustments adjustments_;
+    PlayerTracks tracks_;
+    QStringList subtitleFiles_;  // in the order of the engine's table
+    QString subtitle_;
+    QTimer timeObserver_;
+    unsigned serial_ = 0;  // of the item
+    bool isLoaded_ = false;
+};

@@ -1,0 +1,24 @@
+#include <chrono>
+#include <mutex>
+
+#include "engine/control/engine.h"
+
+namespace {
+
+std::mutex mutex;
+engine_clock published;
+std::chrono::steady_clock::time_point published_at;
+
+}  // namespace
+
+void publish_clock(engine_clock clock) {
+    const std::lock_guard lock(mutex);
+    published = clock;
+    published_at = std::chrono::steady_clock::now();
+}
+
+engine_clock CorePlayerClock() {
+    const std::lock_guard lock(mutex);
+    const std::chrono::duration<double> since = std::chrono::steady_clock::now() - published_at;
+    return {published.position + since.count() * published.speed, published.speed};
+}

@@ -1,0 +1,55 @@
+// What the movie player is asked for, and what it tells.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct DecoderChoice;
+
+struct MovieRequest {
+    std::string address;  // a path, or that of a web or FTP server
+    double position = 0;  // seconds, as everywhere here
+    bool sound = true;
+    // For a piece of a longer film: where its first key frame lies in that film, and where another piece takes over.
+    std::optional<double> pieceStart;
+    double end = std::numeric_limits<double>::infinity();
+    const std::vector<DecoderChoice>* decoders = nullptr;  // instead of the machine's
+};
+
+struct MovieTrack {
+    enum Kind { video, audio, text } kind = video;
+    int id = -1;
+    std::string title, language;
+    std::string codec;
+    bool playable = false;  // sound in other codecs is listed, but stays disabled
+    bool enabled = false;   // when the movie opens
+};
+
+struct MovieInfo {
+    std::vector<MovieTrack> tracks;
+    int width = 0, height = 0;  // as coded
+    double frameRate = 0;       // 0 when it isn't known
+
+    const MovieTrack* enabled(MovieTrack::Kind kind) const {
+        for (const MovieTrack& track : tracks)
+            if (track.kind == kind && track.enabled) return &track;
+        return nullptr;
+    }
+};
+
+// Upright, in three planes with a byte for each sample. Whoever holds `memory` keeps them alive and unchanged.
+struct MoviePicture {
+    const uint8_t* planes[3] = {};
+    int strides[3] = {};
+    int width = 0, height = 0;
+    int chromaShiftX = 1, chromaShiftY = 1;
+    float aspect = 1;  // width / height as it is to be seen
+    bool fullRange = false;
+    enum Matrix { bt601, bt709, bt2020 } matrix = bt601;
+    double time = 0;
+    std::shared_ptr<const void> memory;
+};

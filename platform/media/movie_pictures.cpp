@@ -1,0 +1,134 @@
+// The pipeline's thread that decodes pictures.
+#include "platform/media/movie_pipeline.h"
+#include "platform/media/picture_finisher.h"
+#include "platform/media/video_decoder.h"
+
+namespace {
+
+constexpr size_t mostPictures = 3;
+constexpr double sameMoment = 0.002;        // containers round times to milliseconds
+constexpr double tooLate = 0.1;             // behind the clock
+constexpr double furthestReordering = 0.5;  // between a packet's time and those of the pictures around it
+
+class PictureThread {
+  public:
+    explicit PictureThread(MoviePipeline& pipeline)
+        : pipeline_(pipeline), lane_(pipeline.video), lock_(pipeline.mutex) {}
+
+    void run() {
+        while (true) {
+            lane_.wake.wait(lock_, [&] { return isOutdated() || canWork(); });
+            if (pipeline_.stopped) return;
+            if (isOutdated())
+                restart();
+            else if (!frames_.empty())
+                passFrame();
+            else if (drained_)
+                end();
+            else
+                decodePacket();
+        }
+    }
+
+  private:
+    bool isOutdated() const { return pipeline_.stopped || served_ != pipeline_.seeks; }
+    bool canWork() const {
+        if (lane_.hasEnded || pipeline_.pictures.size() >= mostPictures) return false;
+        return !frames_.empty() || drained_ || !lane_.packets.empty();
+    }
+
+    void restart() {
+        served_ = pipeline_.seeks;
+        const bool sameTrack = std::exchange(track_, lane_.track) == lane_.track;
+        lock_.unlock();
+        frames_.clear();
+        earlier_.reset();
+        drained_ = false;
+        if (sameTrack) {
+            decoder_->flush();
+        } else {
+            const std::vector<DecoderChoice>* choices = pipeline_.request.decoders;
+            decoder_.emplace(pipeline_.file.stream(track_), choices ? *choices : machineDecoders());
+            finisher_.emplace(pipeline_.file.stream(track_));
+        }
+        lock_.lock();
+        lastTime_ = pipeline_.target;
+        if (!decoder_->isOpen()) pipeline_.fail();
+    }
+
+    void decodePacket() {
+        const double time = lane_.packets.front().time;
+        const libav::Packet packet = pipeline_.takePacket(lane_);
+        const bool hurry =
+            lane_.isReady ? lastTime_ < pipeline_.position() - tooLate : time < pipeline_.target - furthestReordering;
+        lock_.unlock();
+        const bool works = decoder_->decode(packet.get(), hurry, frames_);
+        lock_.lock();
+        drained_ = !packet;
+        if (!works) startOver();
+    }
+
+    // With the next decoder, from the key frame before this place.
+    void startOver() {
+        if (isOutdated()) return;
+        pipeline_.seek(
+            std::min(pipeline_.position(), pipeline_.pictures.empty() ? INFINITY : pipeline_.pictures.front().time));
+    }
+
+    void passFrame() {
+        double time = pipeline_.file.seconds(track_, frames_.front()->pts);
+        if (std::isnan(time)) time = lastTime_ + 1 / std::max(pipeline_.file.info().frameRate, 1.0);
+        // What was on the screen at the place of a seek comes first.
+        if (earlier_ && time > pipeline_.target + sameMoment) return show(std::move(earlier_), lastTime_);
+        libav::Frame frame = std::move(frames_.front());
+        frames_.pop_front();
+        earlier_.reset();
+        lastTime_ = time;
+        if (time >= pipeline_.request.end - sameMoment)
+            end();
+        else if (!lane_.isReady && time < pipeline_.target - sameMoment)
+            earlier_ = std::move(frame);
+        else
+            show(std::move(frame), time);
+    }
+
+    void show(libav::Frame frame, double time) {
+        lock_.unlock();
+        frame = decoder_->download(std::move(frame));
+        const bool downloaded = frame != nullptr;
+        std::optional<MoviePicture> picture = downloaded ? finisher_->finish(std::move(frame)) : std::nullopt;
+        lock_.lock();
+        if (isOutdated()) return;
+        if (!downloaded) return startOver();
+        if (!picture) return pipeline_.fail();
+        picture->time = time;
+        pipeline_.pictures.push_back(std::move(*picture));
+        if (pipeline_.pictures.size() == 1) pipeline_.tell();
+        pipeline_.becomeReady(lane_);
+    }
+
+    void end() {
+        if (earlier_) return show(std::move(earlier_), lastTime_);  // whoever seeks to the very end sees the last one
+        lane_.hasEnded = true;
+        pipeline_.becomeReady(lane_);
+        pipeline_.tell();
+    }
+
+    MoviePipeline& pipeline_;
+    MoviePipeline::Lane& lane_;
+    int track_ = -1;
+    std::optional<unsigned> served_;
+    std::optional<VideoDecoder> decoder_;
+    std::optional<PictureFinisher> finisher_;
+    std::deque<libav::Frame> frames_;
+    libav::Frame earlier_;  // the latest before the place of a seek
+    double lastTime_ = 0;
+    bool drained_ = false;
+    MoviePipeline::Lock lock_;  // last, so that the decoder closes without it
+};
+
+}  // namespace
+
+void MoviePipeline::decodePictures() {
+    PictureThread(*this).run();
+}

@@ -1,0 +1,140 @@
+// What the threads share, and the one that reads.
+#include "platform/media/movie_pipeline.h"
+
+#include <thread>
+
+namespace {
+
+constexpr double localSeconds = 1, remoteSeconds = 10;  // read ahead for each track
+constexpr double uneven = 4;                            // times as much for one, while the other has nothing
+constexpr size_t mostBytes = 48 << 20, packetOverhead = 256;
+
+// QuickTime's timed text: the length, the words, then styles.
+std::string wordsOf(const AVPacket& packet) {
+    if (packet.size < 2) return {};
+    const int length = std::min(packet.data[0] << 8 | packet.data[1], packet.size - 2);
+    return {reinterpret_cast<const char*>(packet.data) + 2, size_t(length)};
+}
+
+}  // namespace
+
+void MoviePipeline::seek(double position) {
+    seeks++;
+    target = position;
+    for (Lane* lane : {&video, &audio}) {
+        lane->packets.clear();
+        lane->isReady = lane->hasEnded = false;
+    }
+    waitingBytes = 0;
+    pictures.clear();
+    soundLeads = false;
+    clock.setLimit();
+    settle();
+    clock.set(position);
+    video.wake.notify_one();
+    wakeReader.notify_one();
+}
+
+void MoviePipeline::stop() {
+    stopped = true;
+    for (std::condition_variable* wake : {&video.wake, &audio.wake, &wakeReader}) wake->notify_one();
+}
+
+void MoviePipeline::fail() {
+    hasFailed = true;
+    stop();
+    tell();
+}
+
+void MoviePipeline::settle() {
+    clock.run(!paused && isReady(), soundLeads ? clock.speed() : speed);
+    audio.wake.notify_one();
+}
+
+void MoviePipeline::becomeReady(Lane& lane) {
+    if (std::exchange(lane.isReady, true)) return;
+    settle();
+    tell();
+}
+
+bool MoviePipeline::hasReadEnough(double share) const {
+    const double wanted = share * (request.address.starts_with('/') ? localSeconds : remoteSeconds);
+    bool all = true;
+    for (const Lane* lane : {&video, &audio}) {
+        if (!lane->isUsed()) continue;
+        if (lane->waitingSeconds() > uneven * wanted) return true;
+        all = all && lane->waitingSeconds() >= wanted;
+    }
+    return all || double(waitingBytes) > share * mostBytes;
+}
+
+libav::Packet MoviePipeline::takePacket(Lane& lane) {
+    libav::Packet packet = std::move(lane.packets.front().packet);
+    lane.packets.pop_front();
+    if (packet) waitingBytes -= size_t(packet->size) + packetOverhead;
+    if (!hasReadEnough(0.6)) wakeReader.notify_one();  // not for every packet
+    return packet;
+}
+
+void MoviePipeline::read() {
+    const bool opened = file.open(request, stopped);
+    std::vector<std::jthread> others;
+    Lock lock(mutex);
+    if (!opened) return fail();
+    if (const MovieTrack* track = file.info().enabled(MovieTrack::video)) video.track = track->id;
+    if (const MovieTrack* track = file.info().enabled(MovieTrack::audio)) audio.track = track->id;
+    length = file.length();
+    isOpen = true;
+    if (video.isUsed()) others.emplace_back([this] { decodePictures(); });
+    if (audio.isUsed()) others.emplace_back([this] { playSound(); });
+    if (file.lengthIsGuessed() && request.address.starts_with('/')) {
+        others.emplace_back([this] {
+            MovieFile again;
+            if (again.open(request, stopped)) length = again.measureLength();
+        });
+    }
+    readPackets(lock);
+}
+
+void MoviePipeline::readPackets(Lock& lock) {
+    std::optional<unsigned> served;
+    bool atEnd = false;
+    while (true) {
+        wakeReader.wait(lock, [&] { return stopped || served != seeks || (!atEnd && !hasReadEnough()); });
+        if (stopped) return;
+        const bool isFirst = !served, moves = std::exchange(served, seeks) != seeks;
+        const double from = target - std::max(soundDelay, 0.0);
+        if (moves) file.choose(video.track, audio.track);
+
+        lock.unlock();
+        if (moves && (!isFirst || from > 0 || request.pieceStart)) file.seek(from);
+        libav::Packet packet = file.read();
+        lock.lock();
+
+        if (served != seeks) continue;
+        atEnd = !packet;
+        if (atEnd && file.hasFailed()) return fail();
+        keep(std::move(packet));
+        if (audio.packets.empty() && hasReadEnough()) audio.wake.notify_one();  // it mustn't wait for more
+    }
+}
+
+void MoviePipeline::keep(libav::Packet packet) {
+    for (Lane* lane : {&video, &audio}) {
+        if (!lane->isUsed() || (packet && packet->stream_index != lane->track)) continue;
+        double time = packet ? file.seconds(lane->track, packet->dts) : NAN;
+        if (std::isnan(time)) time = lane->packets.empty() ? target : lane->packets.back().time;
+        if (lane->packets.empty()) lane->wake.notify_one();
+        if (!packet) {
+            lane->packets.push_back({nullptr, time});
+            continue;
+        }
+        waitingBytes += size_t(packet->size) + packetOverhead;
+        return lane->packets.push_back({std::move(packet), time});
+    }
+    if (!packet || packet->pts == AV_NOPTS_VALUE) return;
+    const int track = packet->stream_index;
+    if (file.stream(track).codecpar->codec_id != AV_CODEC_ID_MOV_TEXT) return;
+    texts[track][file.seconds(track, packet->pts)] = {file.seconds(track, av_sat_add64(packet->pts, packet->duration)),
+                                                      wordsOf(*packet)};
+}

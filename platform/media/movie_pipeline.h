@@ -1,0 +1,77 @@
+// The inside of the movie player: one thread reads, one decodes pictures, one plays sound. They share this record with
+// the main thread, which shows the pictures.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "platform/media/movie_clock.h"
+#include "platform/media/movie_file.h"
+
+struct MoviePipeline {
+    using Lock = std::unique_lock<std::mutex>;
+
+    // The way of one track from the reader to its decoder.
+    struct Lane {
+        int track = -1;
+        struct Waiting {
+            libav::Packet packet;  // null at the end of the file
+            double time;
+        };
+        std::deque<Waiting> packets;
+        bool isReady = false;  // since the last seek it has something to begin with, or never will
+        bool hasEnded = false;
+        std::condition_variable wake;
+
+        bool isUsed() const { return track >= 0; }
+        double waitingSeconds() const { return packets.empty() ? 0 : packets.back().time - packets.front().time; }
+    };
+    struct Text {
+        double end;
+        std::string words;
+    };
+
+    MovieRequest request;
+    std::function<void()> tell;  // has the main thread look at this record; with the lock held
+    MovieFile file;
+    std::atomic<bool> stopped = false;
+    std::atomic<double> length = 0;
+
+    std::mutex mutex;  // for all below
+    bool hasListener = true, isOpen = false, hasFailed = false;
+    bool paused = true;
+    double speed = 1, soundDelay = 0;
+    unsigned seeks = 0;  // what a thread has made for an earlier one is dropped
+    double target = 0;   // of the last one
+    MovieClock clock;
+    bool soundLeads = false;  // and sets the clock's speed
+    Lane video, audio;
+    size_t waitingBytes = 0;
+    std::condition_variable wakeReader;
+    std::deque<MoviePicture> pictures;
+    std::map<int, std::map<double, Text>> texts;  // by track and start
+
+    // The threads. The reader starts the others and ends after them.
+    void read();
+    void decodePictures();
+    void playSound();
+
+    // With the lock held.
+    void seek(double position);
+    void stop();
+    void fail();
+    void settle();  // after a change of what decides whether the clock runs
+    void becomeReady(Lane& lane);
+    bool isReady() const { return isOpen && (video.isReady || !video.isUsed()) && (audio.isReady || !audio.isUsed()); }
+    double position() const { return std::max(clock.position(), target); }
+    bool hasReadEnough(double share = 1) const;
+    libav::Packet takePacket(Lane& lane);
+
+  private:
+    void readPackets(Lock& lock);
+    void keep(libav::Packet packet);
+};

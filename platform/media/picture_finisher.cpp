@@ -1,0 +1,89 @@
+#include "platform/media/picture_finisher.h"
+
+#include <algorithm>
+#include <cmath>
+
+extern "C" {
+#include <libavutil/display.h>
+#include <libavutil/pixdesc.h>
+}
+
+namespace {
+
+constexpr AVPixelFormat limitedFormats[] = {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV422P, AV_PIX_FMT_YUV444P};
+constexpr AVPixelFormat fullFormats[] = {AV_PIX_FMT_YUVJ420P, AV_PIX_FMT_YUVJ422P, AV_PIX_FMT_YUVJ444P};
+
+// By quarters of a turn clockwise, then plain or mirrored.
+constexpr const char* turnFilters[4][2] = {{"", "vflip,"},
+                                           {"transpose=clock,", "transpose=cclock_flip,"},
+                                           {"hflip,vflip,", "hflip,"},
+                                           {"transpose=cclock,", "transpose=clock_flip,"}};
+
+MoviePicture::Matrix matrixOf(AVColorSpace space) {
+    if (space == AVCOL_SPC_BT709 || space == AVCOL_SPC_SMPTE240M) return MoviePicture::bt709;
+    if (space == AVCOL_SPC_BT2020_NCL || space == AVCOL_SPC_BT2020_CL) return MoviePicture::bt2020;
+    return MoviePicture::bt601;
+}
+
+bool runsUpwards(const AVFrame& frame) {
+    return frame.linesize[0] < 0;
+}
+
+libav::Frame copyOf(const AVFrame& frame) {
+    libav::Frame copy(av_frame_alloc());
+    if (!copy) return {};
+    copy->format = frame.format;
+    copy->width = frame.width;
+    copy->height = frame.height;
+    if (av_frame_get_buffer(copy.get(), 0) < 0 || av_frame_copy(copy.get(), &frame) < 0) return {};
+    return copy;
+}
+
+}  // namespace
+
+PictureFinisher::PictureFinisher(const AVStream& stream) : pixelShape_(stream.sample_aspect_ratio) {
+    const auto* matrix =
+        reinterpret_cast<const int32_t*>(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+    const double counterclockwise = matrix ? av_display_rotation_get(matrix) : NAN;
+    if (std::isnan(counterclockwise)) return;
+    const long quarters = (std::lround(-counterclockwise / 90) + 4) % 4;
+    const bool mirrored = double(matrix[0]) * matrix[4] < double(matrix[1]) * matrix[3];
+    turns_ = turnFilters[quarters][mirrored];
+    swapsSides_ = quarters % 2;
+}
+
+std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
+    const auto format = AVPixelFormat(frame->format);
+    const AVPixFmtDescriptor* layout = av_pix_fmt_desc_get(format);
+    if (!layout || frame->width <= 0 || frame->height <= 0) return {};
+
+    MoviePicture picture;
+    const AVRational shape = pixelShape_.num > 0 ? pixelShape_ : frame->sample_aspect_ratio;
+    const double aspect = (shape.num > 0 && shape.den > 0 ? av_q2d(shape) : 1) * frame->width / frame->height;
+    picture.aspect = float(swapsSides_ ? 1 / aspect : aspect);
+    const bool isFullFormat = std::ranges::count(fullFormats, format);
+    if (!(layout->flags & (AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL))) {
+        picture.fullRange = isFullFormat || frame->color_range == AVCOL_RANGE_JPEG;
+        picture.matrix = matrixOf(frame->colorspace);
+    }
+
+    if (!turns_.empty() || !(isFullFormat || std::ranges::count(limitedFormats, format))) {
+        const std::string range = picture.fullRange ? "full" : "limited";
+        const char* formats = isFullFormat ? "yuvj420p|yuvj422p|yuvj444p" : "yuv420p|yuv422p|yuv444p";
+        const std::string filters =
+            "scale=in_range=" + range + ":out_range=" + range + ',' + turns_ + "format=" + formats;
+        if (!graph_.fits(*frame) && !graph_.build(*frame, filters)) return {};
+        graph_.put(frame.get());
+        frame = graph_.take();
+    }
+    if (frame && runsUpwards(*frame)) frame = copyOf(*frame);
+    if (!frame) return {};
+
+    std::copy_n(frame->data, 3, picture.planes);
+    std::copy_n(frame->linesize, 3, picture.strides);
+    picture.width = frame->width;
+    picture.height = frame->height;
+    av_pix_fmt_get_chroma_sub_sample(AVPixelFormat(frame->format), &picture.chromaShiftX, &picture.chromaShiftY);
+    picture.memory = std::shared_ptr<AVFrame>(std::move(frame));
+    return picture;
+}

@@ -1,0 +1,135 @@
+#include "platform/media/sound_output.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr int channels = 2;
+constexpr double queuedSeconds = 0.4;  // a busy machine may be that late; a new speed is heard that late
+constexpr double smallestGap = 0.1;    // time stamps are rounded, and some are sloppy
+constexpr double longestGap = 30;
+constexpr int lowestRate = 8000, highestRate = 192000;
+
+// One filter goes down to half the speed. Fractions, since a decimal point depends on the user's language.
+std::string tempoFilters(double speed) {
+    std::string filters;
+    for (; speed < 0.5; speed *= 2) filters += "atempo=1/2,";
+    const long thousandths = std::lround(speed * 1000);
+    return thousandths == 1000 ? filters : filters + "atempo=" + std::to_string(thousandths) + "/1000,";
+}
+
+void dropSamples(AVFrame& frame, int count) {
+    const auto format = AVSampleFormat(frame.format);
+    av_samples_copy(frame.extended_data, frame.extended_data, 0, count, frame.nb_samples - count,
+                    frame.ch_layout.nb_channels, format);
+    frame.nb_samples -= count;
+}
+
+}  // namespace
+
+void SoundOutput::restart(double position) {
+    if (device_) device_->reset();
+    graph_.clear();
+    waiting_.clear();
+    playing_.clear();
+    playingFrames_ = 0;
+    nextIn_ = nextOut_ = position;
+    isPlaced_ = false;
+}
+
+void SoundOutput::setPaused(bool paused) {
+    if (std::exchange(paused_, paused) == paused || !device_) return;
+    if (paused)
+        device_->pause();
+    else
+        device_->resume();
+}
+
+bool SoundOutput::prepare(const AVFrame& frame) {
+    if (frame.sample_rate <= 0) return false;
+    if (!device_) {
+        rate_ = std::clamp(frame.sample_rate, lowestRate, highestRate);
+        device_.emplace(rate_, channels, int(rate_ * queuedSeconds));
+        if (paused_) device_->pause();
+    }
+    if (speed_ == wantedSpeed_ && graph_.fits(frame)) return true;
+    finish();
+    speed_ = wantedSpeed_;
+    nextOut_ = nextIn_;
+    // One channel goes to both sides as loud as it is.
+    const std::string spread = frame.ch_layout.nb_channels == 1 ? ":rmvol=141421/100000" : "";
+    return graph_.build(frame, "aresample=" + std::to_string(rate_) + spread + ":osf=s16:ochl=stereo," +
+                                   tempoFilters(speed_) + "aformat=s16:channel_layouts=stereo");
+}
+
+bool SoundOutput::add(libav::Frame frame, double time) {
+    if (!prepare(*frame)) return false;
+    const double gap = std::isnan(time) ? 0 : time - nextIn_;
+    if (gap < 0 && !isPlaced_) {
+        const double early = std::round(-gap * frame->sample_rate);
+        if (early >= frame->nb_samples) return true;
+        if (av_frame_make_writable(frame.get()) < 0) return false;
+        dropSamples(*frame, int(early));
+    } else if (gap > (isPlaced_ ? smallestGap : 0)) {
+        if (gap < longestGap)
+            append(std::llround(gap / speed_ * rate_), nullptr);
+        else
+            nextOut_ += gap;
+        nextIn_ = time;
+    }
+    isPlaced_ = true;
+    nextIn_ += double(frame->nb_samples) / frame->sample_rate;
+    frame->pts = AV_NOPTS_VALUE;
+    graph_.put(frame.get());
+    takeFiltered();
+    return true;
+}
+
+void SoundOutput::finish() {
+    graph_.put(nullptr);
+    takeFiltered();
+    graph_.clear();
+}
+
+void SoundOutput::takeFiltered() {
+    while (libav::Frame frame = graph_.take()) {
+        const int frames = frame->nb_samples;
+        append(frames, std::move(frame));
+    }
+}
+
+void SoundOutput::append(int64_t frames, libav::Frame samples) {
+    if (frames <= 0) return;
+    waiting_.push_back({frames, nextOut_, speed_, std::move(samples)});
+    nextOut_ = placeOf(waiting_.back(), double(frames));
+}
+
+bool SoundOutput::deliver() {
+    constexpr int block = 4096;
+    static constexpr int16_t silence[block * channels] = {};
+    while (!waiting_.empty()) {
+        Piece& piece = waiting_.front();
+        const int16_t* samples =
+            piece.samples ? reinterpret_cast<int16_t*>(piece.samples->data[0]) + piece.delivered * channels : silence;
+        const int taken = device_->write(samples, int(std::min<int64_t>(piece.frames - piece.delivered, block)));
+        if (taken == 0) return false;
+        playing_.push_back({taken, placeOf(piece, double(piece.delivered)), piece.speed});
+        playingFrames_ += taken;
+        piece.delivered += taken;
+        if (piece.delivered == piece.frames) waiting_.pop_front();
+    }
+    return true;
+}
+
+std::optional<SoundOutput::Heard> SoundOutput::heard() {
+    if (playing_.empty()) return {};
+    const double delay = device_->delay(), unheard = delay * rate_;
+    while (playing_.size() > 1 && double(playingFrames_ - playing_.front().frames) >= unheard) {
+        playingFrames_ -= playing_.front().frames;
+        playing_.pop_front();
+    }
+    const Piece &now = playing_.front(), &last = playing_.back();
+    return Heard{placeOf(now, double(playingFrames_) - unheard), now.speed, placeOf(last, double(last.frames)), delay};
+}

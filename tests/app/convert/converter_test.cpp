@@ -1,0 +1,150 @@
+#include "app/convert/converter.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QProcess>
+
+#include "app/convert/slice_cutter.h"
+#include "app/library/library_converter.h"
+#include "tests/support/disk.h"
+
+namespace {
+
+constexpr int64_t second = 1'000'000;
+const std::string media = VESMIRA_MEDIA "/";
+
+// The time and the flags of each packet, by ffprobe.
+QStringList packetsOf(const std::string& path, const char* stream) {
+    QProcess probe;
+    probe.start("ffprobe", {"-v", "error", "-select_streams", stream, "-show_entries", "packet=pts_time,flags", "-of",
+                            "csv=p=0", QString::fromStdString(path)});
+    probe.waitForFinished(120'000);
+    return QString(probe.readAllStandardOutput()).split('\n', Qt::SkipEmptyParts);
+}
+
+class ConverterTest : public testing::Test {
+  protected:
+    std::string place(const char* name) const { return folder.filePath(name).toStdString(); }
+    static QStringList filesIn(const QString& path) { return QDir(path).entryList(QDir::Files | QDir::Hidden); }
+    static int copy(const std::string& source, const std::string& destination, ConvertRun& run) {
+        return ffmpeg_main({"Vesmira", "-i", media + source, "-codec", "copy", destination}, run);
+    }
+
+    QTemporaryDir folder;
+};
+
+TEST_F(ConverterTest, CopiesEveryPacket) {
+    for (const char* source : {"convert/film.mkv", "convert/open_groups.ts", "convert/film.avi"}) {
+        SCOPED_TRACE(source);
+        ConvertRun run{.custom_file_size = uint64_t(QFile(QString::fromStdString(media + source)).size())};
+        ASSERT_EQ(copy(source, place("whole.mp4"), run), 0);
+        EXPECT_EQ(packetsOf(place("whole.mp4"), "v").size(), 1000);
+        EXPECT_EQ(packetsOf(place("whole.mp4"), "a").size(), packetsOf(media + source, "a").size());
+        EXPECT_GT(run.convertPercentage, 60);
+        EXPECT_FALSE(run.times.joint);
+        EXPECT_EQ(copy(source, place("whole.mp4"), run), 1) << "it is there already";
+        EXPECT_TRUE(QFile::remove(folder.filePath("whole.mp4")));
+    }
+}
+
+TEST_F(ConverterTest, RefusesAndLeavesNothing) {
+    const std::pair<const char*, ConvertErrno> cases[] = {
+        {"containers/film.avi", ConvertErrno::notH264}, {"cover.m4a", ConvertErrno::notH264},
+        {"convert/silent.mkv", ConvertErrno::noAudio},  {"convert/plain_sound.mkv", ConvertErrno::headerRefused},
+        {"missing.mkv", ConvertErrno::notWritten},
+    };
+    for (const auto& [source, expected] : cases) {
+        ConvertRun run;
+        EXPECT_EQ(copy(source, place("film.mp4"), run), 1) << source;
+        EXPECT_EQ(run.convertErrno, expected) << source;
+        EXPECT_EQ(filesIn(folder.path()), QStringList()) << source;
+    }
+    ConvertRun run;
+    EXPECT_EQ(copy("convert/plain_sound.mkv", place("film.mov"), run), 0);
+}
+
+TEST_F(ConverterTest, AFullDiskLeavesNothing) {
+    const SmallDisk disk(64);
+    if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";
+    ConvertRun run;
+    EXPECT_EQ(copy("convert/film.mkv", disk.path().toStdString() + "/film.mp4", run), 1);
+    EXPECT_EQ(run.convertErrno, ConvertErrno::notWritten);
+    EXPECT_EQ(filesIn(disk.path()), QStringList());
+}
+
+TEST_F(ConverterTest, RunsAloneAndLeavesNothingWhenCancelled) {
+    ConvertRun run, other;
+    run.report = [&] {
+        EXPECT_EQ(copy("convert/film.mkv", place("other.mp4"), other), 1);
+        run.press_key_q = true;
+    };
+    EXPECT_EQ(copy("convert/film.mkv", place("film.mp4"), run), 0);
+    EXPECT_EQ(other.convertErrno, ConvertErrno::busy);
+    EXPECT_EQ(filesIn(folder.path()), QStringList());
+}
+
+TEST_F(ConverterTest, ASliceBeginsAtAKeyFrameAndGoesOnToOne) {
+    struct Case {
+        const char *source, *start;
+        bool forSeek;
+        double first, joint;  // the first picture in the slice, and the next slice's in the film
+    };
+    const Case cases[] = {
+        {"convert/film.mkv", "0.000", true, 0, 12},         {"convert/film.mkv", "11.900", false, 0.1, 22},
+        {"convert/film.mkv", "15.000", true, -1, 26},       {"convert/open_groups.ts", "15.000", true, -1, 26},
+        {"convert/open_groups.ts", "15.000", false, 1, 26},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(std::string(one.source) + " " + one.start);
+        ConvertRun run{.is_convert_for_seek = one.forSeek};
+        ASSERT_EQ(ffmpeg_main({"Vesmira", "-ss", one.start, "-i", media + one.source, "-t", "10.000", "-vcodec", "copy",
+                               "-an", place("1.mp4")},
+                              run),
+                  0);
+        const QStringList packets = packetsOf(place("1.mp4"), "v");
+        EXPECT_TRUE(packets.value(0).contains('K'));
+        EXPECT_NEAR(packets.value(0).section(',', 0, 0).toDouble(), one.first, 0.03);
+        EXPECT_NEAR(double(run.times.joint.value_or(0)) / second, one.joint, 0.03);
+        EXPECT_EQ(packetsOf(place("1.mp4"), "a"), QStringList());
+        QFile::remove(folder.filePath("1.mp4"));
+    }
+}
+
+TEST(SliceCutterTest, CutsAtTheLimitOrEarlyWhenTimeRunsOut) {
+    struct Case {
+        SliceCutter::Rules rules;
+        int elapsed;          // seconds, from the fifth picture second on
+        int cut, lastCopied;  // tenths of a second
+    };
+    const Case cases[] = {
+        {{10 * second}, 0, 100, 109},
+        {{11 * second}, 0, 120, 129},
+        {{20 * second, true, 80 * second}, 60, 200, 209},
+        {{20 * second, false, 80 * second}, 53, 200, 209},
+        {{20 * second, false, 80 * second}, 54, 60, 60},
+        {{20 * second, false, 40 * second}, 36, 200, 209},
+        {{20 * second, false, 40 * second}, 37, 60, 60},
+        {{20 * second, false, 10 * second}, 60, 200, 209},
+    };
+    for (const Case& one : cases) {
+        SliceCutter cutter(one.rules);
+        EXPECT_EQ(cutter.judge({true, false, -second / 10}, 0), SliceCutter::Verdict::skip);
+        int tenth = 0;
+        while (tenth < 1000 && cutter.judge({true, tenth % 20 == 0, tenth * second / 10},
+                                            tenth < 50 ? 0 : one.elapsed * second) == SliceCutter::Verdict::copy)
+            tenth++;
+        EXPECT_EQ(cutter.cut, one.cut * second / 10) << &one - cases;
+        EXPECT_EQ(tenth - 1, one.lastCopied) << &one - cases;
+        EXPECT_EQ(cutter.first_frame_pts, -second / 10);
+    }
+}
+
+TEST(LibraryConverterTest, ChoosesByTheRoomThatIsLeft) {
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'300'000'000, true), ConvertMethod::hybrid);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'300'000'000, false), ConvertMethod::preview);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'000'000'000, false), ConvertMethod::wholeFile);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 905'000'000, false), ConvertMethod::hybrid);
+}
+
+}  // namespace

@@ -1,0 +1,15 @@
+# Key frames every two seconds, with pictures that are decoded before their turn.
+set(two_second_keys -pix_fmt yuv420p -c:v libx264 -preset veryfast -g 50 -bf 2 -sc_threshold 0)
+set(long_film -f lavfi -i testsrc2=s=160x90:r=25:d=40 -f lavfi -i sine=d=40)
+sample(convert/film.mkv ${long_film} ${two_second_keys} -c:a aac -b:a 32k)
+sample(convert/open_groups.ts ${long_film} ${two_second_keys} -x264-params open-gop=1:b-adapt=0 -c:a ac3 -b:a 64k)
+sample(convert/film.avi ${long_film} ${two_second_keys} -c:a libmp3lame -b:a 32k)
+sample(convert/silent.mkv -i ${media_folder}/convert/film.mkv -t 2 -an -c copy)
+sample(convert/plain_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a pcm_s16le)
+
+# For the system player.
+sample(convert/tracks.mp4 -i ${media_folder}/convert/film.mkv -i ${media_folder}/texts/english.srt
+    -map 0:v -map 0:a -map 0:a -map 0:a -map 1 -c copy -c:a:2 ac3 -c:s mov_text -metadata:s:a:1 language=ger)
+sample(convert/ac3.mp4 -i ${media_folder}/convert/film.mkv -c:v copy -c:a ac3)
+sample(convert/ten_bits.mp4 -f lavfi -i testsrc2=s=160x90:r=25:d=0.2 -pix_fmt yuv420p10le -c:v libx264)
+sample(convert/tone.mp3 -f lavfi -i sine=f=1000:d=1)

@@ -1,0 +1,127 @@
+#include "platform/media/movie_player.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QThreadPool>
+#include <QtEndian>
+#include <cmath>
+
+#include "platform/media/video_decoder.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+constexpr int patience = 60'000;
+const std::string media = VESMIRA_MEDIA "/";
+
+struct Watched {
+    explicit Watched(const MovieRequest& request) : player(request) {
+        QObject::connect(&player, &MoviePlayer::pictureDue,
+                         [this](const MoviePicture& one) { pictures.push_back(one); });
+        QObject::connect(&player, &MoviePlayer::ended, [this] { ended = true; });
+        QObject::connect(&player, &MoviePlayer::failed, [this] { failed = true; });
+    }
+    bool showsOne() {
+        return touch::waitFor([&] { return failed || !pictures.empty(); }, patience) && !failed;
+    }
+    bool playsToTheEnd() {
+        player.setPaused(false);
+        return touch::waitFor([&] { return ended || failed; }, patience) && !failed;
+    }
+
+    MoviePlayer player;
+    std::vector<MoviePicture> pictures;
+    bool ended = false, failed = false;
+};
+
+QByteArray ffmpeg(const QStringList& arguments) {
+    QProcess program;
+    program.start("ffmpeg", QStringList{"-nostdin", "-v", "error"} + arguments);
+    program.waitForFinished(2 * patience);
+    return program.readAllStandardOutput();
+}
+
+TEST(MoviePlayerTest, ShowsThePictureThatFfmpegHasThere) {
+    const std::pair<const char*, double> cases[] = {
+        {"convert/tracks.mp4", 0},
+        {"convert/tracks.mp4", 15.82},
+        {"hevc.mp4", 0.4},
+        {"portrait.mp4", 0},
+        {"cut.mp4", 0},
+        {"convert/ten_bits.mp4", 0.08},
+    };
+    for (const auto& [name, position] : cases) {
+        SCOPED_TRACE(name);
+        Watched movie({.address = media + name, .position = position + 0.01});
+        ASSERT_TRUE(movie.showsOne());
+        const MoviePicture& picture = movie.pictures.front();
+        const QByteArray expected =
+            ffmpeg({"-ss", QString::number(std::max(position - 0.01, 0.0)), "-i", QString::fromStdString(media + name),
+                    "-frames:v", "1", "-vsync", "0", "-pix_fmt", "yuv420p", "-f", "rawvideo", "-"});
+        ASSERT_EQ(expected.size(), picture.width * picture.height * 3 / 2);
+        int wrongRows = 0;
+        for (int y = 0; y < picture.height; ++y)
+            wrongRows += memcmp(picture.planes[0] + y * picture.strides[0], expected.data() + y * picture.width,
+                                size_t(picture.width)) != 0;
+        EXPECT_EQ(wrongRows, 0);
+        EXPECT_NEAR(picture.aspect, double(picture.width) / picture.height, 0.01);
+    }
+}
+
+libav::Decoder breaksAfterTwentyPictures(const AVStream& stream) {
+    libav::Decoder decoder = libav::decoderFor(stream, avcodec_find_decoder(stream.codecpar->codec_id));
+    decoder->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
+        return context->frame_number >= 20 ? AVERROR(EIO) : avcodec_default_get_buffer2(context, frame, flags);
+    };
+    return libav::opened(std::move(decoder));
+}
+
+TEST(MoviePlayerTest, ADecoderThatFailsFallsToTheNext) {
+    static const std::vector<DecoderChoice> broken{{[](const AVStream&) { return libav::Decoder(); }},
+                                                   {breaksAfterTwentyPictures}};
+    static const std::vector<DecoderChoice> all{broken[0], broken[1], machineDecoders().back()};
+    Watched saved({.address = media + "convert/tracks.mp4", .position = 38, .decoders = &all});
+    EXPECT_TRUE(saved.playsToTheEnd());
+    EXPECT_NEAR(saved.pictures.back().time, 39.98, 0.05);
+    Watched lost({.address = media + "convert/tracks.mp4", .position = 38, .decoders = &broken});
+    EXPECT_FALSE(lost.playsToTheEnd());
+    EXPECT_TRUE(lost.failed);
+}
+
+// What reaches the device, without the silence around it.
+std::vector<int16_t> leftChannelOf(const std::string& path, double speed) {
+    const QTemporaryDir folder;
+    qputenv("SDL_AUDIODRIVER", "disk");
+    qputenv("SDL_DISKAUDIOFILE", folder.filePath("sound").toUtf8());
+    {
+        Watched movie({.address = path});
+        movie.player.setSpeed(speed);
+        EXPECT_TRUE(movie.playsToTheEnd());
+    }
+    QThreadPool::globalInstance()->waitForDone();  // the device has closed
+    QFile file(folder.filePath("sound"));
+    const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    std::vector<int16_t> left;
+    for (qsizetype i = 0; i + 4 <= bytes.size(); i += 4)
+        if (const auto sample = qFromLittleEndian<int16_t>(bytes.data() + i)) left.push_back(sample);
+    return left;
+}
+
+TEST(MoviePlayerTest, SoundKeepsItsPitchAndLoudnessAndLosesItsPadding) {
+    for (const double speed : {1.0, 2.0, 0.4}) {
+        SCOPED_TRACE(speed);
+        const std::vector<int16_t> sound = leftChannelOf(media + "convert/tone.mp3", speed);
+        ASSERT_FALSE(sound.empty());
+        const double seconds = double(sound.size()) / 44100;
+        EXPECT_NEAR(seconds * speed, 1, speed == 1 ? 0.02 : 0.08);
+        int rises = 0;
+        for (size_t i = 1; i < sound.size(); ++i) rises += sound[i - 1] < 0 && sound[i] > 0;
+        EXPECT_NEAR(rises / seconds, 1000, 40);
+        EXPECT_NEAR(*std::ranges::max_element(sound), 4000, 300);
+    }
+}
+
+}  // namespace

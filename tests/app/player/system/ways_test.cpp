@@ -1,0 +1,235 @@
+// The ways that use the system player, in the whole application.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <cmath>
+#include <random>
+
+#include "app/convert/background_conversion.h"
+#include "app/data/kavendor_utility.h"
+#include "app/data/resume_records.h"
+#include "app/data/settings_store.h"
+#include "app/library/library_converter.h"
+#include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/movie_player_view_controller.h"
+#include "app/player/play_view_controller.h"
+#include "app/player/player_controls.h"
+#include "app/shell/root_view_controller.h"
+#include "engine/base/player_bridge.h"
+#include "platform/foundation/property_list.h"
+#include "tests/app/player/engine/running_app.h"
+#include "tests/support/touch.h"
+
+namespace {
+
+bool eventually(const std::function<bool()>& condition) {
+    return touch::waitFor(condition, 60'000);
+}
+
+class WaysTest : public testing::Test {
+  protected:
+    void TearDown() override {
+        if (screen()) screen()->closeScreen();
+        touch::settle();
+    }
+
+    static QString inLibrary(const QString& name) { return KavendorUtility::newRootDocPath() + '/' + name; }
+    static QString film(const QString& sample, const QString& name = {}) {
+        const QString path = inLibrary(name.isEmpty() ? sample.section('/', -1) : name);
+        QFile::copy(VESMIRA_MEDIA "/" + sample, path);
+        return path;
+    }
+    static PlayViewController* screen() { return RunningApp::delegate->globalPlayViewController(); }
+    static PlaySession& session() { return screen()->session(); }
+    static bool playsBy(Way way) {
+        return eventually([way] { return screen() && session().isLoaded() && session().way() == way; });
+    }
+
+    void play(const PlayRequest& request) {
+        PlayViewController::play(request);
+        shown.clear();
+        QObject::connect(&session(), &PlaySession::pictureReady, &watcher,
+                         [this](const auto& picture) { shown.push_back(picture->pts); });
+    }
+    bool showsPast(double time) {
+        return eventually([&] { return !shown.empty() && shown.back() >= time; });
+    }
+    void playInSlices(const QString& path, double start) {
+        play({.playlist = {path},
+              .start = start,
+              .currentConvertIndex = ConvertMethod::hybrid,
+              .convert_duration_time = 1'500'000});
+    }
+
+    std::vector<double> shown;
+    QObject watcher;
+};
+
+TEST_F(WaysTest, EachFileFindsItsWay) {
+    const std::pair<QString, Way> cases[] = {
+        {film("convert/tracks.mp4"), Way::system},
+        {film("convert/ac3.mp4"), Way::mixed},
+        {film("convert/film.mkv", "misnamed.mp4"), Way::engine},
+        {film("convert/film.mkv"), Way::engine},
+    };
+    for (const auto& [path, way] : cases) {
+        SCOPED_TRACE(path.toStdString());
+        play({.playlist = {path}, .start = 7});
+        ASSERT_TRUE(playsBy(way));
+        ASSERT_TRUE(showsPast(7.3));
+        EXPECT_GT(shown.front(), 5.9);
+        EXPECT_NEAR(session().length(), 40, 0.1);
+        EXPECT_FALSE(session().isAudioOnly());
+        screen()->closeScreen();
+    }
+}
+
+TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
+    play({.playlist = {film("convert/tracks.mp4")}, .start = 13});
+    session().setPaused(true);
+    ASSERT_TRUE(playsBy(Way::system));
+    const auto soundName = [] {
+        const PlayerTracks& tracks = session().tracks();
+        return tracks.audioTrackArray.value(tracks.audioTrackArray.indexOf(QString::number(tracks.selectedAudioID)) +
+                                            1);
+    };
+    session().selectTrack(TrackKind::audio, session().tracks().audioTrackArray[2].toInt());
+    for (const Way way : {Way::engine, Way::system}) {
+        screen()->controls()->hardwareButton->click();
+        ASSERT_TRUE(playsBy(way));
+        EXPECT_EQ(soundName(), "German");
+        EXPECT_TRUE(session().isPaused());
+        EXPECT_LT(std::abs(session().position() - 13), 2);
+    }
+    session().selectTrack(TrackKind::audio, session().tracks().audioTrackArray[4].toInt());  // AC-3
+    ASSERT_TRUE(playsBy(Way::mixed));
+    EXPECT_EQ(session().tracks().selectedAudioID, session().tracks().audioTrackArray[4].toInt());
+    screen()->controls()->hardwareButton->click();
+    EXPECT_TRUE(playsBy(Way::engine));
+}
+
+TEST_F(WaysTest, SubtitlesComeFromTheFilmAndFromBesideIt) {
+    for (const auto& [sample, way] : {std::pair("tracks", Way::system), {"ac3", Way::mixed}}) {
+        QFile beside(inLibrary(sample + QString(".srt")));
+        ASSERT_TRUE(beside.open(QIODevice::WriteOnly));
+        beside.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
+        beside.close();
+        play({.playlist = {film(QString("convert/%1.mp4").arg(sample))}, .start = 0});
+        ASSERT_TRUE(playsBy(way));
+        EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Beside"; }));
+        if (way == Way::system) {
+            session().setPaused(true);
+            session().selectTrack(TrackKind::subtitles, session().tracks().subTrackArray[2].toInt());
+            session().absoluteSeek(1);
+            EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Good morning."; }));
+        }
+        screen()->closeScreen();
+    }
+}
+
+TEST_F(WaysTest, SlicesJoinWithoutALostOrRepeatedPicture) {
+    for (const char* sample : {"convert/film.mkv", "convert/open_groups.ts", "convert/film.avi"}) {
+        SCOPED_TRACE(sample);
+        playInSlices(film(sample), 0);
+        ASSERT_TRUE(playsBy(Way::hybrid));
+        session().setSpeed(2);
+        session().absoluteSeek(15);  // in a slice of its own, to 26
+        ASSERT_TRUE(showsPast(15));
+        session().absoluteSeek(25);
+        ASSERT_TRUE(showsPast(25));
+        shown.clear();
+        ASSERT_TRUE(showsPast(30.5));
+        EXPECT_EQ(session().way(), Way::hybrid);
+        EXPECT_EQ(std::ranges::adjacent_find(shown, [](double a, double b) { return b < a + 0.03; }), shown.end());
+        // A busy machine leaves out pictures that no other builds on, but never those at the joints.
+        for (const double joint : {26, 28, 30}) {
+            const auto key = std::ranges::lower_bound(shown, joint - 0.005);
+            if (key == shown.begin()) continue;
+            EXPECT_LT(*key, joint + 0.035);
+            if (!QString(sample).contains("open_groups")) {
+                EXPECT_NEAR(*key - key[-1], 0.04, 0.003);
+            }
+        }
+        session().absoluteSeek(39);
+        EXPECT_TRUE(eventually([] { return !screen(); }));
+        EXPECT_FALSE(QDir(inLibrary(".TempMP4Mov")).exists());
+    }
+}
+
+TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
+    ViewController* list = RunningApp::delegate->rootController();
+    LibraryConverter converter(list);
+    converter.offer(film("convert/film.mkv"));
+    ASSERT_TRUE(playsBy(Way::hybrid));
+    EXPECT_EQ(session().title(), "film.mkv");
+    EXPECT_FALSE(screen()->controls()->hardwareButton->isEnabled());
+    screen()->closeScreen();
+    ASSERT_TRUE(eventually([&] { return !list->presented(); }));
+
+    SettingsStore::file().setValue("HybridDecoding", "0");
+    converter.offer(film("convert/plain_sound.mkv"));
+    ASSERT_TRUE(eventually([&] { return touch::button(list->view()->window(), "OK"); }));
+    touch::button(list->view()->window(), "OK")->click();
+    ASSERT_TRUE(playsBy(Way::system));
+    EXPECT_EQ(session().title(), "plain_sound.mov");
+}
+
+TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
+    const QString preview = film("convert/ac3.mp4", "long_Preview.mp4");
+    play({.playlist = {preview},
+          .start = 9,
+          .currentConvertIndex = ConvertMethod::preview,
+          .originalConvertPath = film("convert/film.mkv", "long.mkv")});
+    ASSERT_TRUE(playsBy(Way::system));
+    EXPECT_EQ(session().url(), inLibrary("long.mp4"));
+    EXPECT_GE(session().position(), 8.9);
+    EXPECT_FALSE(QFile::exists(preview));
+}
+
+TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlace) {
+    const QString path = film("convert/tracks.mp4");
+    ResumeRecords::save(path, {20, 40});
+    auto* player = MoviePlayerViewController::playMovieAtURL(path, MoviePlayerViewController::Resume::yes);
+    ASSERT_TRUE(eventually([&] { return player->position() > 21; }));
+    player->close();
+    EXPECT_GE(ResumeRecords::find(path).value_or(ResumeRecord()).position, 21);
+    EXPECT_FALSE(MoviePlayerViewController::playMovieAtURL(film("convert/film.mkv")));
+}
+
+// VESMIRA_STEPS asks for more of them.
+TEST_F(WaysTest, NothingHangsOrBreaksInImpatientHands) {
+    const QStringList films{film("convert/tracks.mp4"), film("convert/ac3.mp4"), film("convert/tone.mp3"),
+                            film("convert/film.mkv", "misnamed.mp4"), film("portrait.mp4")};
+    const QString sliced = film("convert/film.mkv");
+    std::mt19937 random(11);
+    const auto upTo = [&](int limit) { return int(random() % unsigned(limit)); };
+    const std::function<void()> actions[] = {
+        [&] { session().playNext(); },
+        [&] { screen()->closeScreen(); },
+        [&] { session().rePlay(); },
+        [&] { session().rePlay(); },
+        [&] { session().absoluteSeek(upTo(410) / 10.0); },
+        [&] { session().absoluteSeek(upTo(410) / 10.0); },
+        [&] { session().relativeSeek(upTo(21) - 10); },
+        [&] { session().pauseStream(); },
+        [&] { session().setSpeed(0.1 + upTo(20) / 10.0); },
+        [&] { session().setAudioDelay(upTo(5) - 2); },
+        [&] { session().selectTrack(TrackKind(upTo(3)), upTo(5)); },
+        [&] { touch::settle(200); },
+    };
+    for (int steps = qEnvironmentVariableIntValue("VESMIRA_STEPS") ?: 200; steps > 0; --steps) {
+        if (screen())
+            actions[upTo(std::size(actions))]();
+        else if (upTo(2))
+            playInSlices(sliced, upTo(30));
+        else
+            play({.playlist = films, .index = upTo(int(films.size()))});
+        touch::settle(upTo(4) ? upTo(40) : 0);
+    }
+    if (screen()) screen()->closeScreen();
+    playInSlices(sliced, 0);
+    EXPECT_TRUE(showsPast(0.5));
+    EXPECT_EQ(session().way(), Way::hybrid);
+}
+
+}  // namespace
