@@ -5,22 +5,39 @@
 
 #include "engine/base/mp_msg.h"
 
-extern const af_info_t af_info_channels, af_info_dummy, af_info_format, af_info_lavcresample, af_info_pan,
-    af_info_resample, af_info_scaletempo, af_info_volnorm, af_info_volume;
+extern const af_info_t af_info_center, af_info_channels, af_info_comp, af_info_delay, af_info_dummy, af_info_equalizer,
+    af_info_export, af_info_extrastereo, af_info_format, af_info_gate, af_info_hrtf, af_info_karaoke,
+    af_info_lavcac3enc, af_info_lavcresample, af_info_pan, af_info_resample, af_info_scaletempo, af_info_sinesuppress,
+    af_info_stats, af_info_sub, af_info_surround, af_info_sweep, af_info_volnorm, af_info_volume;
 
 int audio_output_channels = 2;
 
 // clang-format off
 const af_info_t* const af_filter_list[] = {
     &af_info_dummy,
+    &af_info_delay,
     &af_info_channels,
     &af_info_format,
     &af_info_resample,
     &af_info_volume,
+    &af_info_equalizer,
+    &af_info_gate,
+    &af_info_comp,
     &af_info_pan,
+    &af_info_surround,
+    &af_info_sub,
+    &af_info_export,
     &af_info_volnorm,
+    &af_info_extrastereo,
+    &af_info_lavcac3enc,
     &af_info_lavcresample,
+    &af_info_sweep,
+    &af_info_hrtf,
+    &af_info_center,
+    &af_info_sinesuppress,
+    &af_info_karaoke,
     &af_info_scaletempo,
+    &af_info_stats,
     nullptr};
 // clang-format on
 

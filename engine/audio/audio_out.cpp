@@ -1,12 +1,15 @@
 #include "engine/audio/audio_out.h"
 
 #include "engine/base/mp_msg.h"
+#include "engine/base/output_file.h"
 
-extern const ao_functions_t audio_out_null;
+extern const ao_functions_t audio_out_mpegpes, audio_out_null, audio_out_pcm;
 
 // clang-format off
 const ao_functions_t* const audio_out_drivers[] = {
+    &audio_out_mpegpes,
     &audio_out_null,
+    &audio_out_pcm,
     nullptr};
 // clang-format on
 
@@ -50,7 +53,9 @@ const ao_functions_t* try_preferred(const std::string& entry, int rate, int chan
 const ao_functions_t* init_best_audio_out(const std::vector<std::string>& list, int rate, int channels, int format,
                                           int flags) {
     if (!list.empty() && !list[0].empty()) {
+        const failure_t before = output_failure;
         for (const std::string& entry : list) {
+            output_failure = before;  // an entry that fails only counts when no other is left
             if (const ao_functions_t* driver = try_preferred(entry, rate, channels, format, flags)) return driver;
         }
         return nullptr;

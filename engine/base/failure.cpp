@@ -12,6 +12,7 @@ const char* failure_t::sentence() const {
         case failure_code::cannot_open: return "It can't be opened.";
         case failure_code::system_error: return "%1.";
         case failure_code::reading_failed: return "Reading failed: %1.";
+        case failure_code::writing_failed: return "Writing failed: %1.";
         case failure_code::unknown_protocol: return "Addresses that start with \"%1\" can't be played.";
         case failure_code::unplayable_address: return "Addresses of this kind can't be played.";
         case failure_code::no_network: return "The network can't be reached.";

@@ -15,6 +15,7 @@ enum class failure_code {
     cannot_open,
     system_error,
     reading_failed,
+    writing_failed,
 
     // Addresses and servers
     unknown_protocol,

@@ -10,6 +10,7 @@
 #include "engine/control/player.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/subtitles.h"
+#include "engine/video/output/drivers.h"
 #include "engine/video/vf.h"
 
 void (*show_picture)(std::shared_ptr<const shown_picture> picture) = updateScreen;
@@ -114,6 +115,7 @@ int read_packet(mp_context_t& player, uint8_t** data, double* pts) {
 
 // Is the decoder so far behind that this picture had better not be shown?
 bool must_hurry(const mp_context_t& player) {
+    if (player.video_out != &video_out_null) return false;  // files can wait for every picture
     if (fast_mode || !frame_dropping || player.picture_pts == MP_NOPTS_VALUE || player.paused) return false;
     return player.dropped_in_row < most_dropped_in_row &&
            player.screen.position() > player.picture_pts + player.picture_duration + too_late;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/base/mp_msg.h"
+#include "engine/base/output_file.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
@@ -120,6 +121,8 @@ void play_loop(mp_context_t& player) {
         report_position(player);
         if (!ContinueCacheLoop())
             player.eof = file_end::stopped;
+        else if (!output_failure.empty())
+            break;
         else if (player.eof == file_end::none && !player.paused && pictures_are_out(player) && sound_is_out(player))
             player.eof = player.stream->error.empty() ? file_end::finished : file_end::failed;
         if (player.eof != file_end::none) break;
@@ -227,6 +230,8 @@ void uninit_player(mp_context_t& player, unsigned parts) {
 void play_file(mp_context_t& player, const std::string& place) {
     file_started = std::chrono::steady_clock::now();
     static_cast<file_state_t&>(player) = {};
+    output_failure.clear();
+    vo_pts = 0;
     player.filename = place;
     dvdsub_id = player.subtitle_option;
     CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
@@ -248,6 +253,11 @@ void play_file(mp_context_t& player, const std::string& place) {
         play_loop(player);
     }
     publish_clock({CorePlayerPlayingTime, 0});
+    if (!output_failure.empty()) {
+        player.eof = file_end::failed;
+        player.error = output_failure;
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "\n%s\n", player.error.text().c_str());
+    }
     if (file_listener) file_listener(player);
     uninit_player(player, INITIALIZED_ALL);
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/audio/af.h"
+#include "engine/audio/output/file_outputs.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/player.h"
@@ -24,18 +25,9 @@ int fast_init(int rate, int channels, int, int) {
     return rate > 0 && channels > 0;
 }
 const ao_info_t fast_info = {"No sound at all", "fast", "", ""};
-const ao_functions_t audio_out_fast = {
-    .info = &fast_info,
-    .control = [](int, void*) { return -1; },
-    .init = fast_init,
-    .uninit = [](int) {},
-    .reset = [] {},
-    .get_space = [] { return most_at_once / ao_data.outburst * ao_data.outburst; },
-    .play = [](const void*, int len, int) { return len; },
-    .get_delay = [] { return 0.f; },
-    .pause = [] {},
-    .resume = [] {},
-};
+const ao_functions_t audio_out_fast = sound_writer(
+    &fast_info, fast_init, [](int) {}, [] { return most_at_once / ao_data.outburst * ao_data.outburst; },
+    [](const void*, int len, int) { return len; });
 
 // The speed is the filters' business when one of them can keep the pitch; otherwise samples go through faster.
 int input_rate(const sh_audio_t& sh, int output_rate) {
@@ -204,7 +196,7 @@ bool play_sound(mp_context_t& player) {
     const ao_functions_t& out = *player.audio_out;
     current_module = "play_audio";
     while (true) {
-        ao_data.pts = int(std::fmod(player.heard.written() * 90000, 2147483648.0));
+        ao_data.pts = int(std::fmod((player.heard.written() - audio_delay) * 90000, 2147483648.0));
         const int space = std::min(out.get_space(), most_at_once) / ao_data.outburst * ao_data.outburst;
         if (space <= 0) return true;
         const bool more = decode_sound(player, player.silence ? ao_data.outburst : space);
@@ -234,6 +226,6 @@ bool play_sound(mp_context_t& player) {
             player.silence -= played;
         else
             drop_samples(sh, played);
-        if (fast_mode) return true;
+        if (out.get_delay() <= 0 || fast_mode) return true;  // a file is never full, and commands want to be heard
     }
 }

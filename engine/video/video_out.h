@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/picture_time.h"
+
 struct vo_info_t {
     const char *name, *short_name, *author, *comment;
 };
@@ -45,7 +47,6 @@ extern int vo_config_count, vo_directrendering;
 extern std::string vo_subdevice;
 extern int vo_dx, vo_dy, vo_dwidth, vo_dheight, vo_screenwidth, vo_screenheight;
 extern float vo_fps;
-extern int vo_pts;  // 90 kHz
 extern std::vector<std::string> video_driver_list;
 
 // The device output gives its finished pictures to this function, not to updateScreen() itself: the play loop puts its

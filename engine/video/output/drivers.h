@@ -2,4 +2,5 @@
 #pragma once
 #include "engine/video/video_out.h"
 
-extern const vo_functions_t video_out_null;
+extern const vo_functions_t video_out_null, video_out_mpegpes, video_out_yuv4mpeg, video_out_png, video_out_tga,
+    video_out_pnm, video_out_md5sum;

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "engine/base/mp_msg.h"
+#include "engine/base/output_file.h"
 #include "engine/video/output/drivers.h"
 #include "engine/video/output/window_fit.h"
 
@@ -10,17 +11,24 @@ int vo_config_count = 0, vo_directrendering = 0;
 std::string vo_subdevice;
 int vo_dx = 0, vo_dy = 0, vo_dwidth = 0, vo_dheight = 0, vo_screenwidth = 0, vo_screenheight = 0;
 float vo_fps = 0;
-int vo_pts = 0;
 std::vector<std::string> video_driver_list;
 
 // clang-format off
 const vo_functions_t* const video_out_drivers[] = {
     &video_out_null,
+    &video_out_mpegpes,
+    &video_out_yuv4mpeg,
+    &video_out_png,
+    &video_out_tga,
+    &video_out_pnm,
+    &video_out_md5sum,
     nullptr};
 // clang-format on
 
 const vo_functions_t* init_best_video_out(const std::vector<std::string>& list) {
+    const failure_t before = output_failure;
     for (const std::string& entry : list) {
+        output_failure = before;  // an entry that fails only counts when no other is left
         if (entry.empty()) break;
         const size_t colon = entry.find(':');
         const std::string name = entry.substr(0, colon);

@@ -1,0 +1,76 @@
+// Writes each picture to a PNG file of its own. png:z=LEVEL:alpha:outdir=FOLDER:prefix=TEXT
+#include "engine/base/av_owned.h"
+#include "engine/base/lavc.h"
+#include "engine/base/mp_msg.h"
+#include "engine/video/output/drivers.h"
+#include "engine/video/output/file_outputs.h"
+#include "engine/video/vf.h"
+
+namespace {
+
+struct png_options {
+    int z = 0, alpha = 0;
+    std::string outdir = ".", prefix;
+} options;
+av_owned<AVCodecContext> encoder;
+int pictures = 0;
+
+int preinit(const char* arg) {
+    options = {};
+    const auto is_level = [](const void* z) { return unsigned(*static_cast<const int*>(z)) <= 9; };
+    const opt_t table[] = {{"z", opt_t::integer, &options.z, is_level},
+                           {"alpha", opt_t::flag, &options.alpha},
+                           {"outdir", opt_t::text, &options.outdir},
+                           {"prefix", opt_t::text, &options.prefix},
+                           {}};
+    init_avcodec();
+    return subopt_parse(arg ? arg : "", table) ? 0 : -1;
+}
+
+int config(uint32_t width, uint32_t height, uint32_t, uint32_t, uint32_t, const char*, uint32_t format) {
+    if (options.z == 0)
+        mp_msg(MSGT_VIDEOOUT, MSGL_INFO,
+               "[VO_PNG] Warning: compression level set to 0, compression disabled!\n"
+               "[VO_PNG] Info: Use -vo png:z=<n> to set compression level from 0 to 9.\n"
+               "[VO_PNG] Info: (0 = no compression, 1 = fastest, lowest - 9 best, slowest compression)\n");
+    if (!prepare_output_folder("png", options.outdir, true)) return -1;
+    mp_msg(MSGT_VIDEOOUT, MSGL_DBG2, "PNG Compression level %i\n", options.z);
+    encoder.reset(avcodec_alloc_context3(avcodec_find_encoder(AV_CODEC_ID_PNG)));
+    if (!encoder) return -1;
+    encoder->compression_level = options.z;
+    encoder->pix_fmt = AVPixelFormat(imgfmt2pixfmt(format));
+    encoder->width = int(width), encoder->height = int(height);
+    encoder->time_base = {1, 25};
+    return avcodec_open2(encoder.get(), nullptr, nullptr) < 0 ? -1 : 0;
+}
+
+void write_picture(const mp_image_t& mpi) {
+    const av_owned<AVFrame> frame(av_frame_alloc());
+    const av_owned<AVPacket> packet(av_packet_alloc());
+    if (!frame || !packet) return;
+    frame->width = mpi.w, frame->height = mpi.h, frame->format = encoder->pix_fmt;
+    frame->data[0] = mpi.planes[0], frame->linesize[0] = mpi.stride[0];
+    if (avcodec_send_frame(encoder.get(), frame.get()) < 0 || avcodec_receive_packet(encoder.get(), packet.get()) < 0)
+        return mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "[VO_PNG] Error in create_png.\n");
+    const std::string name = options.outdir + "/" + options.prefix + eight_digits(++pictures) + ".png";
+    output_file file;
+    if (!file.open(name))
+        mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "\n[VO_PNG] Error opening '%s' for writing!\n", name.c_str());
+    file.write(packet->data, size_t(packet->size));
+}
+
+int control(uint32_t request, void* data) {
+    if (request == VOCTRL_QUERY_FORMAT) {
+        const bool taken = *static_cast<uint32_t*>(data) == (options.alpha ? IMGFMT_RGB32 : IMGFMT_RGB24);
+        return taken ? VFCAP_CSP_SUPPORTED | VFCAP_CSP_SUPPORTED_BY_HW | VFCAP_ACCEPT_STRIDE : 0;
+    }
+    if (request != VOCTRL_DRAW_IMAGE) return VO_NOTIMPL;
+    write_picture(*static_cast<mp_image_t*>(data));
+    return VO_TRUE;
+}
+
+constexpr vo_info_t info = {"PNG file", "png", "", ""};
+
+}  // namespace
+
+const vo_functions_t video_out_png = picture_writer(&info, preinit, config, control, [] { encoder.reset(); });
