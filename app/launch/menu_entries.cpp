@@ -5,6 +5,8 @@
 #include "app/network/sources_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
+#include "app/store/kv_tabs_view_controller.h"
+#include "app/store/store_menus.h"
 #include "app/transfer/zu_wifi_transfer_view_controller.h"
 
 QList<MenuEntry> menuEntries() {
@@ -18,6 +20,10 @@ QList<MenuEntry> menuEntries() {
          }},
         {"Playlists", "playlist", Place::top, true, true,
          [](MenuViewController& menu, QWidget*) { menu.showPane(new PlayListViewController); }},
+        {"Store", "store", Place::top, true, false,
+         [](MenuViewController& menu, QWidget*) {
+             menu.showPane(new KVTabsViewController({new KVMovieViewController, new KVMusicViewController}));
+         }},
         {"Wi-Fi", "wifi", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuWIFITransferViewController); }},
         {"Settings", "settings", Place::bottom, false, false,

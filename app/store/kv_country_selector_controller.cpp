@@ -1,0 +1,64 @@
+#include "app/store/kv_country_selector_controller.h"
+
+#include <QFontDatabase>
+#include <QPainter>
+
+#include "app/store/feeds/kv_country_helper.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+
+namespace {
+
+// The emoji font joins a country's two letters, written as regional indicators, into its flag.
+Icon flagOf(const QString& code, double pixelRatio) {
+    constexpr char family[] = "Noto Color Emoji";
+    constexpr char32_t indicatorA = 0x1F1E6;
+    static const bool hasFont = QFontDatabase::hasFamily(family);
+    if (!hasFont) return {};
+    std::u32string letters;
+    for (const QChar letter : code) letters += char32_t(indicatorA + letter.unicode() - 'a');
+    QImage flag(QSize(36, 36) * pixelRatio, QImage::Format_ARGB32_Premultiplied);
+    flag.fill(Qt::transparent);
+    QFont font(family);
+    font.setPixelSize(qRound(measure::icon * pixelRatio));
+    QPainter painter(&flag);
+    painter.setFont(font);
+    painter.drawText(flag.rect(), Qt::AlignCenter, QString::fromStdU32String(letters));
+    painter.end();
+    return flag;
+}
+
+}  // namespace
+
+KVCountrySelectorController::KVCountrySelectorController()
+    : KVTableViewController(localized("Country or Region")),
+      indexArray_(KVCountryHelper::getAllCountryArray()),
+      markedRow_(int(indexArray_.indexOf(KVCountryHelper::getLastCountryName()))) {}
+
+// A country that only the device's region suggested counts as chosen once it has been seen here.
+KVCountrySelectorController::~KVCountrySelectorController() {
+    KVCountryHelper::saveCountryName(indexArray_.value(markedRow_));
+}
+
+void KVCountrySelectorController::viewDidLayout() {
+    KVTableViewController::viewDidLayout();
+    if (markedRow_ >= 0 && !std::exchange(hasShownMark_, true)) tableView()->scrollToRow({0, markedRow_}, false);
+}
+
+TableCell* KVCountrySelectorController::cellForRow(TableView& table, RowIndex row) {
+    const QString& name = indexArray_[row.row];
+    auto* cell = table.cell();
+    cell->setText(name);
+    cell->setIcon(flagOf(KVCountryHelper::getCountryCodeFromName(name), table.devicePixelRatioF()));
+    cell->setAccessory(Accessory::Check);
+    cell->setChecked(row.row == markedRow_);
+    return cell;
+}
+
+void KVCountrySelectorController::rowTapped(RowIndex row) {
+    KVCountryHelper::saveCountryName(indexArray_[row.row]);
+    markedRow_ = int(indexArray_.indexOf(KVCountryHelper::getLastCountryName()));  // the disk may have refused
+    tableView()->deselect();
+    tableView()->reload();
+    NotificationCenter::defaultCenter().post(KVCountryHelper::countryChanged);
+}

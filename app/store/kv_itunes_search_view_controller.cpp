@@ -1,0 +1,22 @@
+#include "app/store/kv_itunes_search_view_controller.h"
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/text_field.h"
+
+KViTunesSearchViewController::KViTunesSearchViewController(StoreContentType searchType)
+    : FeedListController(localized("Search")), searchType_(searchType) {}
+
+void KViTunesSearchViewController::viewDidLoad() {
+    FeedListController::viewDidLoad();
+    searchBar_ = new SearchBar(view());
+    connect(searchBar_, &SearchBar::searched, this, [this](const QString& term) {
+        setDataSource(std::make_unique<KVITunesFeedDataSource>(searchType_, term), CachePolicy::network);
+        searchBar_->endEditing();
+    });
+}
+
+void KViTunesSearchViewController::viewDidLayout() {
+    constexpr int gap = 2 * measure::unit;
+    searchBar_->setGeometry(measure::margin, gap, view()->width() - 2 * measure::margin, measure::touch);
+    tableView()->setGeometry(view()->rect().adjusted(0, measure::touch + 2 * gap, 0, 0));
+}

@@ -1,0 +1,51 @@
+// The rows of the store's lists.
+#pragma once
+
+#include "app/store/feeds/kv_feed.h"
+#include "platform/ui/table_cell.h"
+
+class NetworkImageView;
+
+// A picture beside three lines: title and price, artist, a detail and the genre.
+class ArtworkCell : public TableCell {
+  protected:
+    struct Content {
+        QString title, artist, genre, detail, price, picture;
+    };
+
+    ArtworkCell(QSize pictureSize, const Icon& placeholder);
+    void setContent(const Content& content);
+    void layoutContent(const QRect& content) override;
+
+  private:
+    NetworkImageView* picture_;
+    Label *artistLabel_, *genreLabel_, *priceLabel_;
+};
+
+// Songs, albums, and the music that a search found.
+class KVMusicTableCell : public ArtworkCell {
+  public:
+    static constexpr int rowHeight = 62;
+    KVMusicTableCell();
+    void setObject(const KVFeed& feed);
+};
+
+class KVMovieTableCell : public ArtworkCell {
+  public:
+    static constexpr int rowHeight = 96;
+    KVMovieTableCell();
+    void setObject(const KVFeed& feed);
+};
+
+class KVIMixTableCell : public TableCell {
+  public:
+    static constexpr int rowHeight = 82;
+    KVIMixTableCell();
+    void setObject(const KVFeed& feed);
+
+  protected:
+    void layoutContent(const QRect& content) override;
+
+  private:
+    Label *countLabel_, *priceLabel_;
+};
