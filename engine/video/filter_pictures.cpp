@@ -1,5 +1,6 @@
 #include "engine/video/filter_pictures.h"
 
+#include "engine/base/mp_msg.h"
 #include "engine/video/plane_view.h"
 
 namespace {
@@ -25,6 +26,27 @@ mp_image_t* picture_to_fill(vf_instance_t& vf, uint32_t fmt, int w, int h) {
 }
 
 }  // namespace
+
+uint32_t vf_first_accepted(vf_instance_t& vf, const uint32_t* list) {
+    uint32_t best = 0;
+    for (; *list; list++) {
+        const int answer = vf.query_format(vf, *list);
+        mp_msg(MSGT_VFILTER, MSGL_V, "[%s] query(%s) -> %d\n", vf.info->name, vo_format_name(*list), answer & 3);
+        if (answer & VFCAP_CSP_SUPPORTED_BY_HW) return *list;
+        if (answer & VFCAP_CSP_SUPPORTED && !best) best = *list;
+    }
+    return best;
+}
+
+int vf_query_converted(vf_instance_t& vf, uint32_t outfmt) {
+    return vf_next_query_format(vf, outfmt) & ~int(VFCAP_CSP_SUPPORTED_BY_HW);
+}
+
+bool vf_next_takes_yv12(vf_instance_t& vf, const char* name) {
+    if (vf_next_query_format(vf, IMGFMT_YV12) > 0) return true;
+    mp_msg(MSGT_VFILTER, MSGL_WARN, "%s not supported by next filter/vo :(\n", name);
+    return false;
+}
 
 mp_image_t* vf_new_output(vf_instance_t& vf, uint32_t fmt) {
     mp_image_t* const out = picture_to_fill(vf, fmt, -1, -1);

@@ -17,6 +17,12 @@ int vf_accepts_420(vf_instance_t& vf, uint32_t fmt) {
     return vf_accepts<IMGFMT_YV12, IMGFMT_I420, IMGFMT_IYUV, More...>(vf, fmt);
 }
 
+// For filters that change the format. Of a list that ends in 0, the first that `vf` takes as it is, else the first that
+// it takes at all, else 0.
+uint32_t vf_first_accepted(vf_instance_t& vf, const uint32_t* list);
+int vf_query_converted(vf_instance_t& vf, uint32_t outfmt);    // the next filter's answer, but never "as it is"
+bool vf_next_takes_yv12(vf_instance_t& vf, const char* name);  // if not, says that the format `name` can't be used
+
 // To be filled whole: a picture of the size that the next filter was configured with, without attributes.
 mp_image_t* vf_new_output(vf_instance_t& vf, uint32_t fmt);
 // To be filled whole: a picture of the size and format of `mpi`, with its attributes and its palette.

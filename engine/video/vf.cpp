@@ -6,6 +6,7 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/video/filter_pictures.h"
 #include "engine/video/filters/filters.h"
 
 std::vector<vf_setting_t> vf_settings;
@@ -19,17 +20,6 @@ constexpr std::string_view text_argument = "_oldargs_";
 vf_instance_t* filter_before(vf_instance_t* head, const vf_instance_t* vf) {
     while (head && head->next != vf) head = head->next;
     return head;
-}
-
-uint32_t first_accepted(vf_instance_t& vf, const uint32_t* list) {
-    uint32_t best = 0;
-    for (; *list; list++) {
-        const int answer = vf.query_format(vf, *list);
-        mp_msg(MSGT_VFILTER, MSGL_V, "[%s] query(%s) -> %d\n", vf.info->name, vo_format_name(*list), answer & 3);
-        if (answer & VFCAP_CSP_SUPPORTED_BY_HW) return *list;
-        if (answer & VFCAP_CSP_SUPPORTED && !best) best = *list;
-    }
-    return best;
 }
 
 void forget_pictures(vf_instance_t& vf) {
@@ -225,12 +215,12 @@ bool vf_remove_refusing_filter(vf_instance_t** head) {
 }
 
 uint32_t vf_match_csp(vf_instance_t** head, const uint32_t* list, uint32_t preferred) {
-    if (const uint32_t best = first_accepted(**head, list)) return best;
+    if (const uint32_t best = vf_first_accepted(**head, list)) return best;
     if ((*head)->info == &vf_info_scale) return 0;
     vf_instance_t* const scale = vf_open_filter(*head, "scale");
     if (!scale) return 0;
     const uint32_t best =
-        preferred && scale->query_format(*scale, preferred) ? preferred : first_accepted(*scale, list);
+        preferred && scale->query_format(*scale, preferred) ? preferred : vf_first_accepted(*scale, list);
     if (best)
         *head = scale;
     else

@@ -6,7 +6,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_bmovl,
 
-    // &vf_info_crop,
+    &vf_info_crop,
 
     &vf_info_expand,
 
@@ -14,9 +14,9 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_vo,
 
-    // &vf_info_format,
+    &vf_info_format,
 
-    // &vf_info_noformat,
+    &vf_info_noformat,
 
     &vf_info_flip,
 
@@ -36,21 +36,21 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_geq,
 
-    // &vf_info_pp,
+    &vf_info_pp,
 
-    // &vf_info_dvbscale,
+    &vf_info_dvbscale,
 
     // &vf_info_cropdetect,
 
-    // &vf_info_test,
+    &vf_info_test,
 
     &vf_info_noise,
 
-    // &vf_info_yvu9,
+    &vf_info_yvu9,
 
-    // &vf_info_eq,
+    &vf_info_eq,
 
-    // &vf_info_eq2,
+    &vf_info_eq2,
 
     &vf_info_gradfun,
 
@@ -58,13 +58,13 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_dint,
 
-    // &vf_info_1bpp,
+    &vf_info_1bpp,
 
-    // &vf_info_2xsai,
+    &vf_info_2xsai,
 
     &vf_info_unsharp,
 
-    // &vf_info_swapuv,
+    &vf_info_swapuv,
 
     // &vf_info_il,
 
@@ -82,9 +82,9 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_field,
 
-    // &vf_info_denoise3d,
+    &vf_info_denoise3d,
 
-    // &vf_info_hqdn3d,
+    &vf_info_hqdn3d,
 
     // &vf_info_detc,
 
@@ -98,7 +98,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_ilpack,
 
-    // &vf_info_dsize,
+    &vf_info_dsize,
 
     // &vf_info_decimate,
 
@@ -108,7 +108,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_filmdint,
 
-    // &vf_info_framestep,
+    &vf_info_framestep,
 
     // &vf_info_tile,
 
@@ -116,7 +116,7 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_remove_logo,
 
-    // &vf_info_hue,
+    &vf_info_hue,
 
     &vf_info_spp,
 
@@ -124,33 +124,33 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_fspp,
 
-    // &vf_info_qp,
+    &vf_info_qp,
 
     // &vf_info_mcdeint,
 
-    // &vf_info_yuvcsp,
+    &vf_info_yuvcsp,
 
     // &vf_info_kerndeint,
 
-    // &vf_info_rgbtest,
+    &vf_info_rgbtest,
 
     // &vf_info_phase,
 
     // &vf_info_divtc,
 
-    // &vf_info_harddup,
+    &vf_info_harddup,
 
-    // &vf_info_softskip,
+    &vf_info_softskip,
 
     &vf_info_ass,
 
-    // &vf_info_yadif,
+    &vf_info_yadif,
 
     // &vf_info_blackframe,
 
     &vf_info_ow,
 
-    // &vf_info_fixpts,
+    &vf_info_fixpts,
 
     // &vf_info_stereo3d,
 

@@ -12,6 +12,11 @@ const std::map<std::string, const char*> needed_arguments = {
     {"vo", nullptr},
     {"noise", "20ah:10ut"},
     {"uspp", "1"},
+    {"crop", "13:9:3:3"},
+    {"eq", "20:30"},
+    {"eq2", "1.2:1.1:0.1:1.5"},
+    {"hue", "40:2"},
+    {"yadif", "1"},
 
     // bmovl
 
@@ -19,7 +24,7 @@ const std::map<std::string, const char*> needed_arguments = {
 
     // geq
 
-    // pp
+    {"pp", "de/tn/al/lb"},
 
     // dint
 
@@ -33,13 +38,13 @@ const std::map<std::string, const char*> needed_arguments = {
 
     // perspective
 
-    // dsize
+    {"dsize", "4/3"},
 
     // pullup
 
     // filmdint
 
-    // framestep
+    {"framestep", "i2"},
 
     // tile
 
@@ -47,11 +52,11 @@ const std::map<std::string, const char*> needed_arguments = {
 
     // remove-logo
 
-    // qp
+    {"qp", "qp/2"},
 
     // divtc
 
-    // fixpts
+    {"fixpts", "autostart=-1"},
 };
 // clang-format on
 
