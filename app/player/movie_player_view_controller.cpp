@@ -16,6 +16,7 @@
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
+#include "platform/media/library/media_address.h"
 #include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/app_window.h"
@@ -36,7 +37,8 @@ bool MoviePlayerViewController::isWantedFor(const QString& url) {
     return SettingsStore::isOn("QuickTimePluginOn") && KavendorUtility::quickTimeSupport(url);
 }
 
-MoviePlayerViewController* MoviePlayerViewController::playMovieAtURL(const QString& url, Resume resume) {
+MoviePlayerViewController* MoviePlayerViewController::playMovieAtURL(const QString& address, Resume resume) {
+    const QString url = MediaAddress::resolve(address);
     if (!KavendorUtility::quickTimeSupport(url)) return nullptr;
     if (PlayViewController* other = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController())
         other->closeScreen();

@@ -24,7 +24,7 @@ class MoviePlayerViewController : public ViewController {
     // Whether the user wants this path or address on this screen rather than on the playback screen.
     static bool isWantedFor(const QString& url);
     // Presents it, in place of whatever plays. Null for a name that the system player doesn't take.
-    static MoviePlayerViewController* playMovieAtURL(const QString& url, Resume resume = Resume::no);
+    static MoviePlayerViewController* playMovieAtURL(const QString& address, Resume resume = Resume::no);
     static void closeIfShown();  // for whoever plays something else
 
     double position() const;

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr double localSeconds = 1, remoteSeconds = 10;  // read ahead for each track
-constexpr double uneven = 4;                            // times as much for one, while the other has nothing
+constexpr double uneven = 4;                            // times as much of the pictures, while there is no sound
 constexpr size_t mostBytes = 48 << 20, packetOverhead = 256;
 
 // QuickTime's timed text: the length, the words, then styles.
@@ -59,20 +59,17 @@ void MoviePipeline::becomeReady(Lane& lane) {
 
 bool MoviePipeline::hasReadEnough(double share) const {
     const double wanted = share * (request.address.starts_with('/') ? localSeconds : remoteSeconds);
-    bool all = true;
-    for (const Lane* lane : {&video, &audio}) {
-        if (!lane->isUsed()) continue;
-        if (lane->waitingSeconds() > uneven * wanted) return true;
-        all = all && lane->waitingSeconds() >= wanted;
-    }
-    return all || double(waitingBytes) > share * mostBytes;
+    if (video.waitingSeconds() > uneven * wanted || double(waitingBytes) > share * mostBytes) return true;
+    // Sound may pile up further: a decoder holds several pictures back, and in a slide show those are minutes.
+    const auto isFull = [wanted](const Lane& lane) { return !lane.isUsed() || lane.waitingSeconds() >= wanted; };
+    return isFull(video) && isFull(audio);
 }
 
 libav::Packet MoviePipeline::takePacket(Lane& lane) {
     libav::Packet packet = std::move(lane.packets.front().packet);
     lane.packets.pop_front();
     if (packet) waitingBytes -= size_t(packet->size) + packetOverhead;
-    if (!hasReadEnough(0.6)) wakeReader.notify_one();  // not for every packet
+    if (lane.packets.empty() || !hasReadEnough(0.6)) wakeReader.notify_one();  // not for every packet
     return packet;
 }
 
@@ -115,7 +112,10 @@ void MoviePipeline::readPackets(Lock& lock) {
         atEnd = !packet;
         if (atEnd && file.hasFailed()) return fail();
         keep(std::move(packet));
-        if (audio.packets.empty() && hasReadEnough()) audio.wake.notify_one();  // it mustn't wait for more
+        if (!hasReadEnough()) continue;
+        // No more comes for now, so neither track may wait for the other.
+        if (audio.packets.empty()) audio.wake.notify_one();
+        if (video.isUsed() && video.packets.empty()) becomeReady(video);
     }
 }
 

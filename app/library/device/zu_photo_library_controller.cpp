@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 
+#include "app/player/movie_player_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 
@@ -48,4 +49,8 @@ void ZuPhotoLibraryController::fillCell(FileCell& cell, const FileEntry& entry) 
     cell.setDetail(QDateTime::fromSecsSinceEpoch(entry.date).toString("yyyy-MM-dd HH:mm:ss"));
     cell.setAccessory(Accessory::None);
     offerAddToPlaylist(cell, entry);
+}
+
+void ZuPhotoLibraryController::openFile(const FileEntry& file) {
+    if (!MoviePlayerViewController::playMovieAtURL(file.path)) play({file});
 }

@@ -13,7 +13,7 @@ class ZuPhotoLibraryController : public DeviceListViewController {
 
   protected:
     void viewDidLoad() override;
-    void openFile(const FileEntry& file) override { play({file}); }
+    void openFile(const FileEntry& file) override;
     void fillCell(FileCell& cell, const FileEntry& entry) override;
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override { return {{entry.name, entry.path}}; }
 

@@ -35,6 +35,7 @@ QString placeOf(const QString& path) {
 
 void openPlayer(const PlayRequest& request) {
     const QString url = request.playlist.value(request.index);
+    if (MediaAddress::isCameraVideo(url) && MoviePlayerViewController::playMovieAtURL(url)) return;
     if (Paths::isLocal(url) && MoviePlayerViewController::isWantedFor(url))
         MoviePlayerViewController::playMovieAtURL(url, MoviePlayerViewController::Resume::yes);
     else

@@ -71,6 +71,18 @@ TEST(MoviePlayerTest, ShowsThePictureThatFfmpegHasThere) {
     }
 }
 
+TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
+    for (const char* name : {"convert/slides.mp4", "convert/short_sound.mp4"}) {
+        SCOPED_TRACE(name);
+        Watched movie({.address = media + name});
+        ASSERT_TRUE(movie.showsOne());
+        movie.player.setPaused(false);
+        ASSERT_TRUE(touch::waitFor([&] { return movie.player.position() > 1; }, patience));
+        movie.player.seek(39.5);
+        EXPECT_TRUE(movie.playsToTheEnd());
+    }
+}
+
 libav::Decoder breaksAfterTwentyPictures(const AVStream& stream) {
     libav::Decoder decoder = libav::decoderFor(stream, avcodec_find_decoder(stream.codecpar->codec_id));
     decoder->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
