@@ -6,10 +6,11 @@
 
 namespace {
 
-struct {
+struct Jobs {
     std::mutex mutex;
     std::deque<std::function<void()>> waiting;
-} jobs;
+};
+Jobs& jobs = *new Jobs;  // never freed: the thread sanitizer can't see that the pool has ended by then
 
 void doNext() {
     std::function<void()> job;

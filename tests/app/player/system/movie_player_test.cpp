@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <QFile>
-#include <QProcess>
 #include <QTemporaryDir>
 #include <QThreadPool>
 #include <QtEndian>
@@ -37,11 +36,15 @@ struct Watched {
     bool ended = false, failed = false;
 };
 
+// Not by QProcess, whose way of forking the thread sanitizer doesn't survive.
 QByteArray ffmpeg(const QStringList& arguments) {
-    QProcess program;
-    program.start("ffmpeg", QStringList{"-nostdin", "-v", "error"} + arguments);
-    program.waitForFinished(2 * patience);
-    return program.readAllStandardOutput();
+    FILE* program = popen(qPrintable("ffmpeg -nostdin -v error '" + arguments.join("' '") + '\''), "r");
+    if (!program) return {};
+    QByteArray output;
+    char block[4096];
+    while (const size_t size = fread(block, 1, sizeof block, program)) output.append(block, qsizetype(size));
+    pclose(program);
+    return output;
 }
 
 TEST(MoviePlayerTest, ShowsThePictureThatFfmpegHasThere) {
