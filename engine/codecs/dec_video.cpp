@@ -9,6 +9,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/video_drivers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
@@ -126,6 +127,12 @@ double picture_pts(sh_video_t& sh, double exact, int lag) {
     return sorted;
 }
 
+// Of these containers it is known, so that not even the first reordered pictures get a wrong time.
+bool counts_in_decoding_order(const sh_video_t& sh) {
+    const int format = sh.ds && sh.ds->demuxer ? sh.ds->demuxer->file_format : 0;
+    return format == DEMUXER_TYPE_AVI || format == DEMUXER_TYPE_ASF;
+}
+
 // What the decoder doesn't say of the colours, the container may. Else the size tells: films in high definition have
 // their own matrix.
 void complete_colours(const sh_video_t& sh, mp_image_t& mpi) {
@@ -198,6 +205,7 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
         mpi->fields |= MP_IMGFIELD_TOP_FIRST;
     else if (field_dominance == 1)
         mpi->fields &= ~MP_IMGFIELD_TOP_FIRST;
+    if (mpi->pict_type == AV_PICTURE_TYPE_B && counts_in_decoding_order(*sh)) sh->times_are_in_decoding_order = true;
     // Also where the times of packets are rough: the player only takes them as a hint then.
     sh->pts = picture_pts(*sh, mpi->pts, lag);
     return mpi;

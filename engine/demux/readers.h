@@ -14,6 +14,8 @@ extern const demuxer_desc_t demuxer_desc_mpeg_ty;
 extern const demuxer_desc_t demuxer_desc_tv;
 
 // AVI and ASF
+extern const demuxer_desc_t demuxer_desc_avi;
+extern const demuxer_desc_t demuxer_desc_asf;
 
 // Sound files and RealMedia
 extern const demuxer_desc_t demuxer_desc_audio;

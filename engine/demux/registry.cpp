@@ -24,11 +24,11 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     &demuxer_desc_lavf_preferred,
 
-    // avi
+    &demuxer_desc_avi,
 
     // y4m
 
-    // asf
+    &demuxer_desc_asf,
 
     // nsv
 

@@ -37,13 +37,6 @@ Number at(const uint8_t* bytes) {
     return value;
 }
 
-// Number of the stream that a chunk belongs to, 100 for other chunks.
-int stream_of(uint32_t fourcc) {
-    const char* digits = four(fourcc);
-    auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    return is_digit(digits[0]) && is_digit(digits[1]) ? (digits[0] - '0') * 10 + digits[1] - '0' : 100;
-}
-
 }  // namespace
 
 void print_avih(const MainAVIHeader& header, int level) {
@@ -171,7 +164,7 @@ void print_index(std::span<const AVIINDEXENTRY> rows, int level) {
     unsigned bytes[101] = {}, chunks[101] = {};
     for (size_t i = 0; i < rows.size(); i++) {
         const AVIINDEXENTRY& row = rows[i];
-        int stream = stream_of(row.ckid);
+        int stream = avi_stream_number(row.ckid);
         line(level, "%5d:  %.4s  %4X  %016llX  len:%6d  pos:%7d->%7.3f %7d->%7.3f\n", int(i), four(row.ckid),
              row.dwFlags & 0xFFFF, static_cast<unsigned long long>(row.position()), row.dwChunkLength, bytes[stream],
              double(float(bytes[stream]) * 5.3341868e-5f), chunks[stream],

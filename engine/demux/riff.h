@@ -46,6 +46,12 @@ struct AVIINDEXENTRY {
 static_assert(sizeof(MainAVIHeader) == 56 && sizeof(VideoPropHeader) == 36 && sizeof(VideoFieldDesc) == 32 &&
               sizeof(avisuperindex_chunk) == 32 && sizeof(avistdindex_chunk) == 32 && sizeof(AVIINDEXENTRY) == 16);
 
+// Number of the stream that a chunk belongs to, 100 for other chunks.
+inline int avi_stream_number(uint32_t ckid) {
+    const unsigned tens = (ckid & 0xFF) - '0', ones = (ckid >> 8 & 0xFF) - '0';
+    return tens < 10 && ones < 10 ? int(tens * 10 + ones) : 100;
+}
+
 // They write at `level`; long ones are worth an mp_msg_test() first.
 void print_avih(const MainAVIHeader& header, int level);
 void print_strh(const AVIStreamHeader& header, int level);

@@ -1,0 +1,216 @@
+// AVI files: opening, seeking and switching of tracks.
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
+#include "engine/demux/avi/avi.h"
+#include "engine/demux/byte_window.h"
+#include "engine/demux/readers.h"
+#include "engine/demux/riff_tracks.h"
+#include "engine/demux/seek_points.h"
+
+namespace {
+
+constexpr double PREROLL = 0.2;  // seconds: sound decoders need some frames before theirs is right
+// Tracks that begin further apart are read each by itself. Over a network that costs more than a full queue does.
+constexpr int64_t LOCAL_DISTANCE = 0x100000, REMOTE_DISTANCE = 8 << 20;
+constexpr uint32_t LARGEST_SOUND_CHUNK = 8 << 20;
+constexpr uint32_t AVISF_VIDEO_PALCHANGES = 0x10000;
+
+int avi_check_file(demuxer_t& demuxer) {
+    const uint32_t id = stream_read_dword_le(demuxer.stream);
+    if (id != fourcc("RIFF") && id != fourcc("ON2 ")) return 0;
+    stream_skip(demuxer.stream, 4);
+    const uint32_t form = stream_read_dword_le(demuxer.stream);
+    if (form == fourcc("ON2f")) mp_msg(MSGT_DEMUXER, MSGL_INFO, "ON2 AVI format\n");
+    return form == fourcc("AVI ") || form == fourcc("AVI\x19") || form == fourcc("ON2f") ? DEMUXER_TYPE_AVI : 0;
+}
+
+// Its chunks are pieces of an Ogg file, which needs a reader of its own behind this one.
+bool carries_ogg(const sh_audio_t& sound) {
+    return sound.format == 0x674F || (sound.wf->wFormatTag == 0xFFFE && !sound.av_codec);
+}
+
+// Why FFmpeg's reader makes more of this track; null when it doesn't.
+const char* foreign_trait(const avi_track& track) {
+    if (track.audio) {
+        if (carries_ogg(*track.audio)) return "Ogg inside AVI";
+        return track.audio->av_codec ? nullptr : "unknown sound";
+    }
+    if (!track.video) {
+        const uint32_t type = track.header.fccType;
+        return type == fourcc("mids") || type == fourcc("dats") ? nullptr : "subtitles, or DV in one stream";
+    }
+    const sh_video_t& picture = *track.video;
+    if (!picture.av_codec) return "unknown pictures";
+    if (track.header.dwFlags & AVISF_VIDEO_PALCHANGES) return "a changing palette";
+    if (picture.format == fourcc("VSSH")) return "chunks that aren't frames";
+    const bool plain_bitmap = picture.format == 0 && picture.bih->biHeight > 0 && picture.bih->biBitCount == 24;
+    return picture.av_codec == AV_CODEC_ID_RAWVIDEO && !plain_bitmap ? "a rare layout of pixels" : nullptr;
+}
+
+bool declines_headers(demuxer_t& demuxer, const avi_priv_t& priv) {
+    for (const avi_track& track : priv.tracks)
+        if (const char* why = foreign_trait(track); why && demux_decline(demuxer, why)) return true;
+    if (demuxer.movi_start && std::ranges::any_of(priv.tracks, [](auto& track) { return bool(track.video); }))
+        return false;
+    if (!demux_decline(demuxer, "no picture")) mp_msg(MSGT_DEMUX, MSGL_ERR, "AVI_NI: No video stream found.\n");
+    return true;
+}
+
+bool declines_chunks(demuxer_t& demuxer, avi_priv_t& priv) {
+    if (priv.index.empty() && !add_avi_row(demuxer, priv)) {
+        if (!demux_decline(demuxer, "no chunks"))
+            mp_msg(MSGT_DEMUX, MSGL_ERR, "AVI: Missing video stream!? Contact the author, it may be a bug :(\n");
+        return true;
+    }
+    const auto is_lump = [](const avi_track& track) {
+        return track.audio && track.largest_chunk > LARGEST_SOUND_CHUNK;
+    };
+    return std::ranges::any_of(priv.tracks, is_lump) && demux_decline(demuxer, "all sound in one chunk");
+}
+
+void check_wanted_tracks(demuxer_t& demuxer, const avi_priv_t& priv) {
+    const auto count = int(priv.tracks.size());
+    if (int& id = demuxer.audio->id; id >= 0 && (id >= count || !priv.tracks[id].audio)) {
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "AVI: invalid audio stream ID: %d - ignoring (nosound)\n", id);
+        id = -2;
+    }
+    if (int& id = demuxer.video->id; id >= 0 && (id >= count || !priv.tracks[id].video)) {
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "AVI: invalid video stream ID: %d - ignoring (using default)\n", id);
+        id = -1;
+    }
+}
+
+void announce_tracks(demuxer_t& demuxer, avi_priv_t& priv) {
+    for (int number = 0; avi_track & track : priv.tracks) {
+        if (track.video) {
+            // The player reckons with it how much to read ahead.
+            const double seconds = track.indexed_time() - track.time_at(0);
+            const double rate = seconds > 1 ? double(track.indexed_bytes) / seconds
+                                : demuxer.duration > 0
+                                    ? double(demuxer.movi_end - demuxer.movi_start) / demuxer.duration
+                                    : 0;
+            track.video->i_bps = int(std::clamp<double>(rate, 0, INT_MAX));
+            announce_track(demuxer, number, *track.video);
+        }
+        if (track.audio) announce_track(demuxer, number, *track.audio);
+        number++;
+    }
+    if (!demuxer.audio->sh) mp_msg(MSGT_DEMUX, MSGL_INFO, "AVI: No audio stream found -> no sound.\n");
+}
+
+bool tracks_begin_apart(const demuxer_t& demuxer, const avi_priv_t& priv) {
+    if (!demuxer.audio->sh || !demuxer.video->sh) return false;
+    const auto &sound = priv.tracks[demuxer.audio->id].entries, &picture = priv.tracks[demuxer.video->id].entries;
+    if (sound.empty() || picture.empty()) return false;
+    const int64_t distance = priv.position_of(priv.index[sound[0].row]) - priv.position_of(priv.index[picture[0].row]);
+    return std::abs(distance) > (is_local_file(demuxer.stream) ? LOCAL_DISTANCE : REMOTE_DISTANCE);
+}
+
+demuxer_t* demux_open_hack_avi(demuxer_t& demuxer) {
+    auto& priv = demuxer.priv.make<avi_priv_t>();
+    demuxer.seekable = is_seekable_file(demuxer.stream);
+    const int mode = !demuxer.seekable ? AVI_INDEX_UNREACHABLE : index_file_save.empty() ? index_mode : 2;
+    const avi_layout layout = read_avi_header(demuxer, priv, mode);
+    if (declines_headers(demuxer, priv)) return nullptr;
+    demuxer.start_time = HUGE_VAL;
+    for (const avi_track& track : priv.tracks)
+        if (track.video || track.audio) demuxer.start_time = std::min(demuxer.start_time, track.time_at(0));
+    priv.last_time = demuxer.start_time;
+    build_avi_index(demuxer, priv, layout);
+    if (declines_chunks(demuxer, priv)) return nullptr;
+
+    check_wanted_tracks(demuxer, priv);
+    announce_tracks(demuxer, priv);
+    if (demuxer.seekable && (force_ni || tracks_begin_apart(demuxer, priv))) {
+        mp_msg(MSGT_DEMUX, MSGL_INFO, "%s NON-INTERLEAVED AVI file format.\n", force_ni ? "Forced" : "Detected");
+        read_avi_tracks_apart(demuxer, priv);
+    }
+    return &demuxer;
+}
+
+// Sets the track to its last entry at or before the time, and tells that entry's time.
+double place_track(demuxer_t& demuxer, avi_priv_t& priv, avi_track& track, double time) {
+    time += 0.0005;  // it came as a float
+    while (track.indexed_time() <= time && add_avi_row(demuxer, priv)) continue;
+    const auto later = std::ranges::partition_point(
+        track.entries, [&](const avi_mark& entry) { return track.time_at(entry.units) <= time; });
+    track.next = later == track.entries.begin() ? avi_mark{} : later[-1];
+    return track.time_at(track.next.units);
+}
+
+void resume_at_selected_tracks(const demuxer_t& demuxer, avi_priv_t& priv) {
+    priv.read_row = priv.index.size();
+    for (const demux_stream_t* ds : {demuxer.video, demuxer.audio})
+        if (ds->id >= 0) priv.read_row = std::min(priv.read_row, priv.tracks[ds->id].next.row);
+}
+
+void demux_seek_avi(demuxer_t& demuxer, float x, float audio_delay, int flags) {
+    auto& priv = demuxer.priv.get<avi_priv_t>();
+    double time = seek_target(demuxer, x, flags, priv.last_time);
+    if (demuxer.video->id >= 0) time = place_track(demuxer, priv, priv.tracks[demuxer.video->id], time);
+    if (demuxer.audio->id >= 0)
+        place_track(demuxer, priv, priv.tracks[demuxer.audio->id], time + std::min(audio_delay, 0.f) - PREROLL);
+    priv.last_time = time;
+    resume_at_selected_tracks(demuxer, priv);
+}
+
+int switch_track(demuxer_t& demuxer, avi_priv_t& priv, demux_stream_t& ds, int& number) {
+    const double now = ds.current ? ds.pts : priv.last_time;
+    if (!select_track(ds, number)) return DEMUXER_CTRL_NOTIMPL;
+    if (number >= 0 && demuxer.seekable) {
+        place_track(demuxer, priv, priv.tracks[number], now - PREROLL);
+        resume_at_selected_tracks(demuxer, priv);
+    }
+    return DEMUXER_CTRL_OK;
+}
+
+int demux_avi_control(demuxer_t& demuxer, int command, void* argument) {
+    auto& priv = demuxer.priv.get<avi_priv_t>();
+    switch (command) {
+        case DEMUXER_CTRL_GET_PERCENT_POS:
+            return answer_percent(demuxer, priv.last_time, argument);
+        case DEMUXER_CTRL_SWITCH_AUDIO:
+            return switch_track(demuxer, priv, *demuxer.audio, *static_cast<int*>(argument));
+        case DEMUXER_CTRL_SWITCH_VIDEO:
+            return switch_track(demuxer, priv, *demuxer.video, *static_cast<int*>(argument));
+        case DEMUXER_CTRL_CORRECT_PTS:  // in the order of decoding, which the decoding front end sorts out
+            return DEMUXER_CTRL_OK;
+        default:
+            return DEMUXER_CTRL_NOTIMPL;
+    }
+}
+
+constexpr demuxer_desc_t way_of_reading(const char* info, const char* name, int (*fill)(demuxer_t&, demux_stream_t&)) {
+    return {
+        .info = info,
+        .name = name,
+        .shortdesc = "AVI",
+        .author = "",
+        .comment = "AVI files, including non interleaved files",
+        .type = DEMUXER_TYPE_AVI,
+        .safe_check = 1,
+        .check_file = avi_check_file,
+        .fill_buffer = fill,
+        .open = demux_open_hack_avi,
+        .seek = demux_seek_avi,
+        .control = demux_avi_control,
+    };
+}
+
+constexpr demuxer_desc_t demuxer_desc_avi_ni =
+    way_of_reading("AVI demuxer, non-interleaved", "avini", demux_avi_fill_buffer_ni);
+constexpr demuxer_desc_t demuxer_desc_avi_nini =
+    way_of_reading("AVI demuxer, non-interleaved and no index", "avinini", demux_avi_fill_buffer_ni);
+
+}  // namespace
+
+void read_avi_tracks_apart(demuxer_t& demuxer, const avi_priv_t& priv) {
+    const bool finds_rows_on_the_way = priv.head.position >= 0 && !priv.index_is_whole;
+    demuxer.type = finds_rows_on_the_way ? DEMUXER_TYPE_AVI_NINI : DEMUXER_TYPE_AVI_NI;
+    demuxer.desc = finds_rows_on_the_way ? &demuxer_desc_avi_nini : &demuxer_desc_avi_ni;
+}
+
+const demuxer_desc_t demuxer_desc_avi = way_of_reading("AVI demuxer", "avi", demux_avi_fill_buffer);
