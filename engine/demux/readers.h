@@ -26,6 +26,7 @@ extern const demuxer_desc_t demuxer_desc_realaudio;
 extern const m_option_t demux_rawaudio_opts[];
 
 // Matroska and QuickTime
+extern const demuxer_desc_t demuxer_desc_matroska;
 
 // Ogg and older containers
 

@@ -36,7 +36,7 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // smjpeg
 
-    // mkv
+    &demuxer_desc_matroska,
 
     &demuxer_desc_realaudio,
 

@@ -22,6 +22,12 @@ double seek_target(const demuxer_t& demuxer, float x, int flags, double now) {
     return std::max(target, start);
 }
 
+int percent_by_time(const demuxer_t& demuxer, double now, int& percent) {
+    if (demuxer.duration <= 0) return DEMUXER_CTRL_DONTKNOW;
+    percent = int(std::clamp((now - demuxer.start_time) / demuxer.duration, 0.0, 1.0) * 100);
+    return DEMUXER_CTRL_OK;
+}
+
 void key_index::add(seek_point point) {
     if (!std::isfinite(point.time)) return;
     if (points_.empty() || point.time > points_.back().time) return points_.push_back(point);

@@ -10,6 +10,9 @@
 // `now` is the time stamp of the packet read last; the queues have forgotten it by then.
 double seek_target(const demuxer_t& demuxer, float x, int flags, double now);
 
+// The answer to DEMUXER_CTRL_GET_PERCENT_POS, by the same.
+int percent_by_time(const demuxer_t& demuxer, double now, int& percent);
+
 struct seek_point {
     double time;  // a time stamp, in seconds
     int64_t pos;  // whatever finds it again: a position in the file, a row of a table

@@ -53,10 +53,7 @@ int demux_real_control(demuxer_t& demuxer, int command, void* argument) {
     const double time = demuxer.priv.get<real_demux_state_t>().last_time;
     switch (command) {
         case DEMUXER_CTRL_GET_PERCENT_POS:
-            if (demuxer.duration <= 0) return DEMUXER_CTRL_DONTKNOW;
-            *static_cast<int*>(argument) =
-                int(std::clamp((time - demuxer.start_time) / demuxer.duration, 0.0, 1.0) * 100);
-            return DEMUXER_CTRL_OK;
+            return percent_by_time(demuxer, time, *static_cast<int*>(argument));
         case DEMUXER_CTRL_SWITCH_AUDIO:
             return switch_track(demuxer, demuxer.audio, demuxer.a_streams, *static_cast<int*>(argument));
         case DEMUXER_CTRL_SWITCH_VIDEO:

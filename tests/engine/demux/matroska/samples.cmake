@@ -1,0 +1,5 @@
+set(short -f lavfi -i testsrc2=s=64x64:r=25:d=4 -f lavfi -i sine=r=16000:d=4 -g 20)
+sample(matroska/windows.mkv ${short} -c:v msmpeg4v2 -c:a adpcm_ima_wav)
+sample(matroska/lossless.mkv ${short} -c:v mpeg4 -c:a flac)
+sample(matroska/xiph.mkv ${short} -c:v libtheora -c:a libvorbis)
+sample(matroska/wavpack.mka -f lavfi -i sine=r=16000:d=4 -ac 3 -c:a wavpack)
