@@ -11,6 +11,7 @@
 #include "app/data/settings_store.h"
 #include "app/launch/menu_entries.h"
 #include "app/network/downloads/download_queue.h"
+#include "app/playback/cast/chromecast_device_controller.h"
 #include "app/playback/picture/video_surface.h"
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/play_view_controller.h"
@@ -85,6 +86,7 @@ void Application::launch(const QStringList& addresses) {
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
     start_engine(engineArguments());
     play(addresses);
+    MainThread::post(this, [] { ChromecastDeviceController::shared().performScan(true); });
 }
 
 void Application::open(const QStringList& addresses) {

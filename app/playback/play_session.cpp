@@ -174,7 +174,7 @@ void PlaySession::switchTo(Way way, double position) {
     if (isClosing_ || request_.playlist.isEmpty()) return;
     updateMoviePosition();  // the other way may never get there
     delayed_.cancel("failed");
-    if (movieLoadedDone_) tracksBefore_ = tracks_;
+    if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
     movieLoadedDone_ = false;
     opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;

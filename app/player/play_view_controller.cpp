@@ -13,6 +13,7 @@
 #include "app/player/film_caption.h"
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/now_playing_bar.h"
+#include "app/player/output/play_output.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -67,6 +68,8 @@ void PlayViewController::comeBack() {
 PlayViewController::PlayViewController() : ViewController(VesmiraAppDelegate::sharedAppDelegate()) {}
 
 PlayViewController::~PlayViewController() {
+    session_.disconnect(this);
+    output_.reset();
     if (isPictureLent()) lendPicture(nullptr);
 }
 
@@ -111,6 +114,7 @@ void PlayViewController::viewDidLoad() {
     runInBackground(this, canLockRotation, [this](bool turns) { controls_->setTurns(turns); });
 
     connectSession();
+    output_ = std::make_unique<PlayOutput>(*this);
     service_ = std::make_unique<MediaPlayerService>(session_);
     connect(service_.get(), &MediaPlayerService::raiseRequested, this, &PlayViewController::comeBack);
     connect(service_.get(), &MediaPlayerService::openRequested, this,
@@ -205,7 +209,8 @@ void PlayViewController::lendPicture(QWidget* borrower) {
         part->setHidden(hidden);
     }
     placePicture();
-    if (borrower) playbackChanged();  // it is seen there, wherever this screen is
+    if (!borrower && nowPlaying_) playerView_->stopUpdateSreen();
+    if (!session_.isClosed()) playbackChanged();  // a borrower shows it, wherever this screen is
 }
 
 void PlayViewController::placePicture() {
@@ -312,6 +317,7 @@ void PlayViewController::close() {
     delayed_.cancelAll();
     awake_.reset();
     playerView_->stopUpdateSreen();
+    output_.reset();
     if (isPictureLent()) lendPicture(nullptr);
     if (popController_) popController_->dismiss();
     if (question_) question_->dismiss();

@@ -22,6 +22,7 @@ class MediaPlayerService;
 class NowPlayingBar;
 class PlayerControls;
 class PlayerView;
+class PlayOutput;
 class Popover;
 class QWindow;
 class StepPanel;
@@ -59,6 +60,7 @@ class PlayViewController : public ViewController {
     // when that view changes its size, and with null before it goes; closing takes them back too.
     void lendPicture(QWidget* borrower);
 
+    PlayOutput* output() const { return output_.get(); }  // null once it has closed
     PlayerControls* controls() const { return controls_; }
     PlayerView* playerView() const { return playerView_; }
     SubtitleLabel* subtitleLabel() const { return subtitleImageView_; }
@@ -124,6 +126,8 @@ class PlayViewController : public ViewController {
     void escape();
     void askToDelete();
     void lockScreen();
+    void sharePhoto();
+    void showGrid(const QImage& sharedImage);
     void hardwareSwitch();
     void rePlay();
     void updateConvertInfo();
@@ -142,6 +146,7 @@ class PlayViewController : public ViewController {
 
     PlaySession session_;
     std::unique_ptr<MediaPlayerService> service_;
+    std::unique_ptr<PlayOutput> output_;
 
     // What the user has set
     bool allowPauseTouchGesture_ = true;

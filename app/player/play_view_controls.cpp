@@ -4,6 +4,7 @@
 #include "app/convert/background_conversion.h"
 #include "app/data/kv_player_helper.h"
 #include "app/playback/picture/player_view.h"
+#include "app/player/output/output_view_controller.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/panels/loop_mode_view_controller.h"
 #include "app/player/panels/step_panel.h"
@@ -52,6 +53,10 @@ void PlayViewController::connectControls() {
         const auto change = [this](PictureAspect aspect) { playerView_->setAspectRadio(aspect); };
         showPopover(new AspectRadioViewController(change), controls_->ratioButton);
     });
+    on(c.tvoutButton, [this] {
+        if (output_) showPopover(new OutputViewController(*output_), controls_->tvoutButton);
+    });
+    on(c.shareButton, &PlayViewController::sharePhoto);
     on(c.repeatModeButton, [this] { showPopover(new LoopModeViewController, controls_->repeatModeButton); });
 
     // Nobody wants them to go in the middle of what he does.
@@ -78,7 +83,8 @@ void PlayViewController::connectControls() {
 void PlayViewController::disableControlButton() {
     for (Button* button : controls_->buttons()) button->setEnabled(false);
     // Whoever waits for a film can always give up, or take another one.
-    for (Button* button : {controls_->closeButton, controls_->moreInfoButton}) button->setEnabled(true);
+    for (Button* button : {controls_->closeButton, controls_->moreInfoButton, controls_->tvoutButton})
+        button->setEnabled(true);
     enableSteps();
 }
 
@@ -92,6 +98,7 @@ void PlayViewController::enableControlButton() {
     enableSteps();
     const Capabilities can = session_.capabilities();
     controls_->ratioButton->setEnabled(can.picture && !session_.isAudioOnly());
+    controls_->shareButton->setEnabled(can.picture && !session_.isAudioOnly());
     controls_->audioTrackButton->setEnabled(can.tracks);
     controls_->videoTrackButton->setEnabled(can.tracks || can.speed);
     controls_->deleteButton->setEnabled(Paths::isLocal(url()));

@@ -41,6 +41,9 @@ PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), sim
     ccSubtitleButton = addButton("subtitles", "Subtitle");
     deleteButton = addButton("delete", "Delete");
     hardwareButton = addButton("hardware", "Switch Hardware or Software Decoding");
+    tvoutButton = addButton("external-screen", "TV Out");
+    shareButton = addButton("share", "Share");
+    shareButton->setAccessibleDescription(localized("Share screen to facebook twitter"));
     playPauseButton->setIconSize(36);
 
     seekView = new PlaySeekView(this);
@@ -68,7 +71,7 @@ Button* PlayerControls::addButton(const char* icon, const char* name) {
 QList<Button*> PlayerControls::buttons() const {
     return {closeButton,      moreInfoButton,   playPauseButton, backButton,       forwardButton, prevButton,
             nextButton,       playlistButton,   airplayButton,   repeatModeButton, ratioButton,   videoTrackButton,
-            audioTrackButton, ccSubtitleButton, deleteButton,    hardwareButton};
+            audioTrackButton, ccSubtitleButton, deleteButton,    hardwareButton,   tvoutButton,   shareButton};
 }
 
 bool PlayerControls::isAtSide(const QWidget* button) const {
@@ -105,6 +108,7 @@ void PlayerControls::setOffersHardware(bool offers) {
 QList<QWidget*> PlayerControls::useful(QList<QWidget*> views) const {
     if (!turns_) views.removeOne(airplayButton);
     if (!offersHardware_) views.removeOne(hardwareButton);
+    if (simple_) views.removeOne(shareButton);
     return views;
 }
 
@@ -193,7 +197,8 @@ void PlayerControls::layoutSimple() {
         placeColumn(rect.adjusted(0, 6, 0, -6), views);
     };
     placeSide(Panel::left, useful({playlistButton, airplayButton, repeatModeButton, ratioButton}));
-    placeSide(Panel::right, useful({videoTrackButton, audioTrackButton, ccSubtitleButton, hardwareButton}));
+    placeSide(Panel::right,
+              useful({videoTrackButton, audioTrackButton, ccSubtitleButton, tvoutButton, hardwareButton}));
 }
 
 void PlayerControls::layoutClassic() {
@@ -211,9 +216,10 @@ void PlayerControls::layoutClassic() {
     place(Panel::bottom, bottom);
     movieTitleLabel->setGeometry(bottom.adjusted(margin, 8, -margin, 28 - bottomHeight));
     seekView->setGeometry(bottom.left() + margin, bottom.top() + 28, bottom.width() - 2 * margin, measure::touch);
-    const QList<QWidget*> functions = useful({hardwareButton, repeatModeButton, airplayButton, ratioButton,
-                                              videoTrackButton, audioTrackButton, ccSubtitleButton});
-    const int rowTop = bottom.top() + 72, functionsWidth = int(functions.size()) * 56;
+    const QList<QWidget*> functions =
+        useful({hardwareButton, repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton,
+                ccSubtitleButton, tvoutButton, shareButton});
+    const int rowTop = bottom.top() + 72, functionsWidth = qMin(int(functions.size()) * 56, bottom.width() - 160);
     volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
     volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 72),
                             measure::touch);
@@ -241,7 +247,7 @@ void PlayerControls::layoutSmall() {
     const QList<QWidget*> transport{prevButton, backButton, playPauseButton, forwardButton, nextButton};
     const int rowHeight = 52;
     const bool oneRow = width() >= 13 * measure::touch;
-    const int rows = oneRow ? 1 : hidesFloatView() ? 2 : 3;
+    const int rows = (oneRow ? 1 : 2) + (hidesFloatView() ? 0 : 1);
     const int bottomHeight = measure::touch + rows * rowHeight + 8;
     const QRect bottom(0, height() - bottomHeight, width(), bottomHeight);
     place(Panel::bottom, bottom, 0);
@@ -251,14 +257,11 @@ void PlayerControls::layoutSmall() {
     const auto row = [&](int index) {
         return QRect(4, bottom.top() + measure::touch + index * rowHeight, width() - 8, rowHeight);
     };
+    QList<QWidget*> more = useful({airplayButton, hardwareButton, tvoutButton, shareButton, deleteButton});
     if (oneRow) {
         // What plays stays in the middle, whatever stands beside it.
-        QList<QWidget*> left{ratioButton, audioTrackButton, ccSubtitleButton};
-        QList<QWidget*> right{videoTrackButton, repeatModeButton, playlistButton};
-        if (!hidesFloatView()) {
-            left = useful({airplayButton, hardwareButton}) + left;
-            right.append(deleteButton);
-        }
+        const QList<QWidget*> left{ratioButton, audioTrackButton, ccSubtitleButton};
+        const QList<QWidget*> right{videoTrackButton, repeatModeButton, playlistButton};
         const QRect whole = row(0);
         const int side = whole.width() * 4 / 13;
         placeRow(whole.adjusted(0, 0, side - whole.width(), 0), left);
@@ -267,8 +270,9 @@ void PlayerControls::layoutSmall() {
     } else {
         placeRow(row(0), transport);
         placeRow(row(1), {ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton, repeatModeButton});
-        if (!hidesFloatView()) placeRow(row(2), useful({playlistButton, airplayButton, hardwareButton, deleteButton}));
+        more.prepend(playlistButton);
     }
+    if (!hidesFloatView()) placeRow(row(rows - 1), more);
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
 }
 

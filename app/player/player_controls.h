@@ -31,6 +31,8 @@ class PlayerControls : public View {
     Button* ccSubtitleButton;
     Button* deleteButton;
     Button* hardwareButton;  // between the system player and the engine, for items that have the choice
+    Button* tvoutButton;
+    Button* shareButton;
     PlaySeekView* seekView;
     Slider* volumeView;
     Label* movieTitleLabel;

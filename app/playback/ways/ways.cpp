@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/playback/ways/cast_playback.h"
 #include "app/playback/ways/engine_playback.h"
 #include "app/playback/ways/hybrid_playback.h"
 #include "app/playback/ways/system_playback.h"
@@ -21,6 +22,7 @@ Playback* make(QObject* parent) {
 
 // The first that suits an item plays it. The engine takes anything, and stays last.
 constexpr Row ways[] = {
+    {Way::cast, CastPlayback::takes, make<CastPlayback>},
     {Way::hybrid, [](const PlayItem& item) { return item.currentConvertIndex == ConvertMethod::hybrid; },
      make<HybridPlayback>},
     {Way::system, systemPlayerTakes, make<SystemPlayback>},

@@ -10,6 +10,7 @@ enum class Way {
     system,
     mixed,
     hybrid,
+    cast,
 };
 
 Way chooseWay(const PlayItem& item);

@@ -1,0 +1,95 @@
+#include "app/playback/cast/chromecast_device_controller.h"
+
+#include <QCoreApplication>
+
+#include "app/data/settings_store.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/alert.h"
+
+namespace {
+
+using Failure = CastDeviceManager::Failure;
+
+QString descriptionOf(Failure failure) {
+    if (failure == Failure::unreachable) return localized("%1 doesn't answer. See that it is on and in this network.");
+    if (failure == Failure::refused) return localized("%1 refused to start its player.");
+    return localized("The connection to %1 was lost.");
+}
+
+}  // namespace
+
+ChromecastDeviceController& ChromecastDeviceController::shared() {
+    static auto* controller = new ChromecastDeviceController;
+    return *controller;
+}
+
+ChromecastDeviceController::ChromecastDeviceController() : QObject(qApp) {
+    connect(&deviceManager_, &CastDeviceManager::applicationConnected, this, &ChromecastDeviceController::changed);
+    connect(&deviceManager_, &CastDeviceManager::disconnected, this, [this](Failure failure) {
+        if (failure != Failure::none) showError(descriptionOf(failure).arg(friendlyName(*selectedDevice_)));
+        deviceDisconnected(failure == Failure::none);
+    });
+}
+
+QString ChromecastDeviceController::friendlyName(const Device& device) {
+    const QString name = device.text.value("fn");
+    return name.isEmpty() ? device.name : name;
+}
+
+void ChromecastDeviceController::showError(const QString& description) {
+    (new Alert(localized("Error"), description, {localized("OK")}))->show();
+}
+
+void ChromecastDeviceController::performScan(bool scans) {
+    deviceScanner_ = scans ? std::make_unique<ServiceBrowser>("_googlecast._tcp") : nullptr;
+    if (scans) connect(deviceScanner_.get(), &ServiceBrowser::changed, this, &ChromecastDeviceController::changed);
+    emit changed();
+}
+
+QList<ChromecastDeviceController::Device> ChromecastDeviceController::devices() const {
+    return deviceScanner_ ? deviceScanner_->services() : QList<Device>();
+}
+
+void ChromecastDeviceController::chooseDevice(QWidget* sender) {
+    if (selectedDevice_) return offerDisconnecting(sender);
+    const QList<Device> offered = devices();  // others may come and go while the sheet shows
+    QStringList names;
+    for (const Device& device : offered) names << friendlyName(device);
+    auto* sheet = new ActionSheet(localized("Connect to Device"), names << localized("Cancel"), int(offered.size()));
+    connect(sheet, &ActionSheet::chosen, this, [this, offered](int button) {
+        if (button >= 0 && button < offered.size()) connectToDevice(offered[button]);
+    });
+    sheet->show(sender);
+}
+
+void ChromecastDeviceController::offerDisconnecting(QWidget* sender) {
+    QStringList buttons{localized("Disconnect"), localized("Cancel")};
+    if (const QString& title = deviceManager_.mediaControlChannel().title(); !title.isEmpty()) buttons.prepend(title);
+    const int cancel = int(buttons.size()) - 1, leave = cancel - 1;
+    auto* sheet =
+        new ActionSheet(localized("Casting to %1").arg(friendlyName(*selectedDevice_)), buttons, cancel, leave);
+    connect(sheet, &ActionSheet::chosen, this, [this, leave](int button) {
+        if (button == leave) disconnectFromDevice();
+    });
+    sheet->show(sender);
+}
+
+void ChromecastDeviceController::connectToDevice(const Device& device) {
+    disconnectFromDevice();
+    selectedDevice_ = device;
+    deviceManager_.connectTo(device.address, device.port, SettingsStore::text("CastReceiverApplication"));
+    emit changed();
+}
+
+void ChromecastDeviceController::disconnectFromDevice() {
+    if (!selectedDevice_) return;
+    deviceManager_.leave();
+    deviceDisconnected(false);
+}
+
+void ChromecastDeviceController::deviceDisconnected(bool byReceiver) {
+    selectedDevice_.reset();
+    chromecast_out = false;
+    emit didDisconnect(byReceiver);
+    emit changed();
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "platform/net/cast/cast_device_manager.h"
+#include "platform/net/service_browser.h"
+
+// Finds cast receivers, lets the user choose one, holds the connection to it and tells the user what goes wrong with
+// it. There is one for the whole application. Main thread.
+class ChromecastDeviceController : public QObject {
+    Q_OBJECT
+  public:
+    using Device = ServiceBrowser::Service;
+
+    static ChromecastDeviceController& shared();
+    static QString friendlyName(const Device& device);
+    static void showError(const QString& description);
+
+    void performScan(bool scans);
+    QList<Device> devices() const;
+
+    void chooseDevice(QWidget* sender);  // or, with one chosen, offers to disconnect
+    void connectToDevice(const Device& device);
+    void disconnectFromDevice();
+    const std::optional<Device>& selectedDevice() const { return selectedDevice_; }  // also while it connects
+    bool isConnected() const { return deviceManager_.isConnected(); }
+    bool isMediaControlChannelOn() const { return deviceManager_.isApplicationOn(); }
+    CastDeviceManager& deviceManager() { return deviceManager_; }
+
+    bool chromecast_out = false;  // items that the receiver can play go there; off with each disconnection
+
+  signals:
+    void changed();                       // the devices, the chosen one or its connection
+    void didDisconnect(bool byReceiver);  // byReceiver: in good order, but not by us
+
+  private:
+    ChromecastDeviceController();
+    void offerDisconnecting(QWidget* sender);
+    void deviceDisconnected(bool byReceiver);
+
+    std::unique_ptr<ServiceBrowser> deviceScanner_;
+    CastDeviceManager deviceManager_;
+    std::optional<Device> selectedDevice_;
+};

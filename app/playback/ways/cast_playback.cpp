@@ -1,0 +1,111 @@
+#include "app/playback/ways/cast_playback.h"
+
+#include "app/data/kavendor_utility.h"
+#include "app/playback/cast/chromecast_device_controller.h"
+#include "platform/foundation/keep_awake.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+#include "platform/net/file_server.h"
+
+namespace {
+
+constexpr quint16 usualPort = 55555;
+
+ChromecastDeviceController& controller() {
+    return ChromecastDeviceController::shared();
+}
+
+}  // namespace
+
+bool CastPlayback::canPlay(const PlayItem& item) {
+    return KavendorUtility::isChromecastType(item.url) && item.currentConvertIndex != ConvertMethod::hybrid;
+}
+
+bool CastPlayback::takes(const PlayItem& item) {
+    return controller().chromecast_out && canPlay(item);
+}
+
+CastPlayback::CastPlayback(QObject* parent)
+    : Playback(parent), channel_(controller().deviceManager().mediaControlChannel()) {
+    connect(&channel_, &CastMediaChannel::statusChanged, this, &CastPlayback::statusChanged);
+    connect(&channel_, &CastMediaChannel::ended, this, &CastPlayback::mediaEnded);
+    connect(&controller(), &ChromecastDeviceController::didDisconnect, this, &CastPlayback::comeBack);
+}
+
+CastPlayback::~CastPlayback() {
+    CastPlayback::stop();
+}
+
+void CastPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+    stop();
+    item_ = item;
+    isOpen_ = true;
+    paused_ = adjustments.paused;
+    const QString type = item.url.endsWith(".mp4", Qt::CaseInsensitive) ? "video/mp4" : "video/webm";
+    const QUrl url = Paths::isLocal(item.url) ? serve(type) : QUrl(item.url).adjusted(QUrl::RemoveUserInfo);
+    if (url.isEmpty()) return delayed_.after(0, "failed", [this] { mediaEnded(CastMediaChannel::End::failed); });
+    channel_.load({.url = url, .mimeType = type, .startTime = position, .autoPlay = !paused_});
+}
+
+QUrl CastPlayback::serve(const QString& mimeType) {
+    for (const quint16 port : {usualPort, quint16(0)}) {  // the Wi-Fi transfer may have the usual one
+        httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), port);
+        if (httpServer_->port() == 0) continue;
+        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
+        return httpServer_->url(controller().deviceManager().ownAddress());
+    }
+    return {};
+}
+
+void CastPlayback::stop() {
+    if (!std::exchange(isOpen_, false)) return;
+    isLoaded_ = false;
+    delayed_.cancelAll();
+    channel_.stop();
+    httpServer_.reset();
+    awake_.reset();
+}
+
+void CastPlayback::adjust(const Adjustments& adjustments) {
+    paused_ = adjustments.paused;
+    if (isLoaded_) channel_.setPaused(paused_);
+}
+
+void CastPlayback::seekTo(double position) {
+    channel_.seek(position);
+}
+
+void CastPlayback::statusChanged() {
+    if (!isOpen_) return;
+    if (!std::exchange(isLoaded_, true)) {
+        channel_.setPaused(paused_);  // the user may have changed his mind meanwhile
+        delayed_.every(500, "tick", [this] { emit positionMoved(); });
+        emit loaded();
+    } else if (channel_.isPaused() != paused_) {
+        emit pausedByItself(channel_.isPaused());
+    } else {
+        emit positionMoved();
+    }
+}
+
+void CastPlayback::mediaEnded(CastMediaChannel::End end) {
+    using enum CastMediaChannel::End;
+    if (!isOpen_) return;
+    if (end == finished) {
+        stop();
+        return emit ended();
+    }
+    if (end == failed) {
+        const QString name = ChromecastDeviceController::friendlyName(*controller().selectedDevice());
+        ChromecastDeviceController::showError(localized("%1 can't play this film.").arg(name));
+    }
+    comeBack(end == takenAway);
+}
+
+// Whoever stops a film at the television doesn't want to hear it go on in his pocket.
+void CastPlayback::comeBack(bool paused) {
+    if (!isOpen_) return;
+    controller().chromecast_out = false;
+    if (paused) emit pausedByItself(true);
+    emit handsOver(chooseWay(item_));
+}

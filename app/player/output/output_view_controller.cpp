@@ -1,0 +1,99 @@
+#include "app/player/output/output_view_controller.h"
+
+#include "app/playback/cast/chromecast_device_controller.h"
+#include "app/player/output/play_output.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/screen_mirroring.h"
+
+namespace {
+
+constexpr QSize panelSize(380, 240);
+
+ChromecastDeviceController& castDeviceController() {
+    return ChromecastDeviceController::shared();
+}
+
+bool hasConnection() {
+    return ScreenMirroring::shared().currentExternalScreen() || castDeviceController().isMediaControlChannelOn();
+}
+
+}  // namespace
+
+OutputViewController::OutputViewController(PlayOutput& output) : output_(&output) {
+    setTitle(localized("TV Out"));
+    setPreferredSize(panelSize);
+}
+
+void OutputViewController::viewDidLoad() {
+    table_ = new TableView(TableStyle::Grouped, view());
+    table_->resize(panelSize);
+    table_->setSource(this);
+    connect(output_, &PlayOutput::changed, this, &OutputViewController::reload);
+    reload();
+}
+
+void OutputViewController::viewDidLayout() {
+    table_->setGeometry(view()->rect());
+}
+
+void OutputViewController::reload() {
+    ChromecastDeviceController& cast = castDeviceController();
+    tvoutArray_.clear();
+    for (const QSize mode : ScreenMirroring::shared().availableModes())
+        tvoutArray_.prepend({Target::secondScreen, QString("TV : %1x%2").arg(mode.width()).arg(mode.height())});
+    if (output_->isCastType() && cast.isMediaControlChannelOn())
+        tvoutArray_.append({Target::receiver, "TV : " + localized("Cast Video")});
+    if (!tvoutArray_.isEmpty()) tvoutArray_.prepend({Target::device, "iPad"});
+    table_->reload();
+
+    // A receiver that is connected can always be left.
+    const bool offersCast = cast.selectedDevice() || (output_->isCastType() && !cast.devices().isEmpty());
+    if (offersCast && !castButton_) {
+        castButton_ = new Button("cast", localized("Connect to Device"));
+        connect(castButton_, &Button::tapped, this, [this] { castDeviceController().chooseDevice(castButton_); });
+        setRightItems({castButton_});
+    } else if (!offersCast && castButton_) {
+        setRightItems({});
+        castButton_ = nullptr;
+    }
+    if (castButton_) castButton_->setActive(cast.isMediaControlChannelOn());
+}
+
+OutputViewController::Target OutputViewController::targetInUse() const {
+    if (output_ && output_->isCasting()) return Target::receiver;
+    return output_ && output_->inTvoutMode() ? Target::secondScreen : Target::device;
+}
+
+TableCell* OutputViewController::cellForRow(TableView& table, RowIndex index) {
+    const Row& row = tvoutArray_[index.row];
+    TableCell* cell = table.cell();
+    cell->setStyle(CellStyle::Plain);
+    cell->setText(row.text);
+    cell->setAccessory(Accessory::Check);
+    cell->setChecked(row.target == targetInUse());
+    return cell;
+}
+
+QString OutputViewController::headerText(int) {
+    const ChromecastDeviceController& cast = castDeviceController();
+    if (cast.selectedDevice() && !cast.isMediaControlChannelOn())
+        return localized("Connecting to %1…").arg(ChromecastDeviceController::friendlyName(*cast.selectedDevice()));
+    return hasConnection() ? QString() : localized("No Connection");
+}
+
+QString OutputViewController::footerText(int) {
+    if (hasConnection()) return tvoutArray_.isEmpty() ? localized("Only MP4 and WebM films can be cast.") : QString();
+    return localized(
+               "You can use one of the following ways to stream content to TV:\n1) AirPlay with Mirroring on.\n"
+               "2) HDMI wire + Digital AV Adapter.\n3) VGA wire + Apple VGA Adapter.\n4) Apple Composite AV.\n"
+               "5) Google Chromecast.") +
+           "\n\n" + localized("Tip : For AirPlay, please turn Mirroring on");
+}
+
+void OutputViewController::rowTapped(RowIndex row) {
+    table_->deselect();
+    if (!output_) return;
+    const Target target = tvoutArray_[row.row].target;
+    output_->enableTvout(target == Target::secondScreen);
+    output_->enableChromeCastout(target == Target::receiver);
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QPointer>
+#include <memory>
+
+#include "platform/ui/view.h"
+
+// A second screen, and the one window that fills it. "External" is whatever screen the main window isn't on. Main
+// thread.
+class ScreenMirroring : public QObject {
+    Q_OBJECT
+  public:
+    static ScreenMirroring& shared();  // watches the screens from its first use on
+    // By the names of their connectors: a laptop or tablet with something plugged in, and not the monitors of a desk.
+    static bool leadsToTelevision(const QString& ownScreen, const QString& otherScreen);
+
+    QScreen* currentExternalScreen() const;  // null without one
+    bool hasTelevision() const;
+    QList<QSize> availableModes() const;  // in pixels; only the desktop can switch them, so this is the current one
+
+    View* setupScreenMirroring();  // shows the window, which is black and empty; null without an external screen
+    View* currentMirroringWindow() const { return window_.get(); }
+    void disableScreenMirroring();  // deletes the window with all that is still in it
+
+  signals:
+    void screenDidConnect();
+    void screenDidDisconnect();
+    // Its screen has gone, the main window has moved there, or the user has closed it. Take your views out now.
+    void windowWillGo();
+
+  private:
+    ScreenMirroring();
+    void loseWindow();
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+    QPointer<QScreen> screen_;
+    std::unique_ptr<View> window_;
+};
