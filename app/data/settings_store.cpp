@@ -68,6 +68,12 @@ constexpr Setting settings[] = {
     {"TransferHelpAddress", "", Kept::whenSet},              // where the Wi-Fi transfer page links to for help
     {"CastReceiverApplication", "CC1AD845", Kept::whenSet},  // the player that every receiver has
     {"SharedLinkAddress", "", Kept::whenSet},                // goes with a shared picture
+    {"BrowserSearchAddress", "", Kept::whenSet},             // takes the terms as "q"
+    {"BrowserReachabilityHost", "", Kept::whenSet},          // this and the next two: see DownloadSwitch
+    {"BrowserLocalCheckPage", "", Kept::whenSet},
+    {"BrowserInternalCheckPage", "", Kept::whenSet},
+    {"DropboxAppKey", "", Kept::whenSet},
+    {"DropboxServer", "", Kept::whenSet},  // in place of Dropbox's own
     {"VideoSkipBeginning", "0", Kept::whenSet},
     {"VideoSkipEnding", "0", Kept::whenSet},
 };
@@ -95,6 +101,7 @@ void complete() {
             const QString key = QString::fromLatin1(setting.key);
             if (!map.contains(key)) map.insert(key, defaultOf(setting));
         }
+        if (!map.contains("FtpMode") && map.value("FTPPassive").toString() == u"0") map.insert("FtpMode", "1");
     });
 }
 
@@ -116,6 +123,8 @@ bool isOn(const QString& key) {
 }
 
 bool set(const QString& key, const QVariant& value) {
+    if (key == u"FtpMode")  // the store has this setting under two names
+        return file().setValues({{key, value}, {"FTPPassive", value.toInt() == 1 ? "0" : "1"}});
     return file().setValue(key, value.typeId() == QMetaType::QString ? withoutPassword(value.toString()) : value);
 }
 bool setOn(const QString& key, bool on) {

@@ -2,7 +2,9 @@
 
 #include "app/convert/converting_view_controller.h"
 #include "app/library/playlists/play_list_view_controller.h"
+#include "app/network/downloads/downloading_view_controller.h"
 #include "app/network/sources_view_controller.h"
+#include "app/network/web/browser_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
 #include "app/store/kv_tabs_view_controller.h"
@@ -20,10 +22,14 @@ QList<MenuEntry> menuEntries() {
          }},
         {"Playlists", "playlist", Place::top, true, true,
          [](MenuViewController& menu, QWidget*) { menu.showPane(new PlayListViewController); }},
+        {"Web", "web", Place::top, true, true,
+         [](MenuViewController& menu, QWidget*) { menu.showPane(new BrowserViewController); }},
         {"Store", "store", Place::top, true, false,
          [](MenuViewController& menu, QWidget*) {
              menu.showPane(new KVTabsViewController({new KVMovieViewController, new KVMusicViewController}));
          }},
+        {"Downloader", "downloads", Place::bottom, false, true,
+         [](MenuViewController&, QWidget* button) { DownloadingViewController::presentFrom(button); }},
         {"Wi-Fi", "wifi", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuWIFITransferViewController); }},
         {"Settings", "settings", Place::bottom, false, false,

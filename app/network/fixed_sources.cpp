@@ -3,6 +3,7 @@
 #include "app/library/device/zu_ipod_movie_music_controller.h"
 #include "app/library/device/zu_photo_library_controller.h"
 #include "app/library/local_view_controller.h"
+#include "app/network/web/remote_view_controller.h"
 
 namespace {
 
@@ -22,5 +23,7 @@ QList<FixedSource> localSources() {
 }
 
 QList<FixedSource> remoteSources() {
-    return {};
+    return {
+        {"Open URL", "open-url", make<RemoteViewController>},
+    };
 }

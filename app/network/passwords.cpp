@@ -2,8 +2,10 @@
 
 #include <QMap>
 #include <QStringList>
+#include <QUrl>
 #include <mutex>
 
+#include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 
 namespace {
@@ -49,4 +51,34 @@ std::optional<QString> Passwords::find(const Credentials::Account& account) {
         if (changes.contains(keyOf(account))) return changes.value(keyOf(account));
     }
     return Credentials::password(account);
+}
+
+Credentials::Account Passwords::accountOf(const QString& address) {
+    const QUrl server(withoutPassword(address).section(u'/', 0, 2));  // the rest needn't be escaped
+    const QString port = server.port() < 0 ? QString() : u':' + QString::number(server.port());
+    return {server.scheme(), server.host() + port, server.userName()};
+}
+
+QString Passwords::writtenIn(const QString& address) {
+    const QString bare = withoutPassword(address);
+    if (bare == address) return {};
+    return address.mid(address.indexOf(u':', address.indexOf("://") + 3) + 1, address.size() - bare.size() - 1);
+}
+
+QString Passwords::takeFrom(const QString& address) {
+    const QString password = writtenIn(address);
+    if (!password.isEmpty()) keep(accountOf(address), QUrl::fromPercentEncoding(password.toUtf8()));
+    return withoutPassword(address);
+}
+
+void Passwords::putInto(const QString& address, QObject* owner, std::function<void(const QString& address)> take) {
+    const Credentials::Account account = accountOf(address);
+    if (account.user.isEmpty() || address != withoutPassword(address)) return take(address);
+    const auto complete = [address, account] {
+        const std::optional<QString> password = find(account);
+        if (!password) return address;
+        const qsizetype endOfUser = address.section(u'/', 0, 2).lastIndexOf(u'@');
+        return QString(address).insert(endOfUser, u':' + QString::fromLatin1(QUrl::toPercentEncoding(*password)));
+    };
+    runInBackground(owner, complete, take);
 }

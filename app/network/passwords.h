@@ -1,5 +1,8 @@
 #pragma once
 
+#include <QObject>
+#include <functional>
+
 #include "platform/foundation/credentials.h"
 
 // The credential store for screens, which mustn't wait for it: a change counts at once and is stored in the background.
@@ -9,5 +12,12 @@ void keep(const Credentials::Account& account, const QString& password);
 void forget(const Credentials::Account& account);
 // The desktop may first ask its user: not on the main thread.
 std::optional<QString> find(const Credentials::Account& account);
+
+Credentials::Account accountOf(const QString& address);
+QString writtenIn(const QString& address);  // letter for letter; empty when it has none
+// Keeps the password of an address, if it has one, and gives the address without it.
+QString takeFrom(const QString& address);
+// Hands the address to `take` with the password that was kept for its user, unless `owner` has gone meanwhile.
+void putInto(const QString& address, QObject* owner, std::function<void(const QString& address)> take);
 
 }  // namespace Passwords

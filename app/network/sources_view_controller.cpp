@@ -129,8 +129,8 @@ QWidget* SourcesViewController::headerView(int section) {
 }
 
 QString SourcesViewController::footerText(int section) {
+    if (section == remote && serverArray_.isEmpty()) return localized("Tap + to add a server.");
     if (rowCount(section) > 0) return {};
-    if (section == remote) return localized("Tap + to add a server.");
     return localized("Computers and drives that share files on this network appear here.");
 }
 

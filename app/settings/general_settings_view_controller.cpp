@@ -39,6 +39,10 @@ GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(
     addSection(localized("Web Browser"));
     addInput("Start Page", "BrowserStartPage", "about:blank");
     addInput("Save File To Path", "BrowserDownloadPath", "/");
+    addInput("Search Address", "BrowserSearchAddress", "");
+
+    addSection("Dropbox");
+    addInput("App Key", "DropboxAppKey", "");
 
     addSection(localized("SlideShow"));
     addChoice("Play Each Slide For", "PhotoSlideTime", pickers::slideTime());

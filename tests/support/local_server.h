@@ -9,7 +9,7 @@
 
 class local_server {
   public:
-    local_server(const std::string& kind, const std::string& folder);  // "http", "https" or "ftp"
+    local_server(const std::string& kind, const std::string& folder);  // "http", "ftp", ...
     ~local_server();
     local_server(const local_server&) = delete;
 

@@ -1,11 +1,13 @@
 """File servers on the loopback address for tests, with the faults that real ones have.
 
-servers.py http|https|ftp|smb FOLDER    prints its port, then serves FOLDER until standard input closes
+servers.py http|https|ftp|smb|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
-/error/CODE. Any other path is a file, with ranges. /log tells what was asked.
-FTP: anonymous, or anna:geheim. SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
+/unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /error/CODE.
+Any other path is a file, with ranges. /log tells what was asked.
+FTP: anonymous, anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
+SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
 """
 import base64, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
@@ -19,6 +21,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def log_message(self, *_):
         pass
+
+    def do_HEAD(self):
+        self.send(200 if os.path.exists(folder + self.path) else 404, b"")
 
     def do_GET(self):
         log.append(f"{self.path} {self.headers.get('Range', '-')} {self.headers.get('User-Agent', '-')}\n")
@@ -34,7 +39,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location="/" + name)
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
-        if way not in ("plain", "stall", "drop", "auth"):
+        if way not in ("plain", "stall", "drop", "auth", "unsized", "named"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -50,8 +55,10 @@ class Handler(http.server.BaseHTTPRequestHandler):
             status, headers["Content-Range"] = 206, f"bytes {start}-{size - 1}/{size}"
         if way != "plain":
             headers["Accept-Ranges"] = "bytes"
+        if way == "named":
+            headers["Content-Disposition"] = "attachment; filename=x; filename*=UTF-8''..%2F.%D0%AF%20b.avi"
         file.seek(start)
-        self.send(status, b"", size - start, **headers)
+        self.send(status, b"", -1 if way == "unsized" else size - start, **headers)
         left = {"stall": size // 2, "drop": 300_000}.get(way, size)
         while left > 0 and (piece := file.read(min(left, 65536))):
             left -= len(piece)
@@ -65,7 +72,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def send(self, status, body, length=None, **headers):
         self.send_response(status)
-        self.send_header("Content-Length", str(len(body) if length is None else length))
+        if length != -1:
+            self.send_header("Content-Length", str(len(body) if length is None else length))
         for name, value in headers.items():
             self.send_header(name, value)
         self.end_headers()
@@ -95,13 +103,32 @@ def serve_ftp():
     from pyftpdlib.handlers import FTPHandler
     from pyftpdlib.servers import FTPServer
 
+    class RawHandler(FTPHandler):
+        unicode_errors = "surrogateescape"
+
+        def push(self, text):
+            super(FTPHandler, self).push(text.encode("utf8", self.unicode_errors))
+
+        def ftp_REST(self, line):
+            self.respond("502 No.") if self.username == "old@home" else super().ftp_REST(line)
+
     logging.disable()
     FTPHandler.authorizer = DummyAuthorizer()
     FTPHandler.authorizer.add_anonymous(folder)
     FTPHandler.authorizer.add_user("anna", "geheim", folder)
+    FTPHandler.authorizer.add_user("old@home", "a@b:c/d%41", folder)
     FTPHandler.auth_failed_timeout = 0
-    server = FTPServer(("127.0.0.1", 0), FTPHandler)
+    server = FTPServer(("127.0.0.1", 0), RawHandler)
     return server.address[1], server.serve_forever
+
+
+def serve_dropbox():
+    sys.dont_write_bytecode = True
+    from dropbox_server import Handler
+
+    Handler.folder = folder
+    server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+    return server.server_port, server.serve_forever
 
 
 def serve_smb(home):
@@ -151,7 +178,7 @@ if kind == "smb":
         finally:
             stop()
     sys.exit()
-port, run = serve_ftp() if kind == "ftp" else serve_http()
+port, run = {"ftp": serve_ftp, "dropbox": serve_dropbox}.get(kind, serve_http)()
 threading.Thread(target=run, daemon=True).start()
 print(port, flush=True)
 sys.stdin.read()

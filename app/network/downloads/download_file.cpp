@@ -17,15 +17,17 @@ DownloadFile::DownloadFile(const QString& path, Began began) : file_(path), bega
 }
 
 bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
-    if (from > size_ || (total >= 0 && from > total)) {
-        failure_ = localized("The file on the server has changed. Delete this download and start it again.");
-        return false;
-    }
+    if (from > size_ || (total >= 0 && from > total)) return failAsChanged();
     if (from < size_ && ftruncate(file_.handle(), from) != 0) return fail(errno);
     size_ = from;
     total_ = total;
     began_(total, name);
     return true;
+}
+
+bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
+    if (size_ > 0 && formerTotal > 0 && total >= 0 && total != formerTotal) return failAsChanged();
+    return begin(size_, total < 0 && formerTotal > 0 ? formerTotal : total);
 }
 
 bool DownloadFile::write(const char* bytes, qint64 count) {
@@ -49,6 +51,11 @@ bool DownloadFile::fail(int error) {
     const bool full = error == ENOSPC || error == EDQUOT || error == EFBIG;
     failure_ =
         full ? localized("There is no room left on this disk.") : localized("Nothing can be written to this folder.");
+    return false;
+}
+
+bool DownloadFile::failAsChanged() {
+    failure_ = localized("The file on the server has changed. Delete this download and start it again.");
     return false;
 }
 

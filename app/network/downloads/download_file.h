@@ -16,6 +16,8 @@ class DownloadFile {
     // The server is about to send the file from byte `from` on: size(), or 0 to start anew. `total` is the whole file's
     // length, below 0 when unknown. A new download is renamed if the server has a better name for it.
     bool begin(qint64 from, qint64 total, const QString& name = {});
+    // The same from size() on, unless the file is no longer as long as it was when the first bytes came.
+    bool goOn(qint64 formerTotal, qint64 total);
     bool write(const char* bytes, qint64 count);
 
     // For the queue: after a transport has ended without a failure of its own. Empty when the file is whole.
@@ -24,6 +26,7 @@ class DownloadFile {
 
   private:
     bool fail(int error);
+    bool failAsChanged();
 
     QFile file_;
     const Began began_;

@@ -1,7 +1,5 @@
 #include "app/network/downloads/download_list_store.h"
 
-#include <QUrl>
-
 #include "app/data/kavendor_utility.h"
 #include "app/data/library_paths.h"
 #include "app/network/passwords.h"
@@ -15,13 +13,6 @@ PropertyList& file() {
     return PropertyList::at(KavendorUtility::newConfigFilePath(".Downloading.plist"));
 }
 
-// What `withoutPassword` takes out, less its colon.
-QString passwordIn(const QString& url) {
-    const QString bare = withoutPassword(url);
-    if (bare == url) return {};
-    return url.mid(url.indexOf(u':', url.indexOf("://") + 3) + 1, url.size() - bare.size() - 1);
-}
-
 DownloadRecord read(QVariantMap keys) {
     const QString url = keys.take("FileURL").toString(), oldPassword = keys.take("RemotePassword").toString();
     DownloadRecord record{.downloadType = keys.take("DownloadType").toString(),
@@ -33,7 +24,7 @@ DownloadRecord read(QVariantMap keys) {
     record.fileStatus =
         keys.take("FileStatus").toInt() == FileStatusCompleted ? FileStatusCompleted : FileStatusStopped;
     record.otherKeys = keys;
-    const QString password = oldPassword.isEmpty() ? passwordIn(url) : oldPassword;
+    const QString password = oldPassword.isEmpty() ? Passwords::writtenIn(url) : oldPassword;
     if (!password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(record), password);
     return record;
 }
@@ -85,10 +76,9 @@ void DownloadListStore::removeIf(const std::function<bool(const DownloadRecord&)
 }
 
 Credentials::Account DownloadListStore::accountOf(const DownloadRecord& record) {
-    const QUrl server(record.fileURL.section(u'/', 0, 2));  // the rest needn't be escaped
-    const QString port = server.port() < 0 ? QString() : u':' + QString::number(server.port());
-    return {server.scheme(), server.host() + port,
-            record.remoteUsername.isEmpty() ? server.userName() : record.remoteUsername};
+    Credentials::Account account = Passwords::accountOf(record.fileURL);
+    if (!record.remoteUsername.isEmpty()) account.user = record.remoteUsername;
+    return account;
 }
 
 void DownloadListStore::save() {

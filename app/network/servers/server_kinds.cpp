@@ -1,5 +1,9 @@
 #include "app/network/servers/server_kinds.h"
 
+#include "app/network/dropbox/dropbox_accounts.h"
+#include "app/network/dropbox/dropbox_settings_view_controller.h"
+#include "app/network/dropbox/dropbox_view_controller.h"
+#include "app/network/ftp/ftp_view_controller.h"
 #include "app/network/servers/server_settings_view_controller.h"
 #include "app/network/smb/samba_view_controller.h"
 #include "app/player/smb_refusals.h"
@@ -19,6 +23,10 @@ QList<ServerKind> serverKinds() {
     return {
         {"SAMBA", localized("Windows Host") + " (Samba)", "%1 [SAMBA]", "server", editor, browser<SambaViewController>,
          true, SmbRefusals::mayOpenSavedServer},
+        {"FTP", localized("FTP Host"), "%1 [FTP]", "server", editor, browser<FTPViewController>},
+        {"DROPBOX", "Dropbox", "Dropbox", "cloud", DropboxSettingsViewController::forSaved,
+         browser<DropboxViewController>, false, nullptr,
+         [](const ServerRecord& record) { DropboxAccounts::unlink(record.host); }},
         {"WDWIFI", localized("WD WiFi Storage"), "WD WiFi Storage", "wifi", editor, browser<SambaViewController>, true,
          SmbRefusals::mayOpenSavedServer},
     };

@@ -126,15 +126,16 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
     EXPECT_EQ(changes(show<SkipBeginEndViewController>()),
               (Lines{"Skip Leader: VideoSkipBeginning = \"1\"", "Skip Leader Time: VideoSkipBeginningTime = 77",
                      "Skip Trailer: VideoSkipEnding = \"1\"", "Skip Trailer Time: VideoSkipEndingTime = 77"}));
-    EXPECT_EQ(
-        changes(show<GeneralSettingsViewController>()),
-        (Lines{"Start From Beginning: VideoStartPlace = \"1\"", "Pause In Background: PauseBackground = \"1\"",
-               "Skip Leader and Trailer opens Skip Leader and Trailer", "H/W Decoder: HardwareDecoding = \"0\"",
-               "Hybrid Decoding: HybridDecoding = \"0\"", "Gesture Of Seek: SeekGestureSelect = \"Disabled\"",
-               "Simple Seek Interval: SeekInterval = \"1 MIN\"", "Touch Pause: PauseOfGesture = \"0\"",
-               "Save File To Path: DownloadPath = \"77\"", "FTP Encoding: FTPEncodingKey = \"Western Europe (Mac)\"",
-               "Active Mode: FtpMode = \"1\"", "Start Page: BrowserStartPage = \"77\"",
-               "Save File To Path: BrowserDownloadPath = \"77\"", "Play Each Slide For: PhotoSlideTime = 6"}));
+    EXPECT_EQ(changes(show<GeneralSettingsViewController>()),
+              (Lines{"Start From Beginning: VideoStartPlace = \"1\"", "Pause In Background: PauseBackground = \"1\"",
+                     "Skip Leader and Trailer opens Skip Leader and Trailer", "H/W Decoder: HardwareDecoding = \"0\"",
+                     "Hybrid Decoding: HybridDecoding = \"0\"", "Gesture Of Seek: SeekGestureSelect = \"Disabled\"",
+                     "Simple Seek Interval: SeekInterval = \"1 MIN\"", "Touch Pause: PauseOfGesture = \"0\"",
+                     "Save File To Path: DownloadPath = \"77\"",
+                     "FTP Encoding: FTPEncodingKey = \"Western Europe (Mac)\"", "Active Mode: FTPPassive = \"0\"",
+                     "Active Mode: FtpMode = \"1\"", "Start Page: BrowserStartPage = \"77\"",
+                     "Save File To Path: BrowserDownloadPath = \"77\"", "Search Address: BrowserSearchAddress = \"77\"",
+                     "App Key: DropboxAppKey = \"77\"", "Play Each Slide For: PhotoSlideTime = 6"}));
     auto* skips = show<SkipBeginEndViewController>();
     EXPECT_FALSE(cell(skips, {0, 0})->switchControl()->isEnabled()) << "films start from the beginning now";
     EXPECT_TRUE(cell(skips, {0, 0})->switchControl()->isOn());

@@ -1,0 +1,52 @@
+#include "app/network/downloads/download_cell.h"
+
+#include <QFileInfo>
+#include <QUrl>
+
+#include "app/library/file_list_view_controller.h"
+#include "app/network/ftp/ftp_names.h"
+
+namespace {
+
+QString sizeText(qint64 bytes) {
+    if (bytes > 1 << 20) return QString::asprintf("%.3fM", double(bytes) / (1 << 20));
+    if (bytes > 1 << 10) return QString::asprintf("%.1fKB", double(bytes) / (1 << 10));
+    return QString::number(bytes) + u'B';
+}
+
+QString nameOf(const DownloadRecord& record) {
+    QString name = record.fileURL.section(u'/', -1);
+    if (record.downloadType == u"HTTP") name = QUrl(record.fileURL).fileName();
+    if (record.downloadType == u"FTP") name = FtpNames::decoded(FtpNames::bytesOfStored(name));
+    return name.isEmpty() ? record.filePath.section(u'/', -1) : name;
+}
+
+}  // namespace
+
+DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
+    setHighlights(false);
+    detailLabel()->setTabular(true);
+}
+
+void DownloadCell::showRecord(const DownloadRecord& record) {
+    const bool isCompleted = record.fileStatus == FileStatusCompleted, hasFailed = !record.failure.isEmpty();
+    const qint64 size = isCompleted ? 0 : QFileInfo(record.localFile()).size(), total = record.fileDesiredLen;
+    QString detail = total < 0 ? sizeText(size) : sizeText(size) + u'/' + sizeText(total);
+    if (isCompleted) detail = record.filePath;
+    if (hasFailed) detail = record.failure;
+
+    setIcon(iconOf(record.filePath));
+    setText(nameOf(record));
+    setDetail(detail);
+    detailLabel()->setColor(hasFailed ? ColorRole::Warning : ColorRole::Secondary);
+    detailLabel()->setElide(hasFailed ? Qt::ElideRight : Qt::ElideMiddle);
+    progress_->setVisible(!isCompleted);
+    progress_->setValue(total > 0 ? std::min(1.0, double(size) / double(total)) : 0);
+    setNeedsLayout();
+}
+
+void DownloadCell::layoutContent(const QRect& content) {
+    constexpr int barHeight = 3, belowBar = 7, barRoom = 8;
+    FileCell::layoutContent(progress_->isHidden() ? content : content.adjusted(0, 0, 0, -barRoom));
+    progress_->setGeometry(0, content.height() - belowBar - barHeight, content.width(), barHeight);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "app/library/file_cell.h"
+#include "app/network/downloads/download_record.h"
+
+// A row of the downloads screen: the name, and how far the file has come or where it lies.
+class DownloadCell : public FileCell {
+  public:
+    DownloadCell();
+
+    void showRecord(const DownloadRecord& record);
+
+  protected:
+    void layoutContent(const QRect& content) override;
+
+  private:
+    ProgressBar* progress_;
+};

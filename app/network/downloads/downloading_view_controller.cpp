@@ -1,0 +1,97 @@
+#include "app/network/downloads/downloading_view_controller.h"
+
+#include "app/network/downloads/download_cell.h"
+#include "app/network/downloads/download_queue.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/popover.h"
+
+DownloadingViewController::DownloadingViewController() {
+    setTitle(localized("Downloader"));
+    setPreferredSize({380, 540});
+}
+
+DownloadingViewController::~DownloadingViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
+}
+
+void DownloadingViewController::presentFrom(QWidget* button) {
+    auto* popover = new Popover(new NavigationController(new DownloadingViewController), button);
+    connect(popover, &Popover::closed, popover, &QObject::deleteLater);
+    popover->present(button);
+}
+
+void DownloadingViewController::viewDidLoad() {
+    clearButton_ = new Button(localized("Clear"), ButtonStyle::Bar);
+    connect(clearButton_, &Button::tapped, this, [] { DownloadQueue::shared().clearCompleted(); });
+    setLeftItems({clearButton_});
+    table_ = new TableView(TableStyle::Plain, view());
+    table_->setEmptyText(localized("No downloads"),
+                         localized("Files that you download from servers or the web appear here."));
+    table_->setSource(this);
+    NotificationCenter::defaultCenter().addObserver(this, "NewDownloadFile", [this](const Notification&) {
+        delayed_.after(0, "changed", [this] { refreshDownloadArray(); });
+    });
+}
+
+void DownloadingViewController::viewWillAppear() {
+    refreshDownloadArray();
+    delayed_.every(1000, "progress", [this] { refreshDownloadArray(); });
+}
+
+void DownloadingViewController::viewWillDisappear() {
+    delayed_.cancel("progress");
+}
+
+void DownloadingViewController::viewDidLayout() {
+    table_->setGeometry(view()->rect());
+}
+
+// While the rows are the same they keep their cells, so that no button changes its meaning under a finger.
+void DownloadingViewController::refreshDownloadArray() {
+    std::array<QStringList, 2> filePaths;
+    for (const DownloadRecord& record : DownloadQueue::shared().rows())
+        filePaths[record.fileStatus == FileStatusCompleted ? completed : downloading].append(record.filePath);
+    clearButton_->setEnabled(!filePaths[completed].isEmpty());
+    if (std::exchange(filePaths_, filePaths) != filePaths) return table_->reload();
+    for (const RowIndex row : table_->visibleRows()) fill(*static_cast<DownloadCell*>(table_->visibleCell(row)), row);
+}
+
+QString DownloadingViewController::headerText(int section) {
+    if (filePaths_[downloading].isEmpty() && filePaths_[completed].isEmpty()) return {};
+    return section == downloading ? localized("Downloading") : localized("Completed");
+}
+
+TableCell* DownloadingViewController::cellForRow(TableView& table, RowIndex row) {
+    auto* cell = table.cell<DownloadCell>();
+    fill(*cell, row);
+    return cell;
+}
+
+void DownloadingViewController::fill(DownloadCell& cell, RowIndex row) {
+    const QString filePath = filePaths_[row.section][row.row];
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    if (!record) return;
+    cell.showRecord(*record);
+    QList<FileCell::Action> actions;
+    if (record->fileStatus == FileStatusStopped) {
+        actions.append({"play", localized("Resume"), [filePath] { DownloadQueue::shared().resume(filePath); }});
+    } else if (record->fileStatus != FileStatusCompleted) {
+        actions.append({"pause", localized("Pause"), [filePath] { DownloadQueue::shared().pause(filePath); }});
+    }
+    actions.append({"close", localized("Delete"), [this, filePath] { operateDownload(filePath); }});
+    cell.setActions(actions);
+}
+
+void DownloadingViewController::operateDownload(const QString& filePath) {
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    if (!record || record->fileStatus == FileStatusCompleted) return DownloadQueue::shared().remove(filePath);
+    auto* alert = new Alert({}, localized("Delete selected files?"), {localized("Cancel"), localized("OK")});
+    alert->setDangerButton(1);
+    connect(alert, &Alert::answered, this, [filePath](int button) {
+        if (button == 1) DownloadQueue::shared().remove(filePath);
+    });
+    alert->show();
+}

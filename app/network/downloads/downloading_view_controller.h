@@ -1,0 +1,45 @@
+#pragma once
+
+#include "app/network/downloads/download_record.h"
+#include "platform/ui/delayed_calls.h"
+#include "platform/ui/table_view.h"
+#include "platform/ui/view_controller.h"
+
+class DownloadCell;
+
+// The downloads of every kind: pauses, resumes and deletes them.
+class DownloadingViewController : public ViewController, private TableSource {
+    Q_OBJECT
+  public:
+    DownloadingViewController();
+    ~DownloadingViewController() override;
+
+    // In a popover at this button.
+    static void presentFrom(QWidget* button);
+
+    TableView* table() const { return table_; }
+
+  protected:
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+    void viewWillDisappear() override;
+    void viewDidLayout() override;
+
+  private:
+    enum Section { downloading, completed };
+
+    void refreshDownloadArray();
+    void fill(DownloadCell& cell, RowIndex row);
+    void operateDownload(const QString& filePath);
+
+    int sectionCount() override { return 2; }
+    int rowCount(int section) override { return int(filePaths_[section].size()); }
+    QString headerText(int section) override;
+    TableCell* cellForRow(TableView& table, RowIndex row) override;
+    bool canTap(RowIndex row) override { return false; }
+
+    std::array<QStringList, 2> filePaths_;  // of the rows, by section
+    TableView* table_ = nullptr;
+    Button* clearButton_ = nullptr;
+    DelayedCalls delayed_;
+};

@@ -1,0 +1,54 @@
+#include "app/network/downloads/http_download.h"
+
+#include <QRegularExpression>
+
+#include "platform/net/http_client.h"
+
+namespace {
+
+// "bytes 100-199/200", or "bytes */200" when nothing can be sent. What isn't told is -1.
+struct ContentRange {
+    qint64 first = -1, total = -1;
+};
+
+ContentRange rangeOf(const HttpClient::Head& head) {
+    static const QRegularExpression form(R"(^bytes[ =](?:(\d+)-\d+|\*)/(?:(\d+)|\*))");
+    const QRegularExpressionMatch found = form.match(QString::fromLatin1(head.headers.value("content-range")));
+    const auto number = [&](int group) { return found.hasCaptured(group) ? found.captured(group).toLongLong() : -1; };
+    return {number(1), number(2)};
+}
+
+}  // namespace
+
+DownloadRequest downloadOfLink(const QUrl& link) {
+    const DownloadRecord record{.downloadType = "HTTP",
+                                .fileURL = link.toString(QUrl::FullyEncoded | QUrl::RemovePassword),
+                                .otherKeys = {{"RemotePort", 0}, {"FileLen", 0}}};
+    return {record, link.fileName(), link.password(), "BrowserDownloadPath"};
+}
+
+QString fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
+    HttpClient::Request request{QUrl(record.fileURL)};
+    if (!password.isEmpty()) request.url.setPassword(password, QUrl::DecodedMode);
+    const qint64 present = file.size();
+    if (present > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(present) + '-');
+
+    TransferError refusal = TransferError::none;
+    const auto takeHead = [&](const HttpClient::Head& head) {
+        const ContentRange range = rangeOf(head);
+        if (head.status == 200) return file.begin(0, head.length(), head.fileName());
+        if (head.status == 206 && range.first == present) return file.goOn(record.fileDesiredLen, range.total);
+        if (head.status == 416 && present == (range.total >= 0 ? range.total : record.fileDesiredLen)) {
+            file.goOn(record.fileDesiredLen, present);  // all is here already
+            return false;
+        }
+        refusal = head.status == 416 ? TransferError::cannotResume : HttpClient::errorOfStatus(head.status);
+        if (refusal == TransferError::none) refusal = TransferError::nonsense;
+        if (refusal == TransferError::loginNeeded && !request.url.userName().isEmpty())
+            refusal = TransferError::loginRefused;
+        return false;
+    };
+    const auto write = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); };
+    const TransferError error = HttpClient::fetch(request, takeHead, write, stop);
+    return describe(refusal == TransferError::none ? error : refusal, request.url.host());
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <stop_token>
+
+#include "app/network/downloads/download_file.h"
+#include "app/network/downloads/download_record.h"
+
+class QUrl;
+
+// What the queue needs to fetch a link into the web browser's download folder.
+DownloadRequest downloadOfLink(const QUrl& link);
+
+// The transport of HTTP downloads.
+QString fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);

@@ -1,0 +1,35 @@
+#include "app/network/dropbox/dropbox_folder.h"
+
+#include "app/network/dropbox/dropbox_accounts.h"
+#include "platform/foundation/localization.h"
+
+std::optional<RemoteFolder::Failure> DropboxFolder::list(const Report& report, std::stop_token stop) const {
+    const auto take = [&](const QList<DropboxClient::Entry>& found) {
+        QList<FileEntry> entries;
+        for (const DropboxClient::Entry& entry : found) {
+            entries.append({dropboxCurrentPath_ + entry.name, entry.name,
+                            entry.size < 0 ? unknownSize : quint64(entry.size), entry.isFolder,
+                            entry.date.isValid() ? entry.date.toSecsSinceEpoch() : 0});
+        }
+        report(entries, {});
+    };
+    const TransferError error = DropboxAccounts::clientOf(uid_, stop).list(dropboxCurrentPath_, take);
+    if (error == TransferError::none) return {};
+    return Failure{localized("Network error"), DropboxAccounts::reasonFor(error)};
+}
+
+std::shared_ptr<const RemoteFolder> DropboxFolder::subfolder(const FileEntry& folder) const {
+    return std::make_shared<DropboxFolder>(uid_, folder.path + u'/');
+}
+
+DownloadRequest DropboxFolder::downloadOf(const FileEntry& file) const {
+    return {{.downloadType = "Dropbox", .fileURL = file.path, .fileDesiredLen = qint64(file.size), .remoteHost = uid_},
+            file.name};
+}
+
+QString fetchFromDropbox(const DownloadRecord& record, const QString&, DownloadFile& file, std::stop_token stop) {
+    const auto begin = [&](qint64 total) { return file.begin(0, total); };
+    const auto write = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); };
+    return DropboxAccounts::reasonFor(
+        DropboxAccounts::clientOf(record.remoteHost, stop).download(record.fileURL, begin, write));
+}

@@ -1,0 +1,60 @@
+#include "app/network/web/browser_bar.h"
+
+#include "platform/foundation/localization.h"
+
+namespace {
+
+constexpr int gap = measure::unit, fieldHeight = 36, searchWidth = 160;
+
+}  // namespace
+
+BrowserBar::BrowserBar(bool hasSearch, QWidget* parent)
+    : View(parent),
+      backButton(new Button("back", localized("Back"), ButtonStyle::Bar, this)),
+      forwardButton(new Button("disclosure", localized("Next Page"), ButtonStyle::Bar, this)),
+      bookmarkButton(new Button("bookmark", localized("Bookmark"), ButtonStyle::Bar, this)),
+      urlField(new TextField(this)),
+      searchField(new TextField(this)),
+      refreshButton(new Button("refresh", localized("Refresh"), ButtonStyle::Bar, this)),
+      hasSearch_(hasSearch),
+      busy_(new ActivityIndicator(ActivityIndicator::Size::Small, this)),
+      line_(new Separator(this)) {
+    urlField->setAccessibleName(localized("Address"));
+    urlField->setPlaceholder(localized("Address"));
+    urlField->setKeyboard(Keyboard::Url);
+    urlField->setClearButton(true);
+    searchField->setAccessibleName(localized("Search"));
+    searchField->setPlaceholder("Google");
+    searchField->setLeadingIcon("search");
+    searchField->setVisible(hasSearch);
+    refreshButton->setIconSize(20);
+}
+
+void BrowserBar::setLoading(bool loading) {
+    refreshButton->setVisible(!loading);
+    loading ? busy_->start() : busy_->stop();
+}
+
+int BrowserBar::heightForWidth(int width) const {
+    return measure::bar + (hasTwoLines(width) ? measure::touch : 0);
+}
+
+void BrowserBar::layoutChildren() {
+    constexpr int buttonTop = (measure::bar - measure::touch) / 2, fieldTop = (measure::bar - fieldHeight) / 2;
+    int left = gap, right = width() - gap;
+    for (Button* button : {backButton, forwardButton, bookmarkButton}) {
+        button->setGeometry(left, buttonTop, measure::touch, measure::touch);
+        left += measure::touch;
+    }
+    if (hasTwoLines(width())) {
+        searchField->setGeometry(measure::margin, measure::bar, width() - 2 * measure::margin, fieldHeight);
+    } else if (hasSearch_) {
+        right = width() - measure::margin - searchWidth;
+        searchField->setGeometry(right, fieldTop, searchWidth, fieldHeight);
+    }
+    right -= measure::touch;
+    refreshButton->setGeometry(right, buttonTop, measure::touch, measure::touch);
+    busy_->setGeometry(refreshButton->geometry().adjusted(12, 12, -12, -12));
+    urlField->setGeometry(left + gap, fieldTop, right - left - gap, fieldHeight);
+    line_->setGeometry(0, height() - 1, width(), 1);
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/ui/controls.h"
+#include "platform/ui/text_field.h"
+
+// The controls above a web page. It only lays them out: in one line, or in two where it is narrow and has a search.
+class BrowserBar : public View {
+  public:
+    BrowserBar(bool hasSearch, QWidget* parent);
+
+    void setLoading(bool loading);  // a turning sign takes the place of the refresh button
+    int heightForWidth(int width) const override;
+
+    Button* const backButton;
+    Button* const forwardButton;
+    Button* const bookmarkButton;
+    TextField* const urlField;
+    TextField* const searchField;
+    Button* const refreshButton;
+
+  protected:
+    void layoutChildren() override;
+
+  private:
+    bool hasTwoLines(int width) const { return hasSearch_ && width < measure::narrow; }
+
+    const bool hasSearch_;
+    ActivityIndicator* const busy_;
+    Separator* const line_;
+};

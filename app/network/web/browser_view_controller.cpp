@@ -1,0 +1,188 @@
+#include "app/network/web/browser_view_controller.h"
+
+#include <QLineEdit>
+
+#include "app/data/settings_store.h"
+#include "app/network/downloads/download_queue.h"
+#include "app/network/downloads/http_download.h"
+#include "app/network/passwords.h"
+#include "app/network/web/bookmark_view_controller.h"
+#include "app/network/web/browser_bar.h"
+#include "app/network/web/media_links.h"
+#include "app/network/web/play_address.h"
+#include "platform/foundation/address.h"
+#include "platform/foundation/localization.h"
+#include "platform/net/web_view.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/label.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/popover.h"
+
+namespace {
+
+constexpr QLatin1StringView blankPage("about:blank");
+
+QString completed(const QString& typed) {
+    if (typed.isEmpty() || typed == blankPage) return blankPage;
+    const bool hasScheme =
+        typed.startsWith(u"http://", Qt::CaseInsensitive) || typed.startsWith(u"https://", Qt::CaseInsensitive);
+    return hasScheme ? typed : "http://" + typed;
+}
+
+}  // namespace
+
+BrowserViewController::BrowserViewController() : startURL_(SettingsStore::text("BrowserStartPage")) {
+    setTitle(localized("Web Browser"));
+    setHidesNavigationBar(true);
+}
+
+BrowserViewController::~BrowserViewController() {
+    delete browserView_;  // while there still is somebody for it to ask
+    if (offer_) offer_->dismiss();
+}
+
+void BrowserViewController::viewDidLoad() {
+    browserView_ = new WebView(view());
+    browserView_->shouldStartLoad = [this](const QUrl& url) { return shouldStartLoad(url); };
+    connect(browserView_, &WebView::changed, this, &BrowserViewController::pageChanged);
+    connect(browserView_, &WebView::finished, this, [this] {
+        startURL_ = shownAddress();
+        if (!bar_->urlField->isEditing()) showAddress(startURL_);
+    });
+
+    bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
+    connect(bar_->backButton, &Button::tapped, browserView_, &WebView::goBack);
+    connect(bar_->forwardButton, &Button::tapped, browserView_, &WebView::goForward);
+    connect(bar_->refreshButton, &Button::tapped, browserView_, &WebView::reload);
+    connect(bar_->bookmarkButton, &Button::tapped, this, &BrowserViewController::bookmark);
+    connect(bar_->searchField, &TextField::returned, this, &BrowserViewController::search);
+    connect(bar_->urlField, &TextField::returned, this, [this] {
+        bar_->urlField->endEditing();
+        open(bar_->urlField->text().trimmed());
+    });
+
+    hintTitle_ = new Label({}, TextStyle::Title, view());
+    hintDetail_ = new Label({}, TextStyle::Detail, view());
+    hintDetail_->setColor(ColorRole::Secondary);
+    hintDetail_->setLines(0);
+    for (Label* label : {hintTitle_, hintDetail_}) label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    showHint(localized("Web Browser"), localized("Type an address above. Links to films can be played or downloaded."));
+    pageChanged();
+}
+
+void BrowserViewController::viewWillAppear() {
+    delayed_.after(0, "start", [this] { openStartURL(); });  // the pane is drawn before the web engine is loaded
+}
+
+void BrowserViewController::viewWillDisappear() {
+    delayed_.cancel("start");
+    browserView_->stopLoading();
+    activity_.reset();
+}
+
+void BrowserViewController::viewDidLayout() {
+    const int width = view()->width(), top = bar_->heightForWidth(width), height = view()->height() - top;
+    bar_->setGeometry(0, 0, width, top);
+    browserView_->setGeometry(0, top, width, height);
+    const int hintWidth = std::min(width - 2 * measure::margin, 320), hintTop = top + height * 2 / 5;
+    hintTitle_->setGeometry((width - hintWidth) / 2, hintTop, hintWidth, 28);
+    hintDetail_->setGeometry((width - hintWidth) / 2, hintTop + 28, hintWidth, 80);
+}
+
+// Going somewhere
+
+void BrowserViewController::openStartURL() {
+    if (startURL_ == shownAddress()) return;
+    showAddress(completed(startURL_));
+    open(startURL_);
+}
+
+void BrowserViewController::open(const QString& typed) {
+    Passwords::putInto(completed(typed), this, [this](const QString& address) {
+        Passwords::takeFrom(address);  // for a bookmark of this page
+        load(QUrl(address));
+    });
+}
+
+void BrowserViewController::load(const QUrl& url) {
+    if (!shouldStartLoad(url) || browserView_->load(url)) return;
+    showHint(localized("Web pages can't be shown"),
+             localized("They need Qt WebEngine, which isn't installed. The address of a film works without it."));
+}
+
+void BrowserViewController::search() {
+    const QString terms = bar_->searchField->text().trimmed();
+    if (terms.isEmpty()) return;
+    bar_->searchField->endEditing();
+    const QString engine = completed(SettingsStore::text("BrowserSearchAddress"));
+    const QString address = engine + (engine.contains(u'?') ? "&q=" : "?q=") +
+                            QString::fromLatin1(QUrl::toPercentEncoding(terms, " ").replace(' ', '+'));
+    showAddress(address);
+    load(QUrl(address));
+}
+
+void BrowserViewController::bookmark() {
+    if (!shownAddress().isEmpty()) startURL_ = shownAddress();
+    auto* bookmarks = new BookmarkViewController(startURL_);
+    auto* popover = new Popover(new NavigationController(bookmarks), this);
+    connect(popover, &Popover::closed, popover, &QObject::deleteLater);
+    connect(bookmarks, &BookmarkViewController::chosen, this, [this, popover](const QString& address) {
+        startURL_ = address;
+        popover->dismiss();
+        openStartURL();
+    });
+    popover->present(bar_->bookmarkButton);
+}
+
+// Links to films
+
+bool BrowserViewController::shouldStartLoad(const QUrl& url) {
+    // A page mustn't lead the player to the files of this device, or to its other protocols.
+    const bool isOnServer = QStringList{"http", "https", "ftp", "rtsp", "rtmp", "mms"}.contains(url.scheme());
+    if (!isOnServer || !isSupportedFile(url.toString(QUrl::FullyEncoded))) return true;
+    if (isVisible() && !(offer_ && offer_->isVisible())) offer(url);
+    return false;
+}
+
+void BrowserViewController::offer(const QUrl& movieUrl) {
+    const QString address = movieUrl.toString(QUrl::FullyEncoded);
+    showAddress(address);
+    QStringList buttons{localized("Play the file")};
+    if (movieUrl.scheme().startsWith(u"http") && downloadSwitch_.offers(address))
+        buttons.append(localized("Download the file"));
+    const int cancel = int(buttons.size());
+    offer_ = new ActionSheet({}, buttons << localized("Cancel"), cancel);
+    connect(offer_, &ActionSheet::chosen, this, [movieUrl, address, cancel](int button) {
+        if (button == cancel) return;
+        if (button == 0) return playAddress(address);
+        if (!DownloadQueue::shared().add(downloadOfLink(movieUrl)).isEmpty()) showNotice(localized("Added to queue"));
+    });
+    offer_->show(bar_->urlField);
+}
+
+// What is shown
+
+void BrowserViewController::pageChanged() {
+    const bool isLoading = browserView_->isLoading(), isBlank = browserView_->isBlank();
+    if (isLoading != activity_.has_value()) isLoading ? void(activity_.emplace()) : activity_.reset();
+    bar_->setLoading(isLoading);
+    bar_->backButton->setEnabled(browserView_->canGoBack());
+    bar_->forwardButton->setEnabled(browserView_->canGoForward());
+    bar_->refreshButton->setEnabled(!isBlank);
+    browserView_->setVisible(!isBlank);
+    for (Label* label : {hintTitle_, hintDetail_}) label->setVisible(isBlank && !isLoading);
+}
+
+void BrowserViewController::showAddress(const QString& address) {
+    bar_->urlField->setText(address == blankPage ? QString() : withoutPassword(address));
+    bar_->urlField->input()->setCursorPosition(0);  // the host counts most
+}
+
+void BrowserViewController::showHint(const QString& title, const QString& detail) {
+    hintTitle_->setText(title);
+    hintDetail_->setText(detail);
+}
+
+QString BrowserViewController::shownAddress() const {
+    return browserView_->url().toString(QUrl::FullyEncoded | QUrl::RemovePassword);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <QUrl>
+
+#include "app/network/web/download_switch.h"
+#include "app/shell/network_activity.h"
+#include "app/shell/right_view_controller.h"
+#include "platform/ui/delayed_calls.h"
+
+class ActionSheet;
+class BrowserBar;
+class Label;
+class WebView;
+
+// The web browser. A link to a film isn't opened as a page: it is offered to be played or downloaded.
+class BrowserViewController : public RightViewController {
+    Q_OBJECT
+  public:
+    BrowserViewController();
+    ~BrowserViewController() override;
+
+    WebView* browserView() const { return browserView_; }
+
+  protected:
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+    void viewWillDisappear() override;
+    void viewDidLayout() override;
+
+  private:
+    void openStartURL();
+    void open(const QString& typed);
+    void load(const QUrl& url);
+    void search();
+    void bookmark();
+    bool shouldStartLoad(const QUrl& url);
+    void offer(const QUrl& movieUrl);
+    void pageChanged();
+    void showAddress(const QString& address);
+    void showHint(const QString& title, const QString& detail);
+    QString shownAddress() const;
+
+    QString startURL_;  // to be shown when the pane appears; it follows the pages, and never has a password
+    DownloadSwitch downloadSwitch_;
+    BrowserBar* bar_ = nullptr;
+    WebView* browserView_ = nullptr;
+    Label *hintTitle_ = nullptr, *hintDetail_ = nullptr;  // in place of a blank page
+    QPointer<ActionSheet> offer_;
+    std::optional<NetworkActivity> activity_;
+    DelayedCalls delayed_;
+};

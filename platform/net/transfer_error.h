@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QString>
+
+// Why a request to a server came to nothing, whatever its protocol.
+enum class TransferError {
+    none,  // also when the caller itself has ended it
+    badAddress,
+    noSuchHost,
+    unreachable,
+    silent,
+    untrusted,
+    lost,
+    loginNeeded,
+    loginRefused,
+    forbidden,
+    notFound,
+    refused,
+    serverFault,
+    nonsense,
+    cannotResume,
+    noDataConnection,  // of FTP
+    noFtpLibrary,
+};
+
+// A localized sentence; empty for `none`.
+QString describe(TransferError error, const QString& host);

@@ -1,0 +1,90 @@
+// The plug-in with the web engine, which is too heavy to be loaded at every start.
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QOpenGLContext>
+#include <QWebEngineHistory>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEnginePage>
+#include <QWebEngineProfile>
+#include <QWebEngineView>
+
+#include "platform/net/web_engine/web_engine.h"
+
+// Exported by QtGui, and declared in its private headers only.
+QOpenGLContext* qt_gl_global_share_context();
+void qt_gl_set_global_share_context(QOpenGLContext* context);
+
+namespace {
+
+QWebEngineProfile* startEngine(const QString& folder) {
+    // The sandbox ends the process rather than work for root.
+    if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    // Pages are drawn by the processor: the window's OpenGL context, if it has one, is older than the shared one below
+    // and couldn't see the engine's textures.
+    qputenv("QT_QUICK_BACKEND", "software");
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --disable-gpu");
+    // The engine crashes without one all the same, and asking for it at start would slow every start down.
+    if (!qt_gl_global_share_context()) {
+        auto* shared = new QOpenGLContext;
+        shared->create();
+        qt_gl_set_global_share_context(shared);
+    }
+    auto* profile = new QWebEngineProfile("web", qApp);
+    profile->setPersistentStoragePath(folder);
+    profile->setCachePath(folder + "/cache");
+    return profile;
+}
+
+class AskingPage : public QWebEnginePage {
+  public:
+    AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
+        : QWebEnginePage(profile), mayLoad_(listener.mayLoad) {}
+
+  protected:
+    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool) override { return mayLoad_(url); }
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int, const QString&) override {}
+
+  private:
+    const std::function<bool(const QUrl&)> mayLoad_;
+};
+
+class Page : public WebEnginePage {
+  public:
+    Page(QWidget* parent, QWebEngineProfile* profile, const Listener& listener)
+        : page_(profile, listener), view_(parent) {
+        view_.setPage(&page_);
+        view_.setContextMenuPolicy(Qt::NoContextMenu);
+        QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
+        QObject::connect(&page_, &QWebEnginePage::loadFinished, &context_, listener.finished);
+        QObject::connect(&page_, &QWebEnginePage::urlChanged, &context_, listener.moved);
+        // There is one window. It follows the links that were tapped, not those that a page opens by itself.
+        QObject::connect(&page_, &QWebEnginePage::newWindowRequested, &context_,
+                         [this](QWebEngineNewWindowRequest& request) {
+                             const QUrl url = request.requestedUrl();
+                             if (request.isUserInitiated() && url.scheme().startsWith(u"http")) load(url);
+                         });
+    }
+
+    QWidget* widget() override { return &view_; }
+    QUrl url() const override { return page_.url(); }
+    void load(const QUrl& url) override { page_.load(url); }
+    void reload() override { view_.reload(); }
+    void stop() override { view_.stop(); }
+    bool canGo(int steps) const override {
+        return steps < 0 ? page_.history()->canGoBack() : page_.history()->canGoForward();
+    }
+    void go(int steps) override { steps < 0 ? view_.back() : view_.forward(); }
+
+  private:
+    AskingPage page_;
+    QWebEngineView view_;
+    QObject context_;  // goes first: the listener hears nothing of the page's end
+};
+
+}  // namespace
+
+WebEnginePage* makeWebEnginePage(QWidget* parent, const QString& folder, const WebEnginePage::Listener& listener) {
+    static QWebEngineProfile* const profile = startEngine(folder);
+    return new Page(parent, profile, listener);
+}

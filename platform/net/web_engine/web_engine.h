@@ -1,0 +1,31 @@
+// What WebView and the plug-in with the web engine know of each other. Main thread.
+#pragma once
+
+#include <QUrl>
+#include <functional>
+
+class QWidget;
+
+class WebEnginePage {
+  public:
+    struct Listener {
+        std::function<bool(const QUrl& url)> mayLoad;
+        std::function<void()> started;
+        std::function<void(bool succeeded)> finished;
+        std::function<void()> moved;  // the address or the history has changed
+    };
+
+    virtual ~WebEnginePage() = default;  // deletes its widget
+
+    virtual QWidget* widget() = 0;
+    virtual QUrl url() const = 0;
+    virtual void load(const QUrl& url) = 0;
+    virtual void reload() = 0;
+    virtual void stop() = 0;
+    virtual bool canGo(int steps) const = 0;  // -1 is back, 1 forward
+    virtual void go(int steps) = 0;
+};
+
+// Cookies and the cache go into `folder`.
+extern "C" Q_DECL_EXPORT WebEnginePage* makeWebEnginePage(QWidget* parent, const QString& folder,
+                                                          const WebEnginePage::Listener& listener);

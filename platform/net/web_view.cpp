@@ -1,0 +1,97 @@
+#include "platform/net/web_view.h"
+
+#include <dlfcn.h>
+
+#include <QCoreApplication>
+#include <QFile>
+
+#include "platform/foundation/paths.h"
+#include "platform/net/web_engine/web_engine.h"
+
+namespace {
+
+// Beside this program where it was built, else where it was installed with it.
+decltype(&makeWebEnginePage) loadPlugIn() {
+    for (const char* place : {".", VESMIRA_LIBEXEC_FROM_BIN}) {
+        const QString path = QCoreApplication::applicationDirPath() + u'/' + place + "/vesmira-web.so";
+        if (void* plugIn = dlopen(QFile::encodeName(path).constData(), RTLD_LAZY | RTLD_LOCAL))
+            return reinterpret_cast<decltype(&makeWebEnginePage)>(dlsym(plugIn, "makeWebEnginePage"));
+    }
+    return nullptr;
+}
+
+bool isBlankPage(const QUrl& url) {
+    return url.isEmpty() || url == QUrl("about:blank");
+}
+
+}  // namespace
+
+WebView::WebView(QWidget* parent) : View(parent) {}
+
+WebView::~WebView() = default;
+
+bool WebView::makePage() {
+    const auto make = loadPlugIn();
+    if (!make) return false;
+    const WebEnginePage::Listener listener{
+        .mayLoad = [this](const QUrl& url) { return !shouldStartLoad || shouldStartLoad(url); },
+        .started = [this] { setLoading(true); },
+        .finished =
+            [this](bool succeeded) {
+                setLoading(false);
+                if (succeeded) emit finished();
+            },
+        .moved = [this] { emit changed(); }};
+    page_.reset(make(this, Paths::caches() + "/web", listener));
+    page_->widget()->setGeometry(rect());
+    page_->widget()->show();
+    return true;
+}
+
+bool WebView::load(const QUrl& url) {
+    if (!page_ && isBlankPage(url)) return true;
+    if (!page_ && !makePage()) return false;
+    page_->load(url);
+    return true;
+}
+
+void WebView::setLoading(bool loading) {
+    isLoading_ = loading;
+    emit changed();
+}
+
+QUrl WebView::url() const {
+    return page_ ? page_->url() : QUrl();
+}
+
+bool WebView::isBlank() const {
+    return isBlankPage(url());
+}
+
+bool WebView::canGoBack() const {
+    return page_ && page_->canGo(-1);
+}
+
+bool WebView::canGoForward() const {
+    return page_ && page_->canGo(1);
+}
+
+void WebView::goBack() {
+    if (page_) page_->go(-1);
+}
+
+void WebView::goForward() {
+    if (page_) page_->go(1);
+}
+
+void WebView::reload() {
+    if (page_) page_->reload();
+}
+
+void WebView::stopLoading() {
+    if (isLoading_) page_->stop();
+}
+
+void WebView::layoutChildren() {
+    if (page_) page_->widget()->setGeometry(rect());
+}

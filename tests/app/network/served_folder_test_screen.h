@@ -1,0 +1,58 @@
+// The application, and a folder with a film in it for a server to serve.
+#pragma once
+
+#include <QRandomGenerator>
+#include <QTemporaryDir>
+#include <filesystem>
+#include <fstream>
+
+#include "tests/app/network/network_test_screen.h"
+#include "tests/support/local_server.h"
+
+class ServedFolderTestScreen : public NetworkTestScreen {
+  protected:
+    explicit ServedFolderTestScreen(const char* kind) : server(kind, served.path().toStdString()) {
+        QRandomGenerator(1).fillRange(reinterpret_cast<quint32*>(film.data()), film.size() / 4);
+        serve("film.avi", film);
+    }
+    void TearDown() override {
+        for (const DownloadRecord& row : QList(queue().rows())) queue().remove(row.filePath);
+        EXPECT_TRUE(waitFor([] { return queue().isIdle(); }));
+        closeAlert();
+        std::filesystem::remove_all(served.path().toStdString());  // Qt can't name all of these files
+        QDir().mkpath(served.path());
+        NetworkTestScreen::TearDown();
+    }
+
+    // The name is bytes, in any encoding.
+    void serve(const QByteArray& name, const QByteArray& content) const {
+        const std::filesystem::path path = served.path().toStdString() + '/' + name.toStdString();
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream(path) << content.toStdString();
+    }
+    QString url(const QString& path, const QString& login = {}) const {
+        return QString::fromStdString(server.url(path.toStdString(), login.toStdString()));
+    }
+
+    static DownloadQueue& queue() { return DownloadQueue::shared(); }
+    // How the newest download has ended: "whole", or its failure.
+    std::string outcome() const {
+        if (!waitFor([] { return queue().isIdle(); }) || queue().rows().isEmpty()) return "no end";
+        closeAlert();
+        const DownloadRecord& row = queue().rows().last();
+        if (row.fileStatus != FileStatusCompleted) return row.failure.toStdString();
+        return contentOf(row.localFile()) == film ? "whole" : "other bytes";
+    }
+    // A download that was paused when it had these bytes, and is resumed now.
+    void resumeWith(const DownloadRequest& request, const QByteArray& bytes) const {
+        const QString filePath = queue().add(request);
+        queue().pause(filePath);
+        ASSERT_TRUE(waitFor([] { return queue().isIdle(); }));
+        write(filePath, bytes);
+        queue().resume(filePath);
+    }
+
+    QByteArray film{1'000'000, 0};
+    const QTemporaryDir served;
+    const local_server server;
+};

@@ -1,0 +1,96 @@
+#include "app/network/downloads/downloading_view_controller.h"
+#include "app/network/downloads/http_download.h"
+#include "tests/app/network/served_folder_test_screen.h"
+
+namespace {
+
+class HttpDownloadTest : public ServedFolderTestScreen {
+  protected:
+    HttpDownloadTest() : ServedFolderTestScreen("http") {}
+    DownloadRequest link(const QString& path, const QString& login = {}) const {
+        return downloadOfLink(QUrl(url(path, login)));
+    }
+};
+
+TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
+    const struct {
+        const char *path, *login, *outcome;
+    } cases[] = {
+        {"redirect/film.avi", "", "whole"},
+        {"unsized/film.avi", "", "whole"},
+        {"redirect/auth/film.avi", "anna:geheim", "whole"},
+        {"auth/film.avi", "anna:falsch", "The user name or the password is wrong."},
+        {"auth/film.avi", "", "The server asks for a user name and a password."},
+        {"gone.avi", "", "There is no such file on the server."},
+        {"error/503", "", "The server has a problem of its own."},
+        {"error/204", "", "The server's answer makes no sense."},
+    };
+    for (const auto& [path, login, expected] : cases) {
+        const QString filePath = queue().add(link(path, login));
+        EXPECT_EQ(outcome(), expected) << path;
+        EXPECT_EQ(contentOf(root + filePath).isEmpty(), expected != std::string("whole")) << path;
+    }
+    EXPECT_FALSE(stores().contains("geheim"));
+    queue().add(link("named/film.avi"));
+    EXPECT_EQ(outcome(), "whole");
+    EXPECT_EQ(queue().rows().last().filePath, "/Я b.avi");
+}
+
+TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
+    const struct {
+        const char* path;
+        qint64 present, formerTotal;
+        const char* outcome;
+    } cases[] = {
+        {"film.avi", 1234, film.size(), "whole"},
+        {"plain/film.avi", 1234, film.size(), "whole"},  // which ignores the range
+        {"film.avi", film.size(), film.size(), "whole"},
+        {"film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
+    };
+    for (const auto& [path, present, formerTotal, expected] : cases) {
+        DownloadRequest request = link(path);
+        request.record.fileDesiredLen = formerTotal;
+        resumeWith(request, film.left(present));
+        EXPECT_EQ(outcome(), expected) << path << ' ' << present;
+    }
+
+    const QString filePath = queue().add(link("drop/film.avi"));
+    int breaks = 0;
+    for (; breaks < 20 && outcome() == "The connection to the server was lost."; breaks++) queue().resume(filePath);
+    EXPECT_GE(breaks, 3);
+    EXPECT_EQ(outcome(), "whole");
+}
+
+TEST_F(HttpDownloadTest, TheScreenPausesResumesAndDeletes) {
+    serve("done.avi", "done");
+    queue().add(link("done.avi"));
+    outcome();
+    const QString filePath = queue().add(link("stall/film.avi"));
+    ASSERT_TRUE(waitFor([&] { return QFileInfo(root + filePath).size() == film.size() / 2; }));
+
+    openMenu("Downloader");
+    auto* screen = screens().menuViewController()->view()->findChild<DownloadingViewController*>();
+    ASSERT_TRUE(screen);
+    TableView* table = screen->table();
+    EXPECT_TRUE(waitFor([&] { return textsIn(row(table, "film.avi")) == "film.avi | 488.3KB/976.6KB"; }));
+    EXPECT_EQ(textsIn(row(table, "done.avi")), "done.avi | /done.avi");
+
+    tap(row(table, "film.avi"), "Pause");
+    EXPECT_TRUE(touch::waitFor([] { return queue().isIdle(); }, 20'000));  // long before the silence would end it
+    tap(row(table, "film.avi"), "Delete");
+    tap(alert(), "Cancel");
+    tap(row(table, "film.avi"), "Resume");
+    ASSERT_EQ(outcome(), "whole");
+    tap(row(table, "film.avi"), "Delete");
+
+    queue().add(link("silent/other.avi"));
+    ASSERT_TRUE(waitFor([&] { return table->rowCount(0) == 1; }));
+    tap(row(table, "other.avi"), "Delete");
+    EXPECT_EQ(closeAlert(), "Delete selected files?");
+    tap(screen->navigationController()->view(), "Clear");
+    EXPECT_TRUE(queue().rows().isEmpty());
+    EXPECT_EQ(filesIn(), "done.avi film.avi");
+    screen->dismiss();
+}
+
+}  // namespace

@@ -1,0 +1,130 @@
+#include <QThreadPool>
+
+#include "app/network/web/bookmark_view_controller.h"
+#include "app/network/web/browser_view_controller.h"
+#include "app/network/web/media_links.h"
+#include "app/network/web/remote_view_controller.h"
+#include "platform/net/web_view.h"
+#include "tests/app/network/served_folder_test_screen.h"
+
+// The web engine frees some objects as smaller ones than it made.
+extern "C" const char* __asan_default_options() {
+    return "new_delete_type_mismatch=0";
+}
+
+namespace {
+
+class WebTest : public ServedFolderTestScreen {
+  protected:
+    WebTest() : ServedFolderTestScreen("http") {}
+
+    static void enter(QWidget* screen, const QString& address) {
+        fill(screen, {{"Address", address}});
+        for (TextField* field : screen->findChildren<TextField*>()) {
+            if (field->accessibleName() == u"Address") emit field->returned();
+        }
+    }
+    // What the player gets; it is closed again.
+    std::string played() const {
+        if (!waitFor(player)) return "nothing";
+        const std::string address = playlist().substr(1);
+        player()->closeScreen();
+        waitFor([] { return !player(); });
+        return address;
+    }
+    static bool isOffered() { return touch::button(app->window(), "Play the file"); }
+    static bool isEngineLoaded() { return contentOf("/proc/self/maps").contains("WebEngineCore"); }
+};
+
+TEST_F(WebTest, LinksToFilmsAreToldFromPages) {
+    SettingsStore::set("BrowserFileHostCWeb", "www.c");
+    SettingsStore::set("BrowserFileHostC", "c");
+    const std::pair<const char*, bool> cases[] = {
+        {"http://a.org/x.Mp4", true},          {"http://a.org/x.srt", true},        {"http://a.org/x.mp4?t=1", false},
+        {"http://www.c.cn/file/x.avi", false}, {"http://d1.c.cn/download/7", true}, {"http://a./dl/7", false},
+    };
+    for (const auto& [address, isFile] : cases) EXPECT_EQ(isSupportedFile(address), isFile) << address;
+}
+
+TEST_F(WebTest, CheckPagesSwitchDownloadsOff) {
+    EXPECT_TRUE(DownloadSwitch().offers("http://a.org/x.avi"));
+    SettingsStore::set("BrowserLocalCheckPage", url("gone-local.html"));
+    EXPECT_FALSE(DownloadSwitch().offers("http://192.168.1.2/x.avi"));  // before the answer
+    SettingsStore::set("BrowserInternalCheckPage", url("film.avi"));
+    const DownloadSwitch onlyLocal;
+    EXPECT_TRUE(waitFor([&] { return onlyLocal.offers("http://192.168.1.2/x.avi"); }));
+    QThreadPool::globalInstance()->waitForDone();
+    touch::settle();
+    EXPECT_FALSE(onlyLocal.offers("http://a.org/x.avi"));
+}
+
+TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
+    openSources();
+    tapRow(sources->table(), "Open URL");
+    auto* screen = top<RemoteViewController>();
+    const std::pair<const char*, const char*> cases[] = {
+        {"http://h/a b.avi&friendly_name=me@home", "http://h/a%20b.avi"},
+        {"rtsp://anna:geh%40im@h:554/live?", "ffmpeg://rtsp://anna:geh%40im@h:554/live?tcp"},
+        {"rtsp://anna@h:554/live?", "ffmpeg://rtsp://anna:geh%40im@h:554/live?tcp"},
+        {"rtsp://h/live?TCP", "ffmpeg://rtsp://h/live?TCP"},
+        {"RTSP://h/live", "RTSP://h/live"},
+    };
+    for (const auto& [typed, expected] : cases) {
+        enter(screen->view(), typed);
+        EXPECT_EQ(played(), expected);
+    }
+    EXPECT_FALSE(stores().contains("geh"));
+    fill(screen->view(), {{"Address", "rtsp://h"}});
+    EXPECT_EQ(rows(screen->table()), "rtsp://h/live?TCP, RTSP://h/live");
+    fill(screen->view(), {{"Address", ""}});
+    EXPECT_EQ(screen->table()->rowCount(0), 4);
+    EXPECT_EQ(textsIn(row(screen->table(), "http://h/a b.avi")), "http://h/a b.avi | me@home");
+    tapRow(screen->table(), "http://h/a b.avi");
+    tap(screen->view(), "Play");
+    EXPECT_EQ(played(), "http://h/a%20b.avi");
+}
+
+TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
+    serve("page.html",
+          "<html><a style='position:fixed;inset:0 50% 0 0' href='film.avi'>Film</a>"
+          "<a style='position:fixed;inset:0 0 0 50%' href='film.avi' target=_blank>Film</a></html>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    EXPECT_FALSE(isEngineLoaded());
+    const auto shows = [&](const QString& address) {
+        return waitFor([&] { return page->url() == QUrl(address) && !page->isLoading(); });
+    };
+    const auto tapLink = [&](int x) {
+        return waitFor([&] {  // a page takes taps only once it is drawn
+            touch::tap(page, {x, 100});
+            return touch::waitFor(isOffered, 2000);
+        });
+    };
+    enter(screen->view(), url("page.html").mid(qstrlen("http://")));
+    ASSERT_TRUE(shows(url("page.html")));
+    EXPECT_TRUE(isEngineLoaded());
+
+    ASSERT_TRUE(tapLink(50));
+    tap(app->window(), "Download the file");
+    EXPECT_EQ(outcome(), "whole");
+    ASSERT_TRUE(tapLink(page->width() - 50));
+    tap(app->window(), "Play the file");
+    EXPECT_EQ(played(), url("film.avi").toStdString());
+    ASSERT_TRUE(shows(url("page.html")));
+
+    tap(screen->view(), "Bookmark");
+    for (int twice = 0; twice < 2; twice++)
+        tap(screen->findChild<BookmarkViewController*>()->navigationController()->view(), "Add");
+    screen->findChild<BookmarkViewController*>()->dismiss();
+    enter(screen->view(), url("log"));
+    ASSERT_TRUE(shows(url("log")));
+    tap(screen->view(), "Bookmark");
+    auto* bookmarks = screen->findChildren<BookmarkViewController*>().last()->view()->findChild<TableView*>();
+    EXPECT_EQ(rows(bookmarks), url("page.html").toStdString());
+    touch::tapRow(bookmarks, {0, 0});
+    EXPECT_TRUE(shows(url("page.html")));
+    openSources();
+}
+
+}  // namespace
