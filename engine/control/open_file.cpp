@@ -93,12 +93,12 @@ bool open_container(mp_context_t& player) {
         if (!ContinueCacheLoop()) break;
         if (player.demuxer && player.demuxer->type == DEMUXER_TYPE_PLAYLIST) {
             player.initialized |= INITIALIZED_DEMUXER;
-            std::vector<play_tree_entry> entries;
+            std::vector<std::string> names;
             uint8_t* name = nullptr;
             while (player.demuxer->video->packs)  // it isn't open, so there is no reading on
                 if (const int length = ds_get_packet(player.demuxer->video, &name); length > 0)
-                    entries.push_back({.places = {std::string(reinterpret_cast<char*>(name), size_t(length)).c_str()}});
-            add_list(player, std::move(entries));
+                    names.emplace_back(std::string(reinterpret_cast<char*>(name), size_t(length)).c_str());
+            add_list(player, referenced_entries(names, player.filename));
             return false;
         }
         if (has_streams(player.demuxer)) {

@@ -259,3 +259,18 @@ std::vector<play_tree_entry> parse_playlist(stream_t* stream) {
     }
     return parse_playlist(text, stream->url);
 }
+
+std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address) {
+    // Other schemes read files, or can be made to.
+    constexpr const char* of_servers[] = {"http://", "https://", "ftp://",  "smb://", "rtsp://",
+                                          "rtmp://", "mms://",   "mmsh://", "mmst://"};
+    const bool is_local = !has_scheme(address) || starts_ignoring_case(address, "file://");
+    std::vector<play_tree_entry> entries;
+    for (const std::string& name : names) {
+        const std::string place = resolved(name, address);
+        const auto begins_with = [&](const char* scheme) { return starts_ignoring_case(place, scheme); };
+        if (!place.empty() && (is_local || std::ranges::any_of(of_servers, begins_with)))
+            entries.push_back({.places = {place}});
+    }
+    return entries;
+}

@@ -7,6 +7,7 @@ namespace {
 
 struct parts {
     demuxer_t *video, *audio, *sub;
+    demuxer_t* outer = nullptr;  // whose packets are the stream of `video`
     bool own_audio() const { return audio != video; }
     bool own_sub() const { return sub != video && sub != audio; }
 };
@@ -61,7 +62,9 @@ void compound_close(demuxer_t& demuxer) {
     };
     if (part.own_sub()) free_with_stream(part.sub);
     if (part.own_audio()) free_with_stream(part.audio);
-    free_demuxer(part.video);
+    if (!part.outer) return free_demuxer(part.video);
+    free_with_stream(part.video);
+    free_demuxer(part.outer);
 }
 
 int compound_control(demuxer_t& demuxer, int command, void* argument) {
@@ -118,4 +121,20 @@ demuxer_t* new_demuxers_demuxer(demuxer_t* video, demuxer_t* audio, demuxer_t* s
         sub->sub->non_interleaved = true;
     }
     return demuxer;
+}
+
+demuxer_t* new_nested_demuxer(demuxer_t* outer, demux_stream_t* ds, const demuxer_desc_t& reader) {
+    stream_ptr stream(new_ds_stream(ds));
+    demuxer_t* inner = new_demuxer(stream.get(), reader.type, -1, -1, -1, "");
+    inner->file_format = reader.type;
+    inner->forced = true;  // no other reader is asked
+    if (reader.check_file(*inner) != reader.type || !reader.open(*inner)) {
+        free_demuxer(inner);
+        return nullptr;
+    }
+    stream.release();  // now the compound's
+    if (inner->duration <= 0) inner->duration = outer->duration;
+    demuxer_t* nested = new_demuxers_demuxer(inner, inner, inner);
+    nested->priv.get<parts>().outer = outer;
+    return nested;
 }

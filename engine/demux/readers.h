@@ -27,6 +27,7 @@ extern const m_option_t demux_rawaudio_opts[];
 
 // Matroska and QuickTime
 extern const demuxer_desc_t demuxer_desc_matroska;
+extern const demuxer_desc_t demuxer_desc_mov;
 
 // Ogg and older containers
 

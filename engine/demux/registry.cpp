@@ -42,7 +42,7 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // vqf
 
-    // mov
+    &demuxer_desc_mov,
 
     // vivo
 

@@ -1,0 +1,6 @@
+set(small_film -f lavfi -i testsrc2=s=64x64:r=25:d=4)
+set(small_song -f lavfi -i sine=r=16000:d=4)
+sample(mov/simple.mp4 ${small_film} ${small_song} -g 20 -c:v mpeg4 -c:a libvorbis)
+sample(mov/old.mov ${small_film} ${small_song} -g 20 -c:v smc -pix_fmt pal8 -c:a adpcm_ima_qt)
+sample(mov/lossless.mov ${small_song} -c:a alac)
+sample(mov/wide.mov ${small_song} -ar 96000 -t 1 -ac 6 -c:a pcm_s24le)
