@@ -8,6 +8,7 @@
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
 #include <QWebEngineView>
+#include <clocale>
 
 #include "platform/net/web_engine/web_engine.h"
 
@@ -33,6 +34,7 @@ QWebEngineProfile* startEngine(const QString& folder) {
     auto* profile = new QWebEngineProfile("web", qApp);
     profile->setPersistentStoragePath(folder);
     profile->setCachePath(folder + "/cache");
+    std::setlocale(LC_NUMERIC, "C");  // whatever the engine has made of it, numbers in files keep their point
     return profile;
 }
 
