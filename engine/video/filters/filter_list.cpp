@@ -2,9 +2,9 @@
 
 // clang-format off
 const vf_info_t* const vf_filter_list[] = {
-    // &vf_info_rectangle,
+    &vf_info_rectangle,
 
-    // &vf_info_bmovl,
+    &vf_info_bmovl,
 
     &vf_info_crop,
 
@@ -28,19 +28,19 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_pp7,
 
-    // &vf_info_lavc,
+    &vf_info_lavc,
 
-    // &vf_info_lavcdeint,
+    &vf_info_lavcdeint,
 
-    // &vf_info_screenshot,
+    &vf_info_screenshot,
 
-    // &vf_info_geq,
+    &vf_info_geq,
 
     &vf_info_pp,
 
     &vf_info_dvbscale,
 
-    // &vf_info_cropdetect,
+    &vf_info_cropdetect,
 
     &vf_info_test,
 
@@ -54,9 +54,9 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_gradfun,
 
-    // &vf_info_halfpack,
+    &vf_info_halfpack,
 
-    // &vf_info_dint,
+    &vf_info_dint,
 
     &vf_info_1bpp,
 
@@ -76,9 +76,9 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_smartblur,
 
-    // &vf_info_perspective,
+    &vf_info_perspective,
 
-    // &vf_info_down3dright,
+    &vf_info_down3dright,
 
     // &vf_info_field,
 
@@ -90,17 +90,17 @@ const vf_info_t* const vf_filter_list[] = {
 
     // &vf_info_telecine,
 
-    // &vf_info_tinterlace,
+    &vf_info_tinterlace,
 
-    // &vf_info_tfields,
+    &vf_info_tfields,
 
     // &vf_info_ivtc,
 
-    // &vf_info_ilpack,
+    &vf_info_ilpack,
 
     &vf_info_dsize,
 
-    // &vf_info_decimate,
+    &vf_info_decimate,
 
     // &vf_info_softpulldown,
 
@@ -110,11 +110,11 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_framestep,
 
-    // &vf_info_tile,
+    &vf_info_tile,
 
-    // &vf_info_delogo,
+    &vf_info_delogo,
 
-    // &vf_info_remove_logo,
+    &vf_info_remove_logo,
 
     &vf_info_hue,
 
@@ -126,11 +126,11 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_qp,
 
-    // &vf_info_mcdeint,
+    &vf_info_mcdeint,
 
     &vf_info_yuvcsp,
 
-    // &vf_info_kerndeint,
+    &vf_info_kerndeint,
 
     &vf_info_rgbtest,
 
@@ -146,13 +146,13 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_yadif,
 
-    // &vf_info_blackframe,
+    &vf_info_blackframe,
 
     &vf_info_ow,
 
     &vf_info_fixpts,
 
-    // &vf_info_stereo3d,
+    &vf_info_stereo3d,
 
     nullptr};
 // clang-format on

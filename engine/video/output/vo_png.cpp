@@ -1,9 +1,8 @@
 // Writes each picture to a PNG file of its own. png:z=LEVEL:alpha:outdir=FOLDER:prefix=TEXT
-#include "engine/base/av_owned.h"
-#include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/video/output/drivers.h"
 #include "engine/video/output/file_outputs.h"
+#include "engine/video/png_picture.h"
 #include "engine/video/vf.h"
 
 namespace {
@@ -12,7 +11,6 @@ struct png_options {
     int z = 0, alpha = 0;
     std::string outdir = ".", prefix;
 } options;
-av_owned<AVCodecContext> encoder;
 int pictures = 0;
 
 int preinit(const char* arg) {
@@ -23,11 +21,10 @@ int preinit(const char* arg) {
                            {"outdir", opt_t::text, &options.outdir},
                            {"prefix", opt_t::text, &options.prefix},
                            {}};
-    init_avcodec();
     return subopt_parse(arg ? arg : "", table) ? 0 : -1;
 }
 
-int config(uint32_t width, uint32_t height, uint32_t, uint32_t, uint32_t, const char*, uint32_t format) {
+int config(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, const char*, uint32_t) {
     if (options.z == 0)
         mp_msg(MSGT_VIDEOOUT, MSGL_INFO,
                "[VO_PNG] Warning: compression level set to 0, compression disabled!\n"
@@ -35,28 +32,18 @@ int config(uint32_t width, uint32_t height, uint32_t, uint32_t, uint32_t, const 
                "[VO_PNG] Info: (0 = no compression, 1 = fastest, lowest - 9 best, slowest compression)\n");
     if (!prepare_output_folder("png", options.outdir, true)) return -1;
     mp_msg(MSGT_VIDEOOUT, MSGL_DBG2, "PNG Compression level %i\n", options.z);
-    encoder.reset(avcodec_alloc_context3(avcodec_find_encoder(AV_CODEC_ID_PNG)));
-    if (!encoder) return -1;
-    encoder->compression_level = options.z;
-    encoder->pix_fmt = AVPixelFormat(imgfmt2pixfmt(format));
-    encoder->width = int(width), encoder->height = int(height);
-    encoder->time_base = {1, 25};
-    return avcodec_open2(encoder.get(), nullptr, nullptr) < 0 ? -1 : 0;
+    return 0;
 }
 
 void write_picture(const mp_image_t& mpi) {
-    const av_owned<AVFrame> frame(av_frame_alloc());
-    const av_owned<AVPacket> packet(av_packet_alloc());
-    if (!frame || !packet) return;
-    frame->width = mpi.w, frame->height = mpi.h, frame->format = encoder->pix_fmt;
-    frame->data[0] = mpi.planes[0], frame->linesize[0] = mpi.stride[0];
-    if (avcodec_send_frame(encoder.get(), frame.get()) < 0 || avcodec_receive_packet(encoder.get(), packet.get()) < 0)
-        return mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "[VO_PNG] Error in create_png.\n");
+    const std::string bytes =
+        encode_png(plane_of(mpi, 0), options.alpha ? AV_PIX_FMT_RGBA : AV_PIX_FMT_RGB24, options.z);
+    if (bytes.empty()) return mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "[VO_PNG] Error in create_png.\n");
     const std::string name = options.outdir + "/" + options.prefix + eight_digits(++pictures) + ".png";
     output_file file;
     if (!file.open(name))
         mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "\n[VO_PNG] Error opening '%s' for writing!\n", name.c_str());
-    file.write(packet->data, size_t(packet->size));
+    file.write(bytes);
 }
 
 int control(uint32_t request, void* data) {
@@ -73,4 +60,4 @@ constexpr vo_info_t info = {"PNG file", "png", "", ""};
 
 }  // namespace
 
-const vo_functions_t video_out_png = picture_writer(&info, preinit, config, control, [] { encoder.reset(); });
+const vo_functions_t video_out_png = picture_writer(&info, preinit, config, control);

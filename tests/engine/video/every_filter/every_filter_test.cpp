@@ -18,15 +18,13 @@ const std::map<std::string, const char*> needed_arguments = {
     {"hue", "40:2"},
     {"yadif", "1"},
 
-    // bmovl
+    {"bmovl", "0:0:/nowhere"},
 
-    // lavc
+    {"lavc", nullptr},
 
-    // geq
+    {"geq", "'p(X/2+N,Y)'"},
 
     {"pp", "de/tn/al/lb"},
-
-    // dint
 
     {"unsharp", "l5x7:1:c13x15:-1"},
 
@@ -36,7 +34,7 @@ const std::map<std::string, const char*> needed_arguments = {
 
     {"smartblur", "2:1:5:1:-1:-3"},
 
-    // perspective
+    {"perspective", "-9:3:50:-7:8:60:90:44:1"},
 
     {"dsize", "4/3"},
 
@@ -46,11 +44,11 @@ const std::map<std::string, const char*> needed_arguments = {
 
     {"framestep", "i2"},
 
-    // tile
+    {"tile", "3:2:4:1:3"},
 
-    // delogo
+    {"delogo", "3:-2:30:40:-1"},
 
-    // remove-logo
+    {"remove-logo", nullptr},
 
     {"qp", "qp/2"},
 

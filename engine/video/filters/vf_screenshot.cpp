@@ -1,0 +1,95 @@
+// On request, writes the next picture or each of them to "shot0001.png" and so on, in the shape in which it is shown.
+#include <cerrno>
+#include <cstdio>
+
+#include "engine/base/av_owned.h"
+#include "engine/base/mp_msg.h"
+#include "engine/video/filter_arguments.h"
+#include "engine/video/filters/filters.h"
+#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/vf_scale.h"
+#include "engine/video/png_picture.h"
+
+namespace {
+
+constexpr int last_number = 100000;
+
+struct screenshot_priv {
+    enum { none, one, all } wanted = none;
+    int number = 0;
+    int d_width = 0, d_height = 0;
+};
+
+std::string as_png(const screenshot_priv& p, const mp_image_t& mpi) {
+    const av_owned<SwsContext> scaler(
+        sws_getContextFromCmdLine(mpi.w, mpi.h, mpi.imgfmt, p.d_width, p.d_height, IMGFMT_RGB24));
+    if (!scaler) return {};
+    const int* const matrix = sws_getCoefficients(mpi.color_space);
+    sws_setColorspaceDetails(scaler.get(), matrix, mpi.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16, 1 << 16);
+    plane_buffer buffer;
+    buffer.resize(3 * p.d_width, p.d_height, 64);  // the scaler writes beyond the ends of rows
+    const plane_view rgb = buffer.view();
+    uint8_t* const planes[4] = {rgb.data};
+    const int strides[4] = {int(rgb.stride)};
+    sws_scale(scaler.get(), mpi.planes, mpi.stride, 0, mpi.h, planes, strides);
+    return encode_png(rgb, AV_PIX_FMT_RGB24, 0);
+}
+
+void take_shot(screenshot_priv& p, const mp_image_t& mpi) {
+    char name[32];
+    FILE* file = nullptr;
+    do {
+        if (p.number == last_number) return;
+        snprintf(name, sizeof name, "shot%04d.png", ++p.number);
+        file = fopen(name, "wbxe");
+    } while (!file && errno == EEXIST);
+    if (!file) return mp_msg(MSGT_VFILTER, MSGL_ERR, "\nPNG Error opening %s for writing!\n", name);
+    const std::string bytes = as_png(p, mpi);
+    const bool written = fwrite(bytes.data(), bytes.size(), 1, file) == 1;
+    if (fclose(file) == 0 && written) return mp_msg(MSGT_VFILTER, MSGL_INFO, "*** screenshot '%s' ***\n", name);
+    remove(name);
+    mp_msg(MSGT_VFILTER, MSGL_ERR, "\nPNG Error writing %s!\n", name);
+}
+
+int screenshot_config(vf_instance_t& vf, int w, int h, int d_width, int d_height, unsigned flags, uint32_t fmt) {
+    auto& p = vf.priv.get<screenshot_priv>();
+    p.d_width = d_width, p.d_height = d_height;
+    return vf_next_config(vf, w, h, d_width, d_height, flags, fmt);
+}
+
+int screenshot_control(vf_instance_t& vf, int request, void* data) {
+    if (request != VFCTRL_SCREENSHOT) return vf_next_control(vf, request, data);
+    auto& p = vf.priv.get<screenshot_priv>();
+    if (data && *static_cast<int*>(data))
+        p.wanted = p.wanted == p.all ? p.none : p.all;
+    else if (p.wanted == p.none)
+        p.wanted = p.one;
+    return CONTROL_TRUE;
+}
+
+int screenshot_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
+    auto& p = vf.priv.get<screenshot_priv>();
+    if (p.wanted != p.none) take_shot(p, mpi);
+    if (p.wanted == p.one) p.wanted = p.none;
+    mp_image_t* const out = mpi.flags & MP_IMGFLAG_DIRECT ? vf_output_in_place(vf, mpi) : vf_output_export(vf, mpi);
+    return out ? vf_next_put_image(vf, *out, pts) : 0;
+}
+
+int screenshot_open(vf_instance_t& vf, const char*) {
+    if (!avcodec_find_encoder(AV_CODEC_ID_PNG)) {
+        mp_msg(MSGT_VFILTER, MSGL_FATAL, "Could not open libavcodec PNG encoder\n");
+        return 0;
+    }
+    vf.priv.make<screenshot_priv>();
+    vf.query_format = vf_accepts_planes<IMGFMT_YUY2, IMGFMT_UYVY, IMGFMT_RGB24, IMGFMT_RGB32, IMGFMT_BGR12,
+                                        IMGFMT_BGR15, IMGFMT_BGR16, IMGFMT_BGR24, IMGFMT_BGR32>;
+    vf.config = screenshot_config;
+    vf.control = screenshot_control;
+    vf.get_image = vf_lend_next_picture;
+    vf.put_image = screenshot_put_image;
+    return 1;
+}
+
+}  // namespace
+
+const vf_info_t vf_info_screenshot = {"screenshot to file", "screenshot", "", "", screenshot_open, nullptr};
