@@ -3,6 +3,7 @@
 #include <QDataStream>
 #include <QDeadlineTimer>
 #include <QNetworkDatagram>
+#include <QNetworkProxy>
 #include <QRandomGenerator>
 #include <QSet>
 #include <QUdpSocket>
@@ -81,7 +82,10 @@ QString serverNameIn(const QByteArray& status) {
 // Broadcasts get lost, above all on Wi-Fi: questions are asked in rounds.
 class Asker {
   public:
-    Asker() { socket_.bind(QHostAddress::AnyIPv4); }
+    Asker() {
+        socket_.setProxy(QNetworkProxy::NoProxy);  // the local network lies behind none
+        socket_.bind(QHostAddress::AnyIPv4);
+    }
 
     bool hasNetwork() const { return !everybody_.isEmpty(); }
     void ask(const QHostAddress& whom, const QByteArray& packet) { socket_.writeDatagram(packet, whom, servicePort); }
