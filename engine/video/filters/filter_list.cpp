@@ -66,9 +66,9 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_swapuv,
 
-    // &vf_info_il,
+    &vf_info_il,
 
-    // &vf_info_fil,
+    &vf_info_fil,
 
     &vf_info_boxblur,
 
@@ -80,21 +80,21 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_down3dright,
 
-    // &vf_info_field,
+    &vf_info_field,
 
     &vf_info_denoise3d,
 
     &vf_info_hqdn3d,
 
-    // &vf_info_detc,
+    &vf_info_detc,
 
-    // &vf_info_telecine,
+    &vf_info_telecine,
 
     &vf_info_tinterlace,
 
     &vf_info_tfields,
 
-    // &vf_info_ivtc,
+    &vf_info_ivtc,
 
     &vf_info_ilpack,
 
@@ -102,11 +102,11 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_decimate,
 
-    // &vf_info_softpulldown,
+    &vf_info_softpulldown,
 
-    // &vf_info_pullup,
+    &vf_info_pullup,
 
-    // &vf_info_filmdint,
+    &vf_info_filmdint,
 
     &vf_info_framestep,
 
@@ -134,9 +134,9 @@ const vf_info_t* const vf_filter_list[] = {
 
     &vf_info_rgbtest,
 
-    // &vf_info_phase,
+    &vf_info_phase,
 
-    // &vf_info_divtc,
+    &vf_info_divtc,
 
     &vf_info_harddup,
 

@@ -38,10 +38,6 @@ const std::map<std::string, const char*> needed_arguments = {
 
     {"dsize", "4/3"},
 
-    // pullup
-
-    // filmdint
-
     {"framestep", "i2"},
 
     {"tile", "3:2:4:1:3"},
@@ -51,8 +47,6 @@ const std::map<std::string, const char*> needed_arguments = {
     {"remove-logo", nullptr},
 
     {"qp", "qp/2"},
-
-    // divtc
 
     {"fixpts", "autostart=-1"},
 };
