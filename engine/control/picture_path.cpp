@@ -19,8 +19,14 @@ namespace {
 
 constexpr double too_late = 0.1;             // seconds behind the clock after which pictures aren't worth showing
 constexpr double furthest_reordering = 0.5;  // seconds between a packet's time and those of the pictures around it
-constexpr uint32_t longest_seek = 600'000;   // microseconds spent on pictures before the wanted one
 constexpr int most_dropped_in_row = 8;       // so that something moves however slow the machine is
+
+// Microseconds spent on pictures before the wanted one. Under the sanitizers everything takes ten times as long.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr uint32_t longest_seek = 6'000'000;
+#else
+constexpr uint32_t longest_seek = 600'000;
+#endif
 
 // What the video output has made of the last decoded picture.
 std::vector<std::shared_ptr<const shown_picture>> finished_pictures;
