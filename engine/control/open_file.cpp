@@ -118,7 +118,8 @@ bool open_container(mp_context_t& player) {
 
 void choose_tracks(mp_context_t& player) {
     demuxer_t* demuxer = player.demuxer;
-    if (audio_id == -1) {
+    // An id that names no track, such as one remembered from another reader, is no reason for silence.
+    if (audio_id == -1 || (audio_id >= 0 && !demuxer->audio->sh)) {
         int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
         if (id == -1) id = demuxer_default_audio_track(demuxer);
         const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
