@@ -1114,6 +1114,10 @@ audiocodec ff8svxexp driver ffmpeg dll 8svx_exp status working info "8SVX expone
 audiocodec ff8svxfib driver ffmpeg dll 8svx_fib status working info "8SVX fibonacci"
     fourcc 8fib
 audiocodec hwmpa driver hwmpa status working
+    fourcc ".mp3,MP3 ,LAME"
+    format 0x50
+    format 0x55
+    format 0x5500736d
 audiocodec msnsiren driver acm status working
 audiocodec uleaddva driver acm status working
 audiocodec spdifaac driver spdif dll aac status working

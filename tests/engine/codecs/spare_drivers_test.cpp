@@ -1,0 +1,170 @@
+// The drivers that stand behind FFmpeg's, and those of rare formats.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/dts_frame.h"
+#include "engine/codecs/replay_gain.h"
+#include "tests/engine/codecs/film.h"
+
+namespace {
+
+const std::string folder = testing::TempDir() + "spare_drivers_" + std::to_string(getpid()) + "/";
+
+class SpareDrivers : public testing::Test {
+  protected:
+    void SetUp() override {
+        parse_codec_cfg(nullptr);
+        std::filesystem::create_directories(folder);
+    }
+    void TearDown() override {
+        video_codec_list.clear();
+        std::filesystem::remove_all(folder);
+    }
+};
+
+// What ffmpeg writes into a file of this name.
+std::string make(const std::string& name, const std::string& arguments) {
+    const std::string command = "ffmpeg -nostdin -v error -y " + arguments + " " + folder + name;
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+    std::stringstream bytes;
+    bytes << std::ifstream(folder + name, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
+// An AVI file of 32 by 32 pixels with one packet.
+std::string wrap(const std::string& packet, const char* tag) {
+    std::ofstream(folder + "packet", std::ios::binary) << packet;
+    const std::string size = std::to_string(packet.size()) + "x1";
+    std::string avi = make("one.avi", "-f rawvideo -pix_fmt gray -s " + size + " -i " + folder + "packet -c copy");
+    BITMAPINFOHEADER format{40, 32, 32, 1, 24, 0, 32 * 32 * 3};
+    memcpy(&format.biCompression, tag, 4);
+    memcpy(avi.data() + avi.find("strf") + 8, &format, sizeof format);
+    std::ofstream(folder + "one.avi", std::ios::binary) << avi;
+    return folder + "one.avi";
+}
+
+const std::string pattern = "-f lavfi -i testsrc=s=32x32 -frames:v 1 ";
+
+TEST_F(SpareDrivers, Libmpeg2GivesThePicturesOfFfmpeg) {
+    video_codec_list = {"mpeg12"};
+    for (const auto& [options, format] : {std::pair{"mpeg1video", "yuv420p"},
+                                          {"mpeg2video -flags +ilme+ildct", "yuv420p"},
+                                          {"mpeg2video", "yuv422p"}}) {
+        SCOPED_TRACE(options);
+        const std::string pixels = std::string(" -pix_fmt ") + format;
+        make("film.mpg", "-f lavfi -i testsrc=s=170x100:d=1 -bf 2 -c:v " + std::string(options) + pixels);
+        film film(folder + "film.mpg");
+        ASSERT_TRUE(film);
+        const shown_pictures& shown = film.all();
+        ASSERT_EQ(shown.size(), 25u);
+        const auto expected = reference_pictures(folder + "film.mpg", *shown[0], pixels);
+        for (size_t i = 0; i < shown.size(); i++) EXPECT_GE(psnr(raw_planes(*shown[i]), expected.at(i)), 50) << i;
+    }
+}
+
+TEST_F(SpareDrivers, ImagesAreShownWholeOrNotAtAll) {
+    const auto plain = [](const char* format) { return make("plain", pattern + "-f rawvideo -pix_fmt " + format); };
+    const auto image = [](const char* name, const char* options) { return make(name, pattern + options); };
+    const auto lzo = [](const std::string& bytes) {  // one run of literals
+        const size_t length = bytes.size() - 18;
+        return std::string(1 + length / 255, 0) + char(length % 255) + bytes + std::string("\x11\0\0", 3);
+    };
+    const std::string rows = plain("nv12"), planes = plain("yuv420p");
+    std::string tiles;
+    for (size_t tile = 0; tile < 6; tile++)
+        for (size_t y = 0; y < 16; y++) tiles += rows.substr((tile / 2 * 16 + y) * 32 + tile % 2 * 16, 16);
+    const std::string colours =
+        image("colours", "-vf format=rgb24,scale=out_range=pc:flags=accurate_rnd -pix_fmt yuv444p -f rawvideo");
+    const struct {
+        const char *row, *tag;
+        std::string packet, expected;
+    } cases[] = {
+        {"mtga", "MTGA", image("a.tga", "-pix_fmt bgr24 -rle 0"), colours},
+        {"mtga", "MTGA", image("a.tga", "-pix_fmt bgra -rle 1"), colours},
+        {"sgi", "SGI1", image("a.sgi", "-pix_fmt rgb24 -rle 0"), colours},
+        {"sgi", "SGI1", image("a.sgi", "-pix_fmt rgba -rle 1"), colours},
+        {"rawhm12", "HM12", tiles, planes},
+        {"lzo", "LZO1", lzo(planes.substr(0, 1024) + planes.substr(1280) + planes.substr(1024, 256)), planes},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.row);
+        video_codec_list = {c.row};
+        {
+            film whole(wrap(c.packet, c.tag));
+            ASSERT_TRUE(whole);
+            ASSERT_EQ(whole.all().size(), 1u);
+            EXPECT_GE(psnr(raw_planes(*whole.shown[0]), c.expected), 45);
+        }
+        film cut(wrap(c.packet.substr(0, c.packet.size() / 2), c.tag));
+        ASSERT_TRUE(cut);
+        EXPECT_TRUE(cut.all().empty());
+    }
+}
+
+// All that the driver of this row gives.
+std::string listen(const std::string& name, const char* row) {
+    const stream_ptr stream(open_stream(folder + name));
+    demuxer_t* const demuxer = demux_open(stream.get(), 0, -1, -1, -1, folder + name);
+    if (!demuxer) return {};
+    auto* const sh = static_cast<sh_audio_t*>(demuxer->audio->sh);
+    std::string heard;
+    if (init_best_audio_codec(sh, {row}, {})) {
+        uint8_t* const buffer = sh->a_buffer.data();
+        for (int length; (length = sh->ad_driver->decode_audio(*sh, buffer, 1, int(sh->a_buffer.size()))) > 0;)
+            heard.append(buffer, buffer + length);
+        uninit_audio(sh);
+    }
+    free_demuxer(demuxer);
+    return heard;
+}
+
+const std::string tones = "-f lavfi -i 'aevalsrc=0.5*sin(2500*t)|0.4*sin(900*t):s=48000:d=0.5' ";
+
+TEST_F(SpareDrivers, FramesPassThroughUnchanged) {
+    const std::string copy = "-i " + folder + "sound.mka -c copy ";
+    make("sound.mka", tones + "-c:a ac3");
+    EXPECT_TRUE(listen("sound.mka", "hwac3") == make("bursts", copy + "-spdif_flags be -f spdif"));
+    make("sound.mka", tones + "-strict -2 -c:a dca");
+    EXPECT_TRUE(listen("sound.mka", "hwdts") == make("bursts", copy + "-f spdif"));
+
+    make("sound.mka", tones + "-c:a mp2 -b:a 128k");
+    const std::string frames = make("frames", copy + "-f mp2");
+    std::string padded;
+    for (size_t at = 0; at < frames.size(); at += 384) padded += frames.substr(at, 384) + std::string(4608 - 384, 0);
+    EXPECT_TRUE(listen("sound.mka", "hwmpa") == padded);
+}
+
+TEST_F(SpareDrivers, DtsOnCompactDiscsIsUnderstood) {
+    const uint8_t bytes[] = {0xFF, 0x1F, 0x00, 0xE8, 0xF1, 0x07, 0xDF, 0xFC, 0x98, 0xFC, 0x01, 0xEC};
+    dts_header header;
+    EXPECT_EQ(dts_decode_header(bytes, header), 4096);
+    EXPECT_EQ(header.samples, 1024);
+    EXPECT_EQ(header.samplerate, 44100);
+    EXPECT_EQ(header.bitrate, 1411200);
+}
+
+TEST_F(SpareDrivers, TremorDecodesAndFollowsReplayGain) {
+    std::string file = make("sound.mka", tones + "-c:a libvorbis");
+    std::ofstream(folder + "sound.mka", std::ios::binary)
+        << file.replace(file.find("encoder=L"), 16, "RG_RADIO=-6.0 dB");
+    const std::string expected = make("samples", "-i " + folder + "sound.mka -af volume=0.5 -f s16le");
+    const std::string heard = listen("sound.mka", "tremor");
+    ASSERT_GE(heard.size(), expected.size());
+    const auto sample = [](const std::string& bytes, size_t at) {
+        return int16_t(uint8_t(bytes[at]) | bytes[at + 1] << 8);
+    };
+    for (size_t at = 0; at < expected.size(); at += 2) ASSERT_NEAR(sample(heard, at), sample(expected, at), 3) << at;
+
+    replay_gain loud;
+    for (const char* comment : {"replaygain_album_gain=+6.0 dB", "replaygain_track_gain=-9", "rg_peak=1.5"})
+        loud.read(comment);
+    EXPECT_FLOAT_EQ(loud.scale(), 1 / 1.5f);
+}
+
+}  // namespace
