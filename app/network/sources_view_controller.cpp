@@ -170,6 +170,15 @@ void SourcesViewController::showPane(ViewController* pane, const QString& title)
 }
 
 void SourcesViewController::openSaved(const ServerRecord& server) {
+    if (server.type == "SAMBA" && discovery_->isLoading()) {
+        // Showing this pane starts a search, which would refuse the tap. Its next change is its end, a moment away.
+        const auto retry = [this, server, choice = choice_] {
+            if (choice == choice_ && !isEditing() && view()->isVisible() && serverArray_.contains(server))
+                openSaved(server);
+        };
+        connect(discovery_.get(), &DiscoveredHosts::changed, this, retry, Qt::SingleShotConnection);
+        return;
+    }
     const std::optional<ServerKind> kind = serverKind(server.type);
     if (!kind || (kind->mayOpen && !kind->mayOpen())) return table_->deselect();
     const auto open = [this, kind](const ServerRecord& whole) { showPane(kind->browser(whole), titleOf(whole)); };

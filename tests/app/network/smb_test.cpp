@@ -4,6 +4,7 @@
 #include "app/data/smb_state.h"
 #include "app/network/passwords.h"
 #include "app/network/servers/server_lists.h"
+#include "app/network/smb/discovered_hosts.h"
 #include "app/network/smb/smb_folder.h"
 #include "engine/stream/stream.h"
 #include "platform/foundation/property_list.h"
@@ -57,6 +58,7 @@ TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     EXPECT_FALSE(touch::button(sheet(), "Save")->isEnabled());
     fill(sheet(), {{"Host", host}, {"Username", "root"}, {"Password", "geheim"}});
     tap(sheet(), "Save");
+    DiscoveredHosts::shared()->initSambaTree();  // a tap during a search waits for its end
     tapRow(sources->table(), host + " [SAMBA]");
     EXPECT_EQ(listing(), "File Listing Successful: closed, open");
     tapRow(browser()->fileListTableView(), "closed");
