@@ -9,11 +9,12 @@
 #include "engine/codecs/dec_audio.h"
 
 extern const ad_functions_t mpcodecs_ad_alaw, mpcodecs_ad_dk3adpcm, mpcodecs_ad_dvdpcm, mpcodecs_ad_ffmpeg,
-    mpcodecs_ad_imaadpcm, mpcodecs_ad_msadpcm, mpcodecs_ad_pcm, mpcodecs_ad_spdif;
+    mpcodecs_ad_imaadpcm, mpcodecs_ad_mp3lib, mpcodecs_ad_msadpcm, mpcodecs_ad_pcm, mpcodecs_ad_spdif;
 extern const ad_functions_t mpcodecs_ad_hwac3, mpcodecs_ad_hwmpa, mpcodecs_ad_libvorbis;
 
 // clang-format off
 const ad_functions_t* const mpcodecs_ad_drivers[] = {
+    &mpcodecs_ad_mp3lib,
     &mpcodecs_ad_ffmpeg,
     &mpcodecs_ad_spdif,
     &mpcodecs_ad_pcm,
