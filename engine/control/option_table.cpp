@@ -12,11 +12,13 @@
 #include "engine/codecs/vd_ffmpeg.h"
 #include "engine/control/options.h"
 #include "engine/demux/mpeg/options.h"
+#include "engine/demux/older/rawvideo.h"
 #include "engine/demux/readers.h"
 #include "engine/stream/mf.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/filters/vf_scale.h"
+#include "engine/video/img_format.h"
 #include "engine/video/output/window_fit.h"
 #include "engine/video/vf.h"
 #include "engine/video/video_out.h"
@@ -114,6 +116,30 @@ const m_option_t af_adv_conf[] = {
     {},
 };
 
+const m_option_t demux_rawvideo_opts[] = {
+    {"w", &rawvideo_settings.width, &m_type_int, M_OPT_RANGE, 1, 8192},
+    {"h", &rawvideo_settings.height, &m_type_int, M_OPT_RANGE, 1, 8192},
+    {"sqcif", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 1},
+    {"qcif", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 2},
+    {"cif", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 3},
+    {"4cif", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 4},
+    {"pal", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 5},
+    {"ntsc", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 6},
+    {"16cif", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 7},
+    {"sif", &rawvideo_settings.size_preset, &m_type_flag, 0, 0, 8},
+    {"format", &rawvideo_settings.format, &m_type_imgfmt},
+    {"i420", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("I420")},
+    {"yv12", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("YV12")},
+    {"nv12", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("NV12")},
+    {"hm12", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("HM12")},
+    {"yuy2", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("YUY2")},
+    {"uyvy", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("UYVY")},
+    {"y8", &rawvideo_settings.format, &m_type_flag, 0, 0, fourcc("Y8  ")},
+    {"fps", &rawvideo_settings.fps, &m_type_float, M_OPT_RANGE, 0.001, 1000},
+    {"size", &rawvideo_settings.size, &m_type_int, M_OPT_RANGE, 1, MAX_PACKET_SIZE},
+    {nullptr, nullptr, nullptr},
+};
+
 }  // namespace
 
 const m_option_t engine_options[] = {
@@ -140,6 +166,7 @@ const m_option_t engine_options[] = {
     group("lavfdopts", lavfdopts_conf),
     group("mf", mf_conf),
     group("rawaudio", demux_rawaudio_opts),
+    group("rawvideo", demux_rawvideo_opts),
     value("audiofile", audio_stream, m_type_string),
     range("audiofile-cache", audio_stream_cache, m_type_int, 50, 65536),
     value("subfile", sub_stream, m_type_string),

@@ -16,17 +16,17 @@
 const demuxer_desc_t* const demuxer_list[] = {
     &demuxer_desc_rawaudio,
 
-    // rawvideo
+    &demuxer_desc_rawvideo,
 
     &demuxer_desc_tv,
 
-    // mf
+    &demuxer_desc_mf,
 
     &demuxer_desc_lavf_preferred,
 
     &demuxer_desc_avi,
 
-    // y4m
+    &demuxer_desc_y4m,
 
     &demuxer_desc_asf,
 
@@ -34,7 +34,7 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     &demuxer_desc_real,
 
-    // smjpeg
+    &demuxer_desc_smjpeg,
 
     &demuxer_desc_matroska,
 
@@ -46,11 +46,11 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     // vivo
 
-    // fli
+    &demuxer_desc_fli,
 
-    // film
+    &demuxer_desc_film,
 
-    // roq
+    &demuxer_desc_roq,
 
     // ogg
 

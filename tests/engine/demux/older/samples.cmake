@@ -1,0 +1,6 @@
+picture(tiny 32x32 30 0.5)
+set(sounding ${tiny} -f lavfi -i sine=d=0.5:r=22050)
+sample(older/game.roq ${sounding} -c:v roqvideo -c:a roq_dpcm)
+sample(older/game.cpk ${sounding} -c:v cinepak -c:a pcm_s16be_planar -ac 2 -f film_cpk)
+sample(older/commented.mjpg ${sounding} -c:v mjpeg -c:a pcm_s16le -metadata title=Some -f smjpeg)
+sample(older/plain.y4m ${tiny} -pix_fmt yuv420p)
