@@ -1,13 +1,13 @@
 #!/usr/bin/env python3
 """Plays a film in Vesmira and in ffplay, one after the other, on the same virtual display, and compares
-how soon the first picture is there (from the tap; for ffplay from its start) and the processor time
-and memory. A film that the system player takes is played by that and by the engine.
+how soon the first picture is there (from the program's start, and from a tap in the library) and the processor
+time and memory. A film that the system player takes is played by that and by the engine.
 
 playback.py FILM [SECONDS]      needs build/release/vesmira, Xvfb, xdotool and ffplay
 """
-import ctypes, os, pathlib, plistlib, shutil, signal, subprocess, sys, tempfile, time
+import ctypes, os, pathlib, plistlib, shutil, statistics, subprocess, sys, tempfile, time
 
-root = pathlib.Path(__file__).resolve().parent.parent
+program = pathlib.Path(__file__).resolve().parent.parent / "build/release/vesmira"
 width, height = 1920, 1080
 
 
@@ -68,14 +68,28 @@ def processor_time(process):
     return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
 
 
-def report(name, display, first, process, seconds):
+def from_start(display, command, quiet):
+    """Milliseconds from the start of a program to its first picture: the middle of seven starts."""
+    times = []
+    for _ in range(7):
+        display.wait(False, time.monotonic())
+        start = time.monotonic()
+        process = subprocess.Popen(command, **quiet)
+        times.append(display.wait(True, start))
+        process.terminate()
+        process.wait()
+    return statistics.median(times)
+
+
+def playing(display, process, seconds):
     time.sleep(6)  # the controls go by themselves
     start = processor_time(process)
     pictures = display.pictures(seconds)
     used = processor_time(process) - start
     memory = int(pathlib.Path(f"/proc/{process.pid}/statm").read_text().split()[1]) * os.sysconf("SC_PAGESIZE")
-    print(f"{name:8} first picture after {first:4.0f} ms, then {pictures:4.1f} a second; "
-          f"processor {100 * used / seconds:4.0f} %, memory {memory >> 20} MiB")
+    process.terminate()
+    process.wait()
+    return f"{pictures:4.1f} pictures a second, processor {100 * used / seconds:3.0f} %, memory {memory >> 20} MiB"
 
 
 def main():
@@ -93,7 +107,7 @@ def main():
         for way in ["system", "engine"] if film.suffix in (".mp4", ".m4v", ".mov") else ["engine"]:
             settings = {"HardwareDecoding": "1" if way == "system" else "0", "VideoStartPlace": "1"}
             (home / "Documents/.Settings.plist").write_bytes(plistlib.dumps(settings))
-            vesmira = subprocess.Popen([root / "build/release/vesmira"], **quiet)
+            vesmira = subprocess.Popen([program], **quiet)
             time.sleep(2)
             windows = subprocess.run(["xdotool", "search", "--onlyvisible", "--pid", str(vesmira.pid)],
                                      env=environment, capture_output=True, text=True).stdout.split()
@@ -102,18 +116,15 @@ def main():
             time.sleep(1)
             start = time.monotonic()
             display.click(800, 198)
-            first = display.wait(True, start)
-            report(way, display, first, vesmira, seconds)
-            vesmira.send_signal(signal.SIGTERM)
-            vesmira.wait()
+            tapped = display.wait(True, start)
+            figures = playing(display, vesmira, seconds)
+            started = from_start(display, [program, film], quiet)  # its window is as it was left
+            print(f"{way:7} first picture {started:4.0f} ms after the start, {tapped:4.0f} after a tap; {figures}")
 
-        start = time.monotonic()
-        ffplay = subprocess.Popen(
-            ["ffplay", "-noborder", "-left", "0", "-top", "0", "-x", str(width), "-y", str(height), film], **quiet)
-        first = display.wait(True, start)
-        report("ffplay", display, first, ffplay, seconds)
-        ffplay.terminate()
-        ffplay.wait()
+        ffplay = ["ffplay", "-noborder", "-left", "0", "-top", "0", "-x", str(width), "-y", str(height), film]
+        started = from_start(display, ffplay, quiet)
+        figures = playing(display, subprocess.Popen(ffplay, **quiet), seconds)
+        print(f"ffplay  first picture {started:4.0f} ms after the start; {figures}")
     finally:
         display.server.terminate()
         shutil.rmtree(home)
