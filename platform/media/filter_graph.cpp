@@ -1,11 +1,20 @@
 #include "platform/media/filter_graph.h"
 
+#include "platform/foundation/late_library.h"
+
 extern "C" {
 #include <libavfilter/buffersink.h>
 #include <libavfilter/buffersrc.h>
 }
 
+#define FILTERS(function) LATE_FUNCTION(library(), function)
+
 namespace {
+
+const LateLibrary& library() {
+    static const LateLibrary library("libavfilter.so." AV_STRINGIFY(LIBAVFILTER_VERSION_MAJOR));
+    return library;
+}
 
 std::string channelMask(const AVChannelLayout& layout) {
     char text[24];
@@ -29,20 +38,24 @@ std::string sourceFor(const AVFrame& frame) {
 }  // namespace
 
 bool FilterGraph::build(const AVFrame& like, const std::string& filters) {
-    graph_.reset(avfilter_graph_alloc());
+    graph_.reset(library() ? FILTERS(avfilter_graph_alloc)() : nullptr);
     if (!graph_) return false;
     graph_->nb_threads = 1;
     format_ = sourceFor(like);
     const std::string sink = like.width ? "buffersink@out" : "abuffersink@out";
     const std::string row = format_ + ',' + filters + ',' + sink;
-    if (avfilter_graph_parse_ptr(graph_.get(), row.c_str(), nullptr, nullptr, nullptr) < 0 ||
-        avfilter_graph_config(graph_.get(), nullptr) < 0) {
+    if (FILTERS(avfilter_graph_parse_ptr)(graph_.get(), row.c_str(), nullptr, nullptr, nullptr) < 0 ||
+        FILTERS(avfilter_graph_config)(graph_.get(), nullptr) < 0) {
         clear();
         return false;
     }
-    source_ = avfilter_graph_get_filter(graph_.get(), like.width ? "buffer@in" : "abuffer@in");
-    sink_ = avfilter_graph_get_filter(graph_.get(), sink.c_str());
+    source_ = FILTERS(avfilter_graph_get_filter)(graph_.get(), like.width ? "buffer@in" : "abuffer@in");
+    sink_ = FILTERS(avfilter_graph_get_filter)(graph_.get(), sink.c_str());
     return true;
+}
+
+void FilterGraph::release(AVFilterGraph** graph) {
+    FILTERS(avfilter_graph_free)(graph);
 }
 
 bool FilterGraph::fits(const AVFrame& frame) const {
@@ -50,10 +63,11 @@ bool FilterGraph::fits(const AVFrame& frame) const {
 }
 
 void FilterGraph::put(AVFrame* frame) {
-    if (graph_ && av_buffersrc_add_frame(source_, frame) < 0) clear();
+    if (graph_ && FILTERS(av_buffersrc_add_frame)(source_, frame) < 0) clear();
 }
 
 libav::Frame FilterGraph::take() {
     libav::Frame frame(av_frame_alloc());
-    return graph_ && frame && av_buffersink_get_frame(sink_, frame.get()) >= 0 ? std::move(frame) : libav::Frame();
+    return graph_ && frame && FILTERS(av_buffersink_get_frame)(sink_, frame.get()) >= 0 ? std::move(frame)
+                                                                                        : libav::Frame();
 }

@@ -4,11 +4,11 @@
 
 #include "platform/media/libav.h"
 
-extern "C" {
-#include <libavfilter/avfilter.h>
-}
+struct AVFilterContext;
+struct AVFilterGraph;
 
-// A row of FFmpeg's filters, for pictures or for sound of one format.
+// A row of FFmpeg's filters, for pictures or for sound of one format. Their library is large and most films need none,
+// so the first row that is built loads it.
 class FilterGraph {
   public:
     // For frames like this one. False when FFmpeg refuses; nothing passes then.
@@ -20,7 +20,9 @@ class FilterGraph {
     libav::Frame take();       // null when there is none
 
   private:
-    std::unique_ptr<AVFilterGraph, libav::Releaser<avfilter_graph_free>> graph_;
+    static void release(AVFilterGraph** graph);
+
+    std::unique_ptr<AVFilterGraph, libav::Releaser<release>> graph_;
     AVFilterContext *source_ = nullptr, *sink_ = nullptr;
     std::string format_;
 };

@@ -31,7 +31,8 @@ void dropSamples(AVFrame& frame, int count) {
 
 void SoundOutput::restart(double position) {
     if (device_) device_->reset();
-    graph_.clear();
+    mixer_.clear();
+    tempo_.clear();
     waiting_.clear();
     playing_.clear();
     playingFrames_ = 0;
@@ -54,14 +55,18 @@ bool SoundOutput::prepare(const AVFrame& frame) {
         device_.emplace(rate_, channels, int(rate_ * queuedSeconds));
         if (paused_) device_->pause();
     }
-    if (speed_ == wantedSpeed_ && graph_.fits(frame)) return true;
+    if (speed_ == wantedSpeed_ && mixer_.fits(frame)) return true;
     finish();
     speed_ = wantedSpeed_;
     nextOut_ = nextIn_;
-    // One channel goes to both sides as loud as it is.
-    const std::string spread = frame.ch_layout.nb_channels == 1 ? ":rmvol=141421/100000" : "";
-    return graph_.build(frame, "aresample=" + std::to_string(rate_) + spread + ":osf=s16:ochl=stereo," +
-                                   tempoFilters(speed_) + "aformat=s16:channel_layouts=stereo");
+    if (!mixer_.build(frame, rate_)) return false;
+    const std::string filters = tempoFilters(speed_);
+    changesTempo_ = !filters.empty();
+    AVFrame mixed{};
+    mixed.format = AV_SAMPLE_FMT_S16;
+    mixed.sample_rate = rate_;
+    mixed.ch_layout = AV_CHANNEL_LAYOUT_STEREO;
+    return !changesTempo_ || tempo_.build(mixed, filters + "aformat=s16:channel_layouts=stereo");
 }
 
 bool SoundOutput::add(libav::Frame frame, double time) {
@@ -81,20 +86,28 @@ bool SoundOutput::add(libav::Frame frame, double time) {
     }
     isPlaced_ = true;
     nextIn_ += double(frame->nb_samples) / frame->sample_rate;
-    frame->pts = AV_NOPTS_VALUE;
-    graph_.put(frame.get());
-    takeFiltered();
+    pass(mixer_.mix(frame.get()));
     return true;
 }
 
 void SoundOutput::finish() {
-    graph_.put(nullptr);
+    pass(mixer_.mix(nullptr));
+    tempo_.put(nullptr);
     takeFiltered();
-    graph_.clear();
+    mixer_.clear();
+    tempo_.clear();
+}
+
+void SoundOutput::pass(libav::Frame mixed) {
+    if (!mixed) return;
+    const int frames = mixed->nb_samples;
+    if (!changesTempo_) return append(frames, std::move(mixed));
+    tempo_.put(mixed.get());
+    takeFiltered();
 }
 
 void SoundOutput::takeFiltered() {
-    while (libav::Frame frame = graph_.take()) {
+    while (libav::Frame frame = tempo_.take()) {
         const int frames = frame->nb_samples;
         append(frames, std::move(frame));
     }

@@ -5,6 +5,7 @@
 
 #include "platform/audio/sound_queue.h"
 #include "platform/media/filter_graph.h"
+#include "platform/media/stereo_mixer.h"
 
 // From decoded sound to the device: in stereo, at the speed asked for with its pitch kept, and exactly in its place.
 // Nothing here waits. For one thread.
@@ -37,6 +38,7 @@ class SoundOutput {
     };
 
     bool prepare(const AVFrame& frame);
+    void pass(libav::Frame mixed);
     void takeFiltered();
     void append(int64_t frames, libav::Frame samples);
     double placeOf(const Piece& piece, double frame) const { return piece.position + frame * piece.speed / rate_; }
@@ -44,7 +46,9 @@ class SoundOutput {
     std::optional<SoundQueue> device_;
     int rate_ = 0;
     bool paused_ = false;
-    FilterGraph graph_;
+    StereoMixer mixer_;
+    FilterGraph tempo_;
+    bool changesTempo_ = false;
     double speed_ = 1, wantedSpeed_ = 1;
     bool isPlaced_ = false;
     double nextIn_ = 0, nextOut_ = 0;  // positions before and behind the filters

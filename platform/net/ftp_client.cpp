@@ -1,27 +1,24 @@
 #include "platform/net/ftp_client.h"
 
 #include <curl/curl.h>
-#include <dlfcn.h>
 
 #include <memory>
 
-// libcurl brings two dozen other libraries along that start-up shouldn't pay for. So it is loaded when it is first
-// needed, and its functions are called as CURL_CALL(easy_init)().
-#define CURL_CALL(function) reinterpret_cast<decltype(&curl_##function)>(dlsym(library(), "curl_" #function))
+#include "platform/foundation/late_library.h"
+
+// libcurl's functions are called as CURL_CALL(easy_init)().
+#define CURL_CALL(function) LATE_FUNCTION(*library(), curl_##function)
 
 namespace FtpClient {
 namespace {
 
 constexpr long connectSeconds = 20, silentSeconds = 45, bufferSize = 512 << 10;
 
-void* library() {
-    static void* const loaded = [] {
-        void* handle = dlopen("libcurl.so.4", RTLD_LAZY | RTLD_LOCAL);
-        if (!handle) return handle;
-        const auto start = reinterpret_cast<decltype(&curl_global_init)>(dlsym(handle, "curl_global_init"));
-        return start(CURL_GLOBAL_DEFAULT) == CURLE_OK ? handle : nullptr;
-    }();
-    return loaded;
+// Null when it can't be used.
+const LateLibrary* library() {
+    static const LateLibrary library("libcurl.so.4");
+    static const bool isStarted = library && LATE_FUNCTION(library, curl_global_init)(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+    return isStarted ? &library : nullptr;
 }
 
 struct Session {

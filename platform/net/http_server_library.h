@@ -1,15 +1,13 @@
-// libmicrohttpd, for the HTTP server alone.
+// libmicrohttpd, for the HTTP server alone. Its functions are called as MHD(start_daemon)(...).
 #pragma once
 
-#include <dlfcn.h>
 #include <microhttpd.h>
 
-// It brings a dozen others along, for TLS, that start-up shouldn't pay for. So it is loaded when it is first needed,
-// and its functions are called as MHD(start_daemon)(...).
-#define MHD(function) reinterpret_cast<decltype(&MHD_##function)>(httpServerFunction("MHD_" #function))
+#include "platform/foundation/late_library.h"
 
-// Null when the library isn't installed.
-inline void* httpServerFunction(const char* name) {
-    static void* const library = dlopen("libmicrohttpd.so.12", RTLD_LAZY | RTLD_LOCAL);
-    return library ? dlsym(library, name) : nullptr;
+#define MHD(function) LATE_FUNCTION(httpServerLibrary(), MHD_##function)
+
+inline const LateLibrary& httpServerLibrary() {
+    static const LateLibrary library("libmicrohttpd.so.12");
+    return library;
 }
