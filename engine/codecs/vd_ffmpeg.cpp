@@ -82,8 +82,15 @@ AVDiscard str2AVDiscard(const std::string& text) {
     return AVDISCARD_DEFAULT;
 }
 
-void choose_threads(AVCodecContext& avctx, const AVCodec& codec) {
-    const int processors = std::clamp(int(std::thread::hardware_concurrency()), 1, 8);
+// Each thread holds pictures of its own and puts off the first one. Four keep up with H.264 in 1080p at 30 a second.
+int useful_threads(const AVCodecContext& avctx, float fps) {
+    const double pixels_a_second = double(avctx.width) * avctx.height * fps;
+    const int effort = avctx.codec_id == AV_CODEC_ID_H264 ? 1 : 2;
+    return pixels_a_second > 0 && pixels_a_second * effort <= 1920 * 1088 * 30.5 ? 4 : 8;
+}
+
+void choose_threads(AVCodecContext& avctx, const AVCodec& codec, float fps) {
+    const int processors = std::clamp(int(std::thread::hardware_concurrency()), 1, useful_threads(avctx, fps));
     avctx.thread_count = lavc_param_threads > 0 ? lavc_param_threads : processors;
     avctx.thread_type = FF_THREAD_FRAME | FF_THREAD_SLICE;
     // More threads hold more pictures back: not worth it for these, unless the user wants it for this file.
@@ -197,7 +204,7 @@ int init(sh_video_t& sh) {
     }
     ctx.skip_idct = avctx.skip_idct;
     ctx.skip_frame = avctx.skip_frame;
-    choose_threads(avctx, *codec);
+    choose_threads(avctx, *codec, sh.fps);
     if (lavc_param_vstats) ctx.statistics = std::make_unique<frame_statistics>();
     if (lavc_param_vstats || divx_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
 
