@@ -87,6 +87,8 @@ void PresentationLayer::appear(double part) {
     part_ = part;
     const QRect place = this->place();
     card_->move(place.x(), int(std::lround(height() + (place.y() - height()) * part)));
+    // Else Qt paints the screens behind it again with everything that changes on it, each picture of a film included.
+    setAttribute(Qt::WA_OpaquePaintEvent, style_ == Presentation::FullScreen && part == 1);
 }
 
 void PresentationLayer::layoutChildren() {
