@@ -62,6 +62,7 @@ Application::~Application() {
 void Application::launch(const QStringList& addresses) {
     StoreNotices::watch();
     SettingsStore::complete();
+    start_engine(engineArguments());  // it reads its tables while the window is made
     ThemeManager::sharedInstance().initCurrentTheme();
 
     // Tasks for other threads mostly wait, for disks, servers and keyrings; none should hold up all others.
@@ -84,7 +85,6 @@ void Application::launch(const QStringList& addresses) {
     deleteConvertFolder();
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
-    start_engine(engineArguments());
     play(addresses);
     MainThread::post(this, [] { ChromecastDeviceController::shared().performScan(true); });
 }

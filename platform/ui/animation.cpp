@@ -1,6 +1,7 @@
 #include "platform/ui/animation.h"
 
 #include <QVariantAnimation>
+#include <QWindow>
 
 #include "platform/ui/view.h"
 
@@ -12,6 +13,11 @@ bool enabled = true;
 
 QVariantAnimation* running(QObject* context, const char* name) {
     return context->findChild<QVariantAnimation*>(QLatin1String(name), Qt::FindDirectChildrenOnly);
+}
+
+// A window that the desktop hasn't put on the screen yet should come with everything in its place.
+bool canBeSeen(const QWidget& widget) {
+    return widget.isVisible() && widget.window()->windowHandle()->isExposed();
 }
 
 }  // namespace
@@ -37,7 +43,7 @@ void run(QObject* context, const char* name, int duration, std::function<void(do
          std::function<void()> done) {
     stop(context, name);
     auto* widget = qobject_cast<QWidget*>(context);
-    if (!enabled || duration <= 0 || (widget && !widget->isVisible())) {
+    if (!enabled || duration <= 0 || (widget && !canBeSeen(*widget))) {
         QPointer<QObject> alive = context;
         step(1);
         if (done && alive) done();
