@@ -177,6 +177,11 @@ bool network_open(stream_t& stream, int& file_format) {
     const bool in_pieces = address.scheme == "hls";
     if (in_pieces) address.scheme = "http";
     address.complete_credentials();
+    if (address.scheme == "ftp" && address.has_user && address.password.empty()) {
+        // Servers ask for a password even if they take any, and FFmpeg gives up when it has none to send.
+        address.has_password = true;
+        if (address.user == "anonymous") address.password = "guest@";
+    }
     if (in_pieces || address.scheme == "rtsp" || address.scheme == "rtp") {
         // Looking the name up may take long and can't be stopped, so it happens here and not in the demuxer.
         if (!address.host.empty() && !getenv("http_proxy") && !host_exists(address.host)) {

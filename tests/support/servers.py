@@ -6,7 +6,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /error/CODE.
 Any other path is a file, with ranges. /log tells what was asked.
-FTP: anonymous, anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
+FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
 """
@@ -116,6 +116,7 @@ def serve_ftp():
     FTPHandler.authorizer = DummyAuthorizer()
     FTPHandler.authorizer.add_anonymous(folder)
     FTPHandler.authorizer.add_user("anna", "geheim", folder)
+    FTPHandler.authorizer.add_user("guest", "", folder)
     FTPHandler.authorizer.add_user("old@home", "a@b:c/d%41", folder)
     FTPHandler.auth_failed_timeout = 0
     server = FTPServer(("127.0.0.1", 0), RawHandler)
