@@ -39,6 +39,13 @@ bool isFileServer(const QString& url) {
     return url.startsWith("ftp://") || url.startsWith("smb://");
 }
 
+// The SMB browser escapes the names in its addresses; playlists do so only where one holds a "%".
+QString addressInOneSpelling(const QVariant& recentEntry) {
+    const QString url = recentEntry.toMap().value("RecentPlayedUrl").toString();
+    const QString server = url.section(u'/', 0, 2), path = url.mid(server.size());
+    return path.contains(u'%') ? url : server + QString::fromLatin1(QUrl::toPercentEncoding(path, "/"));
+}
+
 }  // namespace
 
 bool ResumeRecords::exist() {
@@ -92,6 +99,8 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
     }
     PropertyList::at(KavendorUtility::recentPlayedFilePath()).changeList([&](QVariantList& entries) {
         if (entries.contains(entry)) return;
+        if (url.startsWith("smb://") && std::ranges::count(entries, addressInOneSpelling(entry), addressInOneSpelling))
+            return;
         while (entries.size() >= recentlyPlayedLimit) entries.removeFirst();
         entries.append(entry);
     });
