@@ -19,7 +19,8 @@ using namespace SmbMessages;
 
 namespace {
 
-constexpr int patience = 10000;  // milliseconds without an answer
+constexpr int patience = 10000;                                          // milliseconds without an answer
+constexpr char hashOfNoPassword[] = "31d6cfe0d16ae931b73c59d7e0c089c0";  // MD4 of no bytes
 
 struct {
     std::string workgroup = "WORKGROUP", user, password;
@@ -58,6 +59,10 @@ Reply logIn(const std::string& text, bool mayBeNobody) {
     smbc_setTimeout(context, patience);
     smbc_setFunctionAuthData(context, giveLogin);
     smbc_setOptionNoAutoAnonymousLogin(context, !mayBeNobody);
+    if (!login.user.empty() && login.password.empty()) {  // the library would take that for a missing one, and give up
+        login.password = hashOfNoPassword;
+        smbc_setOptionUseNTHash(context, true);
+    }
     if (login.user.empty() && getenv("KRB5CCNAME")) {
         smbc_setOptionUseKerberos(context, true);
         smbc_setOptionFallbackAfterKerberos(context, true);

@@ -1,6 +1,7 @@
 #include <QRandomGenerator>
 #include <QTcpServer>
 
+#include "app/data/resume_records.h"
 #include "app/data/smb_state.h"
 #include "app/network/passwords.h"
 #include "app/network/servers/server_lists.h"
@@ -97,7 +98,10 @@ TEST_F(SmbTest, NamesThatLookEscapedOpenTheirOwnFile) {
     for (const FileEntry& file : files) {
         EXPECT_EQ(readByEngine(file.path), file.name.toStdString());
         EXPECT_EQ(readByEngine(folder.playlistAddressOf(file)), file.name.toStdString());
+        addToRecentPlayedList(file.name, file.path);
+        addToRecentPlayedList(file.name, folder.playlistAddressOf(file));
     }
+    EXPECT_EQ(PropertyList::at(KavendorUtility::recentPlayedFilePath()).list().size(), names.size());
 }
 
 TEST_F(SmbTest, FailuresAreToldApart) {
@@ -109,6 +113,8 @@ TEST_F(SmbTest, FailuresAreToldApart) {
         {host + "/closed", {"root", "geheim"}, "none"},
         {host + "/closed", {}, "The server asks for a user name and a password."},  // not the login before
         {host, {"root", "falsch"}, "The user name or the password is wrong."},
+        {host, {"root", ""}, "The user name or the password is wrong."},
+        {host + "/open", {"guest", ""}, "none"},
         {"\\\\" + host + "\\open\\", {}, "none"},
         {host + "/nothing", {"root", "geheim"}, "There is no such shared folder on the server."},
         {host + "/open/nothing", {}, "There is no such file on the server."},
