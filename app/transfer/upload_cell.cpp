@@ -1,19 +1,10 @@
 #include "app/transfer/upload_cell.h"
 
+#include "app/library/file_list_view_controller.h"
+#include "app/transfer/progress_text.h"
 #include "platform/foundation/localization.h"
 
-namespace {
-
-QString sizeText(qint64 bytes) {
-    if (bytes > 1 << 20) return QString::number(double(bytes) / (1 << 20), 'f', 3) + u'M';
-    if (bytes > 1 << 10) return QString::number(double(bytes) / (1 << 10), 'f', 1) + "KB";
-    return QString::number(bytes) + u'B';
-}
-
-}  // namespace
-
 UploadCell::UploadCell() : bar_(new ProgressBar(content())), percent_(new Label(content())) {
-    setIcon("video");
     setHighlights(false);
     textLabel()->setFont(themeFont(12, QFont::Bold));
     detailLabel()->setFont(themeFont(10));
@@ -32,11 +23,12 @@ void UploadCell::setUpload(const UploadProgress& upload) {
     const qint64 size = upload.size.value_or(record.desiredLength), desired = record.desiredLength;
     const qint64 percent = desired > 0 ? std::min(size, desired) * 100 / desired : 0;
 
+    setIcon(iconOf(record.name));
     setText(record.name.section(u'/', -1));
     if (hasFailed)
         setDetail(localized("Didn't arrive. Send it again."));
     else
-        setDetail(isCompleted ? record.path : sizeText(size) + " / " + sizeText(desired));
+        setDetail(isCompleted ? record.path : progressText(size, desired, " / "));
     detailLabel()->setColor(hasFailed ? ColorRole::Warning : ColorRole::Secondary);
     bar_->setValue(hasFailed || desired <= 0 ? 0 : std::min(1.0, double(size) / double(desired)));
     bar_->setVisible(!isCompleted);

@@ -5,14 +5,9 @@
 
 #include "app/library/file_list_view_controller.h"
 #include "app/network/ftp/ftp_names.h"
+#include "app/transfer/progress_text.h"
 
 namespace {
-
-QString sizeText(qint64 bytes) {
-    if (bytes > 1 << 20) return QString::asprintf("%.3fM", double(bytes) / (1 << 20));
-    if (bytes > 1 << 10) return QString::asprintf("%.1fKB", double(bytes) / (1 << 10));
-    return QString::number(bytes) + u'B';
-}
 
 QString nameOf(const DownloadRecord& record) {
     QString name = record.fileURL.section(u'/', -1);
@@ -31,7 +26,7 @@ DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
 void DownloadCell::showRecord(const DownloadRecord& record) {
     const bool isCompleted = record.fileStatus == FileStatusCompleted, hasFailed = !record.failure.isEmpty();
     const qint64 size = isCompleted ? 0 : QFileInfo(record.localFile()).size(), total = record.fileDesiredLen;
-    QString detail = total < 0 ? sizeText(size) : sizeText(size) + u'/' + sizeText(total);
+    QString detail = progressText(size, total, "/");
     if (isCompleted) detail = record.filePath;
     if (hasFailed) detail = record.failure;
 
