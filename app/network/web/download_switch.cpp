@@ -1,5 +1,6 @@
 #include "app/network/web/download_switch.h"
 
+#include <QLoggingCategory>
 #include <QRegularExpression>
 
 #include "app/data/settings_store.h"
@@ -9,6 +10,8 @@
 
 namespace {
 
+Q_LOGGING_CATEGORY(webLog, "vesmira.web", QtWarningMsg)
+
 bool isLocalNetwork(const QString& address) {
     static const QRegularExpression local(R"(^(?:https?://)?0*(?:10|172|192)(?!\d))");
     return local.match(address).hasMatch();
@@ -17,8 +20,8 @@ bool isLocalNetwork(const QString& address) {
 }  // namespace
 
 DownloadSwitch::DownloadSwitch() {
-    isAddressAvailable("BrowserLocalCheckPage", networkDownloadLocalAvailable_);
-    isAddressAvailable("BrowserInternalCheckPage", networkDownloadInternalAvailable_);
+    isAddressAvailable("BrowserLocalCheckPage", "local Address pass.", networkDownloadLocalAvailable_);
+    isAddressAvailable("BrowserInternalCheckPage", "interal Address pass.", networkDownloadInternalAvailable_);
 }
 
 DownloadSwitch::~DownloadSwitch() {
@@ -29,14 +32,18 @@ bool DownloadSwitch::offers(const QString& address) const {
     return networkDownloadLocalAvailable_ && (networkDownloadInternalAvailable_ || isLocalNetwork(address));
 }
 
-void DownloadSwitch::isAddressAvailable(const char* pageSetting, bool& flag) {
+void DownloadSwitch::isAddressAvailable(const char* pageSetting, const char* passed, bool& flag) {
     const QString page = SettingsStore::text(pageSetting), host = SettingsStore::text("BrowserReachabilityHost");
     flag = page.isEmpty();
     if (flag) return;
+    qCDebug(webLog, "isAddress Avaliable lastElem:%s.", qPrintable(page.section(u'.', 0, -2).section(u'-', -1)));
     const auto isGone = [page, host, stop = asking_.get_token()] {
         const LongWork waitsForServer;
         if (!host.isEmpty() && !LocalNetwork::isReachable(host)) return false;
         return HttpClient::ask({QUrl(page), "HEAD"}, stop).head.status != 200;
     };
-    runInBackground(this, isGone, [&flag](bool gone) { flag = gone; });
+    runInBackground(this, isGone, [&flag, passed](bool gone) {
+        flag = gone;
+        if (gone) qCDebug(webLog, "%s", passed);
+    });
 }

@@ -14,7 +14,7 @@ class DownloadSwitch : public QObject {
     bool offers(const QString& address) const;
 
   private:
-    void isAddressAvailable(const char* pageSetting, bool& flag);
+    void isAddressAvailable(const char* pageSetting, const char* passed, bool& flag);
 
     bool networkDownloadLocalAvailable_ = false, networkDownloadInternalAvailable_ = false;
     std::stop_source asking_;

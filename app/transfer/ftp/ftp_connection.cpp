@@ -7,6 +7,7 @@
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/library_paths.h"
+#include "app/transfer/ftp/ftp_log.h"
 #include "app/transfer/ftp/ftp_server.h"
 #include "platform/foundation/text_encoding.h"
 
@@ -46,7 +47,9 @@ void FtpConnection::handleLine(const QByteArray& bytes) {
     const QString line = TextEncodings::decode(bytes, server_.clientEncoding()).value_or(QString());
     const QString verb = line.section(u' ', 0, 0, QString::SectionSkipEmpty);
     const QString argument = line.section(u' ', 1, -1, QString::SectionSkipEmpty);
-    const Handler* handler = handlerNamed(server_.handlerName(verb));
+    const QString handlerName = server_.handlerName(verb);
+    const Handler* handler = handlerNamed(handlerName);
+    if (!handler && !handlerName.isEmpty()) qCDebug(ftpLog, "DONT UNDERSTAND");
     if (!handler) return sendMessage(QStringLiteral("500 '%1': command not understood.").arg(verb));
     const Needs needs = handler->needs;
     if (!isLoggedIn_ && (needs == Needs::login || needs == Needs::loginAndArgument))

@@ -7,10 +7,13 @@
 
 #include "app/data/settings_store.h"
 #include "app/transfer/ftp/ftp_connection.h"
+#include "app/transfer/ftp/ftp_log.h"
 #include "platform/foundation/property_list.h"
 #include "platform/foundation/text_encoding.h"
 
 using namespace std::chrono_literals;
+
+Q_LOGGING_CATEGORY(ftpLog, "vesmira.ftp", QtWarningMsg)
 
 namespace {
 
@@ -39,7 +42,9 @@ FtpServer::FtpServer(quint16 port, const QString& password)
       clientEncoding_(chosenEncoding()),
       listenSocket_(TcpSocket::listening({.port = port})) {
     if (commands_.isEmpty()) qWarning("ftp_commands.plist missing");
-    if (listenSocket_) listener_ = std::thread(&FtpServer::acceptClients, this);
+    if (!listenSocket_) return;
+    qCDebug(ftpLog, "Listening on %u", unsigned(this->port()));
+    listener_ = std::thread(&FtpServer::acceptClients, this);
 }
 
 // Every thread that waits for the network also watches its socket, and ends when that is shut.
@@ -81,6 +86,8 @@ void FtpServer::acceptClients() {
             std::this_thread::sleep_for(50ms);  // out of handles, perhaps
             continue;
         }
+        qCDebug(ftpLog, "FS:didAcceptNewSocket  port:%i", socket.local().port);
+        qCDebug(ftpLog, "Connection on Server Port");
         const auto isSamePeer = [&](const Client& client) {
             return client.socket.peer().address == socket.peer().address;
         };

@@ -5,6 +5,7 @@
 
 #include "app/transfer/ftp/ftp_connection.h"
 #include "app/transfer/ftp/ftp_listing.h"
+#include "app/transfer/ftp/ftp_log.h"
 #include "app/transfer/ftp/ftp_server.h"
 #include "app/transfer/incoming_file.h"
 #include "app/transfer/shared_library.h"
@@ -160,8 +161,9 @@ void FtpConnection::doRnfr(const QString& name) {
 void FtpConnection::doRnto(const QString& name) {
     // A link on the way to it may have changed since.
     const QString from = rnfrFilename_.isEmpty() ? QString() : resolved(rnfrFilename_.mid(baseDir_.size()) + u'/');
-    sendMessage(SharedLibrary::rename(from, resolved(name)) ? "250 RNTO command successful."
-                                                            : "550 RNTO command failed.");
+    if (SharedLibrary::rename(from, resolved(name))) return sendMessage("250 RNTO command successful.");
+    qCDebug(ftpLog, "RNTO failed %s", qPrintable(name));
+    sendMessage("550 RNTO command failed.");
 }
 
 void FtpConnection::doSize(const QString& name) {
@@ -179,6 +181,7 @@ std::optional<FtpDataConnection> FtpConnection::openData(const QString& reply) {
     std::optional<FtpDataConnection> data = std::exchange(dataConnection_, {});
     if (data) sendMessage(reply);
     if (data && data->open()) return data;
+    qCDebug(ftpLog, "-- %s", data ? "The data connection didn't come about." : "No data connection was asked for.");
     sendMessage("425 Can't open data connection.");
     return {};
 }
@@ -217,14 +220,17 @@ void FtpConnection::doStor(const QString& name) {
     const bool isWhole = data->readInto(file) && !clientGaveUp();
     if (!isWhole && file.isOpen()) return endData(data, false);
     if (file.finish() == IncomingFile::Result::stored) return endData(data, true);
+    qCDebug(ftpLog, "Couldnt write data");
     sendMessage("452 The file couldn't be written. Is the device full?");
 }
 
 uint16_t FtpConnection::listenForData() {
     dataConnection_ = FtpDataConnection::passive(socket_);
     const uint16_t port = dataConnection_->passivePort();
-    if (port == 0) sendMessage("425 Can't open passive connection.");
-    return port;
+    if (port != 0) return port;
+    qCDebug(ftpLog, "-- %s", "There is no port to listen on.");
+    sendMessage("425 Can't open passive connection.");
+    return 0;
 }
 
 void FtpConnection::doPasv(const QString&) {
