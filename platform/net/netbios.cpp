@@ -74,7 +74,7 @@ QString serverNameIn(const QByteArray& status) {
         const QByteArray entry = status.mid(1 + i * entrySize, entrySize);
         const bool isGroup = uchar(entry[nameLength + 1]) << 8 & isGroupName;
         if (entry[nameLength] == fileServer && !isGroup)
-            return QString::fromLatin1(entry.left(nameLength).constData()).trimmed();
+            return QString::fromLatin1(QByteArray(entry.left(nameLength).constData()).trimmed());
     }
     return {};
 }

@@ -12,7 +12,8 @@ namespace NetBios {
 
 inline constexpr int mostServers = 32;
 
-// The names of the file servers on the local networks, in the order of their answers.
+// The names of the file servers on the local networks, in the order of their answers. Each byte of a name is one
+// character, whatever it means in its code page.
 QStringList smbtree_main(std::stop_token stop);
 // The addresses of these names. One that doesn't answer any of 11 queries is left out.
 QMap<QString, QHostAddress> nmblookup_main(const QStringList& names, std::stop_token stop);

@@ -1,6 +1,8 @@
 #include "app/network/smb/discovered_hosts.h"
 
 #include "platform/foundation/background.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/text_encoding.h"
 #include "platform/net/netbios.h"
 #include "platform/net/service_browser.h"
 
@@ -8,9 +10,16 @@ namespace {
 
 constexpr char byBonjour[] = "0", byNetBios[] = "1";
 
+// NetBIOS doesn't say which code page a name is in. The likeliest is the one that PCs use for the user's language.
+QString readable(const QString& netBiosName) {
+    static const QMap<QString, QByteArray> codePages{{"ru", "CP866"}, {"zh-Hans", "CP936"}, {"zh-Hant", "CP950"}};
+    return TextEncodings::decode(netBiosName.toLatin1(), codePages.value(preferredLanguage(), "CP850"))
+        .value_or(netBiosName);
+}
+
 ServerRecord recordFor(const QString& name, const QHostAddress& address, const char* findType) {
     return {.type = "SAMBA",
-            .title = name,
+            .title = findType == byNetBios ? readable(name) : name,
             .host = address.toString(),
             .port = "139",
             .hostname = name,
