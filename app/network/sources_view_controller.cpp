@@ -170,7 +170,7 @@ void SourcesViewController::showPane(ViewController* pane, const QString& title)
 }
 
 void SourcesViewController::openSaved(const ServerRecord& server) {
-    if (server.type == "SAMBA" && discovery_->isLoading()) {
+    if ((server.type == u"SAMBA" || server.type == u"WDWIFI") && discovery_->isLoading()) {
         // Showing this pane starts a search, which would refuse the tap. Its next change is its end, a moment away.
         const auto retry = [this, server, choice = choice_] {
             if (choice == choice_ && !isEditing() && view()->isVisible() && serverArray_.contains(server))
