@@ -1,7 +1,8 @@
 // How quickly a large file arrives by HTTP and by FTP on the loopback address: bench_transfer [MEBIBYTES]
 //
 // Needs curl, and room for the file twice in the temporary folder. `cp` copies the same file for comparison. A timer on
-// the main thread shows whether screens would have had to wait.
+// the main thread shows whether screens would have had to wait. "curl alone" sends to a server that keeps nothing: no
+// way can be quicker than that.
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -64,6 +65,7 @@ int main(int argc, char** argv) {
     const double before = peakMebibytes();
     const HttpServer http(0, MyHTTPConnection::serve);
     const FtpServer ftp(0, "123456");
+    const HttpServer sink(0, [](const HttpServer::Request&) { return HttpServer::answerWith({}); });
     const QString from = source.fileName(), site = QString("http://127.0.0.1:%1/").arg(http.port());
     Way ways[] = {
         {"cp", {"cp", "--reflink=never", from, target.fileName()}},
@@ -71,7 +73,9 @@ int main(int argc, char** argv) {
         {"HTTP form", {"curl", "-s", "-F", "file=@" + from + ";filename=film", site}},
         {"FTP", {"curl", "-s", "-T", from, QString("ftp://me:123456@127.0.0.1:%1/film").arg(ftp.port())}},
     };
+    Way alone{"curl alone", {"curl", "-s", "-X", "POST", "-T", from, QString("http://127.0.0.1:%1/").arg(sink.port())}};
     for (int round = 0; round < 3; ++round) {
+        run(alone);
         for (Way& way : ways) {
             run(way);
             if (target.size() != source.size()) return fprintf(stderr, "%s: the file didn't arrive\n", way.name), 1;
@@ -82,5 +86,6 @@ int main(int argc, char** argv) {
         printf("%-10s %5.0f MiB/s, %.2f of cp; the main thread waited at most %lld ms\n", way.name,
                mebibytes / way.seconds, ways[0].seconds / way.seconds, way.longestWait);
     }
+    printf("%-10s %5.0f MiB/s, %.2f of cp\n", alone.name, mebibytes / alone.seconds, ways[0].seconds / alone.seconds);
     printf("%.1f MiB more memory\n", peakMebibytes() - before);
 }
