@@ -13,6 +13,8 @@ struct Account {
     QString scheme;  // "smb", "ftp", "http", ...
     QString host;    // with ":port" where that matters
     QString user;
+
+    bool operator==(const Account&) const = default;
 };
 
 std::optional<QString> password(const Account& account);

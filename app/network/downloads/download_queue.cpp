@@ -168,7 +168,8 @@ void DownloadQueue::ended(Transfer& transfer, const QString& failure) {
             row.fileStatus = failure.isEmpty() ? FileStatusCompleted : FileStatusStopped;
             row.failure = failure;
         });
-        if (!failure.isEmpty()) tell(transfer.filePath.section(u'/', -1), failure);
+        if (const DownloadRecord* row = find(transfer.filePath); row && !failure.isEmpty())
+            isLoginRefusal(failure) ? askForPassword(*row) : tell(row->filePath.section(u'/', -1), failure);
     }
     transfers_.remove_if([&](const Transfer& one) { return &one == &transfer; });
     startWaiting();
@@ -180,4 +181,24 @@ void DownloadQueue::tell(const QString& name, const QString& failure) {
     if (alert_ && alert_->isVisible()) return;
     alert_ = new Alert(localized("%1 couldn't be downloaded.").arg(name), failure, {localized("OK")});
     alert_->show();
+}
+
+// It has changed on the server, or went with the last run on a device that has no keyring.
+void DownloadQueue::askForPassword(const DownloadRecord& row) {
+    if (alert_ && alert_->isVisible()) return;
+    const Credentials::Account account = DownloadListStore::accountOf(row);
+    Alert* alert = alert_ =
+        new Alert(localized("%1 couldn't be downloaded.").arg(row.filePath.section(u'/', -1)),
+                  localized("The server asks for the password of %1.").arg(account.user + u'@' + account.host),
+                  {localized("Cancel"), localized("Connect")});
+    alert->addField(localized("Password"), true);
+    connect(alert, &Alert::answered, this, [this, alert, account](int button) {
+        if (button != 1) return;
+        Passwords::keep(account, alert->fieldText(0));
+        for (const DownloadRecord& refused : QList(rows())) {
+            if (isLoginRefusal(refused.failure) && DownloadListStore::accountOf(refused) == account)
+                resume(refused.filePath);
+        }
+    });
+    alert->show();
 }

@@ -10,7 +10,8 @@
 class Alert;
 
 // Runs the downloads of every kind, and alone changes their list. At most one transfer writes to a file: a row that is
-// resumed waits until its old transfer has ended. A failure stops its row and is told in an alert.
+// resumed waits until its old transfer has ended. A failure stops its row and is told in an alert, which asks
+// for the password if that was refused.
 // "NewDownloadFile" is posted at each change, "CheckDownloadStatus" when a transfer has ended. Main thread; rows are
 // named by their `filePath`.
 class DownloadQueue : public QObject {
@@ -45,6 +46,7 @@ class DownloadQueue : public QObject {
     void rename(Transfer& transfer, const QString& name);
     void ended(Transfer& transfer, const QString& failure);
     void tell(const QString& name, const QString& failure);
+    void askForPassword(const DownloadRecord& row);
 
     const Transports transports_;
     DownloadQueue* const previous_;

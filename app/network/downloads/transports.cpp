@@ -4,6 +4,7 @@
 #include "app/network/dropbox/dropbox_folder.h"
 #include "app/network/ftp/ftp_folder.h"
 #include "app/network/smb/smb_folder.h"
+#include "platform/net/transfer_error.h"
 
 Transports allTransports() {
     return {
@@ -12,4 +13,8 @@ Transports allTransports() {
         {"HTTP", fetchFromHttp},
         {"Dropbox", fetchFromDropbox},
     };
+}
+
+bool isLoginRefusal(const QString& failure) {
+    return failure == describe(TransferError::loginRefused, {}) || failure == smbLoginRefusal();
 }

@@ -14,3 +14,6 @@ using Transport = std::function<QString(const DownloadRecord& record, const QStr
 using Transports = QMap<QString, Transport>;  // by download type
 
 Transports allTransports();
+
+// Whether a transport's answer says that the server didn't accept the row's user with this password.
+bool isLoginRefusal(const QString& failure);

@@ -43,11 +43,6 @@ Credentials::Account accountOf(const ServerRecord& record) {
     return {"saved-" + record.type.toLower(), record.host + u':' + record.port, record.username};
 }
 
-bool shareAccount(const ServerRecord& a, const ServerRecord& b) {
-    const Credentials::Account one = accountOf(a), other = accountOf(b);
-    return one.scheme == other.scheme && one.host == other.host && one.user == other.user;
-}
-
 // Without the passwords that older versions kept in it.
 PropertyList& file(const char* name) {
     PropertyList& file = PropertyList::at(KavendorUtility::newConfigFilePath(name));
@@ -79,8 +74,7 @@ void replace(const char* name, qsizetype index, const std::optional<ServerRecord
     });
     if (!written) return;
     if (record) ServerLists::keepPassword(*record);
-    if (old && std::ranges::none_of(read(name), [&](const ServerRecord& one) { return shareAccount(one, *old); }))
-        Passwords::forget(accountOf(*old));
+    if (old && std::ranges::count(read(name), accountOf(*old), accountOf) == 0) Passwords::forget(accountOf(*old));
 }
 
 qsizetype indexOfRemembered(const QString& hostname) {

@@ -30,7 +30,7 @@ QString reasonFor(int64_t result, const QString& url, const Login& login) {
         case EACCES:
             if (login.user.isEmpty()) return localized("The server asks for a user name and a password.");
             if (url.count(u'/') == 2) return localized("The user name or the password is wrong.");
-            return localized("The user name or the password is wrong, or this user isn't allowed here.");
+            return smbLoginRefusal();
         case ENOENT:
             if (!isShare) return localized("There is no such file on the server.");
             [[fallthrough]];
@@ -97,6 +97,10 @@ DownloadRequest SmbFolder::downloadOf(const FileEntry& file) const {
 QString SmbFolder::playlistAddressOf(const FileEntry& file) const {
     const QString url = urlOf(file.name);
     return url.contains(u'%') ? file.path : withLogin(url);
+}
+
+QString smbLoginRefusal() {
+    return localized("The user name or the password is wrong, or this user isn't allowed here.");
 }
 
 QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {

@@ -25,5 +25,7 @@ class SmbFolder : public RemoteFolder {
     const Login login_;
 };
 
+QString smbLoginRefusal();  // the reason given when a share refuses a named user
+
 // The transport of SMB downloads.
 QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);

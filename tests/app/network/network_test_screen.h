@@ -43,7 +43,7 @@ class NetworkTestScreen : public LibraryTestScreen {
     static std::string closeAlert() {
         if (!alert()) return "no alert";
         const std::string texts = textsIn(alert());
-        tap(alert(), "OK");
+        tap(alert(), alert()->findChild<TextField*>() ? "Cancel" : "OK");
         return texts;
     }
 

@@ -111,6 +111,18 @@ TEST_F(FtpTest, ResumesOrSaysThatItCannot) {
     EXPECT_EQ(outcome(), "whole");
 }
 
+TEST_F(FtpTest, APasswordThatIsGoneIsAskedForOnceForAllItsDownloads) {
+    DownloadRequest request = firstFileOf(folder("anna", "geheim"));
+    request.password = "falsch";
+    const QString first = queue().add(request);
+    queue().add(request);
+    ASSERT_TRUE(waitFor([] { return queue().isIdle() && alert(); }));
+    alert()->findChild<TextField*>()->setText("geheim");
+    tap(alert(), "Connect");
+    EXPECT_EQ(outcome(), "whole");
+    EXPECT_EQ(queue().find(first)->fileStatus, FileStatusCompleted);
+}
+
 TEST_F(FtpTest, ASilentServerDoesNotHoldUpAPause) {
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
