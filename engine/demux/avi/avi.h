@@ -15,10 +15,18 @@ struct avi_mark {
     int64_t units = 0;  // of the track before that row: frames, blocks or bytes
 };
 
+struct avi_subtitles {
+    uint32_t format;
+    std::string name;
+    sh_sub_t* sh = nullptr;  // once announced
+    size_t next = 0;         // of the track's entries
+};
+
 struct avi_track {
     AVIStreamHeader header{};
-    std::optional<sh_video_t> video;  // one of the two once its format is read; neither for other kinds
+    std::optional<sh_video_t> video;  // one of the three once its format is read; none for other kinds
     std::optional<sh_audio_t> audio;
+    std::optional<avi_subtitles> subtitles;
     uint32_t sample_size = 0;  // sound of constant rate, whose units are bytes: so many make a tick
     uint32_t block_size = 0;   // other sound: a chunk is as many ticks as it has blocks; 0: one
 
@@ -27,6 +35,7 @@ struct avi_track {
     uint32_t largest_chunk = 0;
     avi_mark next;  // what comes before it has been read, or is passed over
 
+    bool is_known() const { return video || audio || subtitles; }
     int64_t units_of(uint32_t length) const {
         return sample_size ? length : block_size ? (int64_t(length) + block_size - 1) / block_size : 1;
     }
@@ -55,11 +64,11 @@ struct avi_priv_t {
     bool unaligned_warned = false;
 
     int64_t position_of(const AVIINDEXENTRY& row) const { return int64_t(row.position()) + offset_base; }
-    avi_track* track_of(uint32_t ckid) {  // null for chunks that hold neither picture nor sound
+    avi_track* track_of(uint32_t ckid) {  // null for chunks that hold no picture, sound or subtitle
         const auto number = size_t(avi_stream_number(ckid));
         const uint32_t kind = ckid >> 16;
         if (number >= tracks.size() || kind == ('p' | 'c' << 8) || kind == ('i' | 'x' << 8)) return nullptr;
-        return tracks[number].video || tracks[number].audio ? &tracks[number] : nullptr;
+        return tracks[number].is_known() ? &tracks[number] : nullptr;
     }
 };
 
@@ -96,7 +105,14 @@ double estimate_avi_length(demuxer_t& demuxer, avi_priv_t& priv);  // from a few
 // key_frames.cpp: by the first bytes of a picture. True for codecs of which we can't tell.
 bool is_avi_key_frame(const sh_video_t& track, std::span<const uint8_t> head);
 
+// subtitles.cpp: they come along with the pictures.
+void announce_avi_subtitles(demuxer_t& demuxer, avi_priv_t& priv);
+void queue_avi_subtitles(demuxer_t& demuxer, avi_priv_t& priv, size_t last_row);
+void place_avi_subtitles(avi_priv_t& priv, size_t row);  // so that the one that is visible there comes again
+
 // packets.cpp
+// Null for a dropped frame, and for a row that leads nowhere.
+demux_packet_ptr read_avi_payload(demuxer_t& demuxer, avi_priv_t& priv, const AVIINDEXENTRY& row);
 int demux_avi_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds);     // in the order of the rows
 int demux_avi_fill_buffer_ni(demuxer_t& demuxer, demux_stream_t& ds);  // each track by itself
 

@@ -166,9 +166,11 @@ void header_reader::read_chunk(uint32_t id, uint32_t size) {
         read_super_index(body);
     } else if (!priv_.tracks.empty()) {
         avi_track& track = priv_.tracks.back();
-        if (id == fourcc("strf") && !track.video && !track.audio) read_format(body, track);
+        if (id == fourcc("strf") && !track.is_known()) read_format(body, track);
         if (id == fourcc("vprp") && track.video) read_properties(body, track);
         if (id == fourcc("strn") && track.audio) track.audio->name = to_utf8(body.text(std::min(size, LONGEST_TAG)));
+        if (id == fourcc("strn") && track.subtitles)
+            track.subtitles->name = to_utf8(body.text(std::min(size, LONGEST_TAG)));
     }
 }
 
@@ -192,6 +194,9 @@ void header_reader::read_format(byte_reader body, avi_track& track) {
         read_bitmap_format(body, sh);
         sh.video = track.header;
         sh.fps = float(double(track.header.dwRate) / track.header.dwScale);
+        if (sh.format != fourcc("DXSB") && sh.format != fourcc("DXSA")) return;
+        track.subtitles = {sh.format};
+        track.video.reset();
     } else if (track.header.fccType == fourcc("auds")) {
         sh_audio_t& sh = track.audio.emplace();
         read_wave_format(body, sh);

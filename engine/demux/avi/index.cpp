@@ -125,7 +125,7 @@ void count_avi_row(avi_priv_t& priv, size_t number) {
     const AVIINDEXENTRY& row = priv.index[number];
     avi_track* track = priv.track_of(row.ckid);
     if (!track) return;
-    if (track->entries.empty() || (row.dwChunkLength && (track->audio || row.dwFlags & AVIIF_KEYFRAME)))
+    if (track->entries.empty() || (row.dwChunkLength && (!track->video || row.dwFlags & AVIIF_KEYFRAME)))
         track->entries.push_back({number, track->indexed_units});
     track->indexed_units += track->units_of(row.dwChunkLength);
     track->indexed_bytes += row.dwChunkLength;

@@ -25,8 +25,33 @@ uint32_t agreed_length(uint32_t stored, uint32_t indexed) {
     return std::min(stored, indexed);
 }
 
-// Null for a dropped frame, and for a row that leads nowhere.
-demux_packet_ptr read_payload(demuxer_t& demuxer, avi_priv_t& priv, const AVIINDEXENTRY& row) {
+// Moves the track's clock over this row, and queues its chunk if there is a queue. True when there is a new packet.
+bool demux_avi_read_packet(demuxer_t& demuxer, avi_priv_t& priv, avi_track& track, size_t number, demux_stream_t* ds) {
+    const AVIINDEXENTRY& row = priv.index[number];
+    const int64_t units = track.next.units;
+    track.next = {number + 1, units + track.units_of(row.dwChunkLength)};
+    if (row.dwFlags & AVIIF_LIST && !std::exchange(priv.unaligned_warned, true))
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "Looks like unaligned chunk in index, broken AVI file!\n");
+    demux_packet_ptr packet = ds ? read_avi_payload(demuxer, priv, row) : nullptr;
+    if (!packet) return false;
+    priv.last_time = packet->pts = track.time_at(units);
+    packet->flags = track.audio || row.dwFlags & AVIIF_KEYFRAME ? DP_FLAG_KEY : 0;
+    ds_add_packet(ds, std::move(packet));
+    return true;
+}
+
+bool has_row(demuxer_t& demuxer, avi_priv_t& priv, size_t number) {
+    return ContinueCacheLoop() && (number < priv.index.size() || add_avi_row(demuxer, priv));
+}
+
+// A source that has failed ends the reading; the rows behind the place stay for when it is back.
+bool has_failed(const stream_t* stream) {
+    return stream_eof(stream) && !stream->error.empty();
+}
+
+}  // namespace
+
+demux_packet_ptr read_avi_payload(demuxer_t& demuxer, avi_priv_t& priv, const AVIINDEXENTRY& row) {
     stream_t* stream = demuxer.stream;
     const int64_t position = priv.position_of(row), payload = position + AVI_CHUNK_HEADER;
     if (!row.dwChunkLength) return nullptr;
@@ -58,36 +83,11 @@ demux_packet_ptr read_payload(demuxer_t& demuxer, avi_priv_t& priv, const AVIIND
     return packet;
 }
 
-// Moves the track's clock over this row, and queues its chunk if there is a queue. True when there is a new packet.
-bool demux_avi_read_packet(demuxer_t& demuxer, avi_priv_t& priv, avi_track& track, size_t number, demux_stream_t* ds) {
-    const AVIINDEXENTRY& row = priv.index[number];
-    const int64_t units = track.next.units;
-    track.next = {number + 1, units + track.units_of(row.dwChunkLength)};
-    if (row.dwFlags & AVIIF_LIST && !std::exchange(priv.unaligned_warned, true))
-        mp_msg(MSGT_DEMUX, MSGL_WARN, "Looks like unaligned chunk in index, broken AVI file!\n");
-    demux_packet_ptr packet = ds ? read_payload(demuxer, priv, row) : nullptr;
-    if (!packet) return false;
-    priv.last_time = packet->pts = track.time_at(units);
-    packet->flags = track.audio || row.dwFlags & AVIIF_KEYFRAME ? DP_FLAG_KEY : 0;
-    ds_add_packet(ds, std::move(packet));
-    return true;
-}
-
-bool has_row(demuxer_t& demuxer, avi_priv_t& priv, size_t number) {
-    return ContinueCacheLoop() && (number < priv.index.size() || add_avi_row(demuxer, priv));
-}
-
-// A source that has failed ends the reading; the rows behind the place stay for when it is back.
-bool has_failed(const stream_t* stream) {
-    return stream_eof(stream) && !stream->error.empty();
-}
-
-}  // namespace
-
 int demux_avi_fill_buffer(demuxer_t& demuxer, demux_stream_t& wanting) {
     auto& priv = demuxer.priv.get<avi_priv_t>();
     while (has_row(demuxer, priv, priv.read_row)) {
         const size_t number = priv.read_row++;
+        queue_avi_subtitles(demuxer, priv, number);
         const AVIINDEXENTRY& row = priv.index[number];
         avi_track* track = priv.track_of(row.ckid);
         if (!track || number < track->next.row) continue;
@@ -110,6 +110,7 @@ int demux_avi_fill_buffer_ni(demuxer_t& demuxer, demux_stream_t& ds) {
     avi_track& track = priv.tracks[ds.id];
     bool queued = false;
     while (has_row(demuxer, priv, track.next.row)) {
+        if (track.video) queue_avi_subtitles(demuxer, priv, track.next.row);
         if (priv.track_of(priv.index[track.next.row].ckid) != &track) {
             track.next.row++;
         } else if (demux_avi_read_packet(demuxer, priv, track, track.next.row, &ds)) {

@@ -38,9 +38,10 @@ const char* foreign_trait(const avi_track& track) {
         if (carries_ogg(*track.audio)) return "Ogg inside AVI";
         return track.audio->av_codec ? nullptr : "unknown sound";
     }
+    if (track.subtitles) return nullptr;
     if (!track.video) {
         const uint32_t type = track.header.fccType;
-        return type == fourcc("mids") || type == fourcc("dats") ? nullptr : "subtitles, or DV in one stream";
+        return type == fourcc("mids") || type == fourcc("dats") ? nullptr : "texts, or DV in one stream";
     }
     const sh_video_t& picture = *track.video;
     if (!picture.av_codec) return "unknown pictures";
@@ -98,6 +99,7 @@ void announce_tracks(demuxer_t& demuxer, avi_priv_t& priv) {
         if (track.audio) announce_track(demuxer, number, *track.audio);
         number++;
     }
+    announce_avi_subtitles(demuxer, priv);
     if (!demuxer.audio->sh) mp_msg(MSGT_DEMUX, MSGL_INFO, "AVI: No audio stream found -> no sound.\n");
 }
 
@@ -155,6 +157,7 @@ void demux_seek_avi(demuxer_t& demuxer, float x, float audio_delay, int flags) {
         place_track(demuxer, priv, priv.tracks[demuxer.audio->id], time + std::min(audio_delay, 0.f) - PREROLL);
     priv.last_time = time;
     resume_at_selected_tracks(demuxer, priv);
+    if (demuxer.video->id >= 0) place_avi_subtitles(priv, priv.tracks[demuxer.video->id].next.row);
 }
 
 int switch_track(demuxer_t& demuxer, avi_priv_t& priv, demux_stream_t& ds, int& number) {

@@ -25,7 +25,7 @@ bool is_chunk(const avi_priv_t& priv, uint32_t id, uint32_t size, int64_t room, 
     return in_step && (id == fourcc("idx1") || size <= room) && (is_index || id == fourcc("JUNK"));
 }
 
-// The next chunk of picture or sound from `position` on, which moves behind it. The stream is left at its payload.
+// The next chunk of a known track from `position` on, which moves behind it. The stream is left at its payload.
 std::optional<AVIINDEXENTRY> find_chunk(demuxer_t& demuxer, avi_priv_t& priv, int64_t& position, bool in_step = true) {
     stream_t* stream = demuxer.stream;
     const int64_t end = demuxer.movi_end ? demuxer.movi_end : NO_END;
@@ -96,7 +96,7 @@ double indexed_avi_length(const demuxer_t& demuxer, const avi_priv_t& priv) {
     double picture = 0, sound = 0;
     for (const avi_track& track : priv.tracks) {
         double& end = track.video ? picture : sound;
-        if (track.indexed_units) end = std::max(end, track.indexed_time() - demuxer.start_time);
+        if (track.indexed_units && !track.subtitles) end = std::max(end, track.indexed_time() - demuxer.start_time);
     }
     // Sound may go on for a while behind the picture; much more comes of a wrong rate in its header.
     return sound > 2 * picture + 10 && picture > 1 ? picture : std::max(picture, sound);
