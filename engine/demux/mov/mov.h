@@ -99,6 +99,11 @@ struct mov_priv_t {
 // probe.cpp
 int mov_check_file(demuxer_t& demuxer);
 
+// subtitles.cpp
+bool is_subtitles(const mov_track_t& track);
+sh_sub_t* announce_subtitles(demuxer_t& demuxer, const mov_track_t& track);
+demux_packet_ptr as_caption_triplets(const demux_packet_t& sample);  // as video carries them; null when it has none
+
 // movie_atoms.cpp and track_atoms.cpp. `level` is how deep these atoms lie.
 inline constexpr int DEEPEST_LEVEL = 32;
 void lschunks(demuxer_t& demuxer, mov_priv_t& priv, byte_reader atoms, int level);

@@ -61,6 +61,7 @@ void queue_subtitles(demuxer_t& demuxer, mov_priv_t& priv, double until) {
         if (track.type != track_type::generic || !track.sh) continue;
         while (!track.at_end() && track.next_time() <= until && ContinueCacheLoop()) {
             demux_packet_ptr packet = read_sample(demuxer, track);
+            if (packet && track.fourcc == fourcc("c608")) packet = as_caption_triplets(*packet);
             if (packet && demuxer.sub->sh == track.sh)
                 ds_add_packet(demuxer.sub, std::move(packet));
             else if (packet)

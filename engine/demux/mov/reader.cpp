@@ -25,11 +25,6 @@ bool is_system_stream(const mov_track_t& track) {
     return track.media_handler == fourcc("MPEG");
 }
 
-bool is_subtitles(const mov_track_t& track) {
-    return track.type == track_type::generic &&
-           (track.fourcc == fourcc("tx3g") || track.fourcc == fourcc("text") || track.fourcc == fourcc("mp4s"));
-}
-
 descriptions describe_tracks(mov_priv_t& priv) {
     descriptions all;
     for (mov_track_t& track : priv.tracks) {
@@ -44,16 +39,6 @@ descriptions describe_tracks(mov_priv_t& priv) {
         }
     }
     return all;
-}
-
-sh_sub_t* announce_subtitles(demuxer_t& demuxer, const mov_track_t& track) {
-    constexpr size_t PALETTE = 42, PALETTE_SIZE = 64;
-    sh_sub_t* sh = new_sh_sub_sid(&demuxer, track.id, track.id, track.language.c_str());
-    mp_msg(MSGT_DEMUX, MSGL_INFO, "[mov] Subtitle stream found, -sid %d\n", track.id);
-    sh->type = track.fourcc == fourcc("mp4s") ? 'v' : 'm';
-    if (sh->type == 'v' && track.desc_data.size() >= PALETTE + PALETTE_SIZE)
-        sh->extradata.assign(&track.desc_data[PALETTE], &track.desc_data[PALETTE] + PALETTE_SIZE);
-    return sh;
 }
 
 void announce(demuxer_t& demuxer, mov_track_t& track, descriptions& all) {
