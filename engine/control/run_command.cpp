@@ -16,6 +16,22 @@
 
 namespace {
 
+// Without a picture to lay it over, the terminal gets it.
+void show_message(const mp_context_t& player, const std::string& text, int milliseconds) {
+    if (player.sh_video)
+        osd_show_text(text, milliseconds);
+    else
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "\r%s\n", text.c_str());
+}
+
+void show_progression(const mp_context_t& player, int milliseconds) {
+    const double played = playing_position(player) / CorePlayerFileLength;
+    if (player.sh_video)
+        osd_show_bar(player.paused ? OSD_PAUSE : OSD_PLAY, played, milliseconds);
+    else
+        show_message(player, std::to_string(int(played * 100)) + " %", milliseconds);
+}
+
 template <class T>
 const T& argument(const mp_cmd_t& cmd, size_t i) {
     return std::get<T>(cmd.args[i]);
@@ -146,12 +162,10 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             if (player.sh_video) set_rectangle(player.sh_video, argument<int>(cmd, 0), argument<int>(cmd, 1));
             break;
         case MP_CMD_OSD_SHOW_TEXT:
-            if (osd_level) osd_show_text(argument<std::string>(cmd, 0), argument<int>(cmd, 1));
+            if (osd_level) show_message(player, argument<std::string>(cmd, 0), argument<int>(cmd, 1));
             break;
         case MP_CMD_OSD_SHOW_PROGRESSION:
-            if (osd_level && CorePlayerFileLength > 0)
-                osd_show_bar(player.paused ? OSD_PAUSE : OSD_PLAY, playing_position(player) / CorePlayerFileLength,
-                             argument<int>(cmd, 0));
+            if (osd_level && CorePlayerFileLength > 0) show_progression(player, argument<int>(cmd, 0));
             break;
         case MP_CMD_OVERLAY_ADD:
             overlay_add(argument<std::string>(cmd, 0), argument<int>(cmd, 1), argument<int>(cmd, 2),

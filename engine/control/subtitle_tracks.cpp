@@ -8,6 +8,7 @@
 #include "engine/base/player_bridge.h"
 #include "engine/control/player.h"
 #include "engine/demux/user_data.h"
+#include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/captions.h"
 #include "engine/subtitles/discovery.h"
 #include "engine/subtitles/drawn_subtitles.h"
@@ -129,11 +130,12 @@ void open_subtitles(mp_context_t& player) {
     vobsub_option = std::exchange(vobsub_id, -1);
     captions_option = subcc_enabled;
     take_dvd_captions = subcc_process_data;
+    offer_attached_fonts(player.demuxer->attachments);
     if (player.sh_video) load_vob_subtitle(player.filename, add_vob_subtitle);
     int named_file = -1;
     load_subtitles(player.filename, [&](const std::string& path, bool found) {
         const int id = add_text_subtitles(player, path, found);
-        if (!found) named_file = id;
+        if (!found && named_file < 0) named_file = id;
     });
     if (const int id = first_id(player, named_file); id >= 0) select_subtitles(player, id);
 }
@@ -141,6 +143,7 @@ void open_subtitles(mp_context_t& player) {
 void read_subtitles_before(mp_context_t& player, double position) {
     constexpr double long_subtitle = 5;     // seconds
     constexpr uint32_t unnoticed = 30'000;  // microseconds
+    constexpr int64_t little = 1 << 20;     // bytes that are read however busy the machine is
     demuxer_t& demuxer = *player.demuxer;
     const auto* stream = static_cast<const sh_sub_t*>(demuxer.sub->sh);
     if (!demuxer.seekable) return;
@@ -149,9 +152,11 @@ void read_subtitles_before(mp_context_t& player, double position) {
     const uint32_t start = GetTimer();
     demux_seek(&demuxer, float(std::max(position - long_subtitle, 0.)), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
     bool arrived = false;
-    while (!arrived && GetTimer() - start < unnoticed && demux_fill_buffer(&demuxer, demuxer.sub)) {
+    int64_t read = 0;
+    while (!arrived && (read < little || GetTimer() - start < unnoticed) && demux_fill_buffer(&demuxer, demuxer.sub)) {
         const auto& pictures = demuxer.video->queue;
         arrived = !pictures.empty() && pictures.back()->pts >= position + player.start_pts;
+        read += demuxer.video->bytes + demuxer.audio->bytes;
         ds_free_packs(demuxer.video);
         ds_free_packs(demuxer.audio);
     }
@@ -165,6 +170,7 @@ void refresh_subtitles(mp_context_t& player, bool reset) {
 
 void close_subtitles(mp_context_t& player) {
     use_subtitles(nullptr, nullptr, 0);
+    offer_attached_fonts({});
     player.text_subtitles.clear();
     close_drawn_subtitles();
     vo_init_osd();

@@ -93,7 +93,7 @@ std::shared_ptr<subtitle_track> new_track_for(const sh_sub_t& stream) {
     return std::make_shared<subtitle_track>(track);
 }
 
-std::shared_ptr<subtitle_track> read_ass(const std::string& text) {
+std::shared_ptr<subtitle_track> ass_read_stream(const std::string& text) {
     if (!ass_library_handle()) return nullptr;
     ass_track* track = ass_read_memory(ass_library_handle(), const_cast<char*>(text.data()), text.size(), nullptr);
     if (!track) return nullptr;
@@ -101,7 +101,7 @@ std::shared_ptr<subtitle_track> read_ass(const std::string& text) {
     return result->count() ? result : nullptr;
 }
 
-std::shared_ptr<subtitle_track> track_of(const sub_data_t& set) {
+std::shared_ptr<subtitle_track> ass_read_subdata(const sub_data_t& set) {
     ass_track* track = ass_default_track();
     if (!track) return nullptr;
     auto result = std::make_shared<subtitle_track>(track);

@@ -126,7 +126,7 @@ bool announced;
 bool comes_from_reader;  // then the video decoder finds the same captions once more
 
 void take_pair(int field, int first, int second) {
-    if (field == 0 && (first & 0x76) == 0x14) subcc_announce();  // many films carry nothing but padding
+    if (field == 0) subcc_notice(first);
     if (subcc_enabled && field == ((subcc_enabled - 1) >> 1 & 1))
         decoder.take((subcc_enabled - 1) & 1, first & 0x7F, second & 0x7F);
 }
@@ -173,9 +173,9 @@ void subcc_close() {
     announced = comes_from_reader = false;
 }
 
-void subcc_announce() {
-    if (std::exchange(announced, true)) return;
-    addSubTrack(captions_track_id, "CC");
+void subcc_notice(int first_byte) {
+    const bool is_command = (first_byte & 0x76) == 0x14;  // many films carry nothing but padding
+    if (is_command && !std::exchange(announced, true)) addSubTrack(captions_track_id, "CC");
 }
 
 bool subcc_announced() {

@@ -12,6 +12,6 @@ void subcc_process_packet(std::span<const uint8_t> data);  // of a track of thei
 void subcc_reset();                                        // takes them off the screen, as after a seek
 void subcc_close();                                        // the end of a file
 
-// The film has captions: the screen is told once that there is such a track.
-void subcc_announce();
+// For each pair of the first field. When the film turns out to have captions, the screen is told of such a track.
+void subcc_notice(int first_byte);
 bool subcc_announced();

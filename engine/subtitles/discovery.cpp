@@ -25,6 +25,10 @@ struct candidate {
     std::string path;
 };
 
+bool compare_sub_priority(const candidate& a, const candidate& b) {
+    return a.priority != b.priority ? a.priority > b.priority : std::strcoll(a.path.c_str(), b.path.c_str()) < 0;
+}
+
 // Small letters, and single blanks between words.
 std::string normal_form(std::string_view name) {
     std::string form;
@@ -43,6 +47,7 @@ bool can_be_read(const fs::path& file) {
 // How well a name without its extension fits the film's; 0 not at all.
 int priority_of(const std::string& name, const std::string& film, bool takes_any) {
     const std::string language = normal_form(dvdsub_lang);
+    if (!language.empty()) mp_msg(MSGT_SUBREADER, MSGL_DBG2, "Potential sub: %s\n", name.c_str());
     if (name == film) return 8;
     if (sub_match_fuzziness < 1) return 0;
     if (!language.empty() && name == film + ' ' + language) return 10;
@@ -55,7 +60,7 @@ int priority_of(const std::string& name, const std::string& film, bool takes_any
 void append_dir_subtitles(std::vector<candidate>& found, const fs::path& folder, const fs::path& film, bool takes_any) {
     std::error_code error;
     fs::directory_iterator entry(folder, error);
-    if (!error) mp_msg(MSGT_SUBREADER, MSGL_V, "Load subtitles in %s\n", folder.c_str());
+    if (!error) mp_msg(MSGT_SUBREADER, MSGL_INFO, "Load subtitles in %s\n", folder.c_str());
     const std::string film_name = normal_form(film.stem().string());
     for (; !error && entry != fs::directory_iterator() && found.size() < most_candidates; entry.increment(error)) {
         const fs::path& file = entry->path();
@@ -75,6 +80,13 @@ std::vector<fs::path> folders_near(const fs::path& film) {
     return folders;
 }
 
+// The option is cut at commas, which a name may have too.
+std::vector<std::string> named_files() {
+    std::string whole;
+    for (const std::string& part : sub_name) whole += (whole.empty() ? "" : ",") + part;
+    return can_be_read(whole) ? std::vector{whole} : sub_name;
+}
+
 // Asking a server for files that mostly aren't there would hold up every film.
 bool is_searched(const std::string& film) {
     return sub_auto && can_be_read(film);
@@ -83,14 +95,12 @@ bool is_searched(const std::string& film) {
 }  // namespace
 
 void load_subtitles(const std::string& film, const std::function<void(const std::string& path, bool found)>& load) {
-    if (!sub_name.empty()) load(sub_name, false);
+    for (const std::string& name : named_files()) load(name, false);
     if (!is_searched(film)) return;
     std::vector<candidate> found;
     for (const fs::path& folder : folders_near(film)) append_dir_subtitles(found, folder, film, true);
     append_dir_subtitles(found, get_path("sub/"), film, false);
-    std::ranges::sort(found, [](const candidate& a, const candidate& b) {
-        return a.priority != b.priority ? a.priority > b.priority : std::strcoll(a.path.c_str(), b.path.c_str()) < 0;
-    });
+    std::ranges::sort(found, compare_sub_priority);
     for (const candidate& file : found) load(file.path, true);
 }
 

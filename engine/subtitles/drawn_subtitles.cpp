@@ -20,7 +20,7 @@ namespace {
 
 constexpr double held_time = 30;  // seconds
 constexpr size_t most_held = 4000, most_bytes_held = 16 << 20;
-constexpr double far_away = 20;  // seconds between a DVD's subtitle and its picture: its clock is another one
+constexpr double far_away = 20;  // seconds between a subtitle and its picture: its clock is another one
 
 struct held_packet {
     double pts, endpts;
@@ -87,6 +87,9 @@ void init_vo_spudec(int film_width, int film_height, const sh_sub_t* stream) {
     if (!stream) {
         ifo = vo_vobsub->ifo;
         extradata = vo_vobsub->extradata;
+        // Unless its index says otherwise a set comes from a DVD, however large the film has been made.
+        film_width = std::min(film_width, 720);
+        film_height = std::min(film_height, 576);
     } else if (stream->type == 'v' || !stream->type) {
         if (!spudec_ifo.empty()) ifo = vobsub_parse_ifo(spudec_ifo, true);
         if (!ifo) extradata = {reinterpret_cast<const char*>(stream->extradata.data()), stream->extradata.size()};
@@ -94,7 +97,7 @@ void init_vo_spudec(int film_width, int film_height, const sh_sub_t* stream) {
     vo_spudec = ifo ? spudec_new_scaled(ifo->palette, ifo->width, ifo->height, extradata)
                     : spudec_new_scaled(std::nullopt, film_width, film_height, extradata);
     spudec_set_font_factor(*vo_spudec, font_factor);
-    vo_spudec->forced_subs_only |= forced_subs_only != 0;
+    spudec_set_forced_subs_only(*vo_spudec, vo_spudec->forced_subs_only || forced_subs_only);
 }
 
 // A broadcast lists its pages, two bytes each: their kind and magazine, and their number.
@@ -177,7 +180,12 @@ void keep_drawn_subtitle(sh_sub_t& stream, std::span<const uint8_t> data, double
                          double picture_pts) {
     const double now = picture_pts + double(sub_delay);
     const bool is_far = pts != MP_NOPTS_VALUE && std::min(std::abs(pts - picture_pts), std::abs(pts - now)) >= far_away;
-    hold(stream, data, stream.type == 'v' && picture_pts != MP_NOPTS_VALUE && is_far ? now : pts, endpts);
+    const bool has_picture = picture_pts != MP_NOPTS_VALUE;
+    // Teletext is meant to be shown as it comes: broadcasters give it any time, or none. It never comes in pieces.
+    const bool is_untimed_teletext = stream.type == 'd' && pts == MP_NOPTS_VALUE;
+    if (is_untimed_teletext && !has_picture) return;
+    const bool has_own_clock = (stream.type == 'v' || stream.type == 'd') && has_picture && is_far;
+    hold(stream, data, is_untimed_teletext || has_own_clock ? now : pts, endpts);
 }
 
 void update_drawn_subtitles(demuxer_t& demuxer, double pts, double file_start) {

@@ -15,9 +15,14 @@ auto sizes(const eosd_settings_t& s) {
 
 }  // namespace
 
-void eosd_register(eosd_source_t& source) {
+bool eosd_registered(const eosd_source_t& source) {
     for (const eosd_source_t* one = sources; one; one = one->next)
-        if (one == &source) return;
+        if (one == &source) return true;
+    return false;
+}
+
+void eosd_register(eosd_source_t& source) {
+    if (eosd_registered(source)) return;
     eosd_source_t** place = &sources;
     while (*place && (*place)->z_index < source.z_index) place = &(*place)->next;
     source.next = *place;

@@ -40,6 +40,7 @@ struct eosd_image_list_t {
 };
 
 void eosd_register(eosd_source_t& source);  // once, for the life of the process; more does nothing
+bool eosd_registered(const eosd_source_t& source);
 void eosd_configure(const eosd_settings_t& settings);
 void eosd_render_frame(double seconds, eosd_image_list_t* images);
 void eosd_uninit();  // the sources give back what they hold, and stay

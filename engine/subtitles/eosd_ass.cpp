@@ -2,6 +2,7 @@
 // font is looked for.
 #include <ass/ass.h>
 
+#include "engine/demux/demuxer.h"
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/subtitles/options.h"
@@ -10,6 +11,7 @@
 namespace {
 
 ass_renderer* renderer;
+std::span<const demux_attachment_t> attached;
 
 void configure(const eosd_settings_t& settings) {
     ass_configure(renderer, settings.w, settings.h, settings.unscaled);
@@ -19,10 +21,17 @@ void configure(const eosd_settings_t& settings) {
     ass_set_pixel_aspect(renderer, width / height / (double(settings.srcw) / settings.srch));
 }
 
+void add_attached_fonts(ass_library* library) {
+    for (const auto& [name, type, data] : attached)
+        if (type.find("font") != type.npos || type.ends_with("opentype"))
+            ass_add_font(library, name.c_str(), reinterpret_cast<const char*>(data.data()), int(data.size()));
+}
+
 ass_renderer* new_renderer() {
     ass_library* const library = ass_library_handle();
     if (!library) return nullptr;
     ass_set_extract_fonts(library, extract_embedded_fonts);
+    if (extract_embedded_fonts) add_attached_fonts(library);
     ass_renderer* const made = ass_renderer_init(library);
     if (made) ass_configure_fonts(made);
     return made;
@@ -57,11 +66,17 @@ void eosd_ass_update(eosd_source_t& source, const eosd_settings_t& settings, dou
 
 void eosd_ass_uninit(eosd_source_t& source) {
     eosd_image_remove_all(source);
-    if (renderer) ass_renderer_done(renderer);
+    if (!renderer) return;
+    ass_renderer_done(renderer);
     renderer = nullptr;
+    ass_clear_fonts(ass_library_handle());
 }
 
 }  // namespace
+
+void offer_attached_fonts(std::span<const demux_attachment_t> attachments) {
+    attached = attachments;
+}
 
 void eosd_ass_init() {
     static eosd_source_t eosd_ass(10, eosd_ass_update, eosd_ass_uninit);

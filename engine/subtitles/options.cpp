@@ -4,8 +4,7 @@
 
 int osd_level = 1;
 int sub_auto = 1;
-std::string sub_name;
-std::vector<std::string> sub_paths;
+std::vector<std::string> sub_name, sub_paths;
 int sub_match_fuzziness;
 int sub_dump_type;
 int suboverlap_enabled = 1;
@@ -25,7 +24,7 @@ std::string font_name, sub_font_name;
 int font_fontconfig = 1;
 int subtitle_autoscale = 3;
 float text_font_scale_factor = 3.5f;
-float osd_font_scale_factor = 6;
+float osd_font_scale_factor = 4;
 float subtitle_font_thickness = 2, subtitle_font_radius = 2;
 float font_factor = 0.75f;
 std::string subtitle_font_encoding;

@@ -5,7 +5,7 @@
 
 extern int osd_level;                       // 0: the engine shows no texts of its own
 extern int sub_auto;                        // look for subtitle files beside the film
-extern std::string sub_name;                // subtitle file to load with every film
+extern std::vector<std::string> sub_name;   // subtitle files to load with every film
 extern std::vector<std::string> sub_paths;  // more folders to look in, from the film's
 extern int sub_match_fuzziness;             // 0 files with the film's name, 1 whose names contain it, 2 all
 extern int sub_dump_type;                   // save or list those of a file, see dump_subtitles()

@@ -1,5 +1,6 @@
 #include "engine/subtitles/sub_reader.h"
 
+#include <iconv.h>
 #include <uchardet.h>
 
 #include <algorithm>
@@ -51,6 +52,17 @@ bool names_utf8(const std::string& name) {
             equals_ignoring_case(std::string_view(name).substr(name.size() - end.size()), end))
             return true;
     return false;
+}
+
+std::string subcp_recode(const std::string& bytes, const std::string& charset) {
+    if (!is_known_charset(charset)) {
+        mp_msg(MSGT_SUBREADER, MSGL_ERR, "SUB: error opening iconv descriptor.\n");
+        return bytes;
+    }
+    mp_msg(MSGT_SUBREADER, MSGL_V, "SUB: opened iconv descriptor.\n");
+    std::string text = convert_text(bytes, charset, "UTF-8");
+    mp_msg(MSGT_SUBREADER, MSGL_V, "SUB: closed iconv descriptor.\n");
+    return text;
 }
 
 const text_format_t* find_format(std::string_view text) {
@@ -125,10 +137,17 @@ std::string unicode_charset(const std::string& bytes) {
     return mostly_utf8(bytes) ? "UTF-8" : "";
 }
 
+bool is_known_charset(const std::string& name) {
+    const iconv_t converter = iconv_open("UTF-8", name.c_str());
+    if (converter == iconv_t(-1)) return false;
+    iconv_close(converter);
+    return true;
+}
+
 std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding) {
     std::string charset = unicode_charset(bytes);
     if (charset.empty()) charset = names_utf8(name) ? "UTF-8" : encoding.empty() ? guessed_charset(bytes) : encoding;
-    std::string text = equals_ignoring_case(charset, "UTF-8") ? bytes : convert_text(bytes, charset, "UTF-8");
+    std::string text = equals_ignoring_case(charset, "UTF-8") ? bytes : subcp_recode(bytes, charset);
     if (text.starts_with("\uFEFF")) text.erase(0, 3);  // the mark that Unicode texts may start with
     return text;
 }

@@ -15,6 +15,8 @@ constexpr size_t largest_file = 100 << 20;
 std::string read_all(const std::string& path, std::shared_ptr<cancel_token> cancel, bool quiet) {
     failure_t unsaid;
     const stream_ptr stream(open_stream(path, nullptr, quiet ? &unsaid : nullptr, std::move(cancel)));
+    if (!stream && !quiet)
+        mp_msg(MSGT_ASS, MSGL_WARN, "[ass] ass_read_file(%s): fopen failed\n", masked_url(path).c_str());
     std::string bytes = stream ? read_whole_stream(stream.get(), largest_file) : "";
     if (bytes.size() < largest_file) return bytes;
     mp_msg(MSGT_ASS, MSGL_INFO, "[ass] ass_read_file(%s): Refusing to load subtitles larger than 100M\n",
@@ -29,10 +31,10 @@ std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, d
     auto result = std::make_shared<external_subtitle>();
     result->path = path;
     const std::string text = subtitle_file_text(read_all(path, std::move(cancel), quiet), path, encoding);
-    if (!text.empty()) result->track = read_ass(text);
+    if (!text.empty()) result->track = ass_read_stream(text);
     std::shared_ptr<sub_data_t> set;
     if (!text.empty() && (!result->track || sub_dump_type || !ass_enabled)) set = sub_read_file(text, fps);
-    if (!result->track && set) result->track = track_of(*set);
+    if (!result->track && set) result->track = ass_read_subdata(*set);
     if (!ass_enabled) result->set = set;
     if (set && sub_dump_type) dump_subtitles(sub_dump_type, *set, fps);
     if (result->track) return result;

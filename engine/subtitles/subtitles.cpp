@@ -23,7 +23,8 @@ namespace {
 
 constexpr int most_ahead = 1000;  // packets of the film that are read early for the sake of its subtitles
 constexpr int64_t most_bytes_ahead = 64 << 20;
-constexpr int64_t some_packets = 65536;  // bytes
+constexpr int64_t some_packets = 65536;           // bytes
+constexpr int64_t without_end_on_display = 4000;  // milliseconds
 
 // What the thread that shows pictures needs to know. It may outlive the end of main().
 struct selection {
@@ -67,7 +68,8 @@ bool has_track(sh_sub_t& stream) {
 void take_packet(const sh_sub_t& stream, const uint8_t* data, int length, double pts, double endpts) {
     if (pts == MP_NOPTS_VALUE || length <= 0) return;
     const std::string_view packet(reinterpret_cast<const char*>(data), size_t(length));
-    const int64_t duration = endpts == MP_NOPTS_VALUE ? subtitle_track::without_end : milliseconds(endpts - pts);
+    const int64_t without_end = ass_enabled ? subtitle_track::without_end : without_end_on_display;
+    const int64_t duration = endpts == MP_NOPTS_VALUE ? without_end : milliseconds(endpts - pts);
     if (stream.type == 'a') return stream.track->add_packet(packet, milliseconds(pts), duration);
     const std::string text = text_of(stream, packet);
     if (text.empty()) return;
@@ -104,6 +106,7 @@ void read_packets(demux_stream_t& ds, double pts) {
 }  // namespace
 
 void subtitles_init() {
+    vo_draw_alpha_init();
     eosd_ass_init();
 }
 

@@ -14,6 +14,10 @@ namespace {
 
 constexpr int64_t never = std::numeric_limits<int64_t>::max();
 
+bool has_style(const ass_track& track, const ASS_Event& event) {
+    return event.Style >= 0 && event.Style < track.n_styles;
+}
+
 }  // namespace
 
 subtitle_track::subtitle_track(ass_track* events) : events_(events) {
@@ -31,6 +35,10 @@ void subtitle_track::sort_in() {
     for (int i = int(sorted); i < events_->n_events; i++) {
         ASS_Event& event = events_->events[i];
         if (event.Duration < 0) event.Duration = without_end;
+        if (!has_style(*events_, event))
+            mp_msg(MSGT_ASS, MSGL_WARN, "[ass] No style found\n");
+        else if (!event.Text)
+            mp_msg(MSGT_ASS, MSGL_WARN, "[ass] Empty event\n");
         const int64_t end = event.Start > never - event.Duration ? never : event.Start + event.Duration;
         rows_.push_back({event.Start, end, end, i});
     }
@@ -89,7 +97,7 @@ std::vector<ass_event_t> subtitle_track::visible(int64_t now, int64_t& next_chan
     std::vector<ass_event_t> result;
     for (const int id : found) {
         const ASS_Event& event = events_->events[id];
-        if (!event.Text || !*event.Text || event.Style < 0 || event.Style >= events_->n_styles) continue;
+        if (!event.Text || !*event.Text || !has_style(*events_, event)) continue;
         result.push_back({event.Start, event.Duration, event.ReadOrder, event.Layer, event.Style, event.MarginL,
                           event.MarginR, event.MarginV, event.Text});
     }

@@ -260,7 +260,7 @@ multiplex::found tivo_reader::next_piece(piece& next) {
     records_.pop_front();
     if (record.type == CAPTION || record.type == XDS) {
         const uint8_t first = record.value >> 8 & 0x7F, second = record.value & 0x7F;
-        if (subcc_enabled && captions_.size() < CHUNK)
+        if (captions_.size() < CHUNK)
             captions_.insert(captions_.end(), {0, 0, 1, 0xB2, 'T', 'Y', uint8_t(record.type), first, second, 0xFF});
         return found::nothing_yet;
     }

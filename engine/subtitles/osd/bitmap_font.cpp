@@ -1,4 +1,6 @@
 // Fonts of ready-made pictures: a text "font.desc" names strips of glyphs, and the columns of each glyph in them.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -85,6 +87,8 @@ class bitmap_font : public font_desc_t {
                 mp_msg(MSGT_OSD, MSGL_ERR, "font: Missing bitmap(s) for sub-font #%zu\n", i);
                 return false;
             }
+            mp_msg(MSGT_OSD, MSGL_DBG2, "font: resampling alpha by factor %5.3f (%d) DONE!\n", double(factor_),
+                   int(factor_ * 256));
             if (height <= 0) height = strips_[i].alpha->h;
         }
         mp_msg(MSGT_OSD, MSGL_V, "Bitmap font %s loaded successfully! (%zu chars)\n", name.c_str(), places_.size());
@@ -173,7 +177,10 @@ bool looks_binary(std::string_view text) {
 std::unique_ptr<font_desc_t> read_font_desc(const std::string& path, float factor) {
     const std::string text = read_whole_file(path, largest_file);
     if (text.empty()) {
-        mp_msg(MSGT_OSD, MSGL_V, "font: can't open file: %s\n", path.c_str());
+        if (access(path.c_str(), R_OK))
+            mp_msg(MSGT_OSD, MSGL_V, "font: can't open file: %s\n", path.c_str());
+        else
+            mp_msg(MSGT_OSD, MSGL_ERR, "%s is empty or a directory, ignoring.\n", path.c_str());
         return nullptr;
     }
     if (looks_binary(text)) {

@@ -167,7 +167,10 @@ int vo_update_osd(int dxs, int dys) {
         if (fonts_are_stale(dxs, dys)) drop_fonts(dxs, dys);
         for (osd_obj_t& object : osd.objects) {
             if (object.force_update || object.dxs != dxs || object.dys != dys) lay_out(object, dxs, dys);
-            if (object.changed) changed |= 1 << object.type;
+            if (!object.changed) continue;
+            changed |= 1 << object.type;
+            mp_msg(MSGT_OSD, MSGL_DBG2, "OSD chg: %d  V: %s  pb:%d  \n", object.type, object.visible ? "yes" : "no",
+                   vo_osd_progbar_type);
         }
     } while (force_load_font);  // a teletext page may ask for a smaller one
     return changed;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/base/mp_msg.h"
+
 namespace {
 
 uint8_t blended(int under, int brightness, int transparency) {
@@ -63,6 +65,10 @@ void draw_clipped(const osd_planes& planes, int dxs, int dys, const draw_alpha_t
     const size_t first = planes.at(left - planes.x, top - planes.y);
     draw_alpha(left, top, right - left, bottom - top, &planes.brightness[first], &planes.transparency[first],
                planes.stride);
+}
+
+void vo_draw_alpha_init() {
+    if (mp_msg_test(MSGT_OSD, MSGL_V)) mp_msg(MSGT_OSD, MSGL_INFO, "Using Unoptimized OnScreenDisplay\n");
 }
 
 #define BLENDER(layout, pixel_bytes, ...)                                                             \

@@ -24,6 +24,7 @@ using draw_alpha_t =
 // Hands on what lies within a frame of that size, if anything does.
 void draw_clipped(const osd_planes& planes, int dxs, int dys, const draw_alpha_t& draw_alpha);
 
+void vo_draw_alpha_init();  // only says which kind of blenders these are
 // One blender for each layout of pixels; `dstbase` is the first pixel under the planes.
 using alpha_blender = void(int w, int h, const uint8_t* src, const uint8_t* srca, int srcstride, uint8_t* dstbase,
                            int dststride);

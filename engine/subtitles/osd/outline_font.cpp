@@ -11,6 +11,7 @@
 #include "engine/base/text.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd_object.h"
+#include "engine/subtitles/sub_reader.h"
 
 namespace {
 
@@ -28,6 +29,19 @@ bool init_freetype() {
     }
     mp_msg(MSGT_OSD, MSGL_V, "init_freetype\n");
     return true;
+}
+
+bool codes_are_unicode() {
+    return subtitle_font_encoding.empty() || equals_ignoring_case(subtitle_font_encoding, "unicode");
+}
+
+bool prepare_charset() {
+    if (codes_are_unicode() || is_known_charset(subtitle_font_encoding)) return true;
+    mp_msg(MSGT_OSD, MSGL_ERR,
+           "Unsupported encoding `%s', use iconv --list to list character sets known on your system.\n",
+           subtitle_font_encoding.c_str());
+    mp_msg(MSGT_OSD, MSGL_ERR, "subtitle font: prepare_charset failed.\n");
+    return false;
 }
 
 int pixels(FT_Pos sixty_fourths) {
@@ -54,11 +68,18 @@ void choose_fixed_size(FT_Face face, double size) {
     mp_msg(MSGT_OSD, MSGL_WARN, "Selected font is not scalable. Using ppem=%i.\n", face->size->metrics.y_ppem);
 }
 
+std::nullopt_t refuse(const char* why) {
+    mp_msg(MSGT_OSD, MSGL_ERR, "%s\n", why);
+    return std::nullopt;
+}
+
 std::optional<sized_face> prepare_font(face_ptr face, double size, int margin) {
     if (FT_Select_Charmap(face.get(), FT_ENCODING_UNICODE)) {
         mp_msg(MSGT_OSD, MSGL_WARN, "Unicode charmap not available for this font. Very bad!\n");
-        if (!face->num_charmaps || FT_Set_Charmap(face.get(), face->charmaps[0])) return std::nullopt;
+        if (!face->num_charmaps || FT_Set_Charmap(face.get(), face->charmaps[0]))
+            return refuse("No charmaps! Strange.");
     }
+    if (FT_IS_FIXED_WIDTH(face.get())) mp_msg(MSGT_OSD, MSGL_V, "Selected font is fixed-width.\n");
     int top, bottom, width;
     if (FT_IS_SCALABLE(face.get()) && face->units_per_EM) {
         if (FT_Set_Char_Size(face.get(), 0, int(size * 64 + 0.5), 0, 0))
@@ -76,7 +97,8 @@ std::optional<sized_face> prepare_font(face_ptr face, double size, int margin) {
         bottom = pixels(metrics.descender);
         width = pixels(metrics.max_advance);
     }
-    if (width <= 0 || top <= bottom) return std::nullopt;
+    if (width <= 0) return refuse("Wrong bounding box, width <= 0 !");
+    if (top <= bottom) return refuse("Something went wrong. Use the source!");
     return sized_face{std::move(face), width + 2 * margin, top - bottom + 2 * margin, top + margin};
 }
 
@@ -97,6 +119,7 @@ class outline_font : public font_desc_t {
         const sized_face& leading = text_ ? *text_ : symbols_;
         FT_Face face = leading.face.get();
         const bool has_blank = !FT_Load_Char(face, ' ', FT_LOAD_DEFAULT);
+        if (!has_blank) mp_msg(MSGT_OSD, MSGL_WARN, "spacewidth set to default.\n");
         spacewidth = (has_blank ? pixels(face->glyph->advance.x) : 20) + 2 * margin;
         charspace = -2 * margin;
         height = std::max(pixels(face->size->metrics.height), 1);
@@ -113,9 +136,9 @@ class outline_font : public font_desc_t {
 
   private:
     FT_UInt index_of(int code) const {
-        const std::string& encoding = subtitle_font_encoding;
-        if (!encoding.empty() && !equals_ignoring_case(encoding, "unicode")) {
-            const std::vector<int> codes = utf8_codes(convert_text(std::string(1, char(code)), encoding, "UTF-8"));
+        if (!codes_are_unicode()) {
+            const std::vector<int> codes =
+                utf8_codes(convert_text(std::string(1, char(code)), subtitle_font_encoding, "UTF-8"));
             if (code > 255 || codes.size() != 1) return 0;
             code = codes[0];
         }
@@ -128,12 +151,21 @@ class outline_font : public font_desc_t {
         const sized_face& sized = is_symbol ? symbols_ : *text_;
         FT_Face face = sized.face.get();
         const FT_UInt index = is_symbol ? FT_Get_Char_Index(face, FT_ULong(first_symbol + code)) : index_of(code);
-        if (!index) return std::nullopt;
-        if (FT_Load_Glyph(face, index, FT_LOAD_RENDER)) {
+        if (!index) {
+            mp_msg(MSGT_OSD, MSGL_V, "Glyph for char 0x%02x|U+%04X|%c not found.\n", code, code,
+                   code >= ' ' && code < 127 ? code : '.');
+            return std::nullopt;
+        }
+        if (FT_Load_Glyph(face, index, FT_LOAD_DEFAULT)) {
             mp_msg(MSGT_OSD, MSGL_WARN, "FT_Load_Glyph 0x%02x (char 0x%04x) failed.\n", index, code);
             return std::nullopt;
         }
         const FT_GlyphSlotRec& drawn = *face->glyph;
+        if (drawn.metrics.width > 64 * sized.width) mp_msg(MSGT_OSD, MSGL_WARN, "glyph too wide!\n");
+        if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL)) {
+            mp_msg(MSGT_OSD, MSGL_WARN, "FT_Render_Glyph 0x%04x (char 0x%04x) failed.\n", index, code);
+            return std::nullopt;
+        }
         glyph_t glyph = {.width = std::clamp(pixels(drawn.advance.x) + 2 * margin_, 0, sized.width)};
         glyph.planes.allocate(glyph.width, sized.height);
         paste(drawn.bitmap, glyph.planes, margin_ + drawn.bitmap_left, sized.baseline - drawn.bitmap_top);
@@ -190,7 +222,7 @@ face_ptr load_sub_face(const std::string& name) {
 }  // namespace
 
 std::unique_ptr<font_desc_t> load_font_ft(const std::string& name, int width, int height, float scale) {
-    if (!init_freetype()) return nullptr;
+    if (!init_freetype() || !prepare_charset()) return nullptr;
     const double measures[] = {100, double(height), double(width), std::hypot(width, height)};
     const auto size_at = [&](double percent) {
         return std::clamp(measures[subtitle_autoscale & 3] * percent / 100, 5.0, 128.0);
@@ -199,14 +231,19 @@ std::unique_ptr<font_desc_t> load_font_ft(const std::string& name, int width, in
 
     std::optional<sized_face> text, symbols;
     if (face_ptr face = load_sub_face(name)) {
+        mp_msg(MSGT_OSD, MSGL_V, "Unicode font: %ld glyphs.\n", face->num_glyphs);
         text = prepare_font(std::move(face), size_at(scale), margin);
         if (!text) {
             mp_msg(MSGT_OSD, MSGL_ERR, "Cannot prepare subtitle font.\n");
             return nullptr;
         }
+    } else {
+        mp_msg(MSGT_OSD, MSGL_WARN, "subtitle font: load_sub_face failed.\n");
     }
     FT_Face face = nullptr;
-    if (!FT_New_Memory_Face(library, symbol_font().data(), FT_Long(symbol_font().size()), 0, &face))
+    if (FT_New_Memory_Face(library, symbol_font().data(), FT_Long(symbol_font().size()), 0, &face))
+        mp_msg(MSGT_OSD, MSGL_ERR, "New_Memory_Face failed..\n");
+    else
         symbols = prepare_font(face_ptr(face), size_at(scale + 1), margin);
     if (!symbols) {
         mp_msg(MSGT_OSD, MSGL_ERR, "Cannot prepare OSD font.\n");

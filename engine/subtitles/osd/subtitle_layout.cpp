@@ -101,18 +101,25 @@ bool balance_once(std::vector<screen_line>& lines, int limit) {
     return true;
 }
 
+bool is_blank(const screen_line& line) {
+    return std::ranges::all_of(line.words, [](const word& one) { return one.codes.empty(); });
+}
+
 std::vector<screen_line> screen_lines(font_desc_t& font, int dxs, int dys) {
     const int limit = dxs * sub_width_p / 100;
     const size_t fitting = std::min(most_lines, size_t(dys / std::max(font.height, 1)));
     std::vector<screen_line> all;
     size_t room = most_codes;
     for (const std::string& text : vo_sub->text) {
-        if (!room || all.size() >= fitting) break;
+        if (!room) break;
         std::vector<screen_line> lines = broken_into_lines(words_of(text, font, dxs, room), font, limit);
         lines.resize(std::min(lines.size(), most_lines));
         while (balance_once(lines, limit)) continue;
         all.insert(all.end(), lines.begin(), lines.end());
     }
+    // A page of captions is mostly empty, and higher than the frame when letters are large.
+    for (auto line = all.begin(); line != all.end() && all.size() > fitting;)
+        line = is_blank(*line) ? all.erase(line) : line + 1;
     all.resize(std::min(all.size(), fitting));
     return all;
 }
@@ -133,8 +140,8 @@ void draw_line(osd_obj_t& object, font_desc_t& font, const screen_line& line, in
 }
 
 bool says_something(const subtitle_t& entry) {
-    const auto is_blank = [](const std::string& line) { return line.find_first_not_of(' ') == line.npos; };
-    return !std::ranges::all_of(entry.text, is_blank);
+    return std::ranges::any_of(entry.text,
+                               [](const std::string& line) { return line.find_first_not_of(' ') != line.npos; });
 }
 
 }  // namespace

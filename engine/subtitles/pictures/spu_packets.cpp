@@ -161,7 +161,8 @@ void spu_decode_image(const spudec_handle_t& spu, spu_packet_t& subtitle) {
     image.allocate(image.w, image.h);
     for (int y = 0; y < image.h; y++) {
         bit_reader& bits = fields[y % 2];
-        for (int x = 0; x < image.w && !bits.at_end();) {
+        for (int x = 0; x < image.w;) {
+            if (bits.at_end()) return mp_msg(MSGT_SPUDEC, MSGL_WARN, "SPUdec: ERROR: get_nibble past end of packet\n");
             const uint32_t code = read_run(bits), colour = 3 - (code & 3);
             const int length = code >> 2 ? std::min(int(code >> 2), image.w - x) : image.w - x;
             std::fill_n(&image.brightness[image.at(x, y)], length, greys[colour]);

@@ -1,11 +1,13 @@
 #include "engine/subtitles/pictures/spudec.h"
 
 #include <algorithm>
+#include <cinttypes>
 #include <cstdio>
 #include <string>
 #include <utility>
 
 #include "engine/base/byte_reader.h"
+#include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/subtitles/pictures/vobsub.h"
 #include "engine/subtitles/subtitles.h"
@@ -74,6 +76,10 @@ std::shared_ptr<spu_packet_t> due_at(spudec_handle_t& spu, int64_t now) {
     if (next == spu.queue.begin()) return nullptr;
     while (size_t(std::distance(spu.queue.begin(), next)) > most_past) spu.queue.erase(spu.queue.begin());
     const std::shared_ptr<spu_packet_t>& latest = std::prev(next)->second;
+    if (now >= latest->end && spu.visible)
+        mp_msg(MSGT_SPUDEC, MSGL_DBG2,
+               "SPU not displayed: start_pts=%" PRId64 "  end_pts=%" PRId64 "  now_pts=%" PRId64 "\n", latest->start,
+               latest->end, now);
     if (now >= latest->end || (spu.forced_subs_only && !latest->forced)) return nullptr;
     if (latest->coded) {
         spu_decode_image(spu, *latest);
@@ -102,6 +108,11 @@ std::unique_ptr<spudec_handle_t> spudec_new_scaled(std::optional<spu_palette> pa
 
 void spudec_set_font_factor(spudec_handle_t& spu, double factor) {
     spu.font_start_level = std::max(int(240 - 224 * factor), 0);
+}
+
+void spudec_set_forced_subs_only(spudec_handle_t& spu, bool forced_only) {
+    spu.forced_subs_only = forced_only;
+    mp_msg(MSGT_SPUDEC, MSGL_DBG2, "SPU: Display only forced subs now %s\n", forced_only ? "enabled" : "disabled");
 }
 
 void spudec_queue(spudec_handle_t& spu, spu_packet_t subtitle) {

@@ -55,6 +55,7 @@ extern std::unique_ptr<spudec_handle_t>& vo_spudec;  // the one that the on-scre
 std::unique_ptr<spudec_handle_t> spudec_new_scaled(std::optional<spu_palette> palette, int frame_width,
                                                    int frame_height, std::string_view extradata);
 void spudec_set_font_factor(spudec_handle_t& spu, double factor);
+void spudec_set_forced_subs_only(spudec_handle_t& spu, bool forced_only);
 
 // A DVD's packet, or the next piece of one. Damaged ones are dropped with a warning.
 void spudec_assemble(spudec_handle_t& spu, std::span<const uint8_t> data, int64_t pts);

@@ -23,6 +23,17 @@ struct fragment {
     std::vector<uint8_t> data;
 };
 
+void report_faults(const pes_header& header, const std::vector<uint8_t>& packet, int64_t position) {
+    if (header.fault == pes_fault::header_length && packet.size() > 8)
+        mp_msg(MSGT_VOBSUB, MSGL_ERR, "Invalid header length: %d (total length: %d, idx: %d, dataidx: %d)\n", packet[8],
+               header.packet_length, int(position + 6), int(position + 9 + packet[8]));
+    else if (header.bad_markers && packet.size() > 13)
+        mp_msg(MSGT_VOBSUB, MSGL_ERR, "vobsub PTS error: 0x%02x %02x%02x %02x%02x \n", packet[9], packet[10],
+               packet[11], packet[12], packet[13]);
+    else if (header.fault == pes_fault::none && size_t(header.size) >= packet.size())
+        mp_msg(MSGT_VOBSUB, MSGL_ERR, "Bogus aid %d\n", -1);
+}
+
 // The next one that begins before `end`.
 std::optional<fragment> mpeg_run(stream_t* sub, int64_t end) {
     for (uint32_t code = ~0u; stream_tell(sub) - 3 < end;) {
@@ -34,10 +45,14 @@ std::optional<fragment> mpeg_run(stream_t* sub, int64_t end) {
         const uint16_t length = uint16_t(stream_read_word(sub));
         std::vector<uint8_t> packet = {0, 0, 1, uint8_t(byte), uint8_t(length >> 8), uint8_t(length)};
         packet.resize(6 + length);
-        if (stream_read(sub, packet.data() + 6, length) != length) break;
+        if (stream_read(sub, packet.data() + 6, length) != length) {
+            mp_msg(MSGT_VOBSUB, MSGL_ERR, "VobSub: mpeg_run error\n");
+            break;
+        }
         code = ~0u;
         if (byte != private_stream) continue;
         const pes_header header = parse_pes_header(packet);
+        report_faults(header, packet, position);
         const size_t start = size_t(header.size);
         if (header.fault != pes_fault::none || start + 1 >= packet.size() || (packet[start] & 0xE0) != 0x20) continue;
         return fragment{packet[start] & 0x1Fu, position, header.pts, {packet.begin() + long(start) + 1, packet.end()}};
@@ -108,6 +123,8 @@ std::unique_ptr<vobsub_t> vobsub_open(const std::string& name, const std::string
     };
     stream_ptr index = open(".idx", ".IDX");
     if (!index && !force) return nullptr;
+    if (!index && !my_custom_idxfile.empty()) index = rar_open(my_custom_idxfile);
+    if (!index) mp_msg(MSGT_VOBSUB, MSGL_ERR, "VobSub: Can't open IDX file\n");
     auto set = std::make_unique<vobsub_t>();
     set->sub = open(".sub", ".SUB");
     if (!set->sub) {
@@ -115,8 +132,7 @@ std::unique_ptr<vobsub_t> vobsub_open(const std::string& name, const std::string
         return nullptr;
     }
     set->ifo = vobsub_parse_ifo(ifo.empty() ? name + ".ifo" : ifo, force && !ifo.empty());
-    vobsub_parse_index(*set, index ? read_whole_stream(index.get(), largest_index)
-                                   : read_whole_file(my_custom_idxfile, largest_index));
+    if (index) vobsub_parse_index(*set, read_whole_stream(index.get(), largest_index));
     if (std::ranges::none_of(set->tracks, has_entries)) index_by_packets(*set);
     return std::ranges::any_of(set->tracks, has_entries) ? std::move(set) : nullptr;
 }
@@ -134,7 +150,9 @@ int vobsub_set_from_lang(const vobsub_t& set, const std::string& languages, int 
     }
     if (preferred >= 0 && preferred < count && has_entries(set.tracks[size_t(preferred)])) return preferred;
     const auto first = std::ranges::find_if(set.tracks, has_entries);
-    return first == set.tracks.end() ? -1 : int(first - set.tracks.begin());
+    if (first != set.tracks.end()) return int(first - set.tracks.begin());
+    mp_msg(MSGT_VOBSUB, MSGL_WARN, "No matching VOBSUB language found!\n");
+    return -1;
 }
 
 std::optional<vobsub_packet> vobsub_get_packet(vobsub_t& set, int track, int64_t now) {

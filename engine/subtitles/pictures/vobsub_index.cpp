@@ -37,8 +37,12 @@ class index_reader {
         const char* const value = line.c_str() + colon + 1;
         if (key == "timestamp") return take_timestamp(value);
         if (key == "id") return take_id(value);
-        if (key == "delay") take_delay(std::string(trimmed(value)));
-        if (key == "langidx") std::sscanf(value, "%4d", &set_.langidx);
+        if (key == "delay")
+            take_delay(std::string(trimmed(value)));
+        else if (key == "langidx")
+            std::sscanf(value, "%4d", &set_.langidx);
+        else if (key != "org")
+            mp_msg(MSGT_VOBSUB, MSGL_V, "vobsub: ignoring %.200s\n", line.c_str());
         set_.extradata += line + '\n';
         return true;
     }

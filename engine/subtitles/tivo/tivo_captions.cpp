@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/mp_msg.h"
+#include "engine/subtitles/captions.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/tivo/xds.h"
 
@@ -227,7 +228,9 @@ subtitle_t shown;
 }  // namespace
 
 void ty_processuserdata(std::span<const uint8_t> data) {
-    if (!subcc_enabled || data.size() < 3) return;
+    if (data.size() < 3) return;
+    if (data[0] == 1) subcc_notice(data[1]);
+    if (!subcc_enabled) return;
     sub_justify = 1;
     if (data[0] == 1) page.add_caption_pair(data[1] & 0x7F, data[2] & 0x7F);
     if (data[0] == 2) page.add_xds_pair(data[1] & 0x7F, data[2] & 0x7F);

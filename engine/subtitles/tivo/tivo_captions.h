@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// The kind (1 captions, 2 XDS) and a pair of bytes without their parity. Does nothing unless captions are on.
+// The kind (1 captions, 2 XDS) and a pair of bytes without their parity. Shows nothing unless captions are on.
 void ty_processuserdata(std::span<const uint8_t> data);
 void ty_clear_captions();
 void ty_end_captions();  // takes the page off the display, and forgets all

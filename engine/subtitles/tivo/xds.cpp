@@ -12,6 +12,8 @@ enum xds_class { CURRENT = 0, FUTURE = 1, CHANNEL = 2, MISCELLANEOUS = 3 };
 constexpr int END_OF_PACKET = 0x0F, TYPES = 25, TIME_OF_DAY = 1, LENGTH = 2, TIME_ZONE = 4;
 constexpr size_t LONGEST_PACKET = 34;
 
+constexpr const char* TY_XDS_modes[8] = {"CURRENT", "FUTURE ", "CHANNEL", "MISC.  ",
+                                         "PUBLIC ", "RESERV.", "UNDEF. ", "INVALID"};
 constexpr const char* TY_XDS_CHIP[16] = {
     "(NOT APPLICABLE)", "G",    "PG",    "PG-13", "R",     "NC-17", "X",     "(NOT RATED)",
     "(NOT RATED)",      "TV-Y", "TV-Y7", "TV-G",  "TV-PG", "TV-14", "TV-MA", "(NOT RATED)"};
@@ -83,7 +85,8 @@ std::vector<std::string> xds_decoder::describe(const std::string& packet) const 
     if (class_ == CURRENT && type_ >= 0x10 && type_ <= 0x17) return {line_of("DESCRIP: %s", packet.c_str())};
     // The time that has passed comes every second, the time of day too: once a minute is enough.
     if (class_ == CURRENT && type_ == LENGTH && (byte_at(packet, 4) & 0x3F) >= 2) return {};
-    if (class_ <= FUTURE) return describe_programme(type_, packet);
+    if (class_ <= FUTURE)
+        if (auto lines = describe_programme(type_, packet); !lines.empty()) return lines;
     if (class_ == CHANNEL && type_ == 1) return {line_of("NETWORK: %s", packet.c_str())};
     if (class_ == CHANNEL && type_ == 2) return {line_of("CALLSIGN: %s", packet.c_str())};
     if (class_ == MISCELLANEOUS && type_ == TIME_ZONE) return {"TIMEZONE: " + zone_name(byte_at(packet, 0))};
@@ -110,5 +113,6 @@ std::vector<std::string> xds_decoder::add_pair(uint8_t first, uint8_t second) {
     const std::string packet = std::exchange(packet_, {});
     if (packet.empty() || checksum_ & 0x7F || type_ >= TYPES) return {};
     if (std::exchange(known_[{class_, type_}], packet) == packet) return {};
+    mp_msg(MSGT_DEMUX, MSGL_DBG3, "%% %s ", TY_XDS_modes[class_]);
     return describe(packet);
 }

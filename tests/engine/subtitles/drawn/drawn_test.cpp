@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <bit>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -17,15 +16,13 @@
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/pictures/vobsub.h"
 #include "engine/subtitles/teletext.h"
-#include "tests/support/byte_composer.h"
+#include "tests/engine/subtitles/drawn/composers.h"
 #include "tests/support/engine_bridge.h"
 extern "C" {
 #include <libavutil/crc.h>
 }
 
 namespace {
-
-using area = std::array<int, 4>;  // x, y, w, h
 
 class Drawn : public testing::Test {
   protected:
@@ -226,16 +223,8 @@ TEST_F(Drawn, ShowsThePageOfTeletextSubtitles) {
     tt_stream_props props;
     void* decoder = &props;
     ASSERT_EQ(teletext_control(nullptr, TV_VBI_CONTROL_START, &decoder), VBI_CONTROL_TRUE);
-    const auto send = [&](byte_composer line, std::string text) {
-        text.resize(42 - line.size(), ' ');
-        for (const uint8_t letter : text) line.u8(letter | (std::popcount(letter) % 2 ? 0 : 0x80));
-        auto unit = bytes().be16(0xE7E4);
-        for (const uint8_t byte : line) unit.u8((byte * 0x0202020202ULL & 0x010884422010ULL) % 1023);  // reversed
+    for (byte_composer& unit : teletext_units("Hello"))
         teletext_control(decoder, TV_VBI_CONTROL_DECODE_DVB, unit.data());
-    };
-    send({0x15, 0x15, 0xD0, 0xD0, 0x15, 0xD0, 0x15, 0xD0, 0x02, 0x15}, "");  // 888, subtitles
-    send({0x15, 0x8C}, "  \x0B\x0BHello\x0A\x0A");                           // row 20
-    send({0x15, 0x15, 0xEA, 0xEA, 0x15, 0x15, 0x15, 0x15, 0x15, 0x15}, "");
     update_teletext(decoder);
     ASSERT_TRUE(vo_osd_teletext_page);
     EXPECT_EQ(vo_osd_teletext_page[20 * TT_COLUMNS + 4].unicode, uint32_t('H'));
@@ -253,6 +242,14 @@ TEST_F(Drawn, LaysOutTextAndBarWithinAnyFrame) {
     EXPECT_EQ(wrapped[1] + wrapped[3], 360);
     EXPECT_NEAR(2 * wrapped[0] + wrapped[2], 640, 1);
     EXPECT_LT(wrapped[2], 560) << "the lines aren't balanced";
+    subtitle_t page = {.text = std::vector<std::string>(SUB_MAX_TEXT, " ")};
+    page.text.back() = "(";
+    text_font_scale_factor = 8;
+    force_load_font = 1;
+    set_osd_subtitle(&page);
+    EXPECT_TRUE(std::ranges::count(vo_osd_layer(640, 360)->front().brightness, 255))
+        << "empty lines have pushed it out";
+    text_font_scale_factor = 3.5f;
     set_osd_subtitle(nullptr);
 
     const auto light_of_bar = [](double fraction) {
