@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/base/mp_msg.h"
 
 namespace {
@@ -143,13 +143,6 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     return data;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<channels_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_channels = {.info = "Insert or remove channels",
@@ -157,4 +150,4 @@ extern const af_info_t af_info_channels = {.info = "Insert or remove channels",
                                            .author = "",
                                            .comment = "",
                                            .flags = AF_FLAGS_REENTRANT,
-                                           .open = open};
+                                           .open = af_open_with<channels_priv, control, play>};

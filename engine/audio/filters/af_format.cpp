@@ -2,7 +2,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/audio/g711.h"
 #include "engine/base/mp_msg.h"
 
@@ -206,13 +206,6 @@ int control(af_instance_t& af, unsigned command, void* argument) {
     return AF_UNKNOWN;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<format_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_format = {.info = "Sample format conversion",
@@ -220,4 +213,4 @@ extern const af_info_t af_info_format = {.info = "Sample format conversion",
                                          .author = "",
                                          .comment = "",
                                          .flags = AF_FLAGS_REENTRANT,
-                                         .open = open};
+                                         .open = af_open_with<format_priv, control, play>};

@@ -123,6 +123,8 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     for (; s.pending.size() - used >= frame_size; used += frame_size) {
         const av_owned<AVPacket> packet = encode(*s.encoder, &s.pending[used]);
         if (!packet) return nullptr;
+        mp_msg(MSGT_AFILTER, MSGL_DBG2, "avcodec_encode_audio got %d, pending %d.\n", packet->size,
+               int((s.pending.size() - used - frame_size) * sizeof(int16_t)));
         append(af.buffer, *packet, s.bursts);
     }
     s.pending.erase(s.pending.begin(), s.pending.begin() + ptrdiff_t(used));

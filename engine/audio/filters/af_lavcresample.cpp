@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/base/ffmpeg.h"
 
 namespace {
@@ -100,13 +100,6 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     return data;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<resample_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_lavcresample = {.info = "Sample frequency conversion using libavcodec",
@@ -114,4 +107,4 @@ extern const af_info_t af_info_lavcresample = {.info = "Sample frequency convers
                                                .author = "",
                                                .comment = "",
                                                .flags = AF_FLAGS_REENTRANT,
-                                               .open = open};
+                                               .open = af_open_with<resample_priv, control, play>};

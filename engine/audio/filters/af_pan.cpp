@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/base/mp_msg.h"
 
 namespace {
@@ -109,13 +109,6 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     return data;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<pan_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_pan = {.info = "Panning audio filter",
@@ -123,4 +116,4 @@ extern const af_info_t af_info_pan = {.info = "Panning audio filter",
                                       .author = "",
                                       .comment = "",
                                       .flags = AF_FLAGS_REENTRANT,
-                                      .open = open};
+                                      .open = af_open_with<pan_priv, control, play>};

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <numeric>
 
-#include "engine/audio/af.h"
 #include "engine/audio/filter_design.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/base/mp_msg.h"
 
 namespace {
@@ -213,13 +213,6 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     return data;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<resample_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_resample = {.info = "Sample frequency conversion",
@@ -227,4 +220,4 @@ extern const af_info_t af_info_resample = {.info = "Sample frequency conversion"
                                            .author = "",
                                            .comment = "",
                                            .flags = AF_FLAGS_REENTRANT,
-                                           .open = open};
+                                           .open = af_open_with<resample_priv, control, play>};

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/base/m_option.h"
 #include "engine/base/mp_msg.h"
 
@@ -274,13 +274,6 @@ int control(af_instance_t& af, unsigned command, void* argument) {
     return AF_UNKNOWN;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<scaletempo_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_scaletempo = {.info = "Scale audio tempo while maintaining pitch",
@@ -288,4 +281,4 @@ extern const af_info_t af_info_scaletempo = {.info = "Scale audio tempo while ma
                                              .author = "",
                                              .comment = "",
                                              .flags = AF_FLAGS_REENTRANT,
-                                             .open = open};
+                                             .open = af_open_with<scaletempo_priv, control, play>};

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 
 namespace {
 
@@ -111,13 +111,6 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     return data;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<volnorm_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_volnorm = {.info = "Volume normalizer filter",
@@ -125,4 +118,4 @@ extern const af_info_t af_info_volnorm = {.info = "Volume normalizer filter",
                                           .author = "",
                                           .comment = "",
                                           .flags = AF_FLAGS_NOT_REENTRANT,
-                                          .open = open};
+                                          .open = af_open_with<volnorm_priv, control, play>};

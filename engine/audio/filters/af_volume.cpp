@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <numbers>
 
-#include "engine/audio/af.h"
+#include "engine/audio/filters/filter_support.h"
 #include "engine/base/mp_msg.h"
 
 namespace {
@@ -121,13 +121,6 @@ af_data_t* play(af_instance_t& af, af_data_t* data) {
     return data;
 }
 
-int open(af_instance_t& af) {
-    af.control = control;
-    af.play = play;
-    af.setup.make<volume_priv>();
-    return AF_OK;
-}
-
 }  // namespace
 
 extern const af_info_t af_info_volume = {.info = "Volume control audio filter",
@@ -135,4 +128,4 @@ extern const af_info_t af_info_volume = {.info = "Volume control audio filter",
                                          .author = "",
                                          .comment = "",
                                          .flags = AF_FLAGS_NOT_REENTRANT,
-                                         .open = open};
+                                         .open = af_open_with<volume_priv, control, play>};
