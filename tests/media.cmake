@@ -48,6 +48,8 @@ sample(small.ts ${small} -pix_fmt yuv420p -c:v libx264 -preset fast -bf 2)
 sample(wide.ts ${wide} -pix_fmt yuv420p -c:v libx264 -preset fast -bf 2)
 sample(raw_444.nut ${small} -pix_fmt yuv444p -c:v rawvideo)
 sample(bgr24.avi ${small} -pix_fmt bgr24 -c:v rawvideo)
+sample(bgra.avi ${small} -t 0.2 -pix_fmt bgra -c:v rawvideo)
+sample(padded_palette.avi ${small} -t 0.2 -vf scale=98:64,format=pal8 -c:v rawvideo)
 sample(palette.avi ${small} -vf format=pal8 -c:v png)
 
 # A film with everything: two sound tracks, two kinds of subtitles, chapters, tags and a font.

@@ -40,6 +40,8 @@ void read_orientation(const AVStream& st, sh_video_t& sh) {
 uint32_t raw_video_tag(const AVCodecParameters& par) {
     if (par.format == AV_PIX_FMT_RGB24) return 0x52474218;
     if (par.format == AV_PIX_FMT_BGR24) return 0x42475218;
+    // Under the tag of its format, the decoder would expect a byte for each pixel and no padding behind the rows.
+    if (par.format == AV_PIX_FMT_PAL8 && !par.codec_tag) return MKTAG('r', 'a', 'w', ' ');
     return par.codec_tag ? par.codec_tag : avcodec_pix_fmt_to_codec_tag(AVPixelFormat(par.format));
 }
 

@@ -149,7 +149,8 @@ bool gen_sh_video(sh_video_t& sh, mov_track_t& track) {
     }
     int depth = byte_reader(description.subspan(DEPTH)).be16();
     if (track.fourcc == fourcc("raw ")) {
-        sh.format = 0x52474200 | uint8_t(depth);
+        // Only at this depth are QuickTime's pixels those of our own format; FFmpeg knows the others by the code.
+        if (depth == 24) sh.format = 0x52474200 | depth;
         sh.av_codec = AV_CODEC_ID_RAWVIDEO;
     }
     sh.ImageDesc = image_description(track);

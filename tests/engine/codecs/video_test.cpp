@@ -52,8 +52,9 @@ INSTANTIATE_TEST_SUITE_P(files, decoding,
                                          sample{"h264_422.mkv", 99, "-pix_fmt yuv422p"},
                                          sample{"h264_444.mkv", 99, "-pix_fmt yuv444p"}, sample{"h264_10bit.mkv", 50},
                                          sample{"hevc_2020.mkv", 50}, sample{"raw_444.nut", 99, "-pix_fmt yuv444p"},
-                                         sample{"palette.avi", 50, full_colours},
-                                         sample{"bgr24.avi", 50, full_colours}),
+                                         sample{"palette.avi", 50, full_colours}, sample{"bgr24.avi", 50, full_colours},
+                                         sample{"bgra.avi", 50, full_colours},
+                                         sample{"padded_palette.avi", 50, full_colours}),
                          name);
 
 TEST(video, tells_the_screen_its_shape_and_colours) {
