@@ -57,7 +57,7 @@ void deliverPicture() {
 }
 
 enum class RepairAnswer { none, repair, leave };
-std::atomic<RepairAnswer> repairAnswer = RepairAnswer::none;
+std::atomic<RepairAnswer> my_repair_seek = RepairAnswer::none;
 
 struct {
     std::mutex mutex;
@@ -84,7 +84,7 @@ EngineListener* EngineBridge::listener() {
 }
 
 void EngineBridge::answerRepairQuestion(bool repair) {
-    repairAnswer = repair ? RepairAnswer::repair : RepairAnswer::leave;
+    my_repair_seek = repair ? RepairAnswer::repair : RepairAnswer::leave;
 }
 
 void EngineBridge::setScreenSize(QSize pixels) {
@@ -175,18 +175,18 @@ void updateSeekSlider() {
 }
 
 bool alert_repair() {
-    repairAnswer = RepairAnswer::none;
+    my_repair_seek = RepairAnswer::none;
     const unsigned serial = CorePlayerLoadSerial;
     const bool asked = MainThread::callAndWait(&owner, [serial] {
         if (current && current->loadSerial() == serial)
             current->show_alert_repair();
         else
-            repairAnswer = RepairAnswer::repair;
+            my_repair_seek = RepairAnswer::repair;
     });
     if (!asked) return true;
-    while (repairAnswer == RepairAnswer::none && wait_unless_aborted(50)) {
+    while (my_repair_seek == RepairAnswer::none && wait_unless_aborted(50)) {
     }
-    return repairAnswer != RepairAnswer::leave;
+    return my_repair_seek != RepairAnswer::leave;
 }
 
 std::string storedFileSettings(const std::string& key) {

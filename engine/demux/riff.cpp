@@ -16,10 +16,6 @@ __attribute__((format(printf, 2, 3))) void line(int level, const char* format, .
     va_end(arguments);
 }
 
-const char* four(const uint32_t& fourcc) {
-    return reinterpret_cast<const char*>(&fourcc);
-}
-
 void dump_extra(const uint8_t* bytes, size_t count, int level) {
     std::string text = "Unknown extra header dump: ";
     char item[8];
@@ -63,7 +59,8 @@ void print_avih(const MainAVIHeader& header, int level) {
 
 void print_strh(const AVIStreamHeader& header, int level) {
     line(level, "====== STREAM Header =====\n");
-    line(level, "Type: %.4s   FCC: %.4s (%X)\n", four(header.fccType), four(header.fccHandler), header.fccHandler);
+    line(level, "Type: %.4s   FCC: %.4s (%X)\n", fourcc_letters(header.fccType), fourcc_letters(header.fccHandler),
+         header.fccHandler);
     line(level, "Flags: %d\n", header.dwFlags);
     line(level, "Priority: %d   Language: %d\n", header.wPriority, header.wLanguage);
     line(level, "InitialFrames: %d\n", header.dwInitialFrames);
@@ -140,10 +137,10 @@ void print_vprp(const VideoPropHeader& header, std::span<const VideoFieldDesc> f
 
 void print_avisuperindex_chunk(const avisuperindex_chunk& header, int level) {
     line(level, "====== AVI Super Index Header ========\n");
-    line(level, "  FCC (%.4s) dwSize (%d) wLongsPerEntry(%d)\n", four(header.fcc), header.dwSize,
+    line(level, "  FCC (%.4s) dwSize (%d) wLongsPerEntry(%d)\n", fourcc_letters(header.fcc), header.dwSize,
          header.wLongsPerEntry);
     line(level, "  bIndexSubType (%d) bIndexType (%d)\n", header.bIndexSubType, header.bIndexType);
-    line(level, "  nEntriesInUse (%d) dwChunkId (%.4s)\n", header.nEntriesInUse, four(header.dwChunkId));
+    line(level, "  nEntriesInUse (%d) dwChunkId (%.4s)\n", header.nEntriesInUse, fourcc_letters(header.dwChunkId));
     line(level, "  dwReserved[0] (%d) dwReserved[1] (%d) dwReserved[2] (%d)\n", header.dwReserved[0],
          header.dwReserved[1], header.dwReserved[2]);
     line(level, "===========================\n");
@@ -151,10 +148,10 @@ void print_avisuperindex_chunk(const avisuperindex_chunk& header, int level) {
 
 void print_avistdindex_chunk(const avistdindex_chunk& header, int level) {
     line(level, "====== AVI Standard Index Header ========\n");
-    line(level, "  FCC (%.4s) dwSize (%d) wLongsPerEntry(%d)\n", four(header.fcc), header.dwSize,
+    line(level, "  FCC (%.4s) dwSize (%d) wLongsPerEntry(%d)\n", fourcc_letters(header.fcc), header.dwSize,
          header.wLongsPerEntry);
     line(level, "  bIndexSubType (%d) bIndexType (%d)\n", header.bIndexSubType, header.bIndexType);
-    line(level, "  nEntriesInUse (%d) dwChunkId (%.4s)\n", header.nEntriesInUse, four(header.dwChunkId));
+    line(level, "  nEntriesInUse (%d) dwChunkId (%.4s)\n", header.nEntriesInUse, fourcc_letters(header.dwChunkId));
     line(level, "  qwBaseOffset (0x%llX) dwReserved3 (%d)\n", static_cast<unsigned long long>(header.qwBaseOffset),
          header.dwReserved3);
     line(level, "===========================\n");
@@ -165,7 +162,7 @@ void print_index(std::span<const AVIINDEXENTRY> rows, int level) {
     for (size_t i = 0; i < rows.size(); i++) {
         const AVIINDEXENTRY& row = rows[i];
         int stream = avi_stream_number(row.ckid);
-        line(level, "%5d:  %.4s  %4X  %016llX  len:%6d  pos:%7d->%7.3f %7d->%7.3f\n", int(i), four(row.ckid),
+        line(level, "%5d:  %.4s  %4X  %016llX  len:%6d  pos:%7d->%7.3f %7d->%7.3f\n", int(i), fourcc_letters(row.ckid),
              row.dwFlags & 0xFFFF, static_cast<unsigned long long>(row.position()), row.dwChunkLength, bytes[stream],
              double(float(bytes[stream]) * 5.3341868e-5f), chunks[stream],
              double(float(chunks[stream]) * 0.041708376f));

@@ -52,6 +52,11 @@ inline int avi_stream_number(uint32_t ckid) {
     return tens < 10 && ones < 10 ? int(tens * 10 + ones) : 100;
 }
 
+// For "%.4s".
+inline const char* fourcc_letters(const uint32_t& code) {
+    return reinterpret_cast<const char*>(&code);
+}
+
 // They write at `level`; long ones are worth an mp_msg_test() first.
 void print_avih(const MainAVIHeader& header, int level);
 void print_strh(const AVIStreamHeader& header, int level);

@@ -5,6 +5,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/codec_tags.h"
 #include "engine/demux/riff.h"
+#include "engine/demux/track_choice.h"
 
 namespace {
 
@@ -22,13 +23,19 @@ bool is_byte_stream(int codec) {
            codec == AV_CODEC_ID_EAC3 || codec == AV_CODEC_ID_DTS || codec == AV_CODEC_ID_AAC_LATM;
 }
 
-template <class Header>
-void take_over(Header& announced, const Header& described, int number) {
-    demux_stream_t* ds = announced.ds;
-    announced = described;
-    announced.ds = ds;
-    if (ds->id == -1) ds->id = number;
-    if (ds->id == number) ds->sh = &announced;
+void select_if_wanted(demux_stream_t* ds, int number, const char* kind) {
+    if (ds->id != -1 && ds->id != number) return;
+    select_slot(ds, number);
+    mp_msg(MSGT_DEMUX, MSGL_V, "Auto-selected %s %s ID = %d\n", ds->demuxer->desc->shortdesc, kind, number);
+}
+
+// Bitmaps are stored from the bottom up, and decoders show them so, unless the height is negative. Those get the name
+// of their pixels instead.
+void name_top_down_bitmap(sh_video_t& track) {
+    constexpr uint32_t BGR = 0x42475200;
+    BITMAPINFOHEADER& bih = *track.bih;
+    if (bih.biCompression || bih.biHeight >= 0) return;
+    track.format = bih.biCompression = BGR | (bih.biBitCount == 16 ? 15 : uint8_t(bih.biBitCount));
 }
 
 }  // namespace
@@ -42,6 +49,7 @@ void read_bitmap_format(byte_reader record, sh_video_t& track) {
     track.format = bih.biCompression;
     track.av_codec = mp_tag2codec_id(track.format, false);
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_video_header(track.bih, MSGL_V);
+    name_top_down_bitmap(track);
 }
 
 void read_wave_format(byte_reader record, sh_audio_t& track) {
@@ -68,45 +76,21 @@ void read_wave_format(byte_reader record, sh_audio_t& track) {
 }
 
 void announce_track(demuxer_t& demuxer, int number, const sh_video_t& described) {
-    sh_video_t& sh = *new_sh_video_vid(&demuxer, number, number);
-    take_over(sh, described, number);
-    sh.vid = number;
+    sh_video_t& sh = *announce_video(&demuxer, number, number, described);
     sh.disp_w = sh.bih->biWidth;
     sh.disp_h = sh.bih->biHeight = int(std::min<int64_t>(std::abs(int64_t(sh.bih->biHeight)), INT_MAX));
     sh.frametime = 1 / sh.fps;
     mp_msg(MSGT_DEMUX, MSGL_INFO, "[%sheader] Video stream found, -vid %d\n", demuxer.desc->name, number);
+    select_if_wanted(demuxer.video, number, "video");
 }
 
 void announce_track(demuxer_t& demuxer, int number, const sh_audio_t& described) {
-    sh_audio_t& sh = *new_sh_audio_aid(&demuxer, number, number, described.lang.c_str(), described.name.c_str());
-    take_over(sh, described, number);
-    sh.aid = number;
+    announce_audio(&demuxer, number, number, described, described.lang);
     mp_msg(MSGT_DEMUX, MSGL_INFO, "[%sheader] Audio stream found, -aid %d\n", demuxer.desc->name, number);
-}
-
-bool select_track(demux_stream_t& ds, int& number) {
-    static_assert(MAX_A_STREAMS == MAX_V_STREAMS);
-    const demuxer_t& demuxer = *ds.demuxer;
-    const auto exists = [&](int slot) {
-        if (slot < 0 || slot >= MAX_A_STREAMS) return false;
-        return &ds == demuxer.audio ? bool(demuxer.a_streams[slot]) : bool(demuxer.v_streams[slot]);
-    };
-    for (int step = 1; number == -1 && step <= MAX_A_STREAMS; step++)
-        if (const int slot = (std::max(ds.id, -1) + step) % MAX_A_STREAMS; exists(slot)) number = slot;
-    if (number == ds.id || (number != -2 && !exists(number))) return false;
-    ds_free_packs(&ds);
-    ds.id = number;
-    ds.eof = false;
-    return true;
+    select_if_wanted(demuxer.audio, number, "audio");
 }
 
 demux_stream_t* queue_of_track(const demuxer_t& demuxer, int number) {
     if (number == demuxer.video->id && demuxer.v_streams[number]) return demuxer.video;
     return number == demuxer.audio->id && demuxer.a_streams[number] ? demuxer.audio : nullptr;
-}
-
-int answer_percent(const demuxer_t& demuxer, double time, void* argument) {
-    if (demuxer.duration <= 0) return DEMUXER_CTRL_DONTKNOW;
-    *static_cast<int*>(argument) = int(std::clamp((time - demuxer.start_time) / demuxer.duration, 0.0, 1.0) * 100);
-    return DEMUXER_CTRL_OK;
 }

@@ -12,8 +12,4 @@ void read_wave_format(byte_reader record, sh_audio_t& track);
 void announce_track(demuxer_t& demuxer, int number, const sh_video_t& described);
 void announce_track(demuxer_t& demuxer, int number, const sh_audio_t& described);
 
-// For the controls that switch: `number` -1 is the next one, -2 none. False when nothing changes.
-bool select_track(demux_stream_t& ds, int& number);
 demux_stream_t* queue_of_track(const demuxer_t& demuxer, int number);  // null unless it is selected
-// For DEMUXER_CTRL_GET_PERCENT_POS.
-int answer_percent(const demuxer_t& demuxer, double time, void* argument);

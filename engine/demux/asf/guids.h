@@ -45,6 +45,28 @@ inline constexpr asf_guid asf_dvr_ms_timing_rep_data = make_guid(0xFD3CC02A, 0x0
 inline constexpr asf_guid asf_dvr_ms_vid_frame_rep_data = make_guid(0xDD6432CC, 0xE229, 0x40DB, 0x80F6D26328D2761F);
 inline constexpr asf_guid asf_pixel_shape_rep_data = make_guid(0x1B1EE554, 0xF9EA, 0x4BC8, 0x821A376B74E4C4B8);
 
+// For messages, by the first group.
+inline constexpr struct {
+    uint32_t first_group;
+    const char* name;
+} asf_guid_names[] = {
+    {0xF8699E40, "guid_audio_stream"},
+    {0xBC19EFC0, "guid_video_stream"},
+    {0x49F1A440, "guid_audio_conceal_none"},
+    {0xBFC3CD50, "guid_audio_conceal_interleave"},
+    {0x75B22630, "guid_header"},
+    {0x75B22636, "guid_data_chunk"},
+    {0x33000890, "guid_index_chunk"},
+    {0xB7DC0791, "guid_stream_header"},
+    {0xD6E229D1, "guid_header_2_0"},
+    {0x8CABDCA1, "guid_file_header"},
+    {0x75B22633, "guid_content_desc"},
+    {0x31178C9D, "guid_ext_audio_stream"},
+    {0x3AFB65E2, "guid_ext_stream_embed_stream_header"},
+    {0xFD3CC02A, "guid_dvr_ms_timing_rep_data"},
+    {0xDD6432CC, "guid_dvr_ms_vid_frame_rep_data"},
+};
+
 // Types of streams and of error correction, by their first group.
 enum asf_type : uint32_t {
     ASF_AUDIO = 0xF8699E40,

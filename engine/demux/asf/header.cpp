@@ -16,8 +16,19 @@ bool fail(const char* text, int level = MSGL_FATAL) {
     return false;
 }
 
-uint32_t take_type(byte_reader& object) {
-    return object.sub(sizeof(asf_guid)).le32();
+std::string name_of(const asf_guid& guid) {
+    for (const auto& row : asf_guid_names)
+        if (row.first_group == byte_reader(guid).le32()) return row.name;
+    std::string name = "unknown guid ";
+    for (const uint8_t byte : guid)
+        for (const int digit : {byte >> 4, byte & 15}) name += "0123456789abcdef"[digit];
+    return name;
+}
+
+uint32_t take_type(byte_reader& object, const char* label) {
+    const asf_guid guid = take_guid(object);
+    if (mp_msg_test(MSGT_HEADER, MSGL_V)) mp_msg(MSGT_HEADER, MSGL_V, "stream %s: %s\n", label, name_of(guid).c_str());
+    return byte_reader(guid).le32();
 }
 
 void report_encryption(asf_priv_t& priv, byte_reader object) {
@@ -53,17 +64,19 @@ void init_video_stream(asf_priv_t& priv, asf_track& track, byte_reader format) {
     sh.av_codec = AV_CODEC_ID_MPEG2VIDEO;
 }
 
-// False when it is cut short.
-bool read_stream(asf_priv_t& priv, byte_reader object) {
-    const uint32_t type = take_type(object), correction_type = take_type(object);
-    object.skip(8);  // time offset
+// `offset` is its place in the header. False when it is cut short.
+bool read_stream(asf_priv_t& priv, byte_reader object, int offset) {
+    const uint32_t type = take_type(object, "type"), correction_type = take_type(object, "concealment");
+    const auto time_offset = uint32_t(object.le64());
     const uint32_t format_size = object.le32(), correction_size = object.le32();
-    const int number = object.le16() & 0x7F;
-    object.skip(4);
+    const int flags = object.le16(), number = flags & 0x7F;
+    const uint32_t reserved = object.le32(), format_position = uint32_t(HEAD_SIZE + offset + object.position());
     byte_reader format = object.sub(format_size);
     if (object.failed()) return false;
     mp_msg(MSGT_HEADER, MSGL_V, "type: %d bytes,  stream: %d bytes  ID: %d\n", int(format_size), int(correction_size),
-           number);
+           flags);
+    mp_msg(MSGT_HEADER, MSGL_V, "unk1: %X  unk2: %X\n", time_offset, reserved);
+    mp_msg(MSGT_HEADER, MSGL_V, "FILEPOS=0x%X\n", format_position);
     if (priv.tracks.contains(number)) return true;
     const byte_reader correction = object.sub(correction_size);
     if (type == ASF_VIDEO) {
@@ -71,6 +84,7 @@ bool read_stream(asf_priv_t& priv, byte_reader object) {
     } else if (type == ASF_AUDIO) {
         asf_init_audio_stream(priv.tracks[number], format, correction_type, correction);
     } else if (type == ASF_BINARY && take_guid(format) == asf_ext_stream_audio) {
+        mp_msg(MSGT_HEADER, MSGL_V, "read_asf_header found dvr-ms audio stream header pos=%d\n", offset);
         format.skip(48);  // subtype, sample size and type of the record
         asf_init_audio_stream(priv.tracks[number], format, correction_type, correction);
         priv.foreign_trait = "sound of a television recording";
@@ -112,12 +126,18 @@ void get_ext_stream_properties(asf_priv_t& priv, byte_reader object, const std::
 }
 
 void read_bit_rates(asf_priv_t& priv, byte_reader object) {
-    for (size_t count = object.le16(); count-- && object.left();) {
-        const auto found = priv.tracks.find(object.le16() & 0x7F);
-        const uint32_t bit_rate = object.le32();
+    mp_msg(MSGT_HEADER, MSGL_V, "============ ASF Stream group == START ===\n");
+    const auto count = unsigned(object.capped_count(object.le16(), 6));
+    mp_msg(MSGT_HEADER, MSGL_V, " stream count=[0x%x][%u]\n", count, count);
+    for (unsigned i = 0; i < count; i++) {
+        const uint32_t flags = object.le16(), bit_rate = object.le32();
+        mp_msg(MSGT_HEADER, MSGL_V, "   stream id=[0x%x][%u]\n", flags, flags);
+        mp_msg(MSGT_HEADER, MSGL_V, "   max bitrate=[0x%x][%u]\n", bit_rate, bit_rate);
+        const auto found = priv.tracks.find(flags & 0x7F);
         if (found != priv.tracks.end() && found->second.video && !found->second.video->i_bps)
             found->second.video->i_bps = int(bit_rate / 8);
     }
+    mp_msg(MSGT_HEADER, MSGL_V, "============ ASF Stream group == END ===\n");
 }
 
 bool read_file_properties(asf_priv_t& priv, byte_reader object) {
@@ -140,7 +160,7 @@ bool read_file_properties(asf_priv_t& priv, byte_reader object) {
 
 bool read_objects(asf_priv_t& priv, bytes header) {
     for (const byte_reader& object : asf_objects(header, asf_stream_header_guid))
-        if (!read_stream(priv, object)) return false;
+        if (!object.left() || !read_stream(priv, object, int(object.rest().data() - header.data()))) return false;
     const std::vector<std::string> languages = read_languages(header);
     for (const byte_reader& object : asf_objects(header, asf_ext_stream_header))
         get_ext_stream_properties(priv, object, languages);
@@ -210,6 +230,8 @@ bool read_asf_header(demuxer_t& demuxer, asf_priv_t& priv) {
         return fail("EOF while reading ASF header, broken/incomplete file?");
     if (!read_objects(priv, *header)) return fail("Invalid length in ASF header!");
     if (!find_packets(demuxer, priv)) return false;
+    const auto sounds = int(std::ranges::count_if(priv.tracks, [](const auto& row) { return bool(row.second.audio); }));
+    mp_msg(MSGT_HEADER, MSGL_V, "ASF: %d audio and %d video streams found\n", sounds, int(priv.tracks.size()) - sounds);
     if (priv.tracks.empty()) return fail("ASF: no audio or video headers found - broken file?", MSGL_ERR);
     read_asf_tags(demuxer, priv, *header);
     return true;

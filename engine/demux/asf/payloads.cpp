@@ -13,6 +13,12 @@ uint32_t take_field(byte_reader& bytes, int code) {
     return uint32_t(bytes.le(widths[code & 3]));
 }
 
+void dump_first_bytes(const byte_reader& bytes) {
+    for (const uint8_t byte : bytes.rest().first(std::min<size_t>(bytes.left(), 16)))
+        mp_msg(MSGT_DEMUX, MSGL_DBG2, " %02X", byte);
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "\n");
+}
+
 // Small whole objects, each behind its length.
 void add_group(asf_priv_t& priv, asf_payload payload, int step_ms) {
     payload.time = payload.offset / 1000.0 - priv.preroll;
@@ -31,7 +37,12 @@ void take_payload(asf_priv_t& priv, byte_reader& packet, uint8_t properties, int
     asf_payload payload{.stream = stream & 0x7F, .time = MP_NOPTS_VALUE, .key = bool(stream & 0x80)};
     payload.object = take_field(packet, properties >> 4);
     payload.offset = take_field(packet, properties >> 2);
-    byte_reader replicated = packet.sub(take_field(packet, properties));
+    const uint32_t replicated_size = take_field(packet, properties);
+    if (replicated_size > packet.left()) {
+        mp_msg(MSGT_DEMUX, MSGL_V, "invalid rlen=%d\n", int(replicated_size));
+        return packet.fail();
+    }
+    byte_reader replicated = packet.sub(replicated_size);
     size_t length = length_code ? take_field(packet, length_code) : packet.left();
     if (packet.failed()) return mp_msg(MSGT_DEMUX, MSGL_V, "Warning! invalid packet 1, aborting parsing...\n");
     if (length > packet.left()) {
@@ -51,7 +62,9 @@ void take_payload(asf_priv_t& priv, byte_reader& packet, uint8_t properties, int
 }
 
 void take_apart(asf_priv_t& priv, std::span<const uint8_t> bytes) {
+    const bool dumps = mp_msg_test(MSGT_DEMUX, MSGL_DBG2);
     byte_reader head(bytes);
+    if (dumps) dump_first_bytes(head);
     if (bytes[0] & HAS_ERROR_CORRECTION) head.skip(1 + (bytes[0] & 0x0F));
     const uint8_t flags = head.u8(), properties = head.u8();
     uint32_t length = take_field(head, flags >> 5);
@@ -66,7 +79,13 @@ void take_apart(asf_priv_t& priv, std::span<const uint8_t> bytes) {
     const int64_t end = several >> 6 ? length : int64_t(length) - padding;
     if (head.failed() || end < int64_t(head.position())) return;
     byte_reader packet(head.rest().first(std::min(size_t(end) - head.position(), head.left())));
-    for (int count = several & 0x3F; count-- && packet.left();) take_payload(priv, packet, properties, several >> 6);
+    for (int number = 0; number < (several & 0x3F) && packet.left(); number++) {
+        if (dumps) {
+            mp_msg(MSGT_DEMUX, MSGL_DBG2, "seg %d:", number);
+            dump_first_bytes(packet);
+        }
+        take_payload(priv, packet, properties, several >> 6);
+    }
 }
 
 }  // namespace

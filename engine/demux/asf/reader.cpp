@@ -1,10 +1,12 @@
 // ASF files: opening, and switching of tracks.
 #include <cmath>
 
+#include "engine/base/mp_msg.h"
 #include "engine/demux/asf/asf.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/readers.h"
 #include "engine/demux/riff_tracks.h"
+#include "engine/demux/track_choice.h"
 
 namespace {
 
@@ -59,6 +61,18 @@ bool look_at_first_packets(demuxer_t& demuxer, asf_priv_t& priv) {
     return demuxer.start_time != MP_NOPTS_VALUE;
 }
 
+void announce_tracks(demuxer_t& demuxer, const asf_priv_t& priv) {
+    for (const auto& [number, track] : priv.tracks)
+        track.video ? announce_track(demuxer, number, *track.video) : announce_track(demuxer, number, *track.audio);
+    if (demuxer.video->id >= 0 && !demuxer.video->sh) mp_msg(MSGT_DEMUXER, MSGL_WARN, "ASF: No video stream found.\n");
+    if (demuxer.audio->id >= 0) {
+        mp_msg(MSGT_DEMUXER, MSGL_V, "ASF: Searching for audio stream (id:%d).\n", demuxer.audio->id);
+        if (!demuxer.audio->sh) mp_msg(MSGT_DEMUXER, MSGL_INFO, "ASF: No audio stream found -> no sound.\n");
+    }
+    for (demux_stream_t* ds : {demuxer.video, demuxer.audio})
+        if (!ds->sh) ds->id = -2;
+}
+
 demuxer_t* demux_open_asf(demuxer_t& demuxer) {
     if (!demuxer.priv) return nullptr;
     auto& priv = demuxer.priv.get<asf_priv_t>();
@@ -79,22 +93,19 @@ demuxer_t* demux_open_asf(demuxer_t& demuxer) {
     demuxer.duration = end > demuxer.start_time ? end - demuxer.start_time : priv.movie_length;
     priv.next_packet = demuxer.movi_start;
     priv.last_time = demuxer.start_time;
-    for (const auto& [number, track] : priv.tracks)
-        track.video ? announce_track(demuxer, number, *track.video) : announce_track(demuxer, number, *track.audio);
-    for (demux_stream_t* ds : {demuxer.video, demuxer.audio})
-        if (!ds->sh) ds->id = -2;
+    announce_tracks(demuxer, priv);
     return &demuxer;
 }
 
 int demux_asf_control(demuxer_t& demuxer, int command, void* argument) {
     switch (command) {
         case DEMUXER_CTRL_GET_PERCENT_POS:
-            return answer_percent(demuxer, demuxer.priv.get<asf_priv_t>().last_time, argument);
+            return percent_by_time(demuxer, demuxer.priv.get<asf_priv_t>().last_time, *static_cast<int*>(argument));
         case DEMUXER_CTRL_SWITCH_AUDIO:
-        case DEMUXER_CTRL_SWITCH_VIDEO: {
-            demux_stream_t& ds = command == DEMUXER_CTRL_SWITCH_AUDIO ? *demuxer.audio : *demuxer.video;
-            return select_track(ds, *static_cast<int*>(argument)) ? DEMUXER_CTRL_OK : DEMUXER_CTRL_NOTIMPL;
-        }
+        case DEMUXER_CTRL_SWITCH_VIDEO:
+            switch_to_track(command == DEMUXER_CTRL_SWITCH_AUDIO ? demuxer.audio : demuxer.video,
+                            *static_cast<int*>(argument));
+            return DEMUXER_CTRL_OK;
         case DEMUXER_CTRL_CORRECT_PTS:
             return DEMUXER_CTRL_OK;
         default:

@@ -1,4 +1,5 @@
 // What an ASF header tells about the film beside its streams.
+#include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/demux/asf/asf.h"
 #include "engine/demux/sound/id3.h"
@@ -16,6 +17,12 @@ constexpr struct {
     {"WM/Genre", "genre"},      {"WM/TrackNumber", "track"}, {"WM/PartOfSet", "disc"},
     {"WM/Year", "date"},        {"WM/Composer", "composer"}, {"WM/Publisher", "publisher"},
 };
+
+// The texts of the content description, in their order.
+constexpr struct {
+    const char *label, *key;  // no key: it is only printed
+} descriptions[] = {
+    {"Title", "title"}, {"Author", "author"}, {"Copyright", "copyright"}, {"Comment", "comments"}, {"Rating", nullptr}};
 
 enum value_type { TEXT = 0, BYTES = 1, WORD = 5 };
 
@@ -36,9 +43,16 @@ void add_tag(demuxer_t& demuxer, const std::string& name, const std::string& tex
 }
 
 void read_description(demuxer_t& demuxer, byte_reader object) {
-    byte_reader lengths = object.sub(10);  // the fifth is of a rating
-    for (const char* name : {"title", "author", "copyright", "comments"})
-        add_tag(demuxer, name, get_ucs2str(object.bytes(lengths.le16())));
+    byte_reader lengths = object.sub(2 * std::size(descriptions));
+    mp_msg(MSGT_HEADER, MSGL_V, "\n");
+    for (const auto& [label, key] : descriptions) {
+        const bytes stored = object.bytes(lengths.le16());
+        if (stored.empty()) continue;
+        const std::string text = get_ucs2str(stored);
+        mp_msg(MSGT_HEADER, MSGL_V, " %s: %s\n", label, text.c_str());
+        if (key) add_tag(demuxer, key, text);
+    }
+    mp_msg(MSGT_HEADER, MSGL_V, "\n");
 }
 
 std::vector<attribute> read_attributes(bytes header) {

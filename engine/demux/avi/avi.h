@@ -63,6 +63,7 @@ struct avi_priv_t {
     double last_time = 0;
     bool unaligned_warned = false;
 
+    bool finds_rows_on_the_way() const { return head.position >= 0 && !index_is_whole; }
     int64_t position_of(const AVIINDEXENTRY& row) const { return int64_t(row.position()) + offset_base; }
     avi_track* track_of(uint32_t ckid) {  // null for chunks that hold no picture, sound or subtitle
         const auto number = size_t(avi_stream_number(ckid));
@@ -104,6 +105,7 @@ double estimate_avi_length(demuxer_t& demuxer, avi_priv_t& priv);  // from a few
 
 // key_frames.cpp: by the first bytes of a picture. True for codecs of which we can't tell.
 bool is_avi_key_frame(const sh_video_t& track, std::span<const uint8_t> head);
+void report_avi_key_frame_rule(const sh_video_t& track);
 
 // subtitles.cpp: they come along with the pictures.
 void announce_avi_subtitles(demuxer_t& demuxer, avi_priv_t& priv);

@@ -1,5 +1,6 @@
 // The chunks around the film: headers, tags and the old index.
 #include <algorithm>
+#include <cinttypes>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
@@ -81,6 +82,8 @@ class header_reader {
 
   private:
     bool read_list(uint32_t size);
+    void enter_segment();
+    void pass_chunk(uint32_t id, uint32_t size);
     void read_chunk(uint32_t id, uint32_t size);
     void read_stream_header(byte_reader body);
     void read_format(byte_reader body, avi_track& track);
@@ -110,32 +113,48 @@ avi_layout header_reader::read() {
         if (id == fourcc("LIST")) {
             if (!read_list(size)) break;
         } else if (id == fourcc("RIFF")) {
-            if (stream_read_dword_le(stream_) == fourcc("AVIX"))
-                layout_.has_segments = true;
-            else
-                mp_msg(MSGT_HEADER, MSGL_WARN, "** Warning: this is no extended AVI header..\n");
-            list_end_ = 0;
-            next_ += 4;
+            enter_segment();
         } else {
-            const auto held = uint32_t(list_end_ ? std::clamp<int64_t>(list_end_ - next_, 0, size) : size);
-            if (held < size)
-                mp_msg(MSGT_HEADER, MSGL_V, "Broken chunk?  chunksize=%d  (id=%.4s)\n", int(size),
-                       reinterpret_cast<const char*>(&id));
-            next_ += int64_t(size) + size % 2;
-            read_chunk(id, held);
-            if (list_end_) next_ = std::min(next_, list_end_);
+            pass_chunk(id, size);
         }
     }
     return std::move(layout_);
 }
 
+void header_reader::enter_segment() {
+    mp_msg(MSGT_HEADER, MSGL_V, "Additional RIFF header...\n");
+    if (stream_read_dword_le(stream_) == fourcc("AVIX"))
+        layout_.has_segments = true;
+    else
+        mp_msg(MSGT_HEADER, MSGL_WARN, "** Warning: this is no extended AVI header..\n");
+    list_end_ = 0;
+    next_ += 4;
+}
+
+// Reads as much of it as its list holds.
+void header_reader::pass_chunk(uint32_t id, uint32_t size) {
+    mp_msg(MSGT_HEADER, MSGL_DBG2, "CHUNK %.4s  len=%u\n", fourcc_letters(id), size);
+    const auto held = uint32_t(list_end_ ? std::clamp<int64_t>(list_end_ - next_, 0, size) : size);
+    if (held < size)
+        mp_msg(MSGT_HEADER, MSGL_V, "Broken chunk?  chunksize=%d  (id=%.4s)\n", int(size), fourcc_letters(id));
+    next_ += int64_t(size) + size % 2;
+    read_chunk(id, held);
+    const int64_t position = stream_tell(stream_);
+    mp_msg(MSGT_HEADER, MSGL_DBG2,
+           "list_end=0x%" PRIX64 "  pos=0x%" PRIX64 "  chunksize=0x%" PRIX64 "  next=0x%" PRIX64 "\n", list_end_,
+           position, next_ - position, next_);
+    if (list_end_) next_ = std::min(next_, list_end_);
+}
+
 // False when there is no going on behind it.
 bool header_reader::read_list(uint32_t size) {
     const uint32_t type = stream_read_dword_le(stream_);
+    mp_msg(MSGT_HEADER, MSGL_DBG2, "LIST %.4s  len=%u\n", fourcc_letters(type), size);
     list_end_ = size < 4 ? 0 : next_ + size + size % 2;
     const int64_t end = next_ + size;
     next_ += 4;
     if (size < 4) mp_msg(MSGT_HEADER, MSGL_WARN, "** empty list?!\n");
+    mp_msg(MSGT_HEADER, MSGL_V, "list_end=0x%X\n", unsigned(list_end_));
     if (type != fourcc("movi")) return true;
 
     if (!demuxer_.movi_start) demuxer_.movi_start = next_;
@@ -191,7 +210,9 @@ void header_reader::read_stream_header(byte_reader body) {
 void header_reader::read_format(byte_reader body, avi_track& track) {
     if (track.header.fccType == fourcc("vids")) {
         sh_video_t& sh = track.video.emplace();
+        mp_msg(MSGT_HEADER, MSGL_V, "Found 'bih', %zu bytes of %zu\n", body.left(), sizeof(BITMAPINFOHEADER));
         read_bitmap_format(body, sh);
+        report_avi_key_frame_rule(sh);
         sh.video = track.header;
         sh.fps = float(double(track.header.dwRate) / track.header.dwScale);
         if (sh.format != fourcc("DXSB") && sh.format != fourcc("DXSA")) return;
@@ -199,6 +220,7 @@ void header_reader::read_format(byte_reader body, avi_track& track) {
         track.video.reset();
     } else if (track.header.fccType == fourcc("auds")) {
         sh_audio_t& sh = track.audio.emplace();
+        mp_msg(MSGT_HEADER, MSGL_V, "Found 'wf', %zu bytes of %zu\n", body.left(), sizeof(WAVEFORMATEX));
         read_wave_format(body, sh);
         sh.audio = track.header;
         if (sh.format == 1 && track.header.fccHandler == fourcc("Axan")) {
@@ -229,9 +251,11 @@ void header_reader::read_super_index(byte_reader body) {
         mp_msg(MSGT_HEADER, MSGL_WARN, "Broken super index chunk size: %u\n", header.wLongsPerEntry);
     auto& places = layout_.super_indexes.emplace_back(body.capped_count(header.nEntriesInUse, 16));
     if (places.size() < header.nEntriesInUse) mp_msg(MSGT_HEADER, MSGL_WARN, "Broken super index chunk\n");
-    for (uint64_t& place : places) {
-        place = body.le64();
-        body.skip(8);  // size and duration
+    for (size_t i = 0; i < places.size(); i++) {
+        places[i] = body.le64();
+        const uint32_t size = body.le32(), duration = body.le32();
+        mp_msg(MSGT_HEADER, MSGL_V, "ODML (%.4s): [%zu] 0x%016" PRIx64 " 0x%04x %u\n", fourcc_letters(header.dwChunkId),
+               i, places[i], size, duration);
     }
 }
 
@@ -251,12 +275,14 @@ void header_reader::read_old_index(uint32_t size) {
 void header_reader::read_tag(uint32_t id, uint32_t size) {
     const auto tag = std::ranges::find(info_tags, id, [](const auto& row) { return row.id; });
     if (tag == std::end(info_tags)) return;
+    mp_msg(MSGT_HEADER, MSGL_V, "hdr=%s  size=%u\n", tag->name, size);
     char text[LONGEST_TAG + 1] = {};
     const int length = stream_read(stream_, text, int(std::min(size, LONGEST_TAG)));
     if (size == 3 && length == 3 && text[2]) {  // no text ends so: some writers state 3 and write one byte
         next_ -= 3;
         return;
     }
+    mp_msg(MSGT_HEADER, MSGL_V, "%-10s: %s\n", tag->name, text);
     if (!*text) return;
     demux_info_add(&demuxer_, tag->name, text);
     if (tag->usual_name) demux_info_add(&demuxer_, tag->usual_name, text);

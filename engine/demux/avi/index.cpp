@@ -1,5 +1,6 @@
 // The index of a file that is being opened: OpenDML's, the old one, one from a file, or one made by scanning.
 #include <algorithm>
+#include <cinttypes>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
@@ -13,8 +14,8 @@ namespace {
 constexpr int64_t SCANNED_LOCAL = 256 << 20, SCANNED_REMOTE = 8 << 20;
 constexpr uint32_t PLACEHOLDER_LENGTH = 1 << 30;
 
-bool by_position(const AVIINDEXENTRY& a, const AVIINDEXENTRY& b) {
-    return a.position() < b.position();
+auto avi_idx_cmp(const AVIINDEXENTRY& a, const AVIINDEXENTRY& b) {
+    return a.position() <=> b.position();
 }
 
 uint32_t id_at(stream_t* stream, int64_t position) {
@@ -58,7 +59,7 @@ bool read_odml_index(demuxer_t& demuxer, avi_priv_t& priv, const avi_layout& lay
     // Rows of dropped frames may have no place of their own; they must stay between their neighbours.
     for (size_t i = 1; i < rows.size(); i++)
         if (!rows[i].dwChunkLength && rows[i].ckid == rows[i - 1].ckid) rows[i].set_position(rows[i - 1].position());
-    std::ranges::stable_sort(rows, by_position);
+    std::ranges::stable_sort(rows, [](const auto& a, const auto& b) { return avi_idx_cmp(a, b) < 0; });
     priv.index = std::move(rows);
     demuxer.movi_end = demuxer.stream->end_pos;
     return true;
@@ -92,6 +93,10 @@ void drop_index(const demuxer_t& demuxer, avi_priv_t& priv) {
 // False when the rows can't be believed.
 bool adopt_index(demuxer_t& demuxer, avi_priv_t& priv) {
     if (!find_offset_base(demuxer, priv)) return false;
+    if (priv.index.size() > 1)
+        mp_msg(MSGT_DEMUX, MSGL_V, "AVI index offset: 0x%X (movi=0x%X idx0=0x%X idx1=0x%X)\n",
+               unsigned(priv.offset_base), unsigned(demuxer.movi_start), priv.index[0].dwChunkOffset,
+               priv.index[1].dwChunkOffset);
     priv.unindexed = demuxer.movi_start;
     for (size_t i = 0; i < priv.index.size(); i++) {
         count_avi_row(priv, i);
@@ -116,7 +121,13 @@ double stated_length(const demuxer_t& demuxer, const avi_priv_t& priv, const avi
 
 bool wants_repair(const avi_layout& layout) {
     if (!my_actual_filesize) return true;  // no screen has opened the file
-    return uint64_t(layout.stated_end) > my_actual_filesize && alert_repair();
+    const uint64_t size = my_actual_filesize;
+    if (size >= uint64_t(layout.stated_end)) return false;
+    mp_msg(MSGT_HEADER, MSGL_ERR, "\n custom_calculate_length=%" PRId64 "\n", layout.stated_end);
+    mp_msg(MSGT_HEADER, MSGL_ERR, "\n my_actual_filesize=%" PRIu64 "\n", size);
+    const bool repair = alert_repair();
+    mp_msg(MSGT_HEADER, MSGL_ERR, "\n my_actual_filesize < custom_calculate_length \n");
+    return repair;
 }
 
 }  // namespace
@@ -165,5 +176,7 @@ void build_avi_index(demuxer_t& demuxer, avi_priv_t& priv, const avi_layout& lay
             demuxer.duration = stated ? stated : estimate_avi_length(demuxer, priv);
         if (!index_file_save.empty() && priv.index_is_whole) save_avi_index(index_file_save, priv.index);
     }
+    if (demuxer.duration <= 0)
+        mp_msg(MSGT_SEEK, MSGL_WARN, "Could not determine number of frames (for absolute seek).\n");
     if (mp_msg_test(MSGT_HEADER, MSGL_DBG2)) print_index(priv.index, MSGL_DBG2);
 }

@@ -1,5 +1,6 @@
 // Which pictures a decoder can begin with, where no index says so.
 #include "engine/base/ffmpeg.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/avi/avi.h"
 
 namespace {
@@ -45,6 +46,19 @@ verdict by_lengths(bytes head, verdict (*judge)(uint8_t, uint8_t)) {
 }
 
 }  // namespace
+
+void report_avi_key_frame_rule(const sh_video_t& track) {
+    constexpr struct {
+        AVCodecID codec;
+        const char* name;
+    } rules[] = {{AV_CODEC_ID_MPEG4, "MPEG-4"},
+                 {AV_CODEC_ID_MSMPEG4V1, "M$ mpg4v1"},
+                 {AV_CODEC_ID_MSMPEG4V2, "DIVX3"},
+                 {AV_CODEC_ID_MSMPEG4V3, "DIVX3"}};
+    for (const auto& rule : rules)
+        if (rule.codec == track.av_codec)
+            mp_msg(MSGT_HEADER, MSGL_V, "Regenerating keyframe table for %s video.\n", rule.name);
+}
 
 bool is_avi_key_frame(const sh_video_t& track, bytes head) {
     const auto by_units = track.bih.extra_size() && track.bih.extra()[0] == 1 ? by_lengths : by_start_codes;

@@ -1,5 +1,6 @@
 // From rows to packets.
 #include <algorithm>
+#include <cinttypes>
 #include <utility>
 
 #include "engine/base/abort_flag.h"
@@ -40,6 +41,13 @@ bool demux_avi_read_packet(demuxer_t& demuxer, avi_priv_t& priv, avi_track& trac
     return true;
 }
 
+// Null for the chunks of tracks that aren't played.
+demux_stream_t* demux_avi_select_stream(const demuxer_t& demuxer, uint32_t id) {
+    demux_stream_t* ds = queue_of_track(demuxer, avi_stream_number(id));
+    if (!ds) mp_msg(MSGT_DEMUX, MSGL_DBG2, "Unknown chunk: %.4s (%X)\n", fourcc_letters(id), id);
+    return ds;
+}
+
 bool has_row(demuxer_t& demuxer, avi_priv_t& priv, size_t number) {
     return ContinueCacheLoop() && (number < priv.index.size() || add_avi_row(demuxer, priv));
 }
@@ -56,7 +64,11 @@ demux_packet_ptr read_avi_payload(demuxer_t& demuxer, avi_priv_t& priv, const AV
     const int64_t position = priv.position_of(row), payload = position + AVI_CHUNK_HEADER;
     if (!row.dwChunkLength) return nullptr;
     if (position < demuxer.movi_start || (demuxer.movi_end && payload >= demuxer.movi_end)) {
-        mp_msg(MSGT_DEMUX, MSGL_V, "ChunkOffset out of range!   idx=0x%llX  \n", static_cast<long long>(position));
+        if (demuxer.type == DEMUXER_TYPE_AVI)
+            mp_msg(MSGT_DEMUX, MSGL_V, "ChunkOffset out of range!   idx=0x%" PRIX64 "  \n", position);
+        else
+            mp_msg(MSGT_DEMUX, MSGL_V, "ChunkOffset out of range!  current=0x%" PRIX64 "  idx=0x%" PRIX64 "  \n",
+                   demuxer.filepos, position);
         return nullptr;
     }
     int64_t length = row.dwChunkLength;
@@ -68,8 +80,8 @@ demux_packet_ptr read_avi_payload(demuxer_t& demuxer, avi_priv_t& priv, const AV
         if (!go_to_avi_position(stream, position) || stream_read(stream, header, sizeof header) != sizeof header)
             return nullptr;
         if (uint16_t(header[0]) != uint16_t(row.ckid))
-            mp_msg(MSGT_DEMUX, MSGL_V, "ChunkID mismatch! raw=%.4s idx=%.4s  \n", reinterpret_cast<const char*>(header),
-                   reinterpret_cast<const char*>(&row.ckid));
+            mp_msg(MSGT_DEMUX, MSGL_V, "ChunkID mismatch! raw=%.4s idx=%.4s  \n", fourcc_letters(header[0]),
+                   fourcc_letters(row.ckid));
         length = agreed_length(header[1], row.dwChunkLength);
         if (demuxer.movi_end) length = std::min(length, demuxer.movi_end - payload);
     }
@@ -91,7 +103,7 @@ int demux_avi_fill_buffer(demuxer_t& demuxer, demux_stream_t& wanting) {
         const AVIINDEXENTRY& row = priv.index[number];
         avi_track* track = priv.track_of(row.ckid);
         if (!track || number < track->next.row) continue;
-        demux_stream_t* ds = queue_of_track(demuxer, avi_stream_number(row.ckid));
+        demux_stream_t* ds = demux_avi_select_stream(demuxer, row.ckid);
         if (ds && ds != &wanting && wanting.sh && demuxer.seekable &&
             (ds->packs > MOST_PACKETS || ds->bytes + row.dwChunkLength >= MOST_BYTES)) {
             mp_msg(MSGT_DEMUX, MSGL_WARN, "\nBadly interleaved AVI file detected - switching to -ni mode...\n");

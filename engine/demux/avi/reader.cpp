@@ -1,5 +1,6 @@
 // AVI files: opening, seeking and switching of tracks.
 #include <algorithm>
+#include <cinttypes>
 #include <cmath>
 
 #include "engine/base/ffmpeg.h"
@@ -9,6 +10,7 @@
 #include "engine/demux/readers.h"
 #include "engine/demux/riff_tracks.h"
 #include "engine/demux/seek_points.h"
+#include "engine/demux/track_choice.h"
 
 namespace {
 
@@ -32,6 +34,15 @@ bool carries_ogg(const sh_audio_t& sound) {
     return sound.format == 0x674F || (sound.wf->wFormatTag == 0xFFFE && !sound.av_codec);
 }
 
+// Raw pictures with a palette, or with masks for their colours.
+bool has_rare_pixels(const sh_video_t& picture) {
+    constexpr uint32_t BI_BITFIELDS = 3;
+    const int depth = picture.bih->biBitCount;
+    const bool is_bitmap = picture.format == 0 || picture.bih->biHeight < 0;
+    return picture.av_codec == AV_CODEC_ID_RAWVIDEO &&
+           (picture.format == BI_BITFIELDS || (is_bitmap && depth != 16 && depth != 24 && depth != 32));
+}
+
 // Why FFmpeg's reader makes more of this track; null when it doesn't.
 const char* foreign_trait(const avi_track& track) {
     if (track.audio) {
@@ -47,8 +58,7 @@ const char* foreign_trait(const avi_track& track) {
     if (!picture.av_codec) return "unknown pictures";
     if (track.header.dwFlags & AVISF_VIDEO_PALCHANGES) return "a changing palette";
     if (picture.format == fourcc("VSSH")) return "chunks that aren't frames";
-    const bool plain_bitmap = picture.format == 0 && picture.bih->biHeight > 0 && picture.bih->biBitCount == 24;
-    return picture.av_codec == AV_CODEC_ID_RAWVIDEO && !plain_bitmap ? "a rare layout of pixels" : nullptr;
+    return has_rare_pixels(picture) ? "a rare layout of pixels" : nullptr;
 }
 
 bool declines_headers(demuxer_t& demuxer, const avi_priv_t& priv) {
@@ -72,6 +82,13 @@ bool declines_chunks(demuxer_t& demuxer, avi_priv_t& priv) {
     return std::ranges::any_of(priv.tracks, is_lump) && demux_decline(demuxer, "all sound in one chunk");
 }
 
+// Waiting for sound that only the headers have would read the whole film into the queue.
+void forget_missing_sound(avi_priv_t& priv) {
+    const auto sounds = [](const avi_track& track) { return track.audio && track.indexed_bytes; };
+    if (priv.finds_rows_on_the_way() || std::ranges::any_of(priv.tracks, sounds)) return;
+    for (avi_track& track : priv.tracks) track.audio.reset();
+}
+
 void check_wanted_tracks(demuxer_t& demuxer, const avi_priv_t& priv) {
     const auto count = int(priv.tracks.size());
     if (int& id = demuxer.audio->id; id >= 0 && (id >= count || !priv.tracks[id].audio)) {
@@ -84,23 +101,47 @@ void check_wanted_tracks(demuxer_t& demuxer, const avi_priv_t& priv) {
     }
 }
 
+int indexed_byte_rate(const avi_track& track, double otherwise) {
+    const double seconds = track.indexed_time() - track.time_at(0);
+    return int(std::clamp<double>(seconds > 1 ? double(track.indexed_bytes) / seconds : otherwise, 0, INT_MAX));
+}
+
 void announce_tracks(demuxer_t& demuxer, avi_priv_t& priv) {
+    const int sound_id = demuxer.audio->id;
     for (int number = 0; avi_track & track : priv.tracks) {
         if (track.video) {
             // The player reckons with it how much to read ahead.
-            const double seconds = track.indexed_time() - track.time_at(0);
-            const double rate = seconds > 1 ? double(track.indexed_bytes) / seconds
-                                : demuxer.duration > 0
-                                    ? double(demuxer.movi_end - demuxer.movi_start) / demuxer.duration
-                                    : 0;
-            track.video->i_bps = int(std::clamp<double>(rate, 0, INT_MAX));
+            const auto size = double(demuxer.movi_end - demuxer.movi_start);
+            track.video->i_bps = indexed_byte_rate(track, demuxer.duration > 0 ? size / demuxer.duration : 0);
             announce_track(demuxer, number, *track.video);
         }
-        if (track.audio) announce_track(demuxer, number, *track.audio);
+        if (track.audio) {
+            if (!track.audio->i_bps) track.audio->i_bps = indexed_byte_rate(track, 0);
+            announce_track(demuxer, number, *track.audio);
+        }
         number++;
     }
     announce_avi_subtitles(demuxer, priv);
+    if (sound_id == -2) return;
+    mp_msg(MSGT_DEMUX, MSGL_V, "AVI: Searching for audio stream (id:%d)\n", sound_id);
     if (!demuxer.audio->sh) mp_msg(MSGT_DEMUX, MSGL_INFO, "AVI: No audio stream found -> no sound.\n");
+}
+
+void report_sizes(const demuxer_t& demuxer, const avi_priv_t& priv) {
+    if (!demuxer.video->sh || !mp_msg_test(MSGT_DEMUX, MSGL_V)) return;
+    const avi_track none, &film = priv.tracks[demuxer.video->id];
+    const avi_track& sound = demuxer.audio->sh ? priv.tracks[demuxer.audio->id] : none;
+    if (priv.finds_rows_on_the_way()) {
+        const auto sound_size = int64_t(sound.audio ? std::min(sound.audio->i_bps * demuxer.duration, 1e18) : 0);
+        const uint32_t frames = film.header.dwLength;
+        const int64_t size = demuxer.movi_end - demuxer.movi_start - sound_size - AVI_CHUNK_HEADER * int64_t(frames);
+        mp_msg(MSGT_DEMUX, MSGL_V, "AVI video size=%" PRId64 " (%u)  audio size=%" PRId64 "\n", size, frames,
+               sound_size);
+    } else {
+        mp_msg(MSGT_DEMUX, MSGL_V, "AVI video size=%" PRId64 " (%" PRId64 ") audio size=%" PRId64 " (%" PRId64 ")\n",
+               film.indexed_bytes, film.indexed_units, sound.indexed_bytes,
+               sound.indexed_units / std::max(sound.sample_size, 1u));
+    }
 }
 
 bool tracks_begin_apart(const demuxer_t& demuxer, const avi_priv_t& priv) {
@@ -124,10 +165,15 @@ demuxer_t* demux_open_hack_avi(demuxer_t& demuxer) {
     build_avi_index(demuxer, priv, layout);
     if (declines_chunks(demuxer, priv)) return nullptr;
 
+    forget_missing_sound(priv);
     check_wanted_tracks(demuxer, priv);
     announce_tracks(demuxer, priv);
+    report_sizes(demuxer, priv);
     if (demuxer.seekable && (force_ni || tracks_begin_apart(demuxer, priv))) {
-        mp_msg(MSGT_DEMUX, MSGL_INFO, "%s NON-INTERLEAVED AVI file format.\n", force_ni ? "Forced" : "Detected");
+        if (force_ni && priv.finds_rows_on_the_way())
+            mp_msg(MSGT_DEMUX, MSGL_INFO, "Using NON-INTERLEAVED broken AVI file format.\n");
+        else
+            mp_msg(MSGT_DEMUX, MSGL_INFO, "%s NON-INTERLEAVED AVI file format.\n", force_ni ? "Forced" : "Detected");
         read_avi_tracks_apart(demuxer, priv);
     }
     return &demuxer;
@@ -149,6 +195,25 @@ void resume_at_selected_tracks(const demuxer_t& demuxer, avi_priv_t& priv) {
         if (ds->id >= 0) priv.read_row = std::min(priv.read_row, priv.tracks[ds->id].next.row);
 }
 
+void report_seek(const demuxer_t& demuxer, const avi_priv_t& priv) {
+    if (demuxer.video->id < 0) return;
+    const avi_mark& picture = priv.tracks[demuxer.video->id].next;
+    mp_msg(MSGT_SEEK, MSGL_DBG2, "V_SEEK:  pack=%d  pts=%5.3f  chunk=%d  \n", int(picture.units), priv.last_time,
+           int(picture.row));
+    if (demuxer.audio->id < 0 || !mp_msg_test(MSGT_SEEK, MSGL_V)) return;
+    const avi_track& sound = priv.tracks[demuxer.audio->id];
+    const double early = priv.last_time - sound.time_at(sound.next.units);  // the player leaves it out
+    const auto early_bytes = int(std::clamp(early * sound.audio->i_bps, 0.0, 1e9));
+    if (sound.sample_size)
+        mp_msg(MSGT_SEEK, MSGL_V, "SEEK: i=%d (max:%d) dpos=%d (wanted:%d)  \n", int(sound.next.row),
+               int(priv.index.size()), int(sound.next.units), int(sound.next.units + early_bytes));
+    const auto passed =
+        std::count_if(priv.index.begin() + long(priv.read_row), priv.index.begin() + long(picture.row),
+                      [&](const AVIINDEXENTRY& row) { return avi_stream_number(row.ckid) == demuxer.video->id; });
+    mp_msg(MSGT_SEEK, MSGL_V, "SEEK: idx=%d  (a:%d v:%d)  v.skip=%d  a.skip=%d/%4.3f  \n", int(priv.read_row),
+           int(sound.next.row), int(picture.row), int(passed), early_bytes, early);
+}
+
 void demux_seek_avi(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     auto& priv = demuxer.priv.get<avi_priv_t>();
     double time = seek_target(demuxer, x, flags, priv.last_time);
@@ -158,12 +223,12 @@ void demux_seek_avi(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     priv.last_time = time;
     resume_at_selected_tracks(demuxer, priv);
     if (demuxer.video->id >= 0) place_avi_subtitles(priv, priv.tracks[demuxer.video->id].next.row);
+    report_seek(demuxer, priv);
 }
 
 int switch_track(demuxer_t& demuxer, avi_priv_t& priv, demux_stream_t& ds, int& number) {
     const double now = ds.current ? ds.pts : priv.last_time;
-    if (!select_track(ds, number)) return DEMUXER_CTRL_NOTIMPL;
-    if (number >= 0 && demuxer.seekable) {
+    if (switch_to_track(&ds, number) && number >= 0 && demuxer.seekable) {
         place_track(demuxer, priv, priv.tracks[number], now - PREROLL);
         resume_at_selected_tracks(demuxer, priv);
     }
@@ -174,7 +239,7 @@ int demux_avi_control(demuxer_t& demuxer, int command, void* argument) {
     auto& priv = demuxer.priv.get<avi_priv_t>();
     switch (command) {
         case DEMUXER_CTRL_GET_PERCENT_POS:
-            return answer_percent(demuxer, priv.last_time, argument);
+            return percent_by_time(demuxer, priv.last_time, *static_cast<int*>(argument));
         case DEMUXER_CTRL_SWITCH_AUDIO:
             return switch_track(demuxer, priv, *demuxer.audio, *static_cast<int*>(argument));
         case DEMUXER_CTRL_SWITCH_VIDEO:
@@ -211,9 +276,8 @@ constexpr demuxer_desc_t demuxer_desc_avi_nini =
 }  // namespace
 
 void read_avi_tracks_apart(demuxer_t& demuxer, const avi_priv_t& priv) {
-    const bool finds_rows_on_the_way = priv.head.position >= 0 && !priv.index_is_whole;
-    demuxer.type = finds_rows_on_the_way ? DEMUXER_TYPE_AVI_NINI : DEMUXER_TYPE_AVI_NI;
-    demuxer.desc = finds_rows_on_the_way ? &demuxer_desc_avi_nini : &demuxer_desc_avi_ni;
+    demuxer.type = priv.finds_rows_on_the_way() ? DEMUXER_TYPE_AVI_NINI : DEMUXER_TYPE_AVI_NI;
+    demuxer.desc = priv.finds_rows_on_the_way() ? &demuxer_desc_avi_nini : &demuxer_desc_avi_ni;
 }
 
 const demuxer_desc_t demuxer_desc_avi = way_of_reading("AVI demuxer", "avi", demux_avi_fill_buffer);

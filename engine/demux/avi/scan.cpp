@@ -33,7 +33,9 @@ std::optional<AVIINDEXENTRY> find_chunk(demuxer_t& demuxer, avi_priv_t& priv, in
         uint64_t header = stream_read_qword_le(stream);
         const auto room = [&] { return end - position - AVI_CHUNK_HEADER; };
         while (!stream_eof(stream) && !is_chunk(priv, uint32_t(header), uint32_t(header >> 32), room(), in_step)) {
-            if (in_step) mp_msg(MSGT_DEMUX, MSGL_V, "Incomplete stream? Trying resync.\n");
+            // Zeros are room that a download has left; of other damage a file may have any amount.
+            if (in_step)
+                mp_msg(MSGT_DEMUX, uint32_t(header) ? MSGL_V : MSGL_WARN, "Incomplete stream? Trying resync.\n");
             in_step = false;
             if (room() <= 0 || (position % 4096 == 0 && !ContinueCacheLoop())) return {};
             header = header >> 8 | uint64_t(stream_read_char(stream)) << 56;
@@ -42,6 +44,7 @@ std::optional<AVIINDEXENTRY> find_chunk(demuxer_t& demuxer, avi_priv_t& priv, in
         if (stream_eof(stream)) break;
         in_step = true;
         const auto id = uint32_t(header), size = uint32_t(header >> 32);
+        if (id == fourcc("RIFF")) mp_msg(MSGT_DEMUX, MSGL_V, "additional RIFF header...\n");
         AVIINDEXENTRY row{id, 0, 0, uint32_t(std::min<int64_t>(size, room()))};
         row.set_position(uint64_t(position - priv.offset_base));
         position += AVI_CHUNK_HEADER + (is_list(id) ? 4 : int64_t(size) + size % 2);

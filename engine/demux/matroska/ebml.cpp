@@ -100,7 +100,7 @@ std::optional<std::string> ebml_read_header(stream_t* stream, uint64_t& version)
         if (differs(ID_EBML_READ_VERSION, 1) || differs(ID_EBML_MAX_SIZE_LENGTH, 8) ||
             differs(ID_EBML_MAX_ID_LENGTH, 4))
             return {};
-        if (child->id == ID_DOC_TYPE) type = ebml_read_utf8(stream, *child);
+        if (child->id == ID_DOC_TYPE) type = ebml_read_ascii(stream, *child);
         if (child->id == ID_DOC_TYPE_READ_VERSION) version = ebml_read_uint(stream, *child).value_or(UINT64_MAX);
     }
     if (!children.complete() || !ebml_read_skip(stream, *header)) return {};

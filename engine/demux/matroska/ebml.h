@@ -26,8 +26,9 @@ bool ebml_read_skip(stream_t* stream, const ebml_element& element);  // to its e
 // Payloads. The stream stands at their start.
 std::optional<uint64_t> ebml_read_uint(stream_t* stream, const ebml_element& element);
 std::optional<int64_t> ebml_read_int(stream_t* stream, const ebml_element& element);
-std::optional<double> ebml_read_float(stream_t* stream, const ebml_element& element);      // always finite
-std::optional<std::string> ebml_read_utf8(stream_t* stream, const ebml_element& element);  // ASCII too
+std::optional<double> ebml_read_float(stream_t* stream, const ebml_element& element);  // always finite
+std::optional<std::string> ebml_read_utf8(stream_t* stream, const ebml_element& element);
+inline constexpr auto& ebml_read_ascii = ebml_read_utf8;  // neither checks its letters
 
 // The DocType of a file that begins here, and in `version` what a reader must know of it.
 std::optional<std::string> ebml_read_header(stream_t* stream, uint64_t& version);

@@ -117,7 +117,11 @@ bool describe_real_audio(demuxer_t& demuxer, mkv_track_entry_t& track, sh_audio_
 
 bool describe_windows_audio(const mkv_track_entry_t& track, sh_audio_t& sh) {
     const auto& data = track.private_data;
-    if (data.size() < sizeof(WAVEFORMATEX) || data.size() > sizeof(WAVEFORMATEX) + 0xFFFF) return false;
+    if (data.size() < sizeof(WAVEFORMATEX)) return false;
+    if (data.size() > sizeof(WAVEFORMATEX) + 0xFFFF) {
+        mp_msg(MSGT_DEMUX, MSGL_ERR, "[mkv] Integer overflow!\n");
+        return false;
+    }
     WAVEFORMATEX& wf = sh.wf.make(data.size() - sizeof wf);
     memcpy(&wf, data.data(), data.size());
     wf.cbSize = uint16_t(sh.wf.extra_size());

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/mov/mov.h"
 #include "engine/demux/seek_points.h"
 
@@ -34,6 +35,11 @@ void set_times(const mov_track_t& track, demux_packet_t& packet) {
     }
 }
 
+void report_plain_sound(const mov_track_t& track, const demux_packet_t& packet) {
+    if (track.samplesize != 1) mp_msg(MSGT_DEMUX, MSGL_DBG2, "WARNING! Samplesize(%d) != 1\n", int(track.samplesize));
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "Audio sample %d bytes pts %5.3f\n", packet.len, packet.pts);
+}
+
 // Takes the track's next sample. Null when it is empty or isn't in the file.
 demux_packet_ptr read_sample(demuxer_t& demuxer, mov_track_t& track) {
     stream_t* stream = demuxer.stream;
@@ -49,6 +55,7 @@ demux_packet_ptr read_sample(demuxer_t& demuxer, mov_track_t& track) {
         track.sent_header = true;
         packet->pos = demuxer.filepos = sample.pos;
         set_times(track, *packet);
+        if (track.samplesize && track.type == track_type::audio) report_plain_sound(track, *packet);
     }
     advance(track);
     if (got > 0) return packet;

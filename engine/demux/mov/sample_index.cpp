@@ -52,7 +52,7 @@ uint64_t count_samples(const mov_track_t& track) {
         time += count * runs.be32();
     }
     if (time != uint64_t(track.length))
-        mp_msg(MSGT_DEMUX, MSGL_V, "Warning! pts=%" PRIu64 "  length=%" PRId64 "\n", time, track.length);
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "Warning! pts=%" PRIu64 "  length=%" PRId64 "\n", time, track.length);
     if (timed != in_chunks)
         mp_msg(MSGT_DEMUX, MSGL_WARN, "MOV: durmap and chunkmap sample count differ (%i vs %i)\n", int(timed),
                int(in_chunks));
@@ -98,6 +98,12 @@ int64_t index_instants(mov_track_t& track, size_t most) {
     return time;
 }
 
+void list_samples(const mov_track_t& track) {
+    for (int number = 0; const mov_sample_t& sample : track.samples)
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, "Sample %5d: pts=%8d  off=0x%08X  size=%d\n", number++, int(sample.dts),
+               unsigned(sample.pos), int(sample.size));
+}
+
 void index_keyframes(mov_track_t& track) {
     for (byte_reader numbers(track.sync_samples.bytes); numbers.left();) {
         const uint32_t sample = numbers.be32() - 1;
@@ -128,6 +134,9 @@ void index_edits(const mov_priv_t& priv, mov_track_t& track, int64_t end) {
     const auto [least, most] = std::ranges::minmax(track.samples, {}, &mov_sample_t::shown_later);
     if (!priv.timescale) track.editlist.clear();
     if (std::ranges::all_of(track.editlist, is_empty)) track.editlist.push_back({.media_time = track.priming});
+    if (const mov_editlist_t& first = track.editlist[0]; is_empty(first) && track.type != track_type::generic)
+        mp_msg(MSGT_DEMUX, MSGL_V, "MOV: Initial %s-Delay: %.3f sec\n",
+               track.type == track_type::audio ? "Audio" : "Video", double(first.duration) / priv.timescale);
     int64_t start = 0;
     for (mov_editlist_t& edit : track.editlist) {
         const int64_t span = edit.duration ? in_track_units(edit.duration) : 0;
@@ -172,6 +181,7 @@ void mov_build_index(mov_priv_t& priv, mov_track_t& track) {
     const size_t most = track.samplesize ? priv.spare_samples : track.sizes.size();
     const int64_t end = instants ? index_instants(track, most) : index_samples(track, std::min<uint64_t>(count, most));
     if (track.samplesize) priv.spare_samples -= track.samples.size();
+    if (mp_msg_test(MSGT_DEMUX, MSGL_DBG3)) list_samples(track);
     if (track.type == track_type::video) index_keyframes(track);
     track.length = 0;
     if (track.samples.empty()) return track.editlist.clear();

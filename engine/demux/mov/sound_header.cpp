@@ -63,6 +63,7 @@ byte_reader sound_reader::read_fields() {
                packet, frame, sample);
         if (samples && frame) track.packing = {samples, frame};
     } else if (version > 1) {
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "MOV: version %d sound atom may not parse correctly!\n", version);
         if (version > 2)
             mp_msg(MSGT_DEMUX, MSGL_WARN, "MOV: unknown sound atom version (%d); may not work!\n", version);
         read_version_2(bytes);
@@ -198,6 +199,9 @@ void sound_reader::read_atoms(byte_reader atoms, bool in_wave) {
                 break;
             case fourcc("enda"):
                 little_endian = body.be16();
+                if (little_endian)
+                    mp_msg(MSGT_DEMUX, MSGL_V, "MOV: Found little endian PCM data, reversed fourcc:%04x\n",
+                           __builtin_bswap32(sh.format));
                 break;
             case fourcc("alac"):
                 mp_msg(MSGT_DEMUX, MSGL_V, "MOV: Found alac atom (%zu)!\n", whole.size());

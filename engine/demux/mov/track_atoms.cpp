@@ -174,6 +174,7 @@ void lschunks_intrak(mov_priv_t& priv, mov_track_t& track, byte_reader atoms, in
     if (level > DEEPEST_LEVEL) return;
     while (auto atom = next_chunk(atoms, chunk_layout::atom)) {
         byte_reader& body = atom->body;
+        mp_msg(MSGT_DEMUX, MSGL_DBG2, "lschunks %s  %zu\n", code_text(atom->id).c_str(), body.left());
         switch (atom->id) {
             case fourcc("tkhd"):
                 read_track_header(track, body, level);

@@ -118,6 +118,30 @@ TEST(Asf, HasChapters) {
     EXPECT_EQ(file->chapters[0].name, "Я");
 }
 
+TEST(Asf, HasACoverAndLeavesEncryptedFilesToFfmpeg) {
+    const auto wide = [](std::string_view text) {
+        byte_composer units;
+        for (const char letter : text) units.le16(letter);
+        return units.le16(0);
+    };
+    const auto name = wide("WM/Picture");
+    const auto picture = bytes().u8(3).le32(5).add(wide("image/png")).add(wide("Front")).counting(5);
+    const auto tags = bytes().le16(1).le16(name.size()).add(name).le16(1).le16(picture.size()).add(picture);
+    auto header = sound().add(object(asf_ext_content_desc_guid, tags));
+    const std::vector<byte_composer> packets = {payload(1, 0, timed(1, 0), {1})};
+    const opened_file file(asf_file(header, packets).stream());
+    ASSERT_EQ(file->attachments.size(), 1u);
+    EXPECT_EQ(file->attachments[0].type, "image/png");
+    EXPECT_EQ(file->attachments[0].data, bytes().counting(5));
+
+    header.add(object(asf_content_encryption, bytes().le32(0).le32(4).text("DRM").u8(0).le32(0).le32(0)));
+    const auto locked = asf_file(header, packets);
+    const opened_file unasked(locked.stream());
+    EXPECT_TRUE(!unasked || unasked->type != DEMUXER_TYPE_ASF);
+    EXPECT_TRUE(opened_file(locked.stream(), "asf"));
+    expect_damage_ends(locked, "asf");
+}
+
 TEST(Asf, TellsTheTrueLengthWhereTheHeaderDoesnt) {
     EXPECT_NEAR(opened_file(VESMIRA_MEDIA "/avi/piped.wmv")->duration, 4, 0.15);
     byte_composer cut = file_bytes(VESMIRA_MEDIA "/avi/tagged.wmv");

@@ -17,6 +17,7 @@ struct composed_avi {
     int frames = 20;
     size_t frame_size = 9;
     bool sound_last = false;
+    int sound_size = 100;
     std::string second_type = "auds";
     int sound_tag = 1;
 
@@ -43,7 +44,8 @@ struct composed_avi {
         for (int i = 0; i < 2 * frames; i++) {
             const bool sound = sound_last ? i >= frames : i % 2;
             const bool key = sound || (sound_last ? i : i / 2) % 5 == 0;
-            const auto body = sound ? bytes().fill(100) : bytes().be32(0x1B6).u8(key ? 0 : 0x40).fill(frame_size - 5);
+            const auto body =
+                sound ? bytes().fill(sound_size) : bytes().be32(0x1B6).u8(key ? 0 : 0x40).fill(frame_size - 5);
             if (index == index_kind::odml && i == frames) film.text("RIFF").le32(0).text("AVIX");
             const size_t offset = film.size() + 4;
             const size_t shift = index == index_kind::absolute ? movi : index == index_kind::misleading ? 3 : 0;
@@ -129,6 +131,13 @@ TEST_F(Avi, LeavesToFfmpegWhatItCantReadUnlessForced) {
         ASSERT_TRUE(forced);
         EXPECT_EQ(read_all(forced->video).size(), 20u);
     }
+}
+
+TEST_F(Avi, HasNoSoundWhereOnlyTheHeadersHave) {
+    const opened_file file(composed_avi{.sound_size = 0}.file().stream());
+    ASSERT_TRUE(file);
+    EXPECT_FALSE(file->a_streams[1]);
+    EXPECT_EQ(drain(file), 20);
 }
 
 TEST_F(Avi, AsksOnlyAboutCutFilesAndSeeksEitherWay) {

@@ -279,6 +279,26 @@ TEST(Matroska, PutsRealAudioInOrderAndRefusesEmptyRows) {
     }
 }
 
+TEST(Matroska, KnowsTheRealCodecsOfTheFourthVersion) {
+    auto properties = bytes().text(".ra\xFD").be16(4).fill(18).be32(2).fill(12).be16(4).be16(4).fill(4).be16(8000);
+    properties.fill(2).be16(16).be16(1).u8(4).text("Int4").u8(4).text("28_8");
+    const auto versions = bytes().be32(0).be32(0x10003001);
+    const auto tracks =
+        track(1, TRACK_AUDIO, "A_REAL/28_8", element(ID_CODEC_PRIVATE, properties))
+            .add(track(2, TRACK_VIDEO, "V_REAL/RV10", element(ID_CODEC_PRIVATE, bytes().fill(26).add(versions))));
+    const auto rows = block(1, 0, 0x84, {3, 1, 1, 5, 5, 2, 2, 6, 6, 3, 3, 7, 7, 4, 4, 8, 8});
+    const auto data = file_of(tracks, cluster(0, block(2, 40, 0x80, frame).add(rows)));
+    const opened_file file(data.stream(), "mkv");
+    ASSERT_TRUE(file && file->audio->sh && file->video->sh);
+    EXPECT_EQ(payloads(file->audio),
+              (std::vector<byte_composer>{{1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}, {6, 6}, {7, 7}, {8, 8}}));
+    const sh_video_t& film = *file->v_streams[2];
+    EXPECT_EQ(film.format, fourcc("RV13"));
+    EXPECT_EQ(byte_composer(film.bih.extra(), film.bih.extra() + film.bih.extra_size()), versions);
+    EXPECT_EQ(milliseconds(file->video), std::vector{40});
+    expect_damage_ends(data, "mkv");
+}
+
 TEST(Matroska, SortsTimesForAPlayerThatWantsThemRising) {
     byte_composer blocks;
     for (const int time : {0, 120, 40, 80, 200, 160}) blocks.add(block(1, time, 0, frame));
