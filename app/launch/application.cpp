@@ -2,7 +2,6 @@
 
 #include <QDir>
 #include <QRegularExpression>
-#include <QThreadPool>
 #include <iterator>
 #include <sstream>
 
@@ -64,9 +63,6 @@ void Application::launch(const QStringList& addresses) {
     SettingsStore::complete();
     start_engine(engineArguments());  // it reads its tables while the window is made
     ThemeManager::sharedInstance().initCurrentTheme();
-
-    // Tasks for other threads mostly wait, for disks, servers and keyrings; none should hold up all others.
-    QThreadPool::globalInstance()->setMaxThreadCount(std::max(8, QThread::idealThreadCount()));
 
     downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));

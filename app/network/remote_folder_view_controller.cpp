@@ -54,11 +54,7 @@ void RemoteFolderViewController::startListing() {
         });
     };
     runInBackground(
-        this,
-        [folder = folder_, report, stop = listing_.get_token()] {
-            const LongWork waitsForServer;
-            return folder->list(report, stop);
-        },
+        this, [folder = folder_, report, stop = listing_.get_token()] { return folder->list(report, stop); },
         [this](const std::optional<RemoteFolder::Failure>& failure) { finished(failure); });
 }
 

@@ -6,20 +6,35 @@
 
 namespace {
 
+// Jobs mostly wait, for disks, servers and keyrings; a few of those mustn't hold up all others.
+constexpr int mostWorkers = 24;
+
 struct Jobs {
     std::mutex mutex;
     std::deque<std::function<void()>> waiting;
+    int workers = 0;
 };
 Jobs& jobs = *new Jobs;  // never freed: the thread sanitizer can't see that the pool has ended by then
 
-void doNext() {
-    std::function<void()> job;
-    {
-        const std::lock_guard lock(jobs.mutex);
-        job = std::move(jobs.waiting.front());
-        jobs.waiting.pop_front();
+// Without one, the worker that asked has ended.
+std::function<void()> nextJob() {
+    const std::lock_guard lock(jobs.mutex);
+    if (jobs.waiting.empty()) {
+        jobs.workers--;
+        return {};
     }
-    job();
+    std::function<void()> job = std::move(jobs.waiting.front());
+    jobs.waiting.pop_front();
+    return job;
+}
+
+// Qt paints with the same pool, and the screen would stand still once our jobs had taken all of its threads. So they
+// don't count among them.
+void workUntilDone() {
+    QThreadPool* pool = QThreadPool::globalInstance();
+    pool->releaseThread();
+    while (const std::function<void()> job = nextJob()) job();
+    pool->reserveThread();
 }
 
 }  // namespace
@@ -29,14 +44,8 @@ void runInBackground(std::function<void()> work) {
     {
         const std::lock_guard lock(jobs.mutex);
         jobs.waiting.push_back(std::move(work));
+        if (jobs.workers == mostWorkers) return;
+        jobs.workers++;
     }
-    QThreadPool::globalInstance()->start(doNext);
-}
-
-LongWork::LongWork() {
-    QThreadPool::globalInstance()->releaseThread();
-}
-
-LongWork::~LongWork() {
-    QThreadPool::globalInstance()->reserveThread();
+    QThreadPool::globalInstance()->start(workUntilDone);
 }

@@ -20,10 +20,7 @@ class DeviceListViewController : public FileListViewController {
     template <class Answer, class Take>
     void read(Answer (*scan)(const Cancelled&), Take take) {
         setWaiting(rows_.isEmpty());
-        const auto work = [scan, gone = gone_] {
-            const LongWork longWork;
-            return scan([gone] { return gone->load(); });
-        };
+        const auto work = [scan, gone = gone_] { return scan([gone] { return gone->load(); }); };
         runInBackground(this, work, [this, take](const Answer& answer) {
             take(answer);
             setWaiting(false);

@@ -62,7 +62,6 @@ void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*tak
     runInBackground(
         this,
         [address, room] {
-            const LongWork longWork;
             return Picture{address, room, readPicture(pathOf(address), room)};
         },
         [this, take](const Picture& picture) {

@@ -162,10 +162,11 @@ bool remove(int id) {
 }
 
 bool append(int id, const QList<PlaylistItem>& items) {
-    for (const PlaylistItem& item : items) {
-        if (item.moviePath == withoutPassword(item.moviePath)) continue;
-        runInBackground([url = item.moviePath] { keepPassword(url); });  // it may ask its user
-    }
+    runInBackground([items] {  // the credential store may ask its user
+        for (const PlaylistItem& item : items) {
+            if (item.moviePath != withoutPassword(item.moviePath)) keepPassword(item.moviePath);
+        }
+    });
     return change(id, [&](QList<PlaylistItem>& all) {
         for (const PlaylistItem& item : items)
             all.append({withoutPassword(item.movieName), withoutPassword(item.moviePath)});

@@ -119,7 +119,6 @@ void DropboxSettingsViewController::redeem(const QByteArray& secret, const QStri
     isLinking_ = true;
     table_->reloadRow({signIn, 0});
     const auto ask = [application = application_, secret, code, stop = requests_.get_token()] {
-        const LongWork waitsForServer;
         const DropboxClient::Link link = DropboxClient::link(application, secret, code, stop);
         return std::pair(link, DropboxClient(application, link.refreshToken, stop).displayName());
     };

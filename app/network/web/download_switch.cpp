@@ -38,7 +38,6 @@ void DownloadSwitch::isAddressAvailable(const char* pageSetting, const char* pas
     if (flag) return;
     qCDebug(webLog, "isAddress Avaliable lastElem:%s.", qPrintable(page.section(u'.', 0, -2).section(u'-', -1)));
     const auto isGone = [page, host, stop = asking_.get_token()] {
-        const LongWork waitsForServer;
         if (!host.isEmpty() && !LocalNetwork::isReachable(host)) return false;
         return HttpClient::ask({QUrl(page), "HEAD"}, stop).head.status != 200;
     };

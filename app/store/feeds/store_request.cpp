@@ -25,7 +25,6 @@ struct Lookup {
 };
 
 Lookup lookUp(const QUrl& url, CachePolicy policy, const StoreRequest::Reader& read) {
-    const LongWork longWork;
     std::optional<CachedResponse> copy;
     if (policy == CachePolicy::freshCopy) copy = response_cache::find(url);
     if (copy && copy->isFresh()) {
@@ -38,7 +37,6 @@ Lookup lookUp(const QUrl& url, CachePolicy policy, const StoreRequest::Reader& r
 }
 
 StoreRequest::Answer readAndKeep(const QUrl& url, const CachedResponse& response, const StoreRequest::Reader& read) {
-    const LongWork longWork;
     const std::any content = read(response.body);
     if (content.has_value()) response_cache::keep(url, response);
     return {content, QDateTime::currentDateTime()};

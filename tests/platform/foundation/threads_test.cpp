@@ -2,9 +2,11 @@
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
+#include <QThreadPool>
 #include <atomic>
 #include <thread>
 
+#include "platform/foundation/background.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 
@@ -14,6 +16,28 @@ void turnLoopUntil(const std::function<bool()>& done) {
     QElapsedTimer time;
     for (time.start(); !done() && time.elapsed() < 5000;) QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
     ASSERT_TRUE(done());
+}
+
+TEST(BackgroundTest, JobsThatWaitLeaveThePoolFreeForPainting) {
+    constexpr int jobs = 100;  // more than can run at once
+    static std::atomic<int> begun, ended;
+    static std::atomic<bool> painted, mayEnd;
+    QThreadPool* pool = QThreadPool::globalInstance();
+    pool->setMaxThreadCount(1);
+    for (int i = 0; i < jobs; ++i) {
+        runInBackground([] {
+            ++begun;
+            mayEnd.wait(false);
+            ++ended;
+        });
+    }
+    pool->start([] { painted = true; });
+    turnLoopUntil([] { return painted && begun > 8; });
+    EXPECT_LT(begun, jobs);
+    mayEnd = true;
+    mayEnd.notify_all();
+    pool->waitForDone();
+    EXPECT_EQ(ended, jobs);
 }
 
 TEST(MainThreadTest, KeepsTheOrderAndWaits) {
