@@ -31,6 +31,7 @@ void PhotoCache::want(const QStringList& addresses, QSize room, bool closeUp) {
     room_ = room * std::min(1.0, std::sqrt(mostPixels / double(pixelsOf(room))));
     wantedCloseUp_ = closeUp ? addresses.value(0) : QString();
     if (closeUp_.address != addresses.value(0)) closeUp_ = {};
+    loadThumbnails();
     loadNext();
 }
 
@@ -43,8 +44,26 @@ const PhotoCache::Picture* PhotoCache::find(const QString& address) const {
 
 std::optional<QImage> PhotoCache::image(const QString& address) const {
     if (address == wantedCloseUp_ && address == closeUp_.address && !closeUp_.image.isNull()) return closeUp_.image;
-    const Picture* picture = find(address);
-    return picture ? std::optional(picture->image) : std::nullopt;
+    if (const Picture* picture = find(address)) return picture->image;
+    const QImage thumbnail = thumbnails_.value(address);
+    return thumbnail.isNull() ? std::nullopt : std::optional(thumbnail);
+}
+
+void PhotoCache::loadThumbnails() {
+    for (const QString& address : thumbnails_.keys()) {
+        if (!wanted_.contains(address)) thumbnails_.remove(address);
+    }
+    for (const QString& address : std::as_const(wanted_)) {
+        if (find(address) || thumbnails_.contains(address)) continue;
+        thumbnails_.insert(address, {});
+        runInBackground(
+            this, [address, room = room_] { return readPicture(pathOf(address), room, PictureVersion::thumbnail); },
+            [this, address](const QImage& thumbnail) {
+                if (thumbnail.isNull() || !thumbnails_.contains(address)) return;
+                thumbnails_[address] = thumbnail;
+                emit loaded();
+            });
+    }
 }
 
 void PhotoCache::loadNext() {

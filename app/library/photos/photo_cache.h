@@ -1,11 +1,12 @@
 #pragma once
 
+#include <QHash>
 #include <QImage>
 #include <QObject>
 #include <optional>
 
 // The few pictures around the one on screen, by address: "documents://" and the path below the library. They are
-// decoded on another thread, one at a time, which bounds the memory. Main thread.
+// decoded on another thread, one at a time, which bounds the memory; their thumbnails stand in meanwhile. Main thread.
 class PhotoCache : public QObject {
     Q_OBJECT
   public:
@@ -31,12 +32,14 @@ class PhotoCache : public QObject {
 
     const Picture* find(const QString& address) const;
     void loadNext();
+    void loadThumbnails();
     void load(const QString& address, QSize room, void (PhotoCache::*take)(const Picture&));
     void keep(const Picture& picture);
     void keepCloseUp(const Picture& picture);
 
     QList<Picture> pictures_;  // the oldest first
     Picture closeUp_;
+    QHash<QString, QImage> thumbnails_;  // of those wanted; null while on their way, and where there is none
     QStringList wanted_;
     QString wantedCloseUp_;
     QSize room_;

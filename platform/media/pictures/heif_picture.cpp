@@ -35,6 +35,8 @@ struct Heif {
     FUNCTION(image_handle_get_height);
     FUNCTION(image_handle_get_raw_color_profile_size);
     FUNCTION(image_handle_get_raw_color_profile);
+    FUNCTION(image_handle_get_list_of_thumbnail_IDs);
+    FUNCTION(image_handle_get_thumbnail);
     FUNCTION(image_handle_release);
     FUNCTION(decode_image);
     FUNCTION(image_get_width);
@@ -75,22 +77,12 @@ QImage scaled(const Heif& heif, const heif_image* image, QSize room) {
     return imageOf(frame, shrunkInto({frame.width, frame.height}, room));
 }
 
-}  // namespace
-
-QImage readHeifPicture(const QString& path, QSize room) {
-    static const Heif heif;
-    if (!heif.complete) return {};
-    heif_context* context = heif.context_alloc();
-    heif_image_handle* handle = nullptr;
+QImage decoded(const Heif& heif, const heif_image_handle* handle, QSize room) {
     heif_image* image = nullptr;
     const auto release = qScopeGuard([&] {
         if (image) heif.image_release(image);
-        if (handle) heif.image_handle_release(handle);
-        heif.context_free(context);
     });
-    if (heif.context_read_from_file(context, QFile::encodeName(path), nullptr).code ||
-        heif.context_get_primary_image_handle(context, &handle).code ||
-        pixelsOf({heif.image_handle_get_width(handle), heif.image_handle_get_height(handle)}) > mostDecodedPixels ||
+    if (pixelsOf({heif.image_handle_get_width(handle), heif.image_handle_get_height(handle)}) > mostDecodedPixels ||
         heif.decode_image(handle, &image, heif_colorspace_YCbCr, heif_chroma_420, nullptr).code) {
         return {};
     }
@@ -99,4 +91,29 @@ QImage readHeifPicture(const QString& path, QSize room) {
     if (!profile.isEmpty() && !heif.image_handle_get_raw_color_profile(handle, profile.data()).code)
         picture.setColorSpace(QColorSpace::fromIccProfile(profile));
     return picture;
+}
+
+}  // namespace
+
+QImage readHeifPicture(const QString& path, QSize room, PictureVersion version) {
+    static const Heif heif;
+    if (!heif.complete) return {};
+    heif_context* context = heif.context_alloc();
+    heif_image_handle *whole = nullptr, *thumbnail = nullptr;
+    const auto release = qScopeGuard([&] {
+        if (thumbnail) heif.image_handle_release(thumbnail);
+        if (whole) heif.image_handle_release(whole);
+        heif.context_free(context);
+    });
+    if (heif.context_read_from_file(context, QFile::encodeName(path), nullptr).code ||
+        heif.context_get_primary_image_handle(context, &whole).code) {
+        return {};
+    }
+    if (version == PictureVersion::whole) return decoded(heif, whole, room);
+    heif_item_id id = 0;
+    if (heif.image_handle_get_list_of_thumbnail_IDs(whole, &id, 1) != 1 ||
+        heif.image_handle_get_thumbnail(whole, id, &thumbnail).code) {
+        return {};
+    }
+    return decoded(heif, thumbnail, room);
 }

@@ -36,11 +36,12 @@ bool copyBytes(QFile& from, QFile& to) {
 
 }  // namespace
 
-QImage readPicture(const QString& path, QSize room) {
+QImage readPicture(const QString& path, QSize room, PictureVersion version) {
     if (!QFileInfo(path).isFile()) return {};
     QImageReader reader(path);
     reader.setDecideFormatFromContent(true);
-    QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(path, room);
+    if (reader.canRead() && version == PictureVersion::thumbnail) return {};
+    QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(path, room, version);
     image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     if (image.colorSpace().isValid()) image.convertToColorSpace(QColorSpace::SRgb);
     malloc_trim(0);  // or each thread that ever decoded a photo keeps the memory for it

@@ -53,6 +53,30 @@ TEST_F(PhotosTest, AreReadAtTheSizeShownAndUpright) {
     EXPECT_TRUE(isRed(turned.pixelColor(70, 10)));
 }
 
+TEST_F(PhotosTest, OfPhonesComeWithAThumbnail) {
+    const QByteArray heic = QByteArray::fromBase64(  // the flag, and a copy that is 128 pixels wide
+        "AAAAKGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZm1pZjFoZWljbWlhZgAAAh1tZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAA"
+        "AAAAAAAAAA5waXRtAAAAAAABAAAANGlsb2MAAAAAREAAAgABAAAAAAJNAAEAAAAAAAAASgACAAAAAAKXAAEAAAAAAAAAJAAAADhpaW5mAAAA"
+        "AAACAAAAFWluZmUCAAAAAAEAAGh2YzEAAAAAFWluZmUCAAAAAAIAAGh2YzEAAAABXGlwcnAAAAE4aXBjbwAAAHRodmNDAQNwAAAAAAAAAAAA"
+        "PPAA/P34+AAADwMgAAEAGEABDAH//wNwAAADAJAAAAMAAAMAPLoCQCEAAQAoQgEBA3AAAAMAkAAAAwAAAwA8oAoIDxZbpOSkubAgAAADACAA"
+        "AAMAISIAAQAGRAHAcYMSAAAAFGlzcGUAAAAAAAABQAAAAPAAAAAQcGl4aQAAAAADCAgIAAAAdGh2Y0MBA3AAAAAAAAAAAAAe8AD8/fj4AAAP"
+        "AyAAAQAYQAEMAf//A3AAAAMAkAAAAwAAAwAeugJAIQABAChCAQEDcAAAAwCQAAADAAADAB6gECBhZbpOSkubAgAAAwACAAADAAIQIgABAAZE"
+        "AcBxgRIAAAAUaXNwZQAAAAAAAACAAAAAYAAAABBwaXhpAAAAAAMICAgAAAAcaXBtYQAAAAAAAAACAAEDgQKDAAIDhAWGAAAAGmlyZWYAAAAA"
+        "AAAADnRobWIAAgABAAEAAAB2bWRhdAAAAEYoAaxkhnySIJWK/7f8/H3B2LynUdeJaCz4//frK8sFfp2yykdAAAn4Co4AAIx0IACUgAAAAwKl"
+        "1QDtgAAAAwAFOzWAAMqAAAAAICgBrGaViv+3/Px9wdi8p1Hakv+/WV5YK/TtkE7rCTux");
+    write("flag.heic", heic);
+    for (const auto& [version, width] : {std::pair{PictureVersion::whole, 320}, {PictureVersion::thumbnail, 128}}) {
+        const QImage picture = readPicture(root + "/flag.heic", {900, 900}, version);
+        ASSERT_EQ(picture.size(), QSize(width, width * 3 / 4));
+        EXPECT_TRUE(isRed(picture.pixelColor(10, 70)) && !isRed(picture.pixelColor(width - 10, 5))) << width;
+    }
+    EXPECT_TRUE(readPicture(sample("flag.jpg"), {900, 900}, PictureVersion::thumbnail).isNull());
+    for (qsizetype place = heic.indexOf("mdat") + 4; place < heic.size(); place += 7) {
+        write("flag.heic", QByteArray(heic).replace(place, 1, "\xff"));
+        EXPECT_LE(readPicture(root + "/flag.heic", {900, 900}).width(), 320);
+    }
+}
+
 TEST_F(PhotosTest, ThatAreDamagedOrGiganticAreNotRead) {
     QByteArray gigantic = bytesOf(sample("flag.jpg"));
     gigantic.replace(gigantic.indexOf("\xff\xc0") + 5, 4, "\xf0\x01\xf0\x01");  // height and width
