@@ -6,6 +6,7 @@
 #include "platform/ui/card_layer.h"
 #include "platform/ui/controls.h"
 #include "platform/ui/label.h"
+#include "platform/ui/scroll_view.h"
 #include "platform/ui/text_field.h"
 
 namespace {
@@ -15,12 +16,9 @@ constexpr int gap = 8;
 constexpr int alertWidth = 320;
 
 // Children one below another, each as high as it wants to be.
-class StackCard : public View {
+class Stack : public View {
   public:
-    StackCard() {
-        setBackground(ColorRole::Pane);
-        setBorder(ColorRole::Line);
-        setCornerRadius(measure::radiusLarge);
+    Stack() {
         QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
         policy.setHeightForWidth(true);
         setSizePolicy(policy);
@@ -32,19 +30,32 @@ class StackCard : public View {
         items_.append({view, spaceBefore});
         updateGeometry();
     }
+    // A stack within this one, which is cut short and scrolls where the window is too low for everything.
+    Stack* addScrolling() {
+        auto* stack = new Stack;
+        scrolling_ = new ScrollView;
+        scrolling_->setContent(stack);
+        scrolling_->setFocusPolicy(Qt::NoFocus);
+        add(scrolling_, gap);
+        return stack;
+    }
 
-    void setPadding(int left, int top, int right, int bottom) { padding_ = {left, top, right, bottom}; }
+    void setPadding(int all) { padding_ = all; }
     void setWidth(int width) { width_ = width; }
 
     QSize sizeHint() const override { return {width_, heightForWidth(width_)}; }
     bool hasHeightForWidth() const override { return true; }
     int heightForWidth(int width) const override {
-        return walk(width, [](QWidget*, const QRect&) {});
+        return walk(width, 0, [](QWidget*, const QRect&) {});
     }
 
   protected:
     void layoutChildren() override {
-        walk(width(), [](QWidget* view, const QRect& place) { view->setGeometry(place); });
+        const int lacking = std::max(0, heightForWidth(width()) - height());
+        walk(width(), lacking, [](QWidget* view, const QRect& place) { view->setGeometry(place); });
+        if (!scrolling_) return;
+        scrolling_->setScrollEnabled(lacking > 0);
+        scrolling_->setNeedsLayout();
     }
 
   private:
@@ -53,27 +64,42 @@ class StackCard : public View {
         int spaceBefore;
     };
 
+    int heightOf(const QWidget* view, int width, int lacking) const {
+        if (view == scrolling_) return std::max(0, scrolling_->content()->heightForWidth(width) - lacking);
+        const int height = view->hasHeightForWidth() ? view->heightForWidth(width) : view->sizeHint().height();
+        return height > 0 ? height : view->height();
+    }
+
     template <class Use>
-    int walk(int width, Use use) const {
-        const int inner = width - padding_.left() - padding_.right();
-        int top = padding_.top();
+    int walk(int width, int lacking, Use use) const {
+        const int inner = width - 2 * padding_;
+        int top = padding_;
         bool first = true;
         for (const Item& item : items_) {
             if (!item.view || item.view->isHidden()) continue;
             if (!first) top += item.spaceBefore;
             first = false;
-            const int height =
-                item.view->hasHeightForWidth() ? item.view->heightForWidth(inner) : item.view->sizeHint().height();
-            const int wanted = height > 0 ? height : item.view->height();
-            use(item.view, QRect(padding_.left(), top, inner, wanted));
-            top += wanted;
+            const int height = heightOf(item.view, inner, lacking);
+            use(item.view, QRect(padding_, top, inner, height));
+            top += height;
         }
-        return top + padding_.bottom();
+        return top + padding_;
     }
 
     QList<Item> items_;
-    QMargins padding_{padding, padding, padding, padding};
+    ScrollView* scrolling_ = nullptr;
+    int padding_ = 0;
     int width_ = alertWidth;
+};
+
+class StackCard : public Stack {
+  public:
+    StackCard() {
+        setBackground(ColorRole::Pane);
+        setBorder(ColorRole::Line);
+        setCornerRadius(measure::radiusLarge);
+        setPadding(padding);
+    }
 };
 
 // Buttons side by side while their titles fit, else one below another.
@@ -113,7 +139,7 @@ class ButtonRow : public View {
     }
 };
 
-Label* addText(StackCard* card, const QString& text, bool title) {
+Label* addText(Stack* card, const QString& text, bool title) {
     auto* label = new Label(text, title ? TextStyle::Title : TextStyle::Detail);
     if (!title) label->setFont(themeFont(15));
     label->setLines(0);
@@ -151,8 +177,9 @@ class Alert::Panel : public StackCard {
 
 Alert::Alert(const QString& title, const QString& message, const QStringList& buttons, int tag)
     : panel_(new Panel), tag_(tag) {
-    panel_->title = addText(panel_, title, true);
-    panel_->message = addText(panel_, message, false);
+    Stack* texts = panel_->addScrolling();
+    panel_->title = addText(texts, title, true);
+    panel_->message = addText(texts, message, false);
     for (int i = 0; i < buttons.size(); ++i) {
         auto* button = new Button(buttons[i], ButtonStyle::Raised, panel_->row);
         connect(button, &Button::tapped, this, [this, i] { press(i); });
@@ -297,12 +324,13 @@ class ActionSheet::Panel : public StackCard {
 
 ActionSheet::ActionSheet(const QString& title, const QStringList& buttons, int cancelIndex, int dangerIndex)
     : panel_(new Panel), buttons_(buttons), cancelIndex_(cancelIndex) {
-    panel_->setPadding(gap, gap, gap, gap);
+    panel_->setPadding(gap);
     panel_->setWidth(300);
     if (!title.isEmpty()) {
         Label* label = addText(panel_, title, false);
         label->setTextStyle(TextStyle::Detail);
     }
+    Stack* choices = panel_->addScrolling();
     for (int i = 0; i < buttons.size(); ++i) {
         auto* button = new Button(buttons[i], i == cancelIndex ? ButtonStyle::Raised : ButtonStyle::Plain);
         button->setFont(themeFont(16, QFont::Medium));
@@ -311,7 +339,7 @@ ActionSheet::ActionSheet(const QString& title, const QStringList& buttons, int c
         if (i == cancelIndex) {
             panel_->cancel = button;
         } else {
-            panel_->add(button, 0);
+            choices->add(button, 0);
         }
     }
     if (panel_->cancel) panel_->add(panel_->cancel, gap);

@@ -4,6 +4,7 @@
 #include "platform/ui/alert.h"
 #include "platform/ui/navigation_controller.h"
 #include "platform/ui/popover.h"
+#include "platform/ui/scroll_view.h"
 #include "platform/ui/text_field.h"
 #include "tests/support/touch.h"
 
@@ -165,6 +166,31 @@ TEST_F(Screens, AreOutOfReachBehindAnAlert) {
     touch::tap(touch::button(&window, "OK"));
     touch::tap(button);
     EXPECT_EQ(taps, 1) << "usable at once, whatever still fades";
+}
+
+TEST_F(Screens, ActionSheetsAndAlertsScrollInALowWindowAndKeepTheirWayOut) {
+    touch::Window window(new Screen("A"));
+    window.resize(720, 360);
+    const auto isInSight = [&](const char* title) {
+        const Button* button = touch::button(&window, title);
+        return button && button->visibleRegion().boundingRect() == button->rect();
+    };
+    QStringList titles{"Cancel"};
+    for (int number = 1; number <= 12; ++number) titles.append(QString::number(number));
+    int chosen = -1;
+    auto* sheet = new ActionSheet("Open In", titles, 0);
+    QObject::connect(sheet, &ActionSheet::chosen, &window, [&](int index) { chosen = index; });
+    sheet->show();
+    ASSERT_TRUE(touch::waitFor([&] { return isInSight("Cancel") && isInSight("1"); }));
+    EXPECT_FALSE(isInSight("12"));
+    for (int time = 0; time < 3; ++time) touch::drag(&window, {360, 270}, {360, 60});
+    EXPECT_EQ(chosen, -1);
+    ASSERT_TRUE(touch::waitFor([&] { return isInSight("12") && !window.findChild<ScrollView*>()->isMoving(); }));
+    touch::tap(touch::button(&window, "12"));
+    EXPECT_EQ(chosen, 12);
+
+    (new Alert("Long", QString("line\n").repeated(40), {"OK"}))->show();
+    EXPECT_TRUE(touch::waitFor([&] { return isInSight("OK"); }));
 }
 
 TEST_F(Screens, ActionSheetsAndPopoversCloseBesideThem) {
