@@ -1,5 +1,6 @@
 #include "app/store/kv_country_selector_controller.h"
 
+#include <QCollator>
 #include <QFontDatabase>
 #include <QPainter>
 
@@ -28,11 +29,21 @@ Icon flagOf(const QString& code, double pixelRatio) {
     return flag;
 }
 
+// The store's order is that of the English names.
+QStringList countriesAsShown() {
+    QStringList names = KVCountryHelper::getAllCountryArray();
+    if (preferredLanguage() == u"en") return names;
+    const QCollator order{QLocale(preferredLanguage())};
+    std::sort(names.begin() + KVCountryHelper::favourites, names.end(),
+              [&](const QString& a, const QString& b) { return order(localized(a), localized(b)); });
+    return names;
+}
+
 }  // namespace
 
 KVCountrySelectorController::KVCountrySelectorController()
     : KVTableViewController(localized("Country or Region")),
-      indexArray_(KVCountryHelper::getAllCountryArray()),
+      indexArray_(countriesAsShown()),
       markedRow_(int(indexArray_.indexOf(KVCountryHelper::getLastCountryName()))) {}
 
 // A country that only the device's region suggested counts as chosen once it has been seen here.
@@ -48,7 +59,7 @@ void KVCountrySelectorController::viewDidLayout() {
 TableCell* KVCountrySelectorController::cellForRow(TableView& table, RowIndex row) {
     const QString& name = indexArray_[row.row];
     auto* cell = table.cell();
-    cell->setText(name);
+    cell->setText(localized(name));
     cell->setIcon(flagOf(KVCountryHelper::getCountryCodeFromName(name), table.devicePixelRatioF()));
     cell->setAccessory(Accessory::Check);
     cell->setChecked(row.row == markedRow_);

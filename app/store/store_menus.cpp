@@ -98,7 +98,7 @@ TableCell* StoreMenuController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell();
     cell->setIcon(entry.icon);
     cell->setText(entry.text);
-    cell->setDetail(row.section == locationSection() ? KVCountryHelper::getLastCountryName() : QString());
+    cell->setDetail(row.section == locationSection() ? localized(KVCountryHelper::getLastCountryName()) : QString());
     cell->setAccessory(Accessory::Disclosure);
     return cell;
 }

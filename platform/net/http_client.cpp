@@ -1,10 +1,12 @@
 #include "platform/net/http_client.h"
 
 #include <QAuthenticator>
+#include <QCoreApplication>
 #include <QEventLoop>
 #include <QNetworkAccessManager>
 #include <QNetworkReply>
 #include <QRegularExpression>
+#include <QSslConfiguration>
 #include <QTimer>
 #include <memory>
 
@@ -157,6 +159,44 @@ TransferError errorOfStatus(int status) {
     if (status == 404 || status == 410) return TransferError::notFound;
     if (status >= 500) return TransferError::serverFault;
     return status >= 400 ? TransferError::refused : TransferError::nonsense;
+}
+
+void SharedGet::prepare() {
+    std::ignore = QSslConfiguration::defaultConfiguration();
+}
+
+SharedGet::SharedGet(const QUrl& url, const QHash<QByteArray, QByteArray>& headers, const Limits& limits, Done done)
+    : mostBytes_(limits.bytes), done_(std::move(done)) {
+    static auto* network = new QNetworkAccessManager(qApp);
+    QNetworkRequest request(url);
+    request.setTransferTimeout(int(limits.silence.count()));
+    for (const auto& [name, value] : headers.asKeyValueRange()) request.setRawHeader(name, value);
+    reply_ = network->get(request);
+    connect(reply_, &QNetworkReply::readyRead, this, &SharedGet::receive);
+    connect(reply_, &QNetworkReply::finished, this, &SharedGet::finish);
+    QTimer::singleShot(limits.transfer, reply_.data(), &QNetworkReply::abort);
+}
+
+SharedGet::~SharedGet() {
+    if (!reply_) return;
+    reply_->disconnect(this);
+    reply_->abort();
+    reply_->deleteLater();
+}
+
+void SharedGet::receive() {
+    body_ += reply_->read(std::min(reply_->bytesAvailable(), mostBytes_ + 1 - body_.size()));
+    if (body_.size() > mostBytes_ || headOf(*reply_).length() > mostBytes_) reply_->abort();
+}
+
+void SharedGet::finish() {
+    QNetworkReply* reply = std::exchange(reply_, nullptr);
+    reply->disconnect(this);
+    reply->deleteLater();
+    Answer answer{errorOf(*reply), headOf(*reply), std::move(body_)};
+    if (answer.body.size() > mostBytes_) answer.error = TransferError::nonsense;
+    if (answer.error == TransferError::none) answer.error = errorOfStatus(answer.head.status);
+    std::exchange(done_, {})(answer);
 }
 
 }  // namespace HttpClient

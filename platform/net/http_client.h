@@ -1,13 +1,19 @@
 #pragma once
 
 #include <QHash>
+#include <QObject>
+#include <QPointer>
 #include <QUrl>
+#include <chrono>
 #include <functional>
 #include <stop_token>
 
 #include "platform/net/transfer_error.h"
 
-// HTTP and HTTPS requests that block: not for the main thread. They return at once when a stop is requested.
+class QNetworkReply;
+
+// HTTP and HTTPS requests. The functions block, so they are not for the main thread; they return at once when a stop is
+// requested.
 namespace HttpClient {
 
 struct Request {
@@ -39,5 +45,31 @@ struct Answer {
 Answer ask(const Request& request, std::stop_token stop);
 
 TransferError errorOfStatus(int status);  // none for 200 to 299
+
+// For many small things from the same servers: a GET that takes no thread, shares its connection with the others and
+// lets the answer be compressed. Deleting it cancels it. Main thread.
+class SharedGet : public QObject {
+  public:
+    struct Limits {
+        qint64 bytes;
+        std::chrono::milliseconds silence, transfer;
+    };
+    using Done = std::function<void(const Answer& answer)>;  // called once, later; it may delete the request
+
+    // Loads the TLS library and the certificates, for which the main thread would otherwise wait. Any other thread.
+    static void prepare();
+
+    SharedGet(const QUrl& url, const QHash<QByteArray, QByteArray>& headers, const Limits& limits, Done done);
+    ~SharedGet() override;
+
+  private:
+    void receive();
+    void finish();
+
+    const qint64 mostBytes_;
+    Done done_;
+    QPointer<QNetworkReply> reply_;
+    QByteArray body_;
+};
 
 }  // namespace HttpClient

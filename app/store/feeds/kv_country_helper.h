@@ -6,7 +6,8 @@
 // The countries of the store, and the one that the user shops in. What isn't known is an empty text. Any thread.
 class KVCountryHelper {
   public:
-    static QStringList getAllCountryArray();
+    static QStringList getAllCountryArray();  // in English, as they are stored
+    static constexpr int favourites = 24;     // which come first there
     static QString getCountryCodeFromName(const QString& name);
     static QString getCountryNameFromeCode(const QString& code);  // in either case
     static QString getStorefrontIDFromCountryName(const QString& name);

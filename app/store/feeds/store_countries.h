@@ -1,7 +1,7 @@
 #pragma once
 
 struct StoreCountry {
-    const char* name;  // shown and stored as it stands here
+    const char* name;  // stored as it stands here, and the key of its translations
     const char* code;  // ISO 3166-1
     const char* storefrontID = nullptr;
 };

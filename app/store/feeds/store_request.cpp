@@ -1,8 +1,5 @@
 #include "app/store/feeds/store_request.h"
 
-#include <QNetworkAccessManager>
-#include <QNetworkReply>
-#include <QSslConfiguration>
 #include <QTimer>
 
 #include "app/store/feeds/store_configuration.h"
@@ -13,11 +10,6 @@ namespace {
 constexpr qint64 mostBytes = 16 << 20;
 constexpr std::chrono::minutes longestTransfer(2);  // for a peer that trickles
 constexpr int ok = 200, notModified = 304;
-
-QNetworkAccessManager& network() {
-    static auto* manager = new QNetworkAccessManager(qApp);
-    return *manager;
-}
 
 struct Lookup {
     StoreRequest::Answer answer;
@@ -31,8 +23,7 @@ Lookup lookUp(const QUrl& url, CachePolicy policy, const StoreRequest::Reader& r
         if (std::any content = read(copy->body); content.has_value()) return {.answer = {content, copy->time}};
         copy.reset();
     }
-    // The first call loads the TLS library and the certificates, which the main thread would otherwise wait for.
-    std::ignore = QSslConfiguration::defaultConfiguration();
+    HttpClient::SharedGet::prepare();
     return {.oldCopy = copy};
 }
 
@@ -59,37 +50,19 @@ StoreRequest::StoreRequest(const QString& address, CachePolicy policy, Reader re
         });
 }
 
-StoreRequest::~StoreRequest() {
-    if (!reply_) return;
-    reply_->disconnect(this);
-    reply_->abort();
-    reply_->deleteLater();
-}
-
 void StoreRequest::send() {
-    QNetworkRequest request(url_);
-    request.setTransferTimeout(int(StoreConfiguration::current().longestSilence.count()));
-    if (oldCopy_ && !oldCopy_->entityTag.isEmpty()) request.setRawHeader("If-None-Match", oldCopy_->entityTag);
-    reply_ = network().get(request);
-    connect(reply_, &QNetworkReply::readyRead, this, &StoreRequest::receive);
-    connect(reply_, &QNetworkReply::finished, this, &StoreRequest::replyFinished);
-    QTimer::singleShot(longestTransfer, reply_.data(), &QNetworkReply::abort);
+    QHash<QByteArray, QByteArray> headers;
+    if (oldCopy_ && !oldCopy_->entityTag.isEmpty()) headers["If-None-Match"] = oldCopy_->entityTag;
+    const HttpClient::SharedGet::Limits limits{mostBytes, StoreConfiguration::current().longestSilence,
+                                               longestTransfer};
+    transfer_ = std::make_unique<HttpClient::SharedGet>(url_, headers, limits,
+                                                        [this](const HttpClient::Answer& reply) { answered(reply); });
 }
 
-void StoreRequest::receive() {
-    body_ += reply_->read(std::min(reply_->bytesAvailable(), mostBytes + 1 - body_.size()));
-    const qint64 announced = reply_->header(QNetworkRequest::ContentLengthHeader).toLongLong();
-    if (body_.size() > mostBytes || announced > mostBytes) reply_->abort();
-}
-
-void StoreRequest::replyFinished() {
-    QNetworkReply* reply = std::exchange(reply_, nullptr);
-    reply->disconnect(this);
-    reply->deleteLater();
-    const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
-    const bool copyHolds = status == notModified && oldCopy_;
-    if (reply->error() || body_.size() > mostBytes || (status != ok && !copyHolds)) return finish({});
-    const CachedResponse response = copyHolds ? *oldCopy_ : CachedResponse{std::move(body_), reply->rawHeader("ETag")};
+void StoreRequest::answered(const HttpClient::Answer& reply) {
+    const bool copyHolds = reply.head.status == notModified && oldCopy_;
+    if (!copyHolds && (reply.error != TransferError::none || reply.head.status != ok)) return finish({});
+    const CachedResponse response = copyHolds ? *oldCopy_ : CachedResponse{reply.body, reply.head.headers["etag"]};
     runInBackground(
         this, [url = url_, response, read = read_] { return readAndKeep(url, response, read); },
         [this](const Answer& answer) { finish(answer); });

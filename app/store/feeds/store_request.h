@@ -1,13 +1,12 @@
 #pragma once
 
 #include <QObject>
-#include <QPointer>
 #include <any>
 #include <functional>
+#include <memory>
 
 #include "app/store/feeds/response_cache.h"
-
-class QNetworkReply;
+#include "platform/net/http_client.h"
 
 enum class CachePolicy {
     freshCopy,  // a copy younger than a day will do; the store is asked whether an older one still holds
@@ -28,18 +27,15 @@ class StoreRequest : public QObject {
     using Done = std::function<void(const Answer& answer)>;
 
     StoreRequest(const QString& address, CachePolicy policy, Reader read, Done done);
-    ~StoreRequest() override;
 
   private:
     void send();
-    void receive();
-    void replyFinished();
+    void answered(const HttpClient::Answer& reply);
     void finish(const Answer& answer);
 
     const QUrl url_;
     const Reader read_;
     Done done_;
     std::optional<CachedResponse> oldCopy_;
-    QPointer<QNetworkReply> reply_;
-    QByteArray body_;
+    std::unique_ptr<HttpClient::SharedGet> transfer_;
 };

@@ -4,6 +4,7 @@
 #include "app/store/kv_tabs_view_controller.h"
 #include "app/store/lists/network_image_view.h"
 #include "app/store/store_list_controller.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "tests/app/library/library_test_screen.h"
 #include "tests/app/store/desktop.h"
@@ -183,6 +184,17 @@ TEST_F(StoreTest, FindsFilmsAmongAllMediaWhenTheirOwnSearchIsEmpty) {
     store.answer("/search?term=w&country=us&limit=100/json", FakeStore::ok("{}"));
     search("w");
     EXPECT_EQ(shown(), "No Result");
+}
+
+TEST_F(StoreTest, NamesCountriesInTheUsersLanguageAndStoresThemInEnglish) {
+    choose("Movies", "Search");
+    setPreferredLanguage("ru");
+    const auto restore = qScopeGuard([] { setPreferredLanguage("en"); });
+    for (const QString& name : KVCountryHelper::getAllCountryArray()) EXPECT_NE(localized(name), name);
+    tapRow(menu(), "Choose country or region");
+    list()->tap({0, KVCountryHelper::favourites});
+    EXPECT_EQ(KVCountryHelper::getLastCountryName(), "Austria");
+    EXPECT_EQ(row(menu(), "Choose country or region")->detailLabel()->text(), QString("Австрия"));
 }
 
 TEST_F(StoreTest, ListsGenresAndTheirChartsInTheChosenCountry) {
