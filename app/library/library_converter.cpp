@@ -12,7 +12,6 @@
 namespace {
 
 constexpr qint64 megabyte = 1'000'000;
-constexpr qint64 maxNoPreviewConvertSize = 800 * megabyte;
 enum Tag { questionTag = 5000, existsTag = 6001, errorTag = 6002 };
 
 void showConvertErrorMsg(ConvertErrno outcome) {
@@ -33,6 +32,7 @@ LibraryConverter::~LibraryConverter() = default;
 
 ConvertMethod LibraryConverter::chooseMethod(qint64 fileSize, qint64 freeSpace, bool wantsHybrid) {
     if (wantsHybrid || freeSpace < fileSize + 10 * megabyte) return ConvertMethod::hybrid;
+    const qint64 maxNoPreviewConvertSize = SettingsStore::number("MinSizeForPreview") * (100 * megabyte);
     const bool previews = fileSize >= maxNoPreviewConvertSize && freeSpace >= fileSize + 300 * megabyte;
     return previews ? ConvertMethod::preview : ConvertMethod::wholeFile;
 }

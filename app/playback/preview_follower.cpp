@@ -5,6 +5,7 @@
 #include "app/convert/background_conversion.h"
 #include "app/data/file_settings_record.h"
 #include "app/data/resume_records.h"
+#include "app/data/settings_store.h"
 #include "app/playback/play_session.h"
 #include "app/playback/ways/play_item.h"
 #include "platform/foundation/localization.h"
@@ -42,5 +43,5 @@ void PreviewFollower::continueFromPreview(const QString& wholeFile) {
     session_.play(
         {.playlist = {wholeFile}, .start = session_.position(), .currentConvertIndex = ConvertMethod::wholeFile});
     session_.setPaused(paused);
-    deletePreview(preview);
+    if (SettingsStore::isOn("DeletePreviewFile")) deletePreview(preview);
 }
