@@ -49,7 +49,8 @@ GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(
 }
 
 void GeneralSettingsViewController::askToClearResumeRecords() {
-    auto* alert = new Alert({}, localized("Clear"), {localized("OK"), localized("Cancel")});
+    constexpr int clearTag = 1065;
+    auto* alert = new Alert({}, localized("Clear"), {localized("OK"), localized("Cancel")}, clearTag);
     alert->setCancelButton(1);
     alert->setDangerButton(0);
     connect(alert, &Alert::answered, this, [](int button) {

@@ -6,8 +6,7 @@
 class MoreViewController : public SettingsScreen {
     Q_OBJECT
   public:
-    // `transferScreen` makes the screen of the Wi-Fi transfer, ready to be presented as a sheet.
-    explicit MoreViewController(std::function<ViewController*()> transferScreen);
+    MoreViewController();
 
   protected:
     void viewDidLoad() override;

@@ -92,7 +92,7 @@ Picker theme() {
 }
 
 Picker slideTime() {
-    return {localized("Play Each Slide For"), {"1", "2", "3", "4", "5", "6"}, [](const QString& entry) {
+    return {localized("Photo Slide Time"), {"1", "2", "3", "4", "5", "6"}, [](const QString& entry) {
                 return localized("%1s").arg(entry);
             }};
 }

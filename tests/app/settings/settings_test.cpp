@@ -333,7 +333,7 @@ TEST_F(SettingsTest, CreditsAndMoreShowWhatIsKnown) {
     EXPECT_TRUE(find(show<AboutVesmiraViewController>(), "Help"));
 
     UrlCatcher catcher;
-    auto* more = new MoreViewController([] { return new ViewController; });
+    auto* more = new MoreViewController;
     navigation->push(more);
     for (const char* answer : {"Cancel", "OK"}) {
         more->table()->tap(*find(more, "Help"));
@@ -341,8 +341,6 @@ TEST_F(SettingsTest, CreditsAndMoreShowWhatIsKnown) {
         touch::tap(touch::button(&window, answer));
     }
     EXPECT_EQ(catcher.urls, QStringList{"https://example.org/forum"});
-    more->table()->tap(*find(more, "WiFi Transfer"));
-    EXPECT_TRUE(more->presented());
     Contact::current() = {};
 }
 

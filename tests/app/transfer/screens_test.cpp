@@ -2,6 +2,7 @@
 
 #include <QTcpServer>
 
+#include "app/settings/more_view_controller.h"
 #include "app/transfer/zu_wifi_transfer_view_controller.h"
 #include "platform/ui/navigation_controller.h"
 #include "tests/app/transfer/library_fixture.h"
@@ -77,6 +78,16 @@ TEST_F(TransferScreenTest, SaysWhatIsWrongAndRecovers) {
     ASSERT_TRUE(shows("http://10.7.0.2:"));
     EXPECT_EQ(curl({text("http://10.7.0.2:") + "/film.mkv"}).output, "old");
     EXPECT_EQ(text("ftp://"), "ftp://10.7.0.2:2121");
+}
+
+TEST_F(TransferScreenTest, OpensFromTheMoreListAndClosesAgain) {
+    plugIn();
+    auto* more = new MoreViewController;
+    window.emplace(new NavigationController(more), QSize(360, 720));
+    more->table()->tap({0, 0});
+    EXPECT_TRUE(shows("http://10.7.0.2"));
+    press("Close");
+    EXPECT_TRUE(eventually([&] { return !more->presented(); }));
 }
 
 }  // namespace
