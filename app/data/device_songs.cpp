@@ -118,7 +118,7 @@ std::optional<QList<DeviceSongEntry>> snapshotInMemory() {
 }
 
 QString getSongTitleByURL(const QString& url) {
-    const QList<DeviceSongEntry> songs = snapshot();
+    const QList<DeviceSongEntry> songs = snapshotInMemory().value_or(QList<DeviceSongEntry>());
     for (const DeviceSongEntry& song : songs) {
         if (song.url == url) return song.title;
     }

@@ -29,7 +29,7 @@ QList<DeviceSongEntry> snapshot();
 // The same if that takes no time.
 std::optional<QList<DeviceSongEntry>> snapshotInMemory();
 
-// By the last snapshot. An item that it doesn't know goes by its file's name.
+// By the snapshot in memory, so it never waits. Without one, or for an item that it doesn't know, the file's name.
 QString getSongTitleByURL(const QString& url);
 
 }  // namespace DeviceSongs

@@ -59,6 +59,12 @@ struct Sortable {
 
 }  // namespace
 
+QStringList pathsOf(const QList<FileEntry>& files) {
+    QStringList paths;
+    for (const FileEntry& file : files) paths.append(file.path);
+    return paths;
+}
+
 bool isShown(const QString& name) {
     return !name.startsWith(u'.') && !name.endsWith(u".plist");
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <QList>
-#include <QString>
+#include <QStringList>
 #include <functional>
 
 struct FileEntry {
@@ -14,6 +14,8 @@ struct FileEntry {
 
     bool operator==(const FileEntry&) const = default;
 };
+
+QStringList pathsOf(const QList<FileEntry>& files);
 
 // Lists leave out hidden entries and property lists, among which are our stores.
 bool isShown(const QString& name);

@@ -9,8 +9,10 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
+#include "app/library/files/clipboard.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/play_view_controller.h"
+#include "app/shell/store_notices.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "app/shell/window_shape.h"
 #include "platform/foundation/background.h"
@@ -375,6 +377,27 @@ Button* FileListViewController::makeEditButton(const char* icon, const QString& 
     return button;
 }
 
+Button* FileListViewController::makeCutButton() {
+    cutFilesButton_ = makeEditButton("cut", localized("Cut"), localized("Cut files"));
+    connect(cutFilesButton_, &Button::tapped, this, &FileListViewController::cutFile);
+    return cutFilesButton_;
+}
+
+Button* FileListViewController::makeDeleteButton(std::function<void(const QList<FileEntry>&)> remove) {
+    deleteFilesButton_ = makeEditButton("delete", localized("Delete"), localized("Delete files"));
+    connect(deleteFilesButton_, &Button::tapped, this, [this, remove] {
+        constexpr int deleteTag = 3000;
+        auto* alert =
+            new Alert({}, localized("Delete selected files?"), {localized("Cancel"), localized("OK")}, deleteTag);
+        alert->setDangerButton(1);
+        connect(alert, &Alert::answered, this, [this, remove](int button) {
+            if (button == 1) remove(selectedFiles());
+        });
+        alert->show(view());
+    });
+    return deleteFilesButton_;
+}
+
 void FileListViewController::setEditing(bool editing) {
     if (editing == isEditing()) return;
     RightViewController::setEditing(editing);
@@ -423,13 +446,20 @@ void FileListViewController::selectAllFile() {
 
 void FileListViewController::updateSelection() {
     if (!toolbar_) return;
-    if (addToPlaylistButton_) addToPlaylistButton_->setEnabled(!selected_.isEmpty());
+    for (Button* button : {addToPlaylistButton_.data(), cutFilesButton_, deleteFilesButton_}) {
+        if (button) button->setEnabled(!selected_.isEmpty());
+    }
     selectedAllButton_->setActive(!fileArray_.isEmpty() && selected_.size() == fileArray_.size());
-    selectionChanged();
 }
 
 void FileListViewController::addToPlaylist() {
     QList<PlaylistItem> items;
     for (const FileEntry& entry : selectedFiles()) items.append(playlistItemsOf(entry));
     if (!items.isEmpty()) AddToPlayListViewController::present(items);
+}
+
+void FileListViewController::cutFile() {
+    if (!Clipboard::set(pathsOf(selectedFiles())))
+        return StoreNotices::tellNotKept(localized("These files couldn't be cut."));
+    setEditing(false);
 }

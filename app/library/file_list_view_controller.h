@@ -50,7 +50,6 @@ class FileListViewController : public RightViewController, protected TableSource
     virtual QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) = 0;
     // What can be done with the chosen rows, besides adding them to a playlist. Called once; the list owns the buttons.
     virtual QList<Button*> makeEditButtons() { return {}; }
-    virtual void selectionChanged() {}
 
     // For a list that has its rows in memory and in an order of its own: rowsFor() is run at once, and the order that
     // all lists share is ignored. A tapped column sorts them with sortRows().
@@ -71,6 +70,9 @@ class FileListViewController : public RightViewController, protected TableSource
     // Takes rows away that are gone.
     void removeRows(const QStringList& paths);
     static Button* makeEditButton(const char* icon, const QString& title, const QString& accessibleName);
+    // These two can be tapped while rows are chosen. `remove` gets them once the user has confirmed it.
+    Button* makeCutButton();
+    Button* makeDeleteButton(std::function<void(const QList<FileEntry>& files)> remove);
 
     void viewDidLoad() override;
     void viewWillAppear() override;
@@ -95,6 +97,7 @@ class FileListViewController : public RightViewController, protected TableSource
     void updateSegments();
     void updateSelection();
     void addToPlaylist();
+    void cutFile();
 
     QList<FileEntry> fileArray_;
     QSet<QString> selected_;  // paths
@@ -117,6 +120,8 @@ class FileListViewController : public RightViewController, protected TableSource
     View* toolbar_ = nullptr;
     QPointer<Button> addToPlaylistButton_;  // in the bar, while it is of use
     Button* selectedAllButton_ = nullptr;
+    Button* cutFilesButton_ = nullptr;
+    Button* deleteFilesButton_ = nullptr;
 };
 
 // How far a file has been seen, as "01:02:05 / 02:02:02".

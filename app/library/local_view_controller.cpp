@@ -18,7 +18,6 @@
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/panels/file_settings_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/store_notices.h"
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
@@ -34,6 +33,13 @@ RootViewController& root() {
 
 void tell(const QString& message) {
     (new Alert({}, message, {localized("OK")}))->show();
+}
+
+void tellUnpacked(bool intoParent) {
+    constexpr int unpackedTag = 4100;
+    const QString message =
+        intoParent ? localized("Decompress file to parent folder completed") : localized("Decompress File Completed");
+    (new Alert({}, message, {localized("Ok")}, unpackedTag))->show();
 }
 
 // Names the first of the files that something couldn't be done with.
@@ -210,8 +216,7 @@ void LocalViewController::unArchive(const FileEntry& archive) {
         readDir();
         switch (*outcome) {
             case Archive::Outcome::done:
-                return tell(fromInbox ? localized("Decompress file to parent folder completed")
-                                      : localized("Decompress File Completed"));
+                return tellUnpacked(fromInbox);
             case Archive::Outcome::cancelled:
                 return;
             case Archive::Outcome::diskFull:
@@ -242,26 +247,10 @@ QList<Button*> LocalViewController::makeEditButtons() {
     auto* newFolderButton = makeEditButton("new-folder", localized("New Folder"), localized("New Folder"));
     connect(newFolderButton, &Button::tapped, this,
             [this] { root().presentSheet(NewNameViewController::forNewFolder(currentDir_)); });
-    cutFilesButton_ = makeEditButton("cut", localized("Cut"), localized("Cut files"));
-    connect(cutFilesButton_, &Button::tapped, this, &LocalViewController::cutFile);
     pasteFilesButton_ = makeEditButton("paste", localized("Paste"), localized("Paste files"));
     connect(pasteFilesButton_, &Button::tapped, this, &LocalViewController::pasteFile);
-    deleteFilesButton_ = makeEditButton("delete", localized("Delete"), localized("Delete files"));
-    connect(deleteFilesButton_, &Button::tapped, this, &LocalViewController::askToDelete);
-    return {newFolderButton, cutFilesButton_, pasteFilesButton_, deleteFilesButton_};
-}
-
-void LocalViewController::selectionChanged() {
-    const bool any = !selectedFiles().isEmpty();
-    cutFilesButton_->setEnabled(any);
-    deleteFilesButton_->setEnabled(any);
-}
-
-void LocalViewController::cutFile() {
-    QStringList paths;
-    for (const FileEntry& file : selectedFiles()) paths.append(file.path);
-    if (!Clipboard::set(paths)) return StoreNotices::tellNotKept(localized("These files couldn't be cut."));
-    setEditing(false);
+    return {newFolderButton, makeCutButton(), pasteFilesButton_,
+            makeDeleteButton([this](const QList<FileEntry>& files) { deleteFiles(files); })};
 }
 
 void LocalViewController::pasteFile() {
@@ -286,23 +275,12 @@ void LocalViewController::pasteFile() {
         this);
 }
 
-void LocalViewController::askToDelete() {
-    constexpr int deleteTag = 3000;
-    auto* alert = new Alert({}, localized("Delete selected files?"), {localized("Cancel"), localized("OK")}, deleteTag);
-    alert->setDangerButton(1);
-    connect(alert, &Alert::answered, this, [this](int button) {
-        if (button == 1) deleteFiles(selectedFiles());
-    });
-    alert->show(view());
-}
-
 void LocalViewController::deleteRow(RowIndex row) {
     deleteFiles({fileArray()[row.row]});
 }
 
 void LocalViewController::deleteFiles(const QList<FileEntry>& files) {
-    QStringList paths;
-    for (const FileEntry& file : files) paths.append(file.path);
+    const QStringList paths = pathsOf(files);
     const auto left = std::make_shared<QStringList>();
     new FileTask(
         localized("Deleting"), false, [paths, left](FileTask::State&) { *left = FileOperations::remove(paths); },

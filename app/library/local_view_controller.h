@@ -27,7 +27,6 @@ class LocalViewController : public FileListViewController {
     void fillCell(FileCell& cell, const FileEntry& entry) override;
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
     QList<Button*> makeEditButtons() override;
-    void selectionChanged() override;
 
     EditStyle editStyle(RowIndex row) override { return isEditing() ? EditStyle::None : EditStyle::Delete; }
     void deleteRow(RowIndex row) override;
@@ -40,9 +39,7 @@ class LocalViewController : public FileListViewController {
     void passwordEnterNotify(const QString& folderName);
 
     void showPictures(const FileEntry& first);
-    void cutFile();
     void pasteFile();
-    void askToDelete();
     void deleteFiles(const QList<FileEntry>& files);
     void unArchive(const FileEntry& archive);
     QList<FileEntry> filesIn(const QString& folder) const;
@@ -52,7 +49,5 @@ class LocalViewController : public FileListViewController {
     QTimer rereadDelay_;
     std::optional<std::pair<Action, FileEntry>> pending_;
     LibraryConverter* converter_ = nullptr;
-    Button* cutFilesButton_ = nullptr;
     Button* pasteFilesButton_ = nullptr;
-    Button* deleteFilesButton_ = nullptr;
 };

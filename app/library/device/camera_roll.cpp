@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QDateTime>
+#include <QLoggingCategory>
 
 #include "app/data/kavendor_utility.h"
 #include "platform/media/library/media_address.h"
@@ -9,6 +10,9 @@
 #include "platform/media/library/media_probe.h"
 
 namespace {
+
+// Silent unless QT_LOGGING_RULES has "vesmira.camera.debug=true".
+Q_LOGGING_CATEGORY(cameraLog, "vesmira.camera", QtWarningMsg)
 
 constexpr int thumbnailSide = 108;  // a row's picture on the sharpest screens
 
@@ -24,9 +28,17 @@ MediaNote readVideo(const QString& path) {
 
 }  // namespace
 
+QString cameraDateText(qint64 date) {
+    return QDateTime::fromSecsSinceEpoch(date).toString("yyyy-MM-dd HH:mm:ss");
+}
+
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled) {
     const MediaFiles found = findMediaFiles({MediaFolder::pictures}, KavendorUtility::isMoviesType, cancelled);
-    if (!found.readable) return {};
+    if (!found.readable) {
+        qCDebug(cameraLog, "Enumerate the asset groups failed.");
+        return {};
+    }
+    qCDebug(cameraLog, "!!!===========> Camera roll");
     const QList<MediaNote> notes = notesOn(found.files, "camera", readVideo, cancelled).value_or(QList<MediaNote>());
     QList<CameraVideoEntry> videos;
     for (qsizetype i = 0; i < notes.size(); i++) {
@@ -37,5 +49,10 @@ std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled
     std::sort(videos.begin(), videos.end(), [](const CameraVideoEntry& a, const CameraVideoEntry& b) {
         return std::tie(a.albumVideoDate, a.albumVideoURL) < std::tie(b.albumVideoDate, b.albumVideoURL);
     });
+    qCDebug(cameraLog, "mediaArray count:%d.", int(videos.size()));
+    for (const CameraVideoEntry& video : std::as_const(videos)) {
+        qCDebug(cameraLog, "media array:%s.", qUtf8Printable(video.albumVideoURL));
+        qCDebug(cameraLog, "format Date:%s.", qUtf8Printable(cameraDateText(video.albumVideoDate)));
+    }
     return videos;
 }

@@ -13,6 +13,8 @@ struct CameraVideoEntry {
     qint64 size = 0;
 };
 
+QString cameraDateText(qint64 date);  // in the device's time zone
+
 // The videos among the user's pictures, the oldest first. Nothing when that folder is missing or unreadable. Not for
 // the main thread.
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled);

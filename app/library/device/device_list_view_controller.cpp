@@ -19,6 +19,13 @@ void DeviceListViewController::setRows(const QList<FileEntry>& rows) {
     if (fileListTableView()) readDir();
 }
 
+void DeviceListViewController::leaveOut(const QList<FileEntry>& rows) {
+    const QStringList paths = pathsOf(rows);
+    const QSet<QString> gone(paths.begin(), paths.end());
+    rows_.removeIf([&](const FileEntry& row) { return gone.contains(row.path); });
+    removeRows(paths);
+}
+
 void DeviceListViewController::offerAddToPlaylist(FileCell& cell, const FileEntry& entry) {
     if (isEditing()) return cell.setActions({});
     cell.setActions({{"add-to-playlist", localized("Add to Playlist"),

@@ -27,6 +27,7 @@ class DeviceListViewController : public FileListViewController {
         });
     }
     void setRows(const QList<FileEntry>& rows);
+    void leaveOut(const QList<FileEntry>& rows);  // until the list is opened again
     void offerAddToPlaylist(FileCell& cell, const FileEntry& entry);
 
     Rows rowsFor(const QString& search) override;

@@ -114,3 +114,8 @@ void ZuiPodLibraryController::openFile(const FileEntry& file) {
 QList<PlaylistItem> ZuiPodLibraryController::playlistItemsOf(const FileEntry& entry) {
     return {{entry.path.section(u'/', -1), entry.path}};
 }
+
+// Neither changes the device's library: deleting only shortens the list, and so what plays from it.
+QList<Button*> ZuiPodLibraryController::makeEditButtons() {
+    return {makeCutButton(), makeDeleteButton([this](const QList<FileEntry>& rows) { leaveOut(rows); })};
+}

@@ -18,6 +18,7 @@ class ZuiPodLibraryController : public DeviceListViewController {
     void openFile(const FileEntry& file) override;
     void fillCell(FileCell& cell, const FileEntry& entry) override;
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
+    QList<Button*> makeEditButtons() override;
     void sortRows(QList<FileEntry>& rows, SortColumn column, bool ascending) const override;
 
   private:

@@ -1,7 +1,5 @@
 #include "app/library/device/zu_photo_library_controller.h"
 
-#include <QDateTime>
-
 #include "app/player/movie_player_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
@@ -46,7 +44,7 @@ void ZuPhotoLibraryController::fillCell(FileCell& cell, const FileEntry& entry) 
     const QImage thumbnail = QImage::fromData(thumbnails_.value(entry.path), "JPEG");
     cell.setIcon(thumbnail.isNull() ? iconOf(entry.name) : Icon(thumbnail));
     cell.setText(entry.name);
-    cell.setDetail(QDateTime::fromSecsSinceEpoch(entry.date).toString("yyyy-MM-dd HH:mm:ss"));
+    cell.setDetail(cameraDateText(entry.date));
     cell.setAccessory(Accessory::None);
     offerAddToPlaylist(cell, entry);
 }

@@ -13,6 +13,7 @@
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -93,6 +94,14 @@ void PlayableListViewController::reloadTable() {
         items_ = items;
         playListTableView_->reload();
     }
+    readSongTitles();
+}
+
+// For the rows, and for the player that they open. A large library takes a moment.
+void PlayableListViewController::readSongTitles() {
+    const auto isSong = [](const PlaylistItem& item) { return MediaAddress::isLibraryItem(item.moviePath); };
+    if (DeviceSongs::snapshotInMemory() || std::ranges::none_of(items(), isSong)) return;
+    runInBackground(this, DeviceSongs::snapshot, [this](const auto&) { reloadTable(); });
 }
 
 void PlayableListViewController::setEditing(bool editing) {

@@ -34,6 +34,7 @@ class PlayableListViewController : public RightViewController, private TableSour
     void viewDidLayout() override;
 
   private:
+    void readSongTitles();
     void playWithPasscode(int row);
     bool change(const std::function<void(QList<PlaylistItem>& items)>& edit);
 

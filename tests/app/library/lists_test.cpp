@@ -199,9 +199,9 @@ TEST_F(ListsTest, UnpackArchives) {
     write("Series.zip", QByteArray::fromBase64(zip));
     write("Inbox/Sent.zip", QByteArray::fromBase64(zip));
     write("Broken.zip", "no archive");
-    const auto answer = [] {
-        const bool asked = touch::waitFor([] { return touch::button(app->window(), "OK"); });
-        if (asked) tap(app->window(), "OK");
+    const auto answer = [](const char* button = "Ok") {
+        const bool asked = touch::waitFor([&] { return touch::button(app->window(), button); });
+        if (asked) tap(app->window(), button);
         return asked;
     };
     open();
@@ -210,7 +210,7 @@ TEST_F(ListsTest, UnpackArchives) {
     EXPECT_TRUE(shows("Inbox Series Broken.zip Series.zip"));
     EXPECT_EQ(filesIn("Series"), "a.avi");
     tapRow(table, "Broken.zip");
-    EXPECT_TRUE(answer());
+    EXPECT_TRUE(answer("OK"));
     tapRow(table, "Inbox");
     tapRow(top<LocalViewController>()->fileListTableView(), "Sent.zip");
     EXPECT_TRUE(answer());

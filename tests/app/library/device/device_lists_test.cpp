@@ -5,6 +5,7 @@
 #include "app/library/device/zu_ipod_library_controller.h"
 #include "app/library/device/zu_ipod_movie_music_controller.h"
 #include "app/library/device/zu_photo_library_controller.h"
+#include "app/library/files/clipboard.h"
 #include "app/library/playlists/smart_playlist_detail.h"
 #include "platform/media/library/media_address.h"
 #include "platform/media/library/media_notes.h"
@@ -78,6 +79,41 @@ TEST_F(DeviceListsTest, ListFilmsArtistsAndAlbumsAndPlayThem) {
     addToRecentPlayedList("First", address);
     top<ViewController>()->navigationController()->push(new SmartPlaylistDetail);
     EXPECT_EQ(rows(table()), "First");
+}
+
+TEST_F(DeviceListsTest, DeleteAndCutRowsButNoFiles) {
+    fillLibrary();
+    openSource("iPod Library");
+    go("Albums");
+    go("Blue");
+    QWidget* list = top<ViewController>()->view();
+    top<ViewController>()->setEditing(true);
+    EXPECT_FALSE(touch::button(list, "Delete files")->isEnabled());
+    go("Second");
+    tap(list, "Delete files");
+    ASSERT_TRUE(answer("OK"));
+    EXPECT_EQ(rows(table()), "First, Last");
+    go("Last");
+    tap(list, "Cut files");
+    EXPECT_FALSE(top<ViewController>()->isEditing());
+    EXPECT_TRUE(Clipboard::files().isEmpty());
+    top<FileListViewController>()->readDir();  // as after a search
+    EXPECT_EQ(rows(table()), "First, Last");
+    back();
+    go("Blue");
+    EXPECT_EQ(rows(table()), "First, Second, Last");
+}
+
+TEST_F(DeviceListsTest, ShowTheStoredTitlesInPlaylistsOnceTheyAreRead) {
+    if (DeviceSongs::snapshotInMemory()) GTEST_SKIP() << "needs a process of its own";
+    const QString address = MediaAddress::ofLibraryItem({MediaFolder::music, "song.mp3"}, false);
+    PropertyList::at(DeviceSongs::ipodSongFilePath())
+        .setList({QVariantMap{{"ipodSongTitle", "Alone"}, {"ipodSongURL", address}}});
+    EXPECT_EQ(DeviceSongs::getSongTitleByURL(address), "song.mp3");
+    addToRecentPlayedList("song.mp3", address);
+    top<ViewController>()->navigationController()->push(new SmartPlaylistDetail);
+    finishWork();
+    EXPECT_EQ(rows(table()), "Alone");
 }
 
 TEST_F(DeviceListsTest, FollowTheFoldersAndLeaveOutWhatIsHiddenOrOurOwn) {
