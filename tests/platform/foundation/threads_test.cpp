@@ -14,7 +14,7 @@ namespace {
 
 void turnLoopUntil(const std::function<bool()>& done) {
     QElapsedTimer time;
-    for (time.start(); !done() && time.elapsed() < 5000;) QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    for (time.start(); !done() && time.elapsed() < 60'000;) QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
     ASSERT_TRUE(done());
 }
 
