@@ -28,7 +28,7 @@ constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVol
 }  // namespace
 
 PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
-    restoreVolume();
+    setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
     new PreviewFollower(*this);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::updateMoviePosition);
     connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path) {
@@ -86,7 +86,7 @@ void PlaySession::openItem(int index) {
     KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
     helper.setUrl(url_);
     const bool local = helper.isLocalFile() || Paths::isLocal(url);
-    *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local)};
+    *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local), request_.inMoviePlayer};
     if (MediaAddress::isCameraVideo(url_)) item_->configuration.load.seek_to_sec = 0;
     item_->currentConvertIndex = request_.currentConvertIndex;
     item_->originalConvertPath = request_.originalConvertPath;
@@ -130,7 +130,7 @@ const QString& PlaySession::url() const {
 
 // Clips from the camera always start at their beginning.
 bool PlaySession::keepsPlace() const {
-    return Paths::isLocal(item_->url) && !MediaAddress::isCameraVideo(url_);
+    return request_.keepsPlace && Paths::isLocal(item_->url) && !MediaAddress::isCameraVideo(url_);
 }
 
 QString PlaySession::title() const {
@@ -248,20 +248,24 @@ void PlaySession::wayLoaded() {
     tracks_ = playback_->tracks();
     subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
+    if (!request_.inMoviePlayer) listAsPlayed();
+    emit positionChanged();
+    emit loaded();
+    emit playbackChanged();
+}
+
+void PlaySession::listAsPlayed() {
     if (isLocal())
         addToRecentPlayedList(title(), url());
     else  // a password may go to the keyring, which may ask its user
         runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
-    emit positionChanged();
-    emit loaded();
-    emit playbackChanged();
 }
 
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
     if (keepsPlace()) ResumeRecords::remove(item_->url);
     const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index);
-    if (next && currentConvertIndex() != ConvertMethod::hybrid)
+    if (next && currentConvertIndex() != ConvertMethod::hybrid && !request_.inMoviePlayer)
         openItem(*next);
     else
         close();
@@ -315,7 +319,7 @@ void PlaySession::wayMoved() {
 }
 
 void PlaySession::checkSkipEnding() {
-    if (!SettingsStore::isOn("VideoSkipEnding")) return;
+    if (request_.inMoviePlayer || !SettingsStore::isOn("VideoSkipEnding")) return;
     const double ending = SettingsStore::number("VideoSkipEndingTime");
     if (length_ > ending && length_ - position() <= ending) wayEnded();
 }
@@ -386,16 +390,8 @@ void PlaySession::setBalance(int balance) {
 
 void PlaySession::setVolume(double volume) {
     setSoundVolume(float(volume));
-    storeVolume();
-    emit playbackChanged();
-}
-
-void PlaySession::restoreVolume() {
-    setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
-}
-
-void PlaySession::storeVolume() {
     uiState().setValue(volumeKey, double(soundVolume()));
+    emit playbackChanged();
 }
 
 void PlaySession::selectTrack(TrackKind kind, int id) {

@@ -76,8 +76,6 @@ class PlaySession : public QObject {
     void setAudioDelay(double seconds);
     void setBalance(int balance);
     void setVolume(double volume);  // 0 to 1, for all that Vesmira plays from now on
-    static void restoreVolume();
-    static void storeVolume();
 
     const PlayerTracks& tracks() const { return tracks_; }
     void selectTrack(TrackKind kind, int id);
@@ -115,6 +113,7 @@ class PlaySession : public QObject {
     void takeTracks();
     void readMusicInfo();
     void checkSkipEnding();
+    void listAsPlayed();
 
     void wayLoaded();
     void wayMoved();

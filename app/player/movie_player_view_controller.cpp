@@ -1,15 +1,14 @@
 #include "app/player/movie_player_view_controller.h"
 
-#include <QCoreApplication>
 #include <QKeyEvent>
-#include <QUrl>
+#include <QWindow>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
+#include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
-#include "app/playback/ways/play_item.h"
 #include "app/player/play_seek_view.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -22,14 +21,22 @@
 #include "platform/ui/app_window.h"
 #include "platform/ui/button.h"
 #include "platform/ui/controls.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/popover.h"
 
 namespace {
 
 constexpr int barHeight = 56, buttonWidth = 52;
 constexpr int controlsStay = 5000;
-constexpr double step = 10;
+constexpr double step = 10, volumeStep = 0.05;
 
 QPointer<MoviePlayerViewController> theMoviePlayer;
+
+// Exactly where it was left.
+double playedTime(const QString& url) {
+    const auto record = SettingsStore::isOn("VideoStartPlace") ? std::nullopt : ResumeRecords::find(url);
+    return record && record->position < record->end ? double(record->position) : 0;
+}
 
 }  // namespace
 
@@ -43,18 +50,26 @@ MoviePlayerViewController* MoviePlayerViewController::playMovieAtURL(const QStri
     if (PlayViewController* other = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController())
         other->closeScreen();
     closeIfShown();
-    theMoviePlayer = new MoviePlayerViewController(url, resume);
+    theMoviePlayer = new MoviePlayerViewController;
+    theMoviePlayer->view();  // which listens to the session
     AppWindow::main()->root()->present(theMoviePlayer);
+    const bool local = Paths::isLocal(url), resumes = local && resume == Resume::yes;
+    theMoviePlayer->session_.play({.playlist = {url},
+                                   .remoteStreamType = local ? localItem : otherAddress,
+                                   .start = resumes ? playedTime(url) : 0,
+                                   .keepsPlace = resumes,
+                                   .inMoviePlayer = true});
     return theMoviePlayer;
 }
 
 void MoviePlayerViewController::closeIfShown() {
-    if (theMoviePlayer) theMoviePlayer->close();
+    if (theMoviePlayer) theMoviePlayer->session_.close();
 }
 
-MoviePlayerViewController::MoviePlayerViewController(const QString& url, Resume resume)
-    : url_(url), resumes_(resume == Resume::yes && Paths::isLocal(url)) {
-    setTitle(Paths::isLocal(url) ? Paths::fromUrl(url).section('/', -1) : QUrl(url).fileName());
+MoviePlayerViewController::MoviePlayerViewController() = default;
+
+MoviePlayerViewController::~MoviePlayerViewController() {
+    session_.disconnect(this);
 }
 
 View* MoviePlayerViewController::loadView() {
@@ -72,15 +87,22 @@ void MoviePlayerViewController::viewDidLoad() {
     spinner_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     spinner_->setColor(Qt::white);
     makeControls();
+    connectSession();
 
-    const auto keepPlace = [this] { storePlayedTime(position()); };
-    connect(qApp, &QCoreApplication::aboutToQuit, this, keepPlace);
-    connect(VesmiraAppDelegate::sharedAppDelegate(), &VesmiraAppDelegate::enteredBackground, this, keepPlace);
-    delayed_.every(30'000, "keepPlace", keepPlace);
+    service_ = std::make_unique<MediaPlayerService>(session_);
+    connect(service_.get(), &MediaPlayerService::raiseRequested, this, [] { AppWindow::main()->activateWindow(); });
+    // Queued, since that closes this screen and its service.
+    connect(
+        service_.get(), &MediaPlayerService::openRequested, this,
+        [](const QString& uri) { PlayViewController::play({.playlist = {uri}}); }, Qt::QueuedConnection);
+    connect(VesmiraAppDelegate::sharedAppDelegate(), &VesmiraAppDelegate::enteredBackground, &session_,
+            &PlaySession::updateMoviePosition);
     delayed_.after(300, "spinner", [this] { spinner_->start(); });
-    PlaySession::restoreVolume();
-    volumeView_->setValue(soundVolume());
-    open(Way::system, playedTime());
+}
+
+// Widgets only hear of a mouse that moves without a button when all of them ask for it.
+void MoviePlayerViewController::viewDidAppear() {
+    if (QWindow* window = view()->window()->windowHandle()) window->installEventFilter(this);
 }
 
 void MoviePlayerViewController::makeControls() {
@@ -94,21 +116,27 @@ void MoviePlayerViewController::makeControls() {
         connect(button, &Button::tapped, this, action);
         return button;
     };
-    doneButton_ = addButton("close", "Done", topBar_, [this] { close(); });
-    backButton_ = addButton("rewind", "Play backward", bottomBar_, [this] { seekTo(position() - step); });
-    playPauseButton_ = addButton("pause", "Pause", bottomBar_, [this] { setPaused(!adjustments_.paused); });
-    forwardButton_ = addButton("forward", "Play forward", bottomBar_, [this] { seekTo(position() + step); });
+    doneButton_ = addButton("close", "Done", topBar_, [this] { session_.close(); });
+    audioTrackButton_ = addButton("audio-track", "Audio Track", topBar_,
+                                  [this] { chooseTrack(InfoCategory::audio, audioTrackButton_); });
+    subtitleButton_ =
+        addButton("subtitles", "Subtitle", topBar_, [this] { chooseTrack(InfoCategory::subtitles, subtitleButton_); });
+    audioTrackButton_->hide();
+    subtitleButton_->hide();
+    backButton_ = addButton("rewind", "Play backward", bottomBar_, [this] { session_.relativeSeek(-step); });
+    playPauseButton_ = addButton("pause", "Pause", bottomBar_, [this] { session_.pauseStream(); });
+    forwardButton_ = addButton("forward", "Play forward", bottomBar_, [this] { session_.relativeSeek(step); });
     playPauseButton_->setIconSize(36);
-    titleLabel_ = new Label(title(), TextStyle::Detail, topBar_);
+    titleLabel_ = new Label({}, TextStyle::Detail, topBar_);
     titleLabel_->setAlignment(Qt::AlignCenter);
     titleLabel_->setColor(ColorRole::Text);
     seekView_ = new PlaySeekView(bottomBar_);
-    connect(seekView_, &PlaySeekView::seekRequested, this, &MoviePlayerViewController::seekTo);
+    connect(seekView_, &PlaySeekView::seekRequested, &session_, &PlaySession::absoluteSeek);
     volumeView_ = new Slider(bottomBar_);
     volumeView_->setAccessibleName(localized("Volume"));
     volumeView_->setTrackColor(ColorRole::Text);
     connect(volumeView_, &Slider::moved, this, [](double volume) { setSoundVolume(float(volume)); });
-    connect(volumeView_, &Slider::released, this, [] { PlaySession::storeVolume(); });
+    connect(volumeView_, &Slider::released, this, [this] { session_.setVolume(soundVolume()); });
     bottomBar_->setEnabled(false);
 }
 
@@ -123,7 +151,11 @@ void MoviePlayerViewController::viewDidLayout() {
     const int left = (area.width() - width) / 2, bottomHeight = measure::touch + barHeight + 8;
     topBar_->setGeometry(left, margin, width, barHeight);
     doneButton_->setGeometry(4, 0, buttonWidth, barHeight);
-    titleLabel_->setGeometry(buttonWidth + 4, 0, width - 2 * (buttonWidth + 4), barHeight);
+    int titleEnd = width - 4;
+    for (Button* button : {subtitleButton_, audioTrackButton_})
+        if (!button->isHidden()) button->setGeometry(titleEnd -= buttonWidth, 0, buttonWidth, barHeight);
+    titleEnd = std::min(titleEnd, width - buttonWidth - 4);
+    titleLabel_->setGeometry(buttonWidth + 4, 0, titleEnd - buttonWidth - 4, barHeight);
     bottomBar_->setGeometry(left, area.height() - margin - bottomHeight, width, bottomHeight);
     seekView_->setGeometry(8, 4, width - 16, measure::touch);
 
@@ -137,6 +169,7 @@ void MoviePlayerViewController::viewDidLayout() {
     const int volumeWidth = std::min(width - x - 2 * margin, 160);
     volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, barHeight);
     placeSubtitle();
+    session_.setPictureSize(area.size() * view()->devicePixelRatioF());
 }
 
 void MoviePlayerViewController::placeSubtitle() {
@@ -148,109 +181,77 @@ void MoviePlayerViewController::placeSubtitle() {
 
 // Playing
 
-void MoviePlayerViewController::open(Way way, double position) {
-    dropPlayback();
-    openedAt_ = position;
-    playback_ = makePlayback(way, this);
-    const auto on = [this](auto signal, auto action) { connect(playback_, signal, this, action); };
-    on(&Playback::loaded, &MoviePlayerViewController::itemLoaded);
-    on(&Playback::failed, &MoviePlayerViewController::itemFailed);
-    on(&Playback::handsOver, [this](Way other) { open(other, this->position()); });
-    on(&Playback::repairQuestion, [this] { playback_->answerRepairQuestion(true); });
-    on(&Playback::pausedByItself, &MoviePlayerViewController::setPaused);
-    on(&Playback::ended, [this] {
-        if (resumes_) ResumeRecords::remove(url_);
-        isLoaded_ = false;
-        close();
+void MoviePlayerViewController::connectSession() {
+    const auto on = [this](auto signal, auto action) { connect(&session_, signal, this, action); };
+    on(&PlaySession::itemChanged, [this] {
+        setTitle(session_.title());
+        titleLabel_->setText(title());
+        subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
     });
-    on(&Playback::positionMoved, [this] {
-        seekView_->setSeekViewMaxValue(playback_->length());
-        seekView_->updateSeekViewValue(this->position());
+    on(&PlaySession::repairQuestion, [this] { session_.answerRepairQuestion(true); });
+    on(&PlaySession::loaded, &MoviePlayerViewController::itemLoaded);
+    on(&PlaySession::playbackChanged, &MoviePlayerViewController::playbackChanged);
+    on(&PlaySession::tracksChanged, &MoviePlayerViewController::tracksChanged);
+    on(&PlaySession::seeked, [this] { showControls(true); });
+    on(&PlaySession::positionChanged, [this] {
+        seekView_->setSeekViewMaxValue(session_.length());
+        seekView_->updateSeekViewValue(session_.position());
     });
-    on(&Playback::subtitleChanged, [this](const QString& text) {
+    on(&PlaySession::subtitleChanged, [this](const QString& text) {
         subtitleLabel_->setText(text);
         placeSubtitle();
     });
-    connect(playback_, &Playback::pictureReady, playerView_, &PlayerView::showPicture);
-    const bool local = Paths::isLocal(url_);
-    playback_->open({url_, local, local ? localItem : otherAddress, LoadConfiguration(url_, local)}, position,
-                    adjustments_);
-}
-
-void MoviePlayerViewController::dropPlayback() {
-    isLoaded_ = false;
-    if (!playback_) return;
-    playback_->disconnect(this);
-    playback_->stop();
-    std::exchange(playback_, nullptr)->deleteLater();
+    on(&PlaySession::closed, &MoviePlayerViewController::playbackDidFinish);
+    on(&PlaySession::gaveUp, [](const QString& title, const QString& reason) {
+        (new Alert(localized("Can't play this file"), title + '\n' + reason, {localized("OK")}))->show();
+    });
+    connect(&session_, &PlaySession::pictureReady, playerView_, &PlayerView::showPicture);
 }
 
 void MoviePlayerViewController::itemLoaded() {
-    isLoaded_ = true;
     delayed_.cancel("spinner");
     spinner_->stop();
     bottomBar_->setEnabled(true);
-    musicImage_->setVisible(playback_->isAudioOnly());
-    seekView_->setSeekViewMaxValue(playback_->length());
-    seekView_->updateSeekViewValue(openedAt_);
-    setPaused(adjustments_.paused);
+    musicImage_->setVisible(session_.isAudioOnly());
+    tracksChanged();
 }
 
-void MoviePlayerViewController::itemFailed(const QString& reason) {
-    const QString message = title() + '\n' + reason;
-    close();
-    (new Alert(localized("Can't play this file"), message, {localized("OK")}))->show();
-}
-
-double MoviePlayerViewController::position() const {
-    return isLoaded_ ? playback_->position() : openedAt_;
-}
-
-void MoviePlayerViewController::setPaused(bool paused) {
-    if (!isLoaded_) return;
-    adjustments_.paused = paused;
-    playback_->adjust(adjustments_);
+void MoviePlayerViewController::playbackChanged() {
+    const bool paused = session_.isPaused();
     playPauseButton_->setIcon(paused ? "play" : "pause");
     playPauseButton_->setAccessibleName(localized(paused ? "Play" : "Pause"));
-    const bool isWatched = !paused && !playback_->isAudioOnly();
-    awake_ = isWatched ? std::make_unique<KeepAwake>(localized("Playing a film")) : nullptr;
-    if (paused) storePlayedTime(position());
+    if (!volumeView_->isHeld()) volumeView_->setValue(soundVolume());
+    if (paused || !session_.isLoaded() || session_.isAudioOnly())
+        awake_.reset();
+    else if (!awake_)
+        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
     showControls(true);
 }
 
-void MoviePlayerViewController::seekTo(double position) {
-    if (!isLoaded_) return;
-    subtitleLabel_->setText({});
-    seekView_->updateSeekViewValue(std::max(position, 0.0));
-    playback_->seekTo(std::max(position, 0.0));
-    showControls(true);
+void MoviePlayerViewController::tracksChanged() {
+    const PlayerTracks& tracks = session_.tracks();
+    audioTrackButton_->setVisible(tracks.hasAudioChoice());
+    subtitleButton_->setVisible(tracks.hasSubtitles());
+    subtitleButton_->setActive(tracks.selectedSubID >= 0);
+    viewDidLayout();
 }
 
-void MoviePlayerViewController::close() {
-    if (!playback_) return;
-    storePlayedTime(position());
-    dropPlayback();
+void MoviePlayerViewController::chooseTrack(InfoCategory category, Button* sender) {
+    auto* list = new InfoViewController(session_.tracks(), {.onlyTracks = true}, category);
+    connect(list, &InfoViewController::trackChosen, &session_, &PlaySession::selectTrack);
+    connect(&session_, &PlaySession::tracksChanged, list, &InfoViewController::tracksChanged);
+    trackPopover_ = new Popover(new NavigationController(list), this);
+    connect(trackPopover_, &Popover::closed, trackPopover_, &QObject::deleteLater);
+    connect(&session_, &PlaySession::opening, trackPopover_, &Popover::dismiss);
+    trackPopover_->present(sender, {}, Arrow::Up);
+}
+
+void MoviePlayerViewController::playbackDidFinish() {
+    if (trackPopover_) trackPopover_->dismiss();
     delayed_.cancelAll();
     awake_.reset();
+    service_.reset();
     dismiss();
-}
-
-// The place
-
-double MoviePlayerViewController::playedTime() const {
-    const auto record = resumes_ && !SettingsStore::isOn("VideoStartPlace") ? ResumeRecords::find(url_) : std::nullopt;
-    return record ? double(record->position) : 0;
-}
-
-void MoviePlayerViewController::storePlayedTime(double position) {
-    if (!resumes_ || !isLoaded_) return;
-    ResumeRecord record = ResumeRecords::find(url_).value_or(ResumeRecord());
-    record.position = qint64(position);
-    record.end = qint64(playback_->length());
-    if (record.position < record.end)
-        ResumeRecords::save(url_, record);
-    else
-        ResumeRecords::remove(url_);
 }
 
 // Fingers and keys
@@ -262,17 +263,29 @@ void MoviePlayerViewController::showControls(bool shown) {
         placeSubtitle();
     }
     if (!shown) return;
-    delayed_.after(controlsStay, "autohide",
-                   [this] { showControls(!awake_ || seekView_->isSeeking() || volumeView_->isHeld()); });
+    delayed_.after(controlsStay, "autohide", [this] {
+        showControls(!awake_ || trackPopover_ || seekView_->isSeeking() || volumeView_->isHeld());
+    });
 }
 
 void MoviePlayerViewController::touchesEnded(const TouchEvent&) {
-    if (isLoaded_) showControls(!showsControls_);
+    if (session_.isLoaded()) showControls(!showsControls_);
+}
+
+// Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
+bool MoviePlayerViewController::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
+        if (mouse_.isValid() && mouse_.elapsed() < 300) showControls(true);
+        mouse_.start();
+    }
+    return ViewController::eventFilter(object, event);
 }
 
 bool MoviePlayerViewController::keyPressed(QKeyEvent* event) {
     switch (event->key()) {
         case Qt::Key_Space:
+        case Qt::Key_MediaPlay:
+        case Qt::Key_MediaPause:
         case Qt::Key_MediaTogglePlayPause:
             playPauseButton_->click();
             return true;
@@ -282,8 +295,13 @@ bool MoviePlayerViewController::keyPressed(QKeyEvent* event) {
         case Qt::Key_Right:
             forwardButton_->click();
             return true;
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+            session_.setVolume(soundVolume() + (event->key() == Qt::Key_Up ? volumeStep : -volumeStep));
+            return true;
         case Qt::Key_Escape:
-            close();
+        case Qt::Key_MediaStop:
+            session_.close();
             return true;
         default:
             return false;

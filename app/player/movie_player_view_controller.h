@@ -1,9 +1,11 @@
 // The system movie player's own screen: one item, and the few controls that it takes to watch it.
 #pragma once
 
+#include <QElapsedTimer>
 #include <memory>
 
-#include "app/playback/ways/playback.h"
+#include "app/playback/play_session.h"
+#include "app/player/panels/info_view_controller.h"
 #include "platform/foundation/keep_awake.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/view_controller.h"
@@ -11,6 +13,7 @@
 class ActivityIndicator;
 class ImageView;
 class Label;
+class MediaPlayerService;
 class PlayerView;
 class PlaySeekView;
 class Slider;
@@ -27,50 +30,49 @@ class MoviePlayerViewController : public ViewController {
     static MoviePlayerViewController* playMovieAtURL(const QString& address, Resume resume = Resume::no);
     static void closeIfShown();  // for whoever plays something else
 
-    double position() const;
-    void close();
+    ~MoviePlayerViewController() override;
+
+    PlaySession& session() { return session_; }
 
   protected:
     View* loadView() override;
     void viewDidLoad() override;
+    void viewDidAppear() override;
     void viewDidLayout() override;
     void touchesBegan(const TouchEvent& event) override {}
     void touchesEnded(const TouchEvent& event) override;
     bool keyPressed(QKeyEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
-    MoviePlayerViewController(const QString& url, Resume resume);
+    MoviePlayerViewController();
 
     void makeControls();
-    void open(Way way, double position);
-    void dropPlayback();
+    void connectSession();
     void itemLoaded();
-    void itemFailed(const QString& reason);
-    void setPaused(bool paused);
-    void seekTo(double position);
+    void playbackChanged();
+    void tracksChanged();
+    void playbackDidFinish();
+    void chooseTrack(InfoCategory category, Button* sender);
     void showControls(bool shown);
     void placeSubtitle();
-    double playedTime() const;
-    void storePlayedTime(double position);
 
-    const QString url_;
-    const bool resumes_;
-    Playback* playback_ = nullptr;  // a child; null when the screen has closed
-    Adjustments adjustments_;
-    bool isLoaded_ = false;
-    double openedAt_ = 0;
+    PlaySession session_;
+    std::unique_ptr<MediaPlayerService> service_;
 
     PlayerView* playerView_ = nullptr;
     ImageView* musicImage_ = nullptr;
     SubtitleLabel* subtitleLabel_ = nullptr;
     ActivityIndicator* spinner_ = nullptr;
     View *controls_ = nullptr, *topBar_ = nullptr, *bottomBar_ = nullptr;
-    Button* doneButton_ = nullptr;
+    Button *doneButton_ = nullptr, *audioTrackButton_ = nullptr, *subtitleButton_ = nullptr;
+    QPointer<Popover> trackPopover_;
     Label* titleLabel_ = nullptr;
     PlaySeekView* seekView_ = nullptr;
     Button *backButton_ = nullptr, *playPauseButton_ = nullptr, *forwardButton_ = nullptr;
     Slider* volumeView_ = nullptr;
     bool showsControls_ = true;
+    QElapsedTimer mouse_;  // since it last moved
     DelayedCalls delayed_;
     std::unique_ptr<KeepAwake> awake_;
 };

@@ -30,6 +30,7 @@ bool systemPlayerTakes(const PlayItem& item) {
     const bool needsEngine = wanted.maxmizeVolume || wanted.skipsDecoding || wanted.load.mirrorSetting ||
                              wanted.load.flipSetting || !wanted.load.vobsub_name.empty();
     const bool isConverted = item.currentConvertIndex != ConvertMethod::none;
-    return item.local && KavendorUtility::quickTimeSupport(item.url) && !needsEngine &&
-           (isConverted || SettingsStore::isOn("HardwareDecoding"));
+    const bool isWanted =
+        item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));
+    return isWanted && KavendorUtility::quickTimeSupport(item.url) && !needsEngine;
 }

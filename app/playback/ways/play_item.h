@@ -9,6 +9,7 @@ struct PlayItem {
     bool local = false;  // a file
     RemoteStream remoteStreamType = localItem;
     ItemConfiguration configuration;
+    bool inMoviePlayer = false;
 
     ConvertMethod currentConvertIndex = ConvertMethod::none;
     QString originalConvertPath;

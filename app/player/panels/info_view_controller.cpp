@@ -57,6 +57,7 @@ void InfoViewController::setPanelShown(NudgePanel panel, bool shown) {
 }
 
 QList<InfoViewController::Section> InfoViewController::sections() const {
+    if (state_.onlyTracks) return {category_ == InfoCategory::audio ? Section::audio : Section::subtitles};
     switch (category_) {
         case InfoCategory::video:
             return {Section::video, Section::speed};

@@ -12,7 +12,8 @@ struct InfoState {
     int balance = 0;  // -1 left, 0 both, 1 right
     bool canBalance = true;
     bool lockSubtitlePos = false;
-    QString encoding;  // of the external subtitle file, as the user reads it
+    QString encoding;         // of the external subtitle file, as the user reads it
+    bool onlyTracks = false;  // for a screen that has nothing of what goes with them
 };
 
 // The panel with which the user chooses among the tracks of a film, and all that goes with them. It lives in a popover

@@ -17,6 +17,7 @@
 #include "app/shell/root_view_controller.h"
 #include "engine/base/player_bridge.h"
 #include "platform/foundation/property_list.h"
+#include "platform/net/file_server.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/touch.h"
 
@@ -190,10 +191,37 @@ TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlace) {
     const QString path = film("convert/tracks.mp4");
     ResumeRecords::save(path, {20, 40});
     auto* player = MoviePlayerViewController::playMovieAtURL(path, MoviePlayerViewController::Resume::yes);
-    ASSERT_TRUE(eventually([&] { return player->position() > 21; }));
-    player->close();
+    ASSERT_TRUE(eventually([&] { return player->session().position() > 21; }));
+    player->session().close();
     EXPECT_GE(ResumeRecords::find(path).value_or(ResumeRecord()).position, 21);
     EXPECT_FALSE(MoviePlayerViewController::playMovieAtURL(film("convert/film.mkv")));
+}
+
+TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
+    const QString path = film("convert/tracks.mp4", "once.mp4");
+    QFile beside(inLibrary("once.srt"));
+    ASSERT_TRUE(beside.open(QIODevice::WriteOnly));
+    beside.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
+    beside.close();
+    const FileServer web(path, "video/mp4");
+    for (const QString& address : {web.url(QHostAddress::LocalHost).toString(), path}) {
+        const QPointer player = MoviePlayerViewController::playMovieAtURL(address);
+        ASSERT_TRUE(eventually([&] { return player->session().position() > 0.1; }));
+        EXPECT_EQ(player->session().way(), Way::system);
+        player->session().setPaused(true);
+        EXPECT_FALSE(ResumeRecords::find(path));
+        if (address == path) {
+            const auto* subtitle = player->view()->findChild<SubtitleLabel*>();
+            ASSERT_TRUE(eventually([&] { return subtitle->text() == "Beside"; }));
+            touch::button(player->view(), "Subtitle")->click();
+            ASSERT_TRUE(eventually([&] { return player->findChild<InfoViewController*>(); }));
+            player->findChild<InfoViewController*>()->table()->tap({0, 0});
+            EXPECT_EQ(subtitle->text(), "");
+        }
+        player->session().absoluteSeek(39.8);
+        player->session().setPaused(false);
+        EXPECT_TRUE(eventually([&] { return !player; }));
+    }
 }
 
 // VESMIRA_STEPS asks for more of them.
