@@ -1,5 +1,7 @@
 #include "app/shell/tv_out_res_list_controller.h"
 
+#include "platform/ui/screen_mirroring.h"
+
 namespace {
 
 QString entryOf(QSize mode) {
@@ -16,10 +18,12 @@ Picker pickerOf(const QString& title, const QList<QSize>& modes) {
 
 TVOutResListController::TVOutResListController(const QString& title, const QList<QSize>& availableScreenModes,
                                                QSize currentScreenMode,
-                                               std::function<void(QSize, const QString&)> setupScreen)
+                                               std::function<void(QSize, const QString&)> chosen)
     : PickerViewController(pickerOf(title, availableScreenModes), entryOf(currentScreenMode),
                            [=](const QString& entry) {
                                for (const QSize mode : availableScreenModes) {
-                                   if (entryOf(mode) == entry) return setupScreen(mode, entry);
+                                   if (entryOf(mode) != entry) continue;
+                                   ScreenMirroring::shared().setupScreen(mode);
+                                   return chosen(mode, entry);
                                }
                            }) {}

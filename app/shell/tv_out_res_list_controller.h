@@ -6,7 +6,7 @@
 class TVOutResListController : public PickerViewController {
     Q_OBJECT
   public:
-    // `setupScreen` gets the mode, and its text as the setting keeps it: "1920x1080".
+    // `chosen` gets the mode, and its text as the setting keeps it: "1920x1080".
     TVOutResListController(const QString& title, const QList<QSize>& availableScreenModes, QSize currentScreenMode,
-                           std::function<void(QSize mode, const QString& entry)> setupScreen);
+                           std::function<void(QSize mode, const QString& entry)> chosen);
 };

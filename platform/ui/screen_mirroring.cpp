@@ -5,6 +5,7 @@
 #include <QWindow>
 
 #include "platform/ui/app_window.h"
+#include "platform/ui/screen_modes.h"
 
 namespace {
 
@@ -14,6 +15,10 @@ bool isBuiltIn(const QString& screen) {
 
 QScreen* ownScreen() {
     return AppWindow::main() ? AppWindow::main()->screen() : QGuiApplication::primaryScreen();
+}
+
+bool canSwitchModes() {
+    return QGuiApplication::platformName() == "xcb";
 }
 
 }  // namespace
@@ -30,7 +35,10 @@ ScreenMirroring::ScreenMirroring() : QObject(qApp) {
         if (screen == screen_ || QGuiApplication::screens().size() < 2) loseWindow();
         emit screenDidDisconnect();
     });
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { modes_.reset(); });
 }
+
+ScreenMirroring::~ScreenMirroring() = default;
 
 bool ScreenMirroring::leadsToTelevision(const QString& ownScreen, const QString& otherScreen) {
     return isBuiltIn(ownScreen) && !isBuiltIn(otherScreen);
@@ -53,13 +61,26 @@ bool ScreenMirroring::hasTelevision() const {
 
 QList<QSize> ScreenMirroring::availableModes() const {
     const QScreen* other = currentExternalScreen();
-    return other ? QList<QSize>{other->size() * other->devicePixelRatio()} : QList<QSize>();
+    if (!other) return {};
+    QList<QSize> sizes;
+    if (canSwitchModes()) sizes = modes_ ? modes_->sizes() : ScreenModes(other->name()).sizes();
+    return sizes.isEmpty() ? QList<QSize>{other->size() * other->devicePixelRatio()} : sizes;
+}
+
+bool ScreenMirroring::setupScreen(QSize mode) {
+    if (!window_ || !screen_) return false;
+    if (mode == mode_) return true;
+    if (!modes_ && canSwitchModes()) modes_ = std::make_unique<ScreenModes>(screen_->name());
+    if (!modes_ || !modes_->switchTo(mode)) return false;
+    mode_ = mode;
+    return true;
 }
 
 View* ScreenMirroring::setupScreenMirroring() {
     if (window_) return window_.get();
     screen_ = currentExternalScreen();
     if (!screen_) return nullptr;
+    mode_ = availableModes().last();
     window_ = std::make_unique<View>();
     View* window = window_.get();
     window->setBackground(Qt::black);
@@ -88,6 +109,7 @@ void ScreenMirroring::disableScreenMirroring() {
     window_->hide();
     window_.release()->deleteLater();  // its own event may have brought us here
     screen_ = nullptr;
+    modes_.reset();
 }
 
 void ScreenMirroring::loseWindow() {

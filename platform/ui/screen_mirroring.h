@@ -5,6 +5,8 @@
 
 #include "platform/ui/view.h"
 
+class ScreenModes;
+
 // A second screen, and the one window that fills it. "External" is whatever screen the main window isn't on. Main
 // thread.
 class ScreenMirroring : public QObject {
@@ -16,11 +18,15 @@ class ScreenMirroring : public QObject {
 
     QScreen* currentExternalScreen() const;  // null without one
     bool hasTelevision() const;
-    QList<QSize> availableModes() const;  // in pixels; only the desktop can switch them, so this is the current one
+    QList<QSize> availableModes() const;  // in pixels, the smallest first; only the current one where we can't switch
 
     View* setupScreenMirroring();  // shows the window, which is black and empty; null without an external screen
     View* currentMirroringWindow() const { return window_.get(); }
     void disableScreenMirroring();  // deletes the window with all that is still in it
+
+    // For as long as the window is there; it follows with all that is in it. False when the screen stays as it is.
+    bool setupScreen(QSize mode);
+    QSize currentMode() const { return mode_; }  // while the window is there
 
   signals:
     void screenDidConnect();
@@ -30,9 +36,12 @@ class ScreenMirroring : public QObject {
 
   private:
     ScreenMirroring();
+    ~ScreenMirroring() override;
     void loseWindow();
     bool eventFilter(QObject* object, QEvent* event) override;
 
     QPointer<QScreen> screen_;
     std::unique_ptr<View> window_;
+    std::unique_ptr<ScreenModes> modes_;  // null until one is asked for
+    QSize mode_;
 };

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr QSize panelSize(380, 240);
+constexpr int highestPanel = 480;
 
 ChromecastDeviceController& castDeviceController() {
     return ChromecastDeviceController::shared();
@@ -40,11 +41,13 @@ void OutputViewController::reload() {
     ChromecastDeviceController& cast = castDeviceController();
     tvoutArray_.clear();
     for (const QSize mode : ScreenMirroring::shared().availableModes())
-        tvoutArray_.prepend({Target::secondScreen, QString("TV : %1x%2").arg(mode.width()).arg(mode.height())});
+        tvoutArray_.prepend({Target::secondScreen, QString("TV : %1x%2").arg(mode.width()).arg(mode.height()), mode});
     if (output_->isCastType() && cast.isMediaControlChannelOn())
         tvoutArray_.append({Target::receiver, "TV : " + localized("Cast Video")});
     if (!tvoutArray_.isEmpty()) tvoutArray_.prepend({Target::device, "iPad"});
     table_->reload();
+    setPreferredSize(
+        {panelSize.width(), std::clamp(int(table_->contentSize().height()), panelSize.height(), highestPanel)});
 
     // A receiver that is connected can always be left.
     const bool offersCast = cast.selectedDevice() || (output_->isCastType() && !cast.devices().isEmpty());
@@ -70,7 +73,8 @@ TableCell* OutputViewController::cellForRow(TableView& table, RowIndex index) {
     cell->setStyle(CellStyle::Plain);
     cell->setText(row.text);
     cell->setAccessory(Accessory::Check);
-    cell->setChecked(row.target == targetInUse());
+    const bool inItsMode = row.mode.isEmpty() || row.mode == ScreenMirroring::shared().currentMode();
+    cell->setChecked(row.target == targetInUse() && inItsMode);
     return cell;
 }
 
@@ -93,7 +97,7 @@ QString OutputViewController::footerText(int) {
 void OutputViewController::rowTapped(RowIndex row) {
     table_->deselect();
     if (!output_) return;
-    const Target target = tvoutArray_[row.row].target;
-    output_->enableTvout(target == Target::secondScreen);
-    output_->enableChromeCastout(target == Target::receiver);
+    const Row chosen = tvoutArray_[row.row];
+    output_->enableTvout(chosen.target == Target::secondScreen, chosen.mode);
+    output_->enableChromeCastout(chosen.target == Target::receiver);
 }

@@ -20,6 +20,7 @@ class OutputViewController : public ViewController, private TableSource {
     struct Row {
         Target target;
         QString text;
+        QSize mode;  // of the second screen
     };
 
     void reload();

@@ -17,6 +17,12 @@ ChromecastDeviceController& castDeviceController() {
     return ChromecastDeviceController::shared();
 }
 
+// "0x0" leaves the screen as it is.
+QSize storedScreenMode() {
+    const QString entry = SettingsStore::text("kSettingsTVOutResKey");
+    return {entry.section('x', 0, 0).toInt(), entry.section('x', 1).toInt()};
+}
+
 }  // namespace
 
 PlayOutput::PlayOutput(PlayViewController& screen) : screen_(screen), tvOutImage_(new TvOutImage(screen.view())) {
@@ -50,10 +56,17 @@ void PlayOutput::cableDidConnect() {
     refresh();
 }
 
-void PlayOutput::enableTvout(bool on) {
-    if (on == inTvoutMode_) return;
+void PlayOutput::enableTvout(bool on, QSize screenMode) {
+    if (on == inTvoutMode_ && screenMode.isEmpty()) return;
+    if (on != inTvoutMode_) movePicture(on);
+    const QSize mode = screenMode.isEmpty() ? storedScreenMode() : screenMode;
+    if (inTvoutMode_ && !mode.isEmpty()) ScreenMirroring::shared().setupScreen(mode);
+    refresh();
+}
+
+void PlayOutput::movePicture(bool out) {
     ScreenMirroring& mirroring = ScreenMirroring::shared();
-    View* window = on ? mirroring.setupScreenMirroring() : nullptr;
+    View* window = out ? mirroring.setupScreenMirroring() : nullptr;
     inTvoutMode_ = window != nullptr;
     screen_.lendPicture(window);
     if (window) {
@@ -63,7 +76,6 @@ void PlayOutput::enableTvout(bool on) {
     } else {
         mirroring.disableScreenMirroring();
     }
-    refresh();
 }
 
 bool PlayOutput::isCastType() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QSize>
 
 class PlayViewController;
 class TvOutImage;
@@ -14,7 +15,7 @@ class PlayOutput : public QObject {
     ~PlayOutput() override;
 
     bool inTvoutMode() const { return inTvoutMode_; }
-    void enableTvout(bool on);  // nothing without a second screen
+    void enableTvout(bool on, QSize screenMode = {});  // nothing without a second screen
 
     bool isCastType() const;
     bool isCasting() const;
@@ -25,6 +26,7 @@ class PlayOutput : public QObject {
 
   private:
     void cableDidConnect();
+    void movePicture(bool out);
     void refresh();
 
     PlayViewController& screen_;

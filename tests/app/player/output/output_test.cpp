@@ -18,6 +18,7 @@
 #include "platform/net/file_server.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/screen_mirroring.h"
+#include "platform/ui/screen_modes.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/program.h"
 #include "tests/support/touch.h"
@@ -115,6 +116,34 @@ TEST(ScreenMirroringTest, OnlyABuiltInPanelGivesItsFilmAway) {
                                                                 {"HDMI-1", "eDP-1", false},  {"eDP-1", "eDP-2", false}};
     for (const auto& [own, other, moves] : cases)
         EXPECT_EQ(ScreenMirroring::leadsToTelevision(own, other), moves) << own << " to " << other;
+}
+
+TEST(ScreenMirroringTest, AScreenChangesItsModeAndGetsTheDesktopsBack) {
+    QProcess server;
+    server.start("Xvfb", {"-displayfd", "1", "-noreset", "-screen", "0", "1280x720x24"});
+    ASSERT_TRUE(eventually([&] { return server.canReadLine(); }));
+    qputenv("DISPLAY", ':' + server.readLine().trimmed());
+    const auto xrandr = [](const QString& arguments) {
+        QProcess program;
+        program.start("xrandr", arguments.split(' ', Qt::SkipEmptyParts));
+        program.waitForFinished(60'000);
+        return QString(program.readAll());
+    };
+    for (const QString mode : {"small 25 640 656 720 800 480 483 487 500", "high 40 800 816 880 960 900 903 907 920"}) {
+        xrandr("--newmode " + mode);
+        xrandr("--addmode screen " + mode.section(' ', 0, 0));
+    }
+    EXPECT_TRUE(ScreenModes("HDMI-1").sizes().isEmpty());
+    {
+        ScreenModes modes("screen");
+        EXPECT_EQ(modes.sizes(), (QList<QSize>{{640, 480}, {1280, 720}}));
+        EXPECT_TRUE(modes.switchTo({640, 480}));
+        EXPECT_TRUE(xrandr({}).contains("connected 640x480"));
+    }
+    EXPECT_TRUE(xrandr({}).contains("connected 1280x720"));
+    server.terminate();
+    server.waitForFinished();
+    qunsetenv("DISPLAY");
 }
 
 TEST_F(OutputTest, FilmAndSubtitlesMoveToTheTelevisionAndBack) {
