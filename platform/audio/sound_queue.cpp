@@ -80,6 +80,7 @@ class SoundQueue::SdlDevice : public Device {
         const std::string driver = SDL_GetCurrentAudioDriver();
         const int blocks = driver == "disk" ? 0 : driver == "alsa" ? 2 : 1;
         queue.latency_ = queue.duration(blocks * wanted.samples);
+        queue.nextHeard_ = now() + queue.latency_;
         SDL_PauseAudioDevice(id_, 0);
     }
     ~SdlDevice() override {
@@ -104,6 +105,7 @@ class SoundQueue::SilentDevice : public Device {
         const int frames = std::max(queue.rate_ / kBlocksPerSecond, 1);
         const int64_t block = queue.duration(frames);
         queue.latency_ = block;  // as if one waited in a device: the thread may wake up late
+        queue.nextHeard_ = now() + block;
         thread_ = std::jthread([&queue, frames, block](std::stop_token stop) {
             std::vector<int16_t> nobody(size_t(frames) * queue.channels_);
             std::mutex mutex;
@@ -175,8 +177,10 @@ int SoundQueue::write(const int16_t* samples, int frames) {
 }
 
 double SoundQueue::delay() const {
-    const int64_t ahead = epoch_ + duration(written_) - now();
-    return double(std::max(ahead, duration(queued()))) / kSecond;
+    const int64_t time = now(), ahead = epoch_ + duration(written_) - time;
+    // After a start, a reset or a pause, what is queued has to wait for the device's next request.
+    const int64_t lead = paused_ ? 0 : std::max<int64_t>(nextHeard_ - time, 0), waiting = queued();
+    return double(std::max(ahead, waiting ? lead + duration(waiting) : 0)) / kSecond;
 }
 
 void SoundQueue::pause() {
@@ -214,6 +218,7 @@ void SoundQueue::play(int16_t* out, int frames) {
     std::copy_n(samples_.data(), (count - first) * channels_, out + first * channels_);
     std::fill(out + count * channels_, out + frames * channels_, int16_t(0));
     read_.store(read + count, std::memory_order_release);
+    nextHeard_ = heard + duration(frames);  // after that, or delay() might count these frames twice
     if (count) {
         epoch_ = heard - duration(read);
         if (dropped_ != dropped) epoch_ = kNever;  // a reset came meanwhile and must have the last word

@@ -58,6 +58,7 @@ class SoundQueue {
     // When frame 0 would have been heard, had everything been played since without a gap. It only moves when there is
     // one, so the delay can be told at any moment without asking the device. Nanoseconds.
     std::atomic<int64_t> epoch_;
+    std::atomic<int64_t> nextHeard_ = 0;  // when the first frame of the device's next request will be heard
     std::atomic<bool> silent_ = true;
 
     // The device thread's.
