@@ -8,6 +8,7 @@
 #include "app/convert/remuxer.h"
 
 extern "C" {
+#include <libavutil/log.h>
 #include <libavutil/parseutils.h>
 }
 
@@ -34,7 +35,12 @@ std::optional<RemuxOrder> parse(const std::vector<std::string>& arguments) {
         else if (!option.ends_with("codec") || value != "copy")
             return {};
     }
-    if (next + 1 != arguments.size() || order.source.empty()) return {};
+    if (const bool hasOutput = next + 1 == arguments.size(); !hasOutput || order.source.empty()) {
+        av_log(
+            nullptr, AV_LOG_FATAL,
+            hasOutput ? "At least one input file must be specified\n" : "At least one output file must be specified\n");
+        return {};
+    }
     order.destination = arguments[next];
     return order;
 }

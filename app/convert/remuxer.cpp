@@ -22,6 +22,11 @@ void closeOutput(AVFormatContext** output) {
     avformat_free_context(*output);
 }
 
+std::string errorText(int error) {
+    char text[AV_ERROR_MAX_STRING_SIZE];
+    return av_make_error_string(text, sizeof text, error);
+}
+
 // One stream on its way through.
 struct Copy {
     AVStream *from = nullptr, *to = nullptr;
@@ -45,8 +50,12 @@ class Remuxer {
         if (!packet_ || !openInput()) return ConvertErrno::notWritten;
         if (const ConvertErrno refusal = chooseStreams(); refusal != ConvertErrno::none) return refusal;
         if (!openOutput(path)) return ConvertErrno::notWritten;
-        if (avformat_write_header(output_.get(), nullptr) < 0)
+        if (const int error = avformat_write_header(output_.get(), nullptr); error < 0) {
+            av_log(nullptr, AV_LOG_ERROR,
+                   "Could not write header for output file #0 (incorrect codec parameters ?): %s\n",
+                   errorText(error).c_str());
             return output_->pb->error < 0 ? ConvertErrno::notWritten : ConvertErrno::headerRefused;
+        }
         if (order_.start > 0) seekToStart();
         if (!copyPackets() || run_.press_key_q || av_write_trailer(output_.get()) < 0) return ConvertErrno::notWritten;
         report();
@@ -121,8 +130,10 @@ class Remuxer {
 
     void seekBefore(int64_t time) {
         const Copy& video = copies_.front();
-        if (av_seek_frame(input_.get(), video.from->index, video.stamp(time), AVSEEK_FLAG_BACKWARD) < 0)
-            av_seek_frame(input_.get(), video.from->index, video.stamp(time), 0);
+        if (av_seek_frame(input_.get(), video.from->index, video.stamp(time), AVSEEK_FLAG_BACKWARD) < 0 &&
+            av_seek_frame(input_.get(), video.from->index, video.stamp(time), 0) < 0)
+            av_log(nullptr, AV_LOG_WARNING, "%s: could not seek to position %0.3f\n", order_.source.c_str(),
+                   double(time) / second);
     }
 
     // Always backwards: containers without an index land anywhere, and forwards could be behind the key frame wanted.
@@ -162,6 +173,8 @@ class Remuxer {
             reported = now;
             report();
         }
+        if (std::ranges::all_of(copies_, &Copy::hasStopped))
+            av_log(nullptr, AV_LOG_VERBOSE, "No more output streams to write to, finishing.\n");
         run_.times.first_frame_pts = cutter_.first_frame_pts.value_or(0);
         if (copies_.front().hasStopped) {
             run_.times.next_convert_video_duration_time = *cutter_.cut;
@@ -215,7 +228,9 @@ class Remuxer {
         copy.lastWritten = packet.dts;
         packet.stream_index = copy.to->index;
         written_ = time;
-        return av_interleaved_write_frame(output_.get(), &packet) >= 0;
+        const int error = av_interleaved_write_frame(output_.get(), &packet);
+        if (error < 0) av_log(nullptr, AV_LOG_ERROR, "av_interleaved_write_frame(): %s\n", errorText(error).c_str());
+        return error >= 0;
     }
 
     void report() {

@@ -3,8 +3,11 @@
 #include <QCoreApplication>
 
 #include "app/data/settings_store.h"
+#include "app/playback/cast/cast_log.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
+
+Q_LOGGING_CATEGORY(castLog, "vesmira.cast", QtInfoMsg)
 
 namespace {
 
@@ -24,7 +27,10 @@ ChromecastDeviceController& ChromecastDeviceController::shared() {
 }
 
 ChromecastDeviceController::ChromecastDeviceController() : QObject(qApp) {
-    connect(&deviceManager_, &CastDeviceManager::applicationConnected, this, &ChromecastDeviceController::changed);
+    connect(&deviceManager_, &CastDeviceManager::applicationConnected, this, [this] {
+        qCDebug(castLog, "connected!!");
+        emit changed();
+    });
     connect(&deviceManager_, &CastDeviceManager::disconnected, this, [this](Failure failure) {
         if (failure != Failure::none) showError(descriptionOf(failure).arg(friendlyName(*selectedDevice_)));
         deviceDisconnected(failure == Failure::none);
@@ -42,7 +48,18 @@ void ChromecastDeviceController::showError(const QString& description) {
 
 void ChromecastDeviceController::performScan(bool scans) {
     deviceScanner_ = scans ? std::make_unique<ServiceBrowser>("_googlecast._tcp") : nullptr;
-    if (scans) connect(deviceScanner_.get(), &ServiceBrowser::changed, this, &ChromecastDeviceController::changed);
+    if (scans)
+        connect(deviceScanner_.get(), &ServiceBrowser::changed, this, &ChromecastDeviceController::devicesChanged);
+    devicesChanged();
+}
+
+void ChromecastDeviceController::devicesChanged() {
+    QStringList names;
+    for (const Device& device : devices()) names << friendlyName(device);
+    for (const QString& name : names)
+        if (!deviceNames_.removeOne(name)) qCDebug(castLog, "device found!! %s", qUtf8Printable(name));
+    if (!deviceNames_.isEmpty()) qCDebug(castLog, "device not found.");
+    deviceNames_ = names;
     emit changed();
 }
 
@@ -53,9 +70,8 @@ QList<ChromecastDeviceController::Device> ChromecastDeviceController::devices() 
 void ChromecastDeviceController::chooseDevice(QWidget* sender) {
     if (selectedDevice_) return offerDisconnecting(sender);
     const QList<Device> offered = devices();  // others may come and go while the sheet shows
-    QStringList names;
-    for (const Device& device : offered) names << friendlyName(device);
-    auto* sheet = new ActionSheet(localized("Connect to Device"), names << localized("Cancel"), int(offered.size()));
+    auto* sheet = new ActionSheet(localized("Connect to Device"), deviceNames_ + QStringList{localized("Cancel")},
+                                  int(offered.size()));
     connect(sheet, &ActionSheet::chosen, this, [this, offered](int button) {
         if (button >= 0 && button < offered.size()) connectToDevice(offered[button]);
     });

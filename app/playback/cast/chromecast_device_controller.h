@@ -36,10 +36,12 @@ class ChromecastDeviceController : public QObject {
 
   private:
     ChromecastDeviceController();
+    void devicesChanged();
     void offerDisconnecting(QWidget* sender);
     void deviceDisconnected(bool byReceiver);
 
     std::unique_ptr<ServiceBrowser> deviceScanner_;
+    QStringList deviceNames_;  // of devices()
     CastDeviceManager deviceManager_;
     std::optional<Device> selectedDevice_;
 };

@@ -1,6 +1,9 @@
 #include "app/playback/ways/cast_playback.h"
 
+#include <QSysInfo>
+
 #include "app/data/kavendor_utility.h"
+#include "app/playback/cast/cast_log.h"
 #include "app/playback/cast/chromecast_device_controller.h"
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
@@ -42,17 +45,26 @@ void CastPlayback::open(const PlayItem& item, double position, const Adjustments
     isOpen_ = true;
     paused_ = adjustments.paused;
     const QString type = item.url.endsWith(".mp4", Qt::CaseInsensitive) ? "video/mp4" : "video/webm";
-    const QUrl url = Paths::isLocal(item.url) ? serve(type) : QUrl(item.url).adjusted(QUrl::RemoveUserInfo);
+    const bool local = Paths::isLocal(item.url);
+    if (!local) qCDebug(castLog, "http stream url cast.");
+    const QUrl url = local ? startup_httpserver_for_chromecast(type) : QUrl(item.url).adjusted(QUrl::RemoveUserInfo);
     if (url.isEmpty()) return delayed_.after(0, "failed", [this] { mediaEnded(CastMediaChannel::End::failed); });
+    const QUrl logged = url.adjusted(QUrl::RemoveQuery);  // which may hold a token
+    qCDebug(castLog, "[start_time:%f] [url_str:%s] [url:%s].", position, logged.toEncoded().constData(),
+            qUtf8Printable(logged.toString()));
     channel_.load({.url = url, .mimeType = type, .startTime = position, .autoPlay = !paused_});
 }
 
-QUrl CastPlayback::serve(const QString& mimeType) {
+QUrl CastPlayback::startup_httpserver_for_chromecast(const QString& mimeType) {
     for (const quint16 port : {usualPort, quint16(0)}) {  // the Wi-Fi transfer may have the usual one
         httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), port);
         if (httpServer_->port() == 0) continue;
         awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
-        return httpServer_->url(controller().deviceManager().ownAddress());
+        const QHostAddress address = controller().deviceManager().ownAddress();
+        qCDebug(castLog, "http server start.");
+        qCDebug(castLog, "[local_ip:%s] [host_name:%s] [port:%d].", qPrintable(address.toString()),
+                qUtf8Printable(QSysInfo::machineHostName()), httpServer_->port());
+        return httpServer_->url(address);
     }
     return {};
 }

@@ -18,6 +18,7 @@
 #include "engine/base/player_bridge.h"
 #include "platform/foundation/property_list.h"
 #include "platform/net/file_server.h"
+#include "platform/ui/label.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/touch.h"
 
@@ -173,6 +174,37 @@ TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
     touch::button(list->view()->window(), "OK")->click();
     ASSERT_TRUE(playsBy(Way::system));
     EXPECT_EQ(session().title(), "plain_sound.mov");
+}
+
+TEST_F(WaysTest, TheLibrarySaysWhyItDoesNotConvert) {
+    ViewController* list = RunningApp::delegate->rootController();
+    QWidget* window = list->view()->window();
+    const auto says = [window](const char* text) {
+        return std::ranges::any_of(window->findChildren<Label*>(),
+                                   [text](Label* label) { return label->isVisible() && label->text() == text; });
+    };
+    film("convert/tracks.mp4", "twice.mov");
+    const std::tuple<QString, bool, const char*> cases[] = {
+        {film("containers/film.avi", "mpeg4.avi"), true, "Only support H.264 video"},
+        {film("convert/silent.mkv"), false, "No audio found"},
+        {film("convert/film.mkv", "twice.mkv"), false, "exists."},
+    };
+    const auto files = [] {
+        return QDir(inLibrary({})).entryList({"*.mp4", "*.mov", "*.part", ".Temp*"}, QDir::AllEntries | QDir::Hidden);
+    };
+    const QStringList before = files();
+    LibraryConverter converter(list);
+    for (const auto& [path, hybrid, message] : cases) {
+        SettingsStore::setOn("HybridDecoding", hybrid);
+        converter.offer(path);
+        if (!hybrid) touch::button(window, "OK")->click();
+        ASSERT_TRUE(eventually([&, message = message] { return says(message) && !touch::button(window, "Cancel"); }))
+            << message;
+        touch::button(window, "OK")->click();
+        ASSERT_TRUE(eventually([&] { return !touch::button(window, "OK"); }));
+        EXPECT_EQ(files(), before);
+    }
+    SettingsStore::setOn("HybridDecoding", true);
 }
 
 TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
