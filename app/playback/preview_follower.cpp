@@ -8,9 +8,7 @@
 #include "app/data/settings_store.h"
 #include "app/playback/play_session.h"
 #include "app/playback/ways/play_item.h"
-#include "platform/foundation/localization.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/alert.h"
 
 namespace {
 
@@ -31,7 +29,6 @@ PreviewFollower::PreviewFollower(PlaySession& session) : QObject(&session), sess
 
 void PreviewFollower::itemLoaded() {
     if (!session_.isPreviewMode() || std::exchange(converted_, session_.url()) == session_.url()) return;
-    showNotice(localized("Hardware decoding for whole movie is in background."), "hardware");
     BackgroundConversion::shared().convertFullMovie(session_.item().originalConvertPath, session_.url());
 }
 

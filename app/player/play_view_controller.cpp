@@ -105,6 +105,9 @@ void PlayViewController::viewDidLoad() {
     seekTimeLabel_ = new FilmCaption(TextStyle::Title, view());
     seekTimeLabel_->setTabular(true);
     convertInfoLabel_ = new FilmCaption(TextStyle::Detail, view());
+    statusInfoLabel_ = new FilmCaption(TextStyle::Row, view());
+    statusInfoLabel_->setLines(0);
+    connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this, &PlayViewController::showInfoLabel);
     connect(&BackgroundConversion::shared(), &BackgroundConversion::changed, this,
             &PlayViewController::updateConvertInfo);
     controls_ = new PlayerControls(SettingsStore::isOn("SimpleUI"), view());
@@ -140,10 +143,8 @@ void PlayViewController::connectSession() {
         openingEnds();
         statusLabel_->setText(localized("Can't play this file"));
     });
-    on(&PlaySession::skipped, [this](const QString& title, const QString& reason) {
-        const int covered = isVisible() ? view()->height() - controls_->freeArea().bottom() : 0;
-        showNotice(title + '\n' + reason, "close", nullptr, covered);
-    });
+    on(&PlaySession::skipped,
+       [this](const QString& title, const QString& reason) { notify(title + '\n' + reason, "close"); });
     on(&PlaySession::gaveUp, [](const QString& title, const QString& reason) {
         (new Alert(localized("Can't play this file"), title + '\n' + reason, {localized("OK")}))->show();
     });
@@ -191,6 +192,7 @@ void PlayViewController::viewDidLayout() {
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
     statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
     convertInfoLabel_->setGeometry(area.width() - 128, 80, 112, FilmCaption::usualHeight);
+    statusInfoLabel_->setGeometry(measure::margin, 128, area.width() - 2 * measure::margin, 60);
     placePanels();
     placePicture();
     if (popController_ && popController_->isVisible() && popButton_) presentPopover();

@@ -121,6 +121,7 @@ class PlayViewController : public ViewController {
     QString panelText(NudgePanel panel) const;
     InfoState infoState();
     void skip(double seconds);
+    void notify(const QString& text, const Icon& icon);  // clear of the controls
     void flash(const QString& text);
     void changeVolume(double step);
     void escape();
@@ -130,6 +131,7 @@ class PlayViewController : public ViewController {
     void showGrid(const QImage& sharedImage);
     void hardwareSwitch();
     void rePlay();
+    void showInfoLabel();
     void updateConvertInfo();
 
     // Gestures and subtitles
@@ -172,7 +174,7 @@ class PlayViewController : public ViewController {
     ActivityIndicator* spinner_ = nullptr;
     Label* statusLabel_ = nullptr;
     Label* seekTimeLabel_ = nullptr;
-    Label* convertInfoLabel_ = nullptr;  // over a preview
+    Label *convertInfoLabel_ = nullptr, *statusInfoLabel_ = nullptr;  // over a preview
     View* gesturePauseView_ = nullptr;
     PlayerControls* controls_ = nullptr;
     StepPanel* panels_[3] = {};

@@ -146,6 +146,10 @@ void PlayViewController::hideControlsAfter(int milliseconds) {
     });
 }
 
+void PlayViewController::notify(const QString& text, const Icon& icon) {
+    showNotice(text, icon, nullptr, isVisible() ? view()->height() - controls_->freeArea().bottom() : 0);
+}
+
 void PlayViewController::lockScreen() {
     bool& locked = VesmiraAppDelegate::sharedAppDelegate()->locked;
     if (!setRotationLocked(!locked)) return;
@@ -166,9 +170,14 @@ void PlayViewController::hardwareSwitch() {
 void PlayViewController::rePlay() {
     const bool toEngine = session_.decoderSwitch() == PlaySession::DecoderSwitch::toEngine;
     if (toEngine && BackgroundConversion::shared().is_fullmovie_converting())
-        return showNotice(localized("Can't software decoding while converting"), "close");
-    showNotice(localized(toEngine ? "Software Decoding" : "Hardware Decoding"), "hardware");
+        return notify(localized("Can't software decoding while converting"), "close");
+    notify(localized(toEngine ? "Software Decoding" : "Hardware Decoding"), "hardware");
     session_.rePlay();
+}
+
+void PlayViewController::showInfoLabel() {
+    statusInfoLabel_->setText(localized("Hardware decoding for whole movie is in background."));
+    delayed_.after(8000, "removeInfoLabel", [this] { statusInfoLabel_->setText({}); });
 }
 
 void PlayViewController::updateConvertInfo() {

@@ -406,7 +406,7 @@ class NoticeCard : public View {
         icon_->setVisible(!icon.isNull());
         label_->setFont(themeFont(15, QFont::Medium));
         label_->setText(text);
-        if (text.contains('\n')) label_->setLines(0);
+        label_->setLines(0);
         setAccessibleName(text);
     }
     QSize sizeHint() const override { return {label_->sizeHint().width() + besideText(), 48}; }
