@@ -13,6 +13,7 @@
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/drawn_subtitles.h"
 #include "engine/subtitles/markup.h"
+#include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/plain_subtitles.h"
 #include "engine/subtitles/track.h"
@@ -70,6 +71,7 @@ void take_packet(const sh_sub_t& stream, const uint8_t* data, int length, double
     const std::string_view packet(reinterpret_cast<const char*>(data), size_t(length));
     const int64_t without_end = ass_enabled ? subtitle_track::without_end : without_end_on_display;
     const int64_t duration = endpts == MP_NOPTS_VALUE ? without_end : milliseconds(endpts - pts);
+    sub_utf8 = 1;  // as containers have it, whatever was asked for files
     if (stream.type == 'a') return stream.track->add_packet(packet, milliseconds(pts), duration);
     const std::string text = text_of(stream, packet);
     if (text.empty()) return;
