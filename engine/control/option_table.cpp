@@ -167,6 +167,7 @@ const m_option_t engine_options[] = {
     group("mf", mf_conf),
     group("rawaudio", demux_rawaudio_opts),
     group("rawvideo", demux_rawvideo_opts),
+    group("vivo", vivoopts_conf),
     value("audiofile", audio_stream, m_type_string),
     range("audiofile-cache", audio_stream_cache, m_type_int, 50, 65536),
     value("subfile", sub_stream, m_type_string),

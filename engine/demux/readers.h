@@ -37,6 +37,13 @@ extern const demuxer_desc_t demuxer_desc_smjpeg;
 extern const demuxer_desc_t demuxer_desc_fli;
 extern const demuxer_desc_t demuxer_desc_film;
 extern const demuxer_desc_t demuxer_desc_roq;
+extern const demuxer_desc_t demuxer_desc_ogg;
+extern const demuxer_desc_t demuxer_desc_nsv;
+extern const demuxer_desc_t demuxer_desc_vqf;
+extern const demuxer_desc_t demuxer_desc_vivo;
+extern const demuxer_desc_t demuxer_desc_pva;
+extern const demuxer_desc_t demuxer_desc_lmlm4;
+extern const m_option_t vivoopts_conf[];
 
 // FFmpeg
 extern const demuxer_desc_t demuxer_desc_lavf;

@@ -30,7 +30,7 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     &demuxer_desc_asf,
 
-    // nsv
+    &demuxer_desc_nsv,
 
     &demuxer_desc_real,
 
@@ -40,11 +40,11 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     &demuxer_desc_realaudio,
 
-    // vqf
+    &demuxer_desc_vqf,
 
     &demuxer_desc_mov,
 
-    // vivo
+    &demuxer_desc_vivo,
 
     &demuxer_desc_fli,
 
@@ -52,13 +52,13 @@ const demuxer_desc_t* const demuxer_list[] = {
 
     &demuxer_desc_roq,
 
-    // ogg
+    &demuxer_desc_ogg,
 
-    // pva
+    &demuxer_desc_pva,
 
     &demuxer_desc_mpeg_ts,
 
-    // lmlm4
+    &demuxer_desc_lmlm4,
 
     &demuxer_desc_mpeg_ps,
 

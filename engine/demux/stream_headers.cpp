@@ -8,6 +8,7 @@ extern "C" {
 
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/stheader.h"
 
@@ -63,7 +64,7 @@ int track_by_lang(const Table& headers, const std::string& langs, Id id) {
         begin = end + 1;
         if (lang.empty()) continue;
         for (auto* sh : headers)
-            if (sh && sh->lang.starts_with(lang)) return sh->*id;
+            if (sh && starts_ignoring_case(sh->lang, lang)) return sh->*id;
     }
     return -1;
 }

@@ -42,23 +42,33 @@ void add_separated(mf_t& mf, const std::string& text) {
     }
 }
 
-// A name with one number in it, "%d" or "%03d". The pattern comes from outside, so printf never sees it.
+// A name with one number in it, "%d" or "%03d"; "%%" is the sign itself. The pattern comes from outside, so printf
+// never sees it.
 struct numbered_name {
     std::string before, after;
-    size_t digits = 0;
+    size_t width = 0;
+    char padding = ' ';
 
     static std::optional<numbered_name> parse(const std::string& text) {
-        const size_t percent = text.find('%');
-        const size_t letter = text.find_first_not_of("0123456789", percent + 1);
-        if (percent == text.npos || letter == text.npos || letter - percent > 3 || !strchr("diu", text[letter]))
-            return {};
-        numbered_name name{text.substr(0, percent), text.substr(letter + 1)};
-        if (letter > percent + 1) name.digits = size_t(std::stoi(text.substr(percent + 1)));
-        return name;
+        numbered_name name;
+        bool has_number = false;
+        for (size_t at = 0; at < text.size(); at++) {
+            if (text[at] != '%' || text[++at] == '%') {
+                (has_number ? name.after : name.before) += text[at];
+                continue;
+            }
+            const size_t letter = text.find_first_not_of("0123456789", at);
+            if (has_number || letter == text.npos || letter - at > 3 || !strchr("diu", text[letter])) return {};
+            has_number = true;
+            if (text[at] == '0') name.padding = '0';
+            if (letter > at) name.width = size_t(std::stoi(text.substr(at)));
+            at = letter;
+        }
+        return has_number ? std::optional(name) : std::nullopt;
     }
     std::string with(int number) const {
         const std::string text = std::to_string(number);
-        return before + std::string(digits > text.size() ? digits - text.size() : 0, '0') + text + after;
+        return before + std::string(width > text.size() ? width - text.size() : 0, padding) + text + after;
     }
 };
 
@@ -101,9 +111,9 @@ std::unique_ptr<mf_t> open_mf(const std::string& text) {
     } else if (text.find(',') != text.npos) {
         mp_msg(MSGT_STREAM, MSGL_INFO, "[mf] filelist: %s\n", text.c_str());
         add_separated(*mf, text);
-    } else if (const auto name = numbered_name::parse(text)) {
+    } else if (text.find('%') != text.npos) {
         mp_msg(MSGT_STREAM, MSGL_INFO, "[mf] search expr: %s\n", text.c_str());
-        add_numbered(*mf, *name);
+        if (const auto name = numbered_name::parse(text)) add_numbered(*mf, *name);
     } else if (!add_matching(*mf, text)) {
         return nullptr;
     }

@@ -49,13 +49,19 @@ int64_t milliseconds(double seconds) {
     return std::abs(seconds) < 1e12 ? int64_t(std::floor(seconds * 1000 + 0.5)) : 0;  // options may say anything
 }
 
+// Old containers, OGM above all, don't say which charset their text is in.
+std::string subcp_recode(std::string_view text) {
+    if (sub_cp.empty() || equals_ignoring_case(sub_cp, "UTF-8") || is_utf8(text)) return to_utf8(text);
+    return to_utf8(convert_text(text, sub_cp, "UTF-8"));
+}
+
 std::string text_of(const sh_sub_t& stream, std::string_view packet) {
     if (stream.type == 'm') {  // its length, the text, and boxes that style it
         if (packet.size() < 2) return {};
         const size_t length = size_t(uint8_t(packet[0]) << 8 | uint8_t(packet[1]));
         packet = packet.substr(2, length);
     }
-    std::string text = to_utf8(trimmed(packet.substr(0, packet.find('\0'))));
+    std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))));
     std::erase(text, '\r');
     return subassconvert_subrip(stream.is_webvtt ? webvtt_to_subrip(text) : text);
 }

@@ -30,7 +30,7 @@ std::vector<probed_track> ffprobe(const std::string& path) {
         } else if (fields.count("index")) {
             probed_track& track = tracks[std::stoi(fields["index"])];
             track.kind = fields["disposition:attached_pic"] == "1" ? "cover" : fields["codec_type"];
-            track.language = fields["tag:language"];
+            track.language = fields["tag:language"] + fields["tag:LANGUAGE"];
         }
     }
     std::vector<probed_track> result;

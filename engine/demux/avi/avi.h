@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "engine/demux/chunks.h"
+#include "engine/demux/ogg/in_avi.h"
 #include "engine/demux/riff.h"
 
 // A place in a track.
@@ -27,8 +28,9 @@ struct avi_track {
     std::optional<sh_video_t> video;  // one of the three once its format is read; none for other kinds
     std::optional<sh_audio_t> audio;
     std::optional<avi_subtitles> subtitles;
-    uint32_t sample_size = 0;  // sound of constant rate, whose units are bytes: so many make a tick
-    uint32_t block_size = 0;   // other sound: a chunk is as many ticks as it has blocks; 0: one
+    std::shared_ptr<ogg_in_avi> ogg;  // sound whose chunks are pieces of an Ogg stream
+    uint32_t sample_size = 0;         // sound of constant rate, whose units are bytes: so many make a tick
+    uint32_t block_size = 0;          // other sound: a chunk is as many ticks as it has blocks; 0: one
 
     std::vector<avi_mark> entries;  // where a decoder can begin
     int64_t indexed_units = 0, indexed_bytes = 0;

@@ -228,6 +228,7 @@ void header_reader::read_format(byte_reader body, avi_track& track) {
             sh.av_codec = mp_tag2codec_id(sh.format, true);
         }
         choose_sound_units(track);
+        track.ogg = init_avi_with_ogg(sh);
     }
 }
 

@@ -37,7 +37,10 @@ bool demux_avi_read_packet(demuxer_t& demuxer, avi_priv_t& priv, avi_track& trac
     if (!packet) return false;
     priv.last_time = packet->pts = track.time_at(units);
     packet->flags = track.audio || row.dwFlags & AVIIF_KEYFRAME ? DP_FLAG_KEY : 0;
-    ds_add_packet(ds, std::move(packet));
+    if (track.ogg)
+        track.ogg->unpack(*packet, ds);
+    else
+        ds_add_packet(ds, std::move(packet));
     return true;
 }
 

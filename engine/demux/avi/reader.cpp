@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr double PREROLL = 0.2;  // seconds: sound decoders need some frames before theirs is right
+constexpr double PREROLL = 0.2;         // seconds: sound decoders need some frames before theirs is right
+constexpr double OGG_PAGE_SECONDS = 1;  // a page that is entered in the middle is lost
 // Tracks that begin further apart are read each by itself. Over a network that costs more than a full queue does.
 constexpr int64_t LOCAL_DISTANCE = 0x100000, REMOTE_DISTANCE = 8 << 20;
 constexpr uint32_t LARGEST_SOUND_CHUNK = 8 << 20;
@@ -29,11 +30,6 @@ int avi_check_file(demuxer_t& demuxer) {
     return form == fourcc("AVI ") || form == fourcc("AVI\x19") || form == fourcc("ON2f") ? DEMUXER_TYPE_AVI : 0;
 }
 
-// Its chunks are pieces of an Ogg file, which needs a reader of its own behind this one.
-bool carries_ogg(const sh_audio_t& sound) {
-    return sound.format == 0x674F || (sound.wf->wFormatTag == 0xFFFE && !sound.av_codec);
-}
-
 // Raw pictures with a palette, or with masks for their colours.
 bool has_rare_pixels(const sh_video_t& picture) {
     constexpr uint32_t BI_BITFIELDS = 3;
@@ -45,10 +41,7 @@ bool has_rare_pixels(const sh_video_t& picture) {
 
 // Why FFmpeg's reader makes more of this track; null when it doesn't.
 const char* foreign_trait(const avi_track& track) {
-    if (track.audio) {
-        if (carries_ogg(*track.audio)) return "Ogg inside AVI";
-        return track.audio->av_codec ? nullptr : "unknown sound";
-    }
+    if (track.audio) return track.audio->av_codec ? nullptr : "unknown sound";
     if (track.subtitles) return nullptr;
     if (!track.video) {
         const uint32_t type = track.header.fccType;
@@ -152,6 +145,21 @@ bool tracks_begin_apart(const demuxer_t& demuxer, const avi_priv_t& priv) {
     return std::abs(distance) > (is_local_file(demuxer.stream) ? LOCAL_DISTANCE : REMOTE_DISTANCE);
 }
 
+// Ogg may have the headers for its decoder in its first chunks. Without them the sound is switched off.
+void read_ogg_headers(demuxer_t& demuxer, avi_priv_t& priv) {
+    demux_stream_t* ds = demuxer.audio;
+    avi_track* track = ds->id >= 0 ? &priv.tracks[ds->id] : nullptr;
+    if (!track || !track->ogg || track->ogg->has_headers()) return;
+    if (demuxer.seekable) {
+        track->next = {};
+        priv.read_row = 0;
+    }
+    ds_get_next_pts(ds);
+    if (track->ogg->has_headers()) return;
+    mp_msg(MSGT_DEMUXER, MSGL_ERR, "Unable to open the Ogg demuxer.\n");
+    select_slot(ds, -2);
+}
+
 demuxer_t* demux_open_hack_avi(demuxer_t& demuxer) {
     auto& priv = demuxer.priv.make<avi_priv_t>();
     demuxer.seekable = is_seekable_file(demuxer.stream);
@@ -176,12 +184,17 @@ demuxer_t* demux_open_hack_avi(demuxer_t& demuxer) {
             mp_msg(MSGT_DEMUX, MSGL_INFO, "%s NON-INTERLEAVED AVI file format.\n", force_ni ? "Forced" : "Detected");
         read_avi_tracks_apart(demuxer, priv);
     }
+    read_ogg_headers(demuxer, priv);
     return &demuxer;
 }
 
 // Sets the track to its last entry at or before the time, and tells that entry's time.
 double place_track(demuxer_t& demuxer, avi_priv_t& priv, avi_track& track, double time) {
     time += 0.0005;  // it came as a float
+    if (track.ogg) {
+        track.ogg->restart();
+        time -= OGG_PAGE_SECONDS;
+    }
     while (track.indexed_time() <= time && add_avi_row(demuxer, priv)) continue;
     const auto later = std::ranges::partition_point(
         track.entries, [&](const avi_mark& entry) { return track.time_at(entry.units) <= time; });
@@ -228,7 +241,11 @@ void demux_seek_avi(demuxer_t& demuxer, float x, float audio_delay, int flags) {
 
 int switch_track(demuxer_t& demuxer, avi_priv_t& priv, demux_stream_t& ds, int& number) {
     const double now = ds.current ? ds.pts : priv.last_time;
-    if (switch_to_track(&ds, number) && number >= 0 && demuxer.seekable) {
+    if (!switch_to_track(&ds, number)) return DEMUXER_CTRL_OK;
+    if (&ds == demuxer.audio) read_ogg_headers(demuxer, priv);
+    number = ds.id;
+    if (number >= 0 && demuxer.seekable) {
+        ds_free_packs(&ds);
         place_track(demuxer, priv, priv.tracks[number], now - PREROLL);
         resume_at_selected_tracks(demuxer, priv);
     }

@@ -48,6 +48,8 @@ uint32_t raw_video_tag(const AVCodecParameters& par) {
 // What the container calls the codec. Transport streams put their own stream type there, which is no tag.
 uint32_t container_tag(const lavf_priv& priv, const AVCodecParameters& par) {
     if (par.codec_id == AV_CODEC_ID_RAWVIDEO) return raw_video_tag(par);
+    // Some readers call any sound by the tag of plain samples, which would send it to the wrong decoder.
+    if (par.codec_type == AVMEDIA_TYPE_AUDIO && par.codec_tag == 1) return 0;
     return strcmp(priv.avif->name, "mpegts") ? par.codec_tag : 0;
 }
 

@@ -1,7 +1,5 @@
 // FLI and FLC animations: a header, and a chunk for each frame.
-#include <cstring>
-
-#include "engine/demux/chunks.h"
+#include "engine/base/mp_msg.h"
 #include "engine/demux/older/packet_table.h"
 #include "engine/demux/older/simple_tracks.h"
 #include "engine/demux/readers.h"
@@ -9,49 +7,65 @@
 namespace {
 
 constexpr unsigned FLI_MAGIC = 0xAF11, FLC_MAGIC = 0xAF12;
+constexpr unsigned FRAME = 0xF1FA, OTHER_FRAME = 0xF5FA, PREFIX = 0xF100;
 constexpr int HEADER_SIZE = 128, CHUNK_HEAD_SIZE = 6;
+
+class fli_frames_t : public packet_table {
+  public:
+    fli_frames_t(demuxer_t& demuxer, int announced, double fps)
+        : packet_table(demuxer), announced_(announced), fps_(fps) {}
+
+  private:
+    bool list_more() override {
+        byte_reader head = peek(unlisted_, CHUNK_HEAD_SIZE);
+        const int64_t size = head.le32();
+        const unsigned type = head.le16();
+        if (found_ == announced_ || head.failed() || size < CHUNK_HEAD_SIZE) return false;
+        if (type == FRAME || type == OTHER_FRAME) {
+            // Later frames change the picture and its colours bit by bit.
+            add({.pos = unlisted_, .size = size, .pts = found_ / fps_, .is_sound = false, .is_key = !found_}, 1 / fps_);
+            found_++;
+        }
+        unlisted_ += size;
+        return true;
+    }
+
+    const int announced_;
+    const double fps_;
+    int found_ = 0;
+};
 
 int fli_check_file(demuxer_t& demuxer) {
     stream_skip(demuxer.stream, 4);
     const unsigned magic = stream_read_word_le(demuxer.stream);
-    // So weak a mark is no reason to send the file anywhere.
-    return demuxer.forced && (magic == FLI_MAGIC || magic == FLC_MAGIC) ? DEMUXER_TYPE_FLI : 0;
+    if (magic != FLI_MAGIC && magic != FLC_MAGIC) return 0;
+    // Two bytes are a weak mark, and games have variants with other headers and with sound.
+    stream_skip(demuxer.stream, HEADER_SIZE - 2);
+    const unsigned type = stream_read_word_le(demuxer.stream);
+    return demuxer.forced || type == FRAME || type == OTHER_FRAME || type == PREFIX ? DEMUXER_TYPE_FLI : 0;
 }
 
 demuxer_t* demux_open_fli(demuxer_t& demuxer) {
-    stream_t* stream = demuxer.stream;
-    stream_seek(stream, 0);
-    const auto bytes = read_block(stream, HEADER_SIZE);
+    stream_seek(demuxer.stream, 0);
+    const auto bytes = read_block(demuxer.stream, HEADER_SIZE);
     if (!bytes) return nullptr;
     byte_reader header(*bytes);
     demuxer.movi_start = HEADER_SIZE;
     demuxer.movi_end = header.le32();
-    const unsigned magic = header.le16(), frames = header.le16();
-    const int width = header.le16(), height = header.le16();
-    if (magic != FLI_MAGIC && magic != FLC_MAGIC) return nullptr;
+    const unsigned magic = header.le16();
+    const int frames = header.le16(), width = header.le16(), height = header.le16();
     header.skip(4);
-    const int milliseconds = std::max<int>(header.le16(), 1) * (magic == FLI_MAGIC ? 14 : 1);
-    const double fps = milliseconds > 1000 ? 1000.0 / milliseconds : 1000 / milliseconds;
-
-    sh_video_t& sh = add_only_video(demuxer, fourcc("flic"), width, height, fps);
-    sh.bih.make(HEADER_SIZE).biSize = sizeof(BITMAPINFOHEADER) + HEADER_SIZE;
-    sh.bih->biWidth = width;
-    sh.bih->biHeight = height;
-    memcpy(sh.bih.extra(), bytes->data(), HEADER_SIZE);
-
-    auto& rows = demuxer.priv.make<packet_table>().rows;
-    while (rows.size() < frames) {
-        const int64_t pos = stream_tell(stream), size = stream_read_dword_le(stream);
-        const unsigned type = stream_read_word_le(stream);
-        if (stream_eof(stream) || size < CHUNK_HEAD_SIZE) break;
-        // Only the first frame is sure to stand alone.
-        if (type == 0xF1FA || type == 0xF5FA)
-            rows.push_back({pos, size, double(rows.size()) / fps, false, rows.empty()});
-        if (!stream_skip(stream, size - CHUNK_HEAD_SIZE)) break;
+    const int speed = header.le16();
+    if (magic != FLI_MAGIC && magic != FLC_MAGIC) {
+        mp_msg(MSGT_DEMUX, MSGL_ERR, "Bad/unknown magic number (%04x)\n", magic);
+        return nullptr;
     }
-    stream_reset(stream);
-    demuxer.duration = double(rows.size()) / fps;
-    return &demuxer;
+    if ((!frames || !width || !height || !speed) && demux_decline(demuxer, "a header with gaps")) return nullptr;
+    const int milliseconds = std::max(speed, 1) * (magic == FLI_MAGIC ? 14 : 1);
+    const double fps = milliseconds > 1000 ? 1000.0 / milliseconds : 1000 / milliseconds;
+    add_bitmap_header(add_only_video(demuxer, fourcc("flic"), width, height, fps), 0, 0, *bytes);
+    demuxer.duration = frames / fps;
+    return packet_table::start(std::make_unique<fli_frames_t>(demuxer, frames, fps));
 }
 
 }  // namespace

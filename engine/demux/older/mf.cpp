@@ -26,15 +26,27 @@ constexpr struct {
     {"im8", "sun "},  {"im24", "sun "}, {"sunras", "sun "},
 };
 
+std::string type_by_name(const std::string& name) {
+    const size_t dot = name.rfind('.');
+    const std::string type = dot == name.npos ? "" : name.substr(dot + 1);
+    if (type.empty())
+        mp_msg(MSGT_DEMUX, MSGL_INFO, "[demux_mf] file type was not set! (try -mf type=xxx)\n");
+    else
+        mp_msg(MSGT_DEMUX, MSGL_INFO, "[demux_mf] file type was not set! trying 'type=%s'...\n", type.c_str());
+    return type;
+}
+
 demuxer_t* demux_open_mf(demuxer_t& demuxer) {
     const std::string url = demuxer.stream->url;
     const std::shared_ptr<mf_t> mf = url.starts_with("mf://") ? open_mf(url.substr(5)) : nullptr;
     if (!mf || mf->names.empty()) return nullptr;
-    const std::string& first = mf->names.front();
-    const std::string type = mf_type.empty() ? first.substr(first.rfind('.') + 1) : mf_type;
+    const std::string type = mf_type.empty() ? type_by_name(mf->names.front()) : mf_type;
+    if (type.empty()) return nullptr;
     for (const auto& row : type2format) {
         if (strcasecmp(row.extension, type.c_str())) continue;
-        const sh_video_t& sh = add_only_video(demuxer, fourcc(row.format), mf_w, mf_h, mf_fps);
+        sh_video_t& sh = add_only_video(demuxer, fourcc(row.format), mf_w, mf_h, mf_fps);
+        add_bitmap_header(sh, 1, 24);
+        demuxer.start_time = 0;
         demuxer.filepos = demuxer.movi_start = 0;
         demuxer.movi_end = int64_t(mf->names.size()) - 1;
         demuxer.duration = double(mf->names.size()) / sh.fps;
@@ -69,6 +81,13 @@ void demux_seek_mf(demuxer_t& demuxer, float x, float, int flags) {
     demuxer.filepos = mf.curr_frame = int(std::clamp(frame, 0.0, double(demuxer.movi_end)));
 }
 
+int demux_control_mf(demuxer_t& demuxer, int command, void* argument) {
+    if (command != DEMUXER_CTRL_GET_PERCENT_POS) return control_timed_packets(demuxer, command, argument);
+    if (!demuxer.movi_end) return DEMUXER_CTRL_DONTKNOW;
+    *static_cast<int*>(argument) = int(int64_t(demuxer.priv.get<mf_t>().curr_frame) * 100 / demuxer.movi_end);
+    return DEMUXER_CTRL_OK;
+}
+
 }  // namespace
 
 const demuxer_desc_t demuxer_desc_mf = {
@@ -82,5 +101,5 @@ const demuxer_desc_t demuxer_desc_mf = {
     .fill_buffer = demux_mf_fill_buffer,
     .open = demux_open_mf,
     .seek = demux_seek_mf,
-    .control = control_timed_packets,
+    .control = demux_control_mf,
 };

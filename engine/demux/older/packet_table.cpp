@@ -1,32 +1,146 @@
 #include "engine/demux/older/packet_table.h"
 
-#include "engine/demux/chunks.h"
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/abort_flag.h"
 #include "engine/demux/seek_points.h"
 
-int packet_table_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
-    auto& table = demuxer.priv.get<packet_table>();
-    if (table.next >= table.rows.size()) return 0;
-    const packet_table::row& row = table.rows[table.next++];
-    demux_stream_t* ds = row.is_sound ? demuxer.audio : demuxer.video;
-    if (!ds->sh || !row.size) return 1;
-    if (!stream_seek(demuxer.stream, row.pos) || !stream_holds(demuxer.stream, uint64_t(row.size))) return 0;
-    auto packet = new_demux_packet(row.size);
-    if (!packet || stream_read(demuxer.stream, packet->buffer, packet->len) != packet->len) return 0;
-    packet->pts = row.pts;
-    packet->pos = demuxer.filepos = row.pos;
-    packet->flags = row.is_key ? DP_FLAG_KEY : 0;
-    if (table.repack) table.repack(row, *packet);
-    ds_add_packet(ds, std::move(packet));
+namespace {
+
+constexpr int64_t LARGEST_PACKET = 64 << 20, LARGEST_JOINED = 128 << 10, NEAR = 32 << 10;
+constexpr double PREROLL = 0.2;  // seconds: sound decoders need some frames before theirs is right
+
+// So far the file is looked through while it is opened.
+int64_t end_of_first_part(const demuxer_t& demuxer) {
+    return demuxer.movi_start + (is_local_file(demuxer.stream) ? 32 << 20 : 256 << 10);
+}
+
+}  // namespace
+
+void packet_table::add(const row& packet, double seconds) {
+    if (packet.size > 0) rows_.push_back(packet);
+    end_time_ = std::max(end_time_, packet.pts + seconds);
+}
+
+byte_reader packet_table::peek(int64_t position, size_t size) {
+    // What lies between stays in the window, since a pipe can't go back for it.
+    const int64_t ahead = position - window_.tell();
+    if (ahead < 0 || ahead > (is_seekable_file(demuxer_.stream) ? NEAR : LARGEST_PACKET)) window_.seek(position);
+    const auto skipped = size_t(position - window_.tell());
+    const auto bytes = window_.peek(skipped + size);
+    return byte_reader(bytes.size() < skipped ? bytes.last(0)
+                                              : bytes.subspan(skipped, std::min(size, bytes.size() - skipped)));
+}
+
+bool packet_table::list() {
+    if (is_whole_ || !ContinueCacheLoop()) return false;
+    if (list_more()) return true;
+    // A source that has failed may come back.
+    is_whole_ = ContinueCacheLoop() && demuxer_.stream->error.empty();
+    if (is_whole_ && length_is_guessed_) demuxer_.duration = end_time_;
+    return false;
+}
+
+const packet_table::row* packet_table::first_row(bool is_sound) {
+    for (size_t i = 0;; i++) {
+        while (i >= rows_.size())
+            if (unlisted_ > end_of_first_part(demuxer_) || !list()) return nullptr;
+        if (rows_[i].is_sound == is_sound) return &rows_[i];
+    }
+}
+
+void packet_table::find_length() {
+    const int64_t start = demuxer_.movi_start, limit = end_of_first_part(demuxer_);
+    while (unlisted_ < limit && list()) continue;
+    length_is_guessed_ = !is_whole_;
+    demuxer_.duration = end_time_;
+    if (length_is_guessed_ && unlisted_ > start)
+        demuxer_.duration *= double(demuxer_.stream->end_pos - start) / double(unlisted_ - start);
+}
+
+demuxer_t* packet_table::start(std::unique_ptr<packet_table> table) {
+    demuxer_t& demuxer = table->demuxer_;
+    demuxer.start_time = 0;
+    demuxer.seekable = is_seekable_file(demuxer.stream);
+    if (demuxer.seekable && demuxer.duration <= 0) table->find_length();
+    demuxer.priv.adopt(std::shared_ptr(std::move(table)));
+    return &demuxer;
+}
+
+// A picture in pieces waits until the next one begins.
+void packet_table::queue(const row& piece, demux_packet_ptr packet) {
+    demux_stream_t* ds = piece.is_sound ? demuxer_.audio : demuxer_.video;
+    if (piece.continues) {
+        const int before = ds->asf_packet ? ds->asf_packet->len : 0;
+        if (before && before < LARGEST_JOINED && resize_demux_packet(*ds->asf_packet, int64_t(before) + packet->len))
+            std::copy_n(packet->buffer, packet->len, ds->asf_packet->buffer + before);
+        return;
+    }
+    if (ds->asf_packet) ds_add_packet(ds, std::move(ds->asf_packet));
+    if (!piece.is_sound && has_pieces_)
+        ds->asf_packet = std::move(packet);
+    else
+        ds_add_packet(ds, std::move(packet));
+}
+
+int packet_table::fill_buffer() {
+    const auto at_end = [&] {
+        if (!demuxer_.video->asf_packet) return 0;
+        ds_add_packet(demuxer_.video, std::move(demuxer_.video->asf_packet));
+        return 1;
+    };
+    if (!demuxer_.seekable && next_ == rows_.size()) {  // a broadcast would make the list grow for ever
+        rows_.clear();
+        next_ = 0;
+    }
+    while (next_ == rows_.size())
+        if (!list()) return at_end();
+    const row piece = rows_[next_];
+    const bool is_wanted =
+        piece.is_sound ? demuxer_.audio->sh && next_ >= first_sound_ : demuxer_.video->sh && next_ >= first_picture_;
+    if (is_wanted || !demuxer_.seekable) window_.seek(piece.pos);
+    if (is_wanted) {
+        const int64_t end = demuxer_.stream->end_pos;
+        if (piece.size > LARGEST_PACKET || (end > 0 && piece.pos + piece.size > end)) return at_end();
+        const auto bytes = peek(piece.pos, size_t(piece.size)).rest();
+        demux_packet_ptr packet =
+            int64_t(bytes.size()) == piece.size ? packet_of(bytes, piece.pts, piece.pos) : nullptr;
+        if (!packet) return at_end();
+        if (piece.is_sound && std::exchange(sound_has_time_, true) && piece.is_rough) packet->pts = MP_NOPTS_VALUE;
+        packet->flags = piece.is_key ? DP_FLAG_KEY : 0;
+        demuxer_.filepos = piece.pos;
+        last_time_ = piece.pts;
+        repack(piece, *packet);
+        queue(piece, std::move(packet));
+    }
+    next_++;
     return 1;
 }
 
+void packet_table::seek(float x, int flags) {
+    double target = seek_target(demuxer_, x, flags, last_time_) + 0.0005;  // it came as a float
+    while ((rows_.empty() || rows_.back().pts <= target + 1) && list()) continue;
+    const auto last_key = [&](bool is_sound, double time) {
+        for (size_t i = rows_.size(); i--;)
+            if (rows_[i].is_sound == is_sound && rows_[i].is_key && rows_[i].pts <= time) return i;
+        return size_t(0);
+    };
+    first_picture_ = last_key(false, target);
+    if (demuxer_.video->sh && !rows_.empty()) target = rows_[first_picture_].pts;
+    // Sound may stand far ahead of its pictures in the file.
+    first_sound_ = last_key(true, target - PREROLL);
+    next_ = !demuxer_.video->sh   ? first_sound_
+            : !demuxer_.audio->sh ? first_picture_
+                                  : std::min(first_sound_, first_picture_);
+    sound_has_time_ = false;
+    last_time_ = target;
+}
+
+int packet_table_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
+    return demuxer.priv.get<packet_table>().fill_buffer();
+}
+
 void packet_table_seek(demuxer_t& demuxer, float x, float, int flags) {
-    auto& table = demuxer.priv.get<packet_table>();
-    const double target = seek_target(demuxer, x, flags, table.next ? table.rows[table.next - 1].pts : 0);
-    const bool by_sound = !demuxer.video->sh;
-    table.next = 0;
-    for (size_t i = 0; i < table.rows.size(); i++) {
-        const packet_table::row& row = table.rows[i];
-        if (row.is_sound == by_sound && row.is_key && row.pts > 0 && row.pts <= target) table.next = i;
-    }
+    demuxer.priv.get<packet_table>().seek(x, flags);
 }

@@ -51,6 +51,7 @@ demuxer_t* demux_rawvideo_open(demuxer_t& demuxer) {
         return nullptr;
     }
     add_only_video(demuxer, uint32_t(format), w, h, fps).i_bps = int(std::min<double>(double(size) * fps, INT32_MAX));
+    demuxer.start_time = 0;
     demuxer.duration = double(demuxer.stream->end_pos / size) / fps;
     return &demuxer;
 }
@@ -64,7 +65,8 @@ int demux_rawvideo_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds) {
 void demux_rawvideo_seek(demuxer_t& demuxer, float x, float, int flags) {
     const int64_t size = demuxer.priv.get<int64_t>(), frames = demuxer.stream->end_pos / size;
     const double rate = demuxer.v_streams[0]->fps;
-    const double frame = seek_target(demuxer, x, flags, double(stream_tell(demuxer.stream) / size) / rate) * rate;
+    const double frame =
+        seek_target(demuxer, x, flags, double(stream_tell(demuxer.stream) / size) / rate) * rate + 0.001;
     stream_seek(demuxer.stream, size * int64_t(std::clamp(frame, 0.0, frames > 0 ? double(frames - 1) : 1e9)));
 }
 

@@ -1,30 +1,29 @@
 #include "engine/demux/older/simple_tracks.h"
 
-namespace {
+#include <algorithm>
 
-void bind_track(demux_stream_t* ds, sh_common_t& sh) {
-    if (ds->id < -1) return;
-    ds->id = 0;
-    ds->sh = &sh;
-    sh.ds = ds;
-}
+#include "engine/demux/track_choice.h"
 
-}  // namespace
-
-sh_video_t& add_only_video(demuxer_t& demuxer, uint32_t format, int width, int height, double fps) {
-    sh_video_t& sh = *new_sh_video_vid(&demuxer, 0, 0);
+sh_video_t& add_only_video(demuxer_t& demuxer, uint32_t format, int width, int height, double fps, int id) {
+    sh_video_t& sh = *new_sh_video_vid(&demuxer, id, id);
     sh.format = format;
     sh.disp_w = width;
     sh.disp_h = height;
-    sh.fps = fps > 0 ? float(fps) : 25;
+    sh.fps = fps >= 0.001 && fps <= 1e6 ? float(fps) : 25;
     sh.frametime = 1 / sh.fps;
-    bind_track(demuxer.video, sh);
+    if (demuxer.video->id >= -1) select_slot(demuxer.video, id);
     return sh;
 }
 
-sh_audio_t& add_only_audio(demuxer_t& demuxer, uint32_t format, int rate, int channels, int bits) {
-    sh_audio_t& sh = *new_sh_audio_aid(&demuxer, 0, 0, nullptr);
+sh_audio_t& add_only_audio(demuxer_t& demuxer, uint32_t format, int id) {
+    sh_audio_t& sh = *new_sh_audio_aid(&demuxer, id, id, nullptr);
     sh.format = format;
+    if (demuxer.audio->id >= -1) select_slot(demuxer.audio, id);
+    return sh;
+}
+
+sh_audio_t& add_only_audio(demuxer_t& demuxer, uint32_t format, int rate, int channels, int bits, int id) {
+    sh_audio_t& sh = add_only_audio(demuxer, format, id);
     sh.samplerate = rate;
     sh.channels = channels;
     sh.wf.make() = {.wFormatTag = uint16_t(format),
@@ -34,12 +33,18 @@ sh_audio_t& add_only_audio(demuxer_t& demuxer, uint32_t format, int rate, int ch
                     .nBlockAlign = uint16_t(channels * bits / 8),
                     .wBitsPerSample = uint16_t(bits),
                     .cbSize = 0};
-    bind_track(demuxer.audio, sh);
     return sh;
 }
 
-int accept_when_named(demuxer_t& demuxer) {
-    return demux_decline(demuxer, "FFmpeg knows more variants of this format") ? 0 : demuxer.type;
+void add_bitmap_header(sh_video_t& sh, int planes, int bits, std::span<const uint8_t> extra) {
+    sh.bih.make(extra.size()) = {.biSize = uint32_t(sizeof(BITMAPINFOHEADER) + extra.size()),
+                                 .biWidth = sh.disp_w,
+                                 .biHeight = sh.disp_h,
+                                 .biPlanes = uint16_t(planes),
+                                 .biBitCount = uint16_t(bits),
+                                 .biCompression = sh.format,
+                                 .biSizeImage = uint32_t(uint64_t(sh.disp_w) * sh.disp_h * bits / 8)};
+    std::ranges::copy(extra, sh.bih.extra());
 }
 
 int control_timed_packets(demuxer_t&, int command, void*) {

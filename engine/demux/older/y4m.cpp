@@ -1,105 +1,109 @@
 // YUV4MPEG2, and its older form with a header of fixed places: lines of text between plain 4:2:0 pictures.
 #include <algorithm>
-#include <sstream>
+#include <utility>
 
+#include "engine/base/abort_flag.h"
+#include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/chunks.h"
+#include "engine/demux/byte_window.h"
 #include "engine/demux/older/simple_tracks.h"
+#include "engine/demux/older/y4m_headers.h"
 #include "engine/demux/readers.h"
 #include "engine/demux/seek_points.h"
 
 namespace {
 
-struct y4m_priv_t {
-    int width = 0, height = 0;
-    double fps = 15, pixel_aspect = 0;
-    bool old_form = false;
-    int64_t frame = 0;
+constexpr int PLAIN_FRAME_HEADER_SIZE = 6;
 
-    int64_t picture_size() const { return int64_t(width) * height + 2 * int64_t((width + 1) / 2) * ((height + 1) / 2); }
+struct y4m_priv_t {
+    y4m_stream_info_t info;
+    double fps = 0;   // of the stream that is being read: several may have been joined
+    double time = 0;  // of the next picture
 };
 
-std::string read_line(stream_t* stream) {  // empty when it doesn't end
-    std::string line;
-    for (int letter; line.size() < 256 && (letter = stream_read_char(stream)) >= 0; line += char(letter))
-        if (letter == '\n') return line;
-    return {};
-}
-
-double ratio(const std::string& text, double unknown) {
-    std::istringstream in(text);
-    int above = 0, below = 0;
-    char colon;
-    in >> above >> colon >> below;
-    return above > 0 && below > 0 ? double(above) / below : unknown;
-}
-
-bool parse_header(const std::string& line, y4m_priv_t& file) {
-    std::istringstream words(line);
-    std::string word;
-    words >> word;
-    file.old_form = word == "YUV4MPEG";
-    if (file.old_form) {
-        constexpr double rates[] = {25, 23.976, 24, 25, 29.97, 30, 50, 59.94, 60};
-        unsigned code = 0;
-        words >> file.width >> file.height >> code;
-        file.fps = rates[code < std::size(rates) ? code : 0];
-    } else if (word != "YUV4MPEG2") {
-        return false;
+// Leaves the stream at the next picture. False at the end, after a message unless that is a proper one.
+bool find_picture(demuxer_t& demuxer, y4m_priv_t& priv) {
+    y4m_result result;
+    y4m_stream_info_t joined;
+    while ((result = y4m_read_frame_header(demuxer.stream, joined)) == y4m_result::new_stream) {
+        priv.fps = joined.fps;
+        // Raw pictures can't tell their decoder of another size.
+        if (joined.width != priv.info.width || joined.height != priv.info.height) {
+            result = y4m_result::out_of_range;
+            break;
+        }
     }
-    while (words >> word) {
-        const std::string value = word.substr(1);
-        if (word[0] == 'W') std::istringstream(value) >> file.width;
-        if (word[0] == 'H') std::istringstream(value) >> file.height;
-        if (word[0] == 'F') file.fps = ratio(value, 15);
-        if (word[0] == 'A') file.pixel_aspect = ratio(value, 0);
-        if (word[0] == 'C' && value != "420" && value != "420jpeg" && value != "420mpeg2" && value != "420paldv")
-            return false;
-    }
-    return std::min(file.width, file.height) > 0 && std::max(file.width, file.height) <= MAX_PICTURE_SIDE;
+    if (result == y4m_result::ok && !stream_holds(demuxer.stream, uint64_t(priv.info.frame_length())))
+        result = y4m_result::cut_short;
+    if (result != y4m_result::ok && result != y4m_result::end_of_file)
+        mp_msg(MSGT_DEMUX, MSGL_ERR, "error reading frame %s\n", y4m_strerr(result));
+    return result == y4m_result::ok;
 }
 
 int y4m_check_file(demuxer_t& demuxer) {
+    mp_msg(MSGT_DEMUX, MSGL_V, "Checking for YUV4MPEG2\n");
     const int64_t start = stream_tell(demuxer.stream);
     char mark[10] = {};
     stream_read(demuxer.stream, mark, 9);
-    if (std::string_view(mark) != "YUV4MPEG2" && std::string_view(mark) != "YUV4MPEG ") return 0;
+    if (std::string_view(mark) == "YUV4MPEG ")
+        mp_msg(MSGT_DEMUX, MSGL_V, "Found older YUV4MPEG format (used by xawtv)\n");
+    else if (std::string_view(mark) != "YUV4MPEG2")
+        return 0;
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "Success: YUV4MPEG2\n");
     stream_seek(demuxer.stream, start);
-    return mark[8] == '2' ? accept_when_named(demuxer) : DEMUXER_TYPE_Y4M;
+    return DEMUXER_TYPE_Y4M;
 }
 
 demuxer_t* demux_open_y4m(demuxer_t& demuxer) {
-    auto& file = demuxer.priv.make<y4m_priv_t>();
-    if (!parse_header(read_line(demuxer.stream), file)) {
-        mp_msg(MSGT_DEMUXER, MSGL_FATAL, "error parsing YUV4MPEG header: %s\n", "bad stream or frame header");
-        return nullptr;
+    auto& priv = demuxer.priv.make<y4m_priv_t>();
+    y4m_stream_info_t& info = priv.info;
+    if (const y4m_result result = y4m_read_stream_header(demuxer.stream, info); result != y4m_result::ok) {
+        mp_msg(MSGT_DEMUXER, MSGL_FATAL, "error parsing YUV4MPEG header: %s\n", y4m_strerr(result));
+        if (!info.is_playable()) return nullptr;
     }
-    add_only_video(demuxer, fourcc("I420"), file.width, file.height, file.fps).aspect =
-        float(file.pixel_aspect * file.width / file.height);
+    priv.fps = info.fps;
+    sh_video_t& sh = add_only_video(demuxer, fourcc("I420"), info.width, info.height, info.fps);
+    add_bitmap_header(sh, 3, 12);
+    sh.aspect = float(info.sample_aspect * info.width / info.height);
+    if (info.has_full_range) sh.color_range = AVCOL_RANGE_JPEG;
+    mp_msg(MSGT_DEMUX, MSGL_INFO, "YUV4MPEG2 Video stream %d size: display: %dx%d, codec: %ux%u\n", demuxer.video->id,
+           sh.disp_w, sh.disp_h, sh.bih->biWidth, sh.bih->biHeight);
     demuxer.movi_start = stream_tell(demuxer.stream);
-    const int64_t frames = (demuxer.stream->end_pos - demuxer.movi_start) / (file.picture_size() + 6);
-    demuxer.duration = double(std::max<int64_t>(frames, 0)) / file.fps;
-    if (!file.old_form) demuxer.seekable = false;  // the lines between its pictures may have any length
+    const int64_t frames = (demuxer.movi_end - demuxer.movi_start) / (info.frame_length() + PLAIN_FRAME_HEADER_SIZE);
+    demuxer.start_time = 0;
+    demuxer.duration = double(std::max<int64_t>(frames, 0)) / info.fps;
+    demuxer.seekable = is_seekable_file(demuxer.stream);
     return &demuxer;
 }
 
 int demux_y4m_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
-    auto& file = demuxer.priv.get<y4m_priv_t>();
+    auto& priv = demuxer.priv.get<y4m_priv_t>();
     demuxer.filepos = stream_tell(demuxer.stream);
-    const std::string line = read_line(demuxer.stream);
-    if (y4m_priv_t joined; parse_header(line, joined))
-        return joined.width == file.width && joined.height == file.height;
-    if (!line.starts_with("FRAME") || !stream_holds(demuxer.stream, uint64_t(file.picture_size()))) return 0;
-    return ds_read_packet(demuxer.video, demuxer.stream, file.picture_size(), double(file.frame++) / file.fps,
-                          demuxer.filepos, DP_FLAG_KEY);
+    if (!demuxer.video->sh || !find_picture(demuxer, priv)) return 0;
+    const double pts = std::exchange(priv.time, priv.time + 1 / priv.fps);
+    return ds_read_packet(demuxer.video, demuxer.stream, priv.info.frame_length(), pts, demuxer.filepos, DP_FLAG_KEY);
 }
 
+// The lines between the pictures are mostly all alike. Where they aren't, the file is walked through.
 void demux_seek_y4m(demuxer_t& demuxer, float x, float, int flags) {
-    auto& file = demuxer.priv.get<y4m_priv_t>();
-    if (!file.old_form) return;
-    file.frame =
-        int64_t(std::clamp(seek_target(demuxer, x, flags, double(file.frame) / file.fps) * file.fps, 0.0, 1e9));
-    stream_seek(demuxer.stream, demuxer.movi_start + file.frame * (file.picture_size() + 6));
+    auto& priv = demuxer.priv.get<y4m_priv_t>();
+    stream_t* stream = demuxer.stream;
+    priv.fps = priv.info.fps;
+    const double target =
+        std::min(seek_target(demuxer, x, flags, priv.time) + 0.0005, demuxer.duration - 0.5 / priv.fps);
+    const auto frame = int64_t(std::max(target * priv.fps, 0.0));
+    int64_t position = demuxer.movi_start + frame * (priv.info.frame_length() + PLAIN_FRAME_HEADER_SIZE);
+    char line[PLAIN_FRAME_HEADER_SIZE + 1] = {};
+    if (stream_seek(stream, position)) stream_read(stream, line, PLAIN_FRAME_HEADER_SIZE);
+    priv.time = double(frame) / priv.fps;
+    if (std::string_view(line) != "FRAME\n") {
+        stream_seek(stream, position = demuxer.movi_start);
+        for (priv.time = 0; ContinueCacheLoop() && find_picture(demuxer, priv) && priv.time + 1 / priv.fps <= target;) {
+            stream_seek(stream, position = stream_tell(stream) + priv.info.frame_length());
+            priv.time += 1 / priv.fps;
+        }
+    }
+    stream_seek(stream, position);
 }
 
 }  // namespace

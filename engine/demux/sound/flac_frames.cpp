@@ -63,7 +63,11 @@ bool flac_frame::sounds_like(const flac_frame& other) const {
 std::optional<flac_frame> flac_frame_at(byte_window& window, size_t offset) {
     byte_reader all(window.peek(offset + LONGEST_HEADER));
     all.skip(offset);
-    byte_reader bytes(all.rest());
+    return parse_flac_frame(all.rest());
+}
+
+std::optional<flac_frame> parse_flac_frame(std::span<const uint8_t> header) {
+    byte_reader bytes(header);
     const int mark = bytes.be16(), timing = bytes.u8(), layout = bytes.u8();
     const int size_code = timing >> 4, rate_code = timing & 15, channel_code = layout >> 4;
     if ((mark & 0xFFFE) != 0xFFF8 || !size_code || rate_code == 15 || channel_code > 10 || layout & 1) return {};
@@ -75,7 +79,7 @@ std::optional<flac_frame> flac_frame_at(byte_window& window, size_t offset) {
                            .channels = channel_code < 8 ? channel_code + 1 : 2};
     bytes.skip(1);
     if (bytes.failed() || frame.number < 0 || frame.bits < 0) return {};
-    if (!sums_to_zero(AV_CRC_8_ATM, all.rest().first(bytes.position()))) return {};
+    if (!sums_to_zero(AV_CRC_8_ATM, header.first(bytes.position()))) return {};
     return frame;
 }
 

@@ -13,6 +13,7 @@ struct flac_frame {
     int64_t next_number() const { return number + (blocks_vary ? samples : 1); }
 };
 
+std::optional<flac_frame> parse_flac_frame(std::span<const uint8_t> header);
 // Offsets count from the window's position, which stays.
 std::optional<flac_frame> flac_frame_at(byte_window& window, size_t offset);
 

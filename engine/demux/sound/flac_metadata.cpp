@@ -1,16 +1,15 @@
 #include "engine/demux/sound/flac_metadata.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <map>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/text.h"
+#include "engine/demux/vorbis_comments.h"
 
 namespace {
 
 enum block_type { STREAM_INFO = 0, SEEK_TABLE = 3, COMMENTS = 4, CUE_SHEET = 5, PICTURE = 6, LAST = 0x80 };
-constexpr size_t STREAM_INFO_SIZE = 34, SEEK_POINT_SIZE = 18, MOST_COMMENTS = 4096;
+constexpr size_t STREAM_INFO_SIZE = 34, SEEK_POINT_SIZE = 18;
 
 constexpr std::pair<const char*, const char*> renamed_keys[] = {
     {"TRACKNUMBER", "Track"}, {"DISCNUMBER", "Disc"}, {"ALBUMARTIST", "Album_Artist"}, {"DESCRIPTION", "Comment"}};
@@ -34,42 +33,17 @@ void read_seek_table(byte_reader block, flac_metadata& metadata) {
     }
 }
 
-// CHAPTER001=00:01:02.500 and CHAPTER001NAME=...
-bool note_chapter(const std::string& key, const std::string& value, std::map<int, demux_chapter_t>& chapters) {
-    int number = 0, length = 0;
-    if (!starts_ignoring_case(key, "CHAPTER") || sscanf(key.c_str() + 7, "%3d%n", &number, &length) != 1) return false;
-    const std::string rest = key.substr(7 + size_t(length));
-    unsigned hours, minutes, seconds, thousandths;
-    if (equals_ignoring_case(rest, "NAME"))
-        chapters[number].name = value;
-    else if (rest.empty() && sscanf(value.c_str(), "%3u:%2u:%2u.%3u", &hours, &minutes, &seconds, &thousandths) == 4)
-        chapters[number].start = ((hours * 60ull + minutes) * 60 + seconds) * 1000 + thousandths;
-    else
-        return false;
-    return true;
-}
-
 void read_comments(demuxer_t& demuxer, byte_reader block) {
-    std::map<int, demux_chapter_t> chapters;
-    block.skip(block.le32());  // the encoder's name
-    for (size_t count = std::min(block.capped_count(block.le32(), 4), MOST_COMMENTS); count; count--) {
-        const std::string comment = block.text(block.le32());
-        const size_t sign = comment.find('=');
-        if (!sign || sign == comment.npos || sign + 1 == comment.size()) continue;
-        std::string key = comment.substr(0, sign);
-        const std::string value = comment.substr(sign + 1);
-        if (note_chapter(key, value, chapters)) continue;
+    for (vorbis_comment_t& comment : read_vorbis_comments(demuxer, block)) {
         for (const auto& [theirs, ours] : renamed_keys)
-            if (equals_ignoring_case(key, theirs)) key = ours;
+            if (equals_ignoring_case(comment.key, theirs)) comment.key = ours;
         const auto known =
-            std::ranges::find_if(demuxer.info, [&](auto& row) { return equals_ignoring_case(row.first, key); });
+            std::ranges::find_if(demuxer.info, [&](auto& row) { return equals_ignoring_case(row.first, comment.key); });
         if (known == demuxer.info.end())
-            demux_info_add(&demuxer, key, value);
-        else if (known->second != value)
-            known->second += ";" + value;  // several artists, say
+            demux_info_add(&demuxer, comment.key, comment.value);
+        else if (known->second != comment.value)
+            known->second += ";" + comment.value;  // several artists, say
     }
-    if (!demuxer.chapters.empty()) return;
-    for (const auto& [number, chapter] : chapters) demuxer_add_chapter(&demuxer, chapter.name, chapter.start, 0);
 }
 
 void read_cue_sheet(demuxer_t& demuxer, byte_reader block, int samplerate) {

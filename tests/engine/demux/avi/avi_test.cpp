@@ -120,7 +120,7 @@ TEST_F(Avi, ReadsAndSeeksWhateverTheIndexAndTheOrder) {
 }
 
 TEST_F(Avi, LeavesToFfmpegWhatItCantReadUnlessForced) {
-    for (const composed_avi& avi : {composed_avi{.second_type = "txts"}, composed_avi{.sound_tag = 0x674F}}) {
+    for (const composed_avi& avi : {composed_avi{.second_type = "txts"}, composed_avi{.sound_tag = 0x7A7A}}) {
         reset_bridge();
         const opened_file chosen(avi.file().stream());
         ASSERT_TRUE(chosen);
