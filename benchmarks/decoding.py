@@ -4,7 +4,7 @@
 benchmarks/decoding.py [FILE...]
 
 Without files it makes 20 seconds of H.264 and of HEVC, once. Build build/release/tovarin first. Each program runs in turn,
-and its best run counts.
+and its best run counts. The last row tells what a subtitle costs that is drawn into every picture.
 """
 import os
 import subprocess
@@ -43,15 +43,19 @@ def measure(command):
 def main():
     threads = min(os.cpu_count(), 8)
     films = sys.argv[1:] or make_films()
+    subtitle = root / "build" / "benchmark.srt"
+    subtitle.write_text("1\n00:00:00,010 --> 09:00:00,000\nTwo lines that stay\nfor the whole film\n")
     print(f"{'':24}{'seconds':>10}{'cpu':>10}{'MiB':>10}")
     for film in films:
         ours = [root / "build" / "release" / "tovarin", "--fast", film]
         theirs = ["ffmpeg", "-nostdin", "-threads", str(threads), "-i", film, "-an", "-f", "null", "-"]
-        results = [(measure(ours), measure(theirs)) for _ in range(runs)]
-        best = [[min(run[who][i] for run in results) for i in range(3)] for who in (0, 1)]
+        drawing = ours[:-1] + ["-noass", "-sub", subtitle, film]
+        results = [(measure(ours), measure(theirs), measure(drawing)) for _ in range(runs)]
+        *best, drawn = [[min(run[who][i] for run in results) for i in range(3)] for who in range(3)]
         for name, values in zip(("tovarin", "ffmpeg"), best):
             print(f"{Path(film).name + ' ' + name:24}" + "".join(f"{value:10.2f}" for value in values))
         print(f"{'ratio':24}" + "".join(f"{a / b:10.2f}" for a, b in zip(*best)))
+        print(f"{'with subtitle / without':24}" + "".join(f"{a / b:10.2f}" for a, b in zip(drawn, best[0])))
 
 
 main()

@@ -87,15 +87,18 @@ void init_vo_spudec(int film_width, int film_height, const sh_sub_t* stream) {
     if (!stream) {
         ifo = vo_vobsub->ifo;
         extradata = vo_vobsub->extradata;
-        // Unless its index says otherwise a set comes from a DVD, however large the film has been made.
-        film_width = std::min(film_width, 720);
-        film_height = std::min(film_height, 576);
     } else if (stream->type == 'v' || !stream->type) {
         if (!spudec_ifo.empty()) ifo = vobsub_parse_ifo(spudec_ifo, true);
         if (!ifo) extradata = {reinterpret_cast<const char*>(stream->extradata.data()), stream->extradata.size()};
     }
-    vo_spudec = ifo ? spudec_new_scaled(ifo->palette, ifo->width, ifo->height, extradata)
-                    : spudec_new_scaled(std::nullopt, film_width, film_height, extradata);
+    if (ifo) {
+        vo_spudec = spudec_new_scaled(ifo->palette, ifo->width, ifo->height, extradata);
+    } else if (stream || extradata.find("size: ") != extradata.npos) {
+        vo_spudec = spudec_new_scaled(std::nullopt, film_width, film_height, extradata);
+    } else {  // a set without its index mostly comes from a DVD, however large the film has been made
+        vo_spudec = spudec_new_scaled(std::nullopt, 0, std::min(film_height, 576), extradata);
+        vo_spudec->larger_frames = {{film_width, film_height}, {1920, 1080}};
+    }
     spudec_set_font_factor(*vo_spudec, font_factor);
     spudec_set_forced_subs_only(*vo_spudec, vo_spudec->forced_subs_only || forced_subs_only);
 }

@@ -82,10 +82,17 @@ void run_sequence(byte_reader& commands, int64_t time, spu_packet_t& subtitle, b
     }
 }
 
+void correct_guessed_frame(spudec_handle_t& spu, const osd_planes& image) {
+    const auto fits = [&](int width, int height) { return image.x + image.w <= width && image.y + image.h <= height; };
+    for (const auto& [width, height] : spu.larger_frames) {
+        if (fits(spu.orig_frame_width, spu.orig_frame_height) || !fits(width, height)) continue;
+        spu.orig_frame_width = width;
+        spu.orig_frame_height = height;
+    }
+}
+
 void process_packet(spudec_handle_t& spu, std::vector<uint8_t> bytes, int64_t pts) {
-    spu_packet_t subtitle = {.frame_width = spu.orig_frame_width,
-                             .frame_height = spu.orig_frame_height,
-                             .coded = std::make_shared<const std::vector<uint8_t>>(std::move(bytes))};
+    spu_packet_t subtitle = {.coded = std::make_shared<const std::vector<uint8_t>>(std::move(bytes))};
     const std::span<const uint8_t> packet = *subtitle.coded;
     const auto time_of = [&](size_t sequence) { return pts + int64_t(word_at(packet, sequence)) * delay_unit; };
     const std::vector<size_t> starts = sequences_of(packet);
@@ -100,7 +107,12 @@ void process_packet(spudec_handle_t& spu, std::vector<uint8_t> bytes, int64_t pt
         }
         if (started) showings[subtitle.start] = subtitle;
     }
-    for (auto& [start, showing] : showings) spudec_queue(spu, std::move(showing));
+    correct_guessed_frame(spu, subtitle.image);
+    for (auto& [start, showing] : showings) {
+        showing.frame_width = spu.orig_frame_width;
+        showing.frame_height = spu.orig_frame_height;
+        spudec_queue(spu, std::move(showing));
+    }
 }
 
 // Without a palette, the colours that are seen get greys from dark to bright.

@@ -38,7 +38,8 @@ struct spudec_handle_t {
     std::optional<spu_palette> global_palette;      // none: greys are made up
     std::optional<std::array<uint32_t, 4>> custom;  // colours that replace those of every subtitle; bit 31: unseen
     int orig_frame_width = 0, orig_frame_height = 0;
-    int font_start_level = 72;  // the darkest grey that is made up
+    std::vector<std::pair<int, int>> larger_frames;  // when that one is a guess: tried for a subtitle that lies outside
+    int font_start_level = 72;                       // the darkest grey that is made up
     bool forced_subs_only = false;
 
     std::vector<uint8_t> fragments;

@@ -1,6 +1,7 @@
 // TiVo recordings, composed of real pictures and sound, and their captions.
 #include "engine/demux/mpeg/tivo.h"
 
+#include "engine/subtitles/captions.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/tivo/tivo_captions.h"
 #include "tests/support/reader_checks.h"
@@ -87,7 +88,6 @@ TEST(Tivo, RecordingsAndArchivesPlay) {
     tivo_captions.process = [](std::span<const uint8_t> data) {
         pairs += data[0] == 1 && data[1] == 'A' && data[2] == 'B';
     };
-    subcc_enabled = 1;
     for (const byte_composer& data : {plain, recording(true), archive}) {
         const opened_file file(data.stream());
         ASSERT_TRUE(file);
@@ -105,7 +105,6 @@ TEST(Tivo, RecordingsAndArchivesPlay) {
         demux_seek(file, 4, 0, SEEK_ABSOLUTE);
         EXPECT_NEAR(ds_get_next_pts(file->video), 13.75, 0.26);
     }
-    subcc_enabled = 0;
     expect_damage_ends(plain, "tivo");
     expect_damage_ends(archive, "tivo");
 }
@@ -126,6 +125,9 @@ TEST(Tivo, CaptionsFillTheirPage) {
         {2, "\x01\x03News\x0F\x51", ""},
         {2, "\x01\x43News\x0F\x10", ""},
     };
+    subcc_close();
+    EXPECT_EQ(shown_after(1, "\x14\x29\x14\x60Hi"), "");
+    EXPECT_TRUE(subcc_announced()) << "or nobody could switch them on";
     subcc_enabled = 1;
     for (const auto& c : cases) {
         EXPECT_EQ(shown_after(c.kind, c.pairs), c.shown) << testing::PrintToString(c.pairs);

@@ -137,6 +137,9 @@ TEST_F(Drawn, ShowsADvdSubtitleAtItsTimeAndPlace) {
         EXPECT_NEAR(piece.transparency[piece.at(500, 25)], 2, 1) << spu_aamode;
     }
     spu_aamode = 3;
+    vo_spudec->larger_frames = {{1280, 720}, {1920, 1080}};
+    spudec_assemble(*vo_spudec, dvd_subtitle({100, 900, 700, 40}), late);
+    EXPECT_EQ(shown_at(late, 960, 540), area({50, 450, 350, 20}));
     vo_spudec->forced_subs_only = true;
     EXPECT_EQ(shown_at(late, 720, 576), area());
 }
