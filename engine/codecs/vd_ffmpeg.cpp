@@ -333,7 +333,8 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
                   (frame->top_field_first ? MP_IMGFIELD_TOP_FIRST : 0) |
                   (frame->repeat_pict == 1 ? MP_IMGFIELD_REPEAT_FIRST : 0);
     mpi->color_range = frame->color_range;
-    mpi->color_space = frame->colorspace;
+    static_assert(sizeof frame->colorspace == sizeof mpi->color_space);
+    std::memcpy(&mpi->color_space, &frame->colorspace, sizeof mpi->color_space);  // MPEG-2 hands on any byte as one
     if (frame->pts != AV_NOPTS_VALUE)
         mpi->pts = double(frame->pts) / AV_TIME_BASE;
     else
