@@ -77,7 +77,33 @@ bool has_streams(const demuxer_t* demuxer) {
     return demuxer && (demuxer->video->sh || demuxer->audio->sh);
 }
 
-bool open_container(mp_context_t& player) {
+// Which tracks are ours to choose: nobody named one, or the id names none, such as one that another reader gave out.
+struct open_choice {
+    bool video = false, audio = false;
+};
+
+open_choice choose_usual_tracks(demuxer_t* demuxer) {
+    open_choice open;
+    const auto is_open = [](int wanted, const demux_stream_t* ds) {
+        const bool replaced = ds->demuxer->file_format == DEMUXER_TYPE_AVI && ds->id != wanted;  // by the reader
+        return wanted == -1 || (wanted >= 0 && (!ds->sh || replaced));
+    };
+    open.video = is_open(video_id, demuxer->video);
+    open.audio = is_open(audio_id, demuxer->audio);
+    if (open.video && !demuxer->video->sh) {
+        const auto first = std::ranges::find_if(demuxer->v_streams, [](const sh_video_t* sh) { return sh; });
+        if (first != demuxer->v_streams.end()) demuxer_switch_video(demuxer, (*first)->vid);
+    }
+    if (open.audio) {
+        int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
+        if (id == -1) id = demuxer_default_audio_track(demuxer);
+        const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
+        if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
+    }
+    return open;
+}
+
+bool open_container(mp_context_t& player, open_choice& open) {
     for (int attempt = 0; attempt < 2; attempt++) {
         current_module = "demux_open";
         keep_unselected_subtitle = keep_subtitle;
@@ -101,6 +127,7 @@ bool open_container(mp_context_t& player) {
             add_list(player, referenced_entries(names, player.filename));
             return false;
         }
+        if (player.demuxer) open = choose_usual_tracks(player.demuxer);
         if (has_streams(player.demuxer)) {
             player.initialized |= INITIALIZED_DEMUXER;
             player.packet_times_are_good = correct_pts;
@@ -116,18 +143,11 @@ bool open_container(mp_context_t& player) {
     return false;
 }
 
-void choose_tracks(mp_context_t& player) {
+void choose_tracks(mp_context_t& player, open_choice open) {
     demuxer_t* demuxer = player.demuxer;
-    // An id that names no track, such as one remembered from another reader, is no reason for silence.
-    if (audio_id == -1 || (audio_id >= 0 && !demuxer->audio->sh)) {
-        int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
-        if (id == -1) id = demuxer_default_audio_track(demuxer);
-        const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
-        if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
-    }
     if (only_play_audio) demuxer_switch_video(demuxer, -2);  // or its packets would pile up
-    if (video_id == -1 && !only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
-    if (audio_id == -1) demuxer_avoid_empty_track(demuxer, demuxer->audio);
+    if (open.video && !only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
+    if (open.audio) demuxer_avoid_empty_track(demuxer, demuxer->audio);
     player.sh_video = only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);
     player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
 }
@@ -146,9 +166,11 @@ double first_pts(const mp_context_t& player) {
 }  // namespace
 
 bool open_file(mp_context_t& player) {
-    if (!open_source(player) || read_playlist(player) || !start_cache(player) || !open_container(player)) return false;
+    open_choice open;
+    if (!open_source(player) || read_playlist(player) || !start_cache(player) || !open_container(player, open))
+        return false;
     if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
-    choose_tracks(player);
+    choose_tracks(player, open);
     if (!reinit_video_chain(player)) lose_video(player);
     if (!reinit_audio_chain(player)) lose_sound(player);
     if (!player.sh_video && !player.sh_audio) {

@@ -93,7 +93,6 @@ void filter_picture(mp_context_t& player, mp_image_t& picture, double pts) {
 void give_up_video(mp_context_t& player) {
     const double position = player.screen.position();
     lose_video(player);
-    demuxer_switch_video(player.demuxer, -2);  // or its packets would pile up
     CorePlayerAudioOnly = true;
     player.screen.start(fast_mode, position, playback_speed);
     getSelectedVideo(-2);
@@ -231,6 +230,7 @@ osd_layer osd_layer_for(mp_context_t& player, const shown_picture& picture) {
 
 void lose_video(mp_context_t& player) {
     uninit_player(player, INITIALIZED_VCODEC | INITIALIZED_VO);
+    if (player.sh_video) demuxer_switch_video(player.demuxer, -2);
     player.sh_video = nullptr;
     vo_pts = 0;
 }

@@ -99,8 +99,19 @@ int patience(const mp_context_t& player) {
     return 200'000;
 }
 
+// Some readers can't be told to leave a track out, and would stop for good once its queue is full.
+void drop_unplayed_packets(const mp_context_t& player) {
+    for (auto [ds, played] : {std::pair(player.demuxer->audio, bool(player.sh_audio)),
+                              std::pair(player.demuxer->video, bool(player.sh_video))}) {
+        if (played) continue;
+        ds->queue.clear();
+        ds->bytes = ds->packs = 0;
+    }
+}
+
 // Decodes what there is room for. True when there is more to do at once.
 bool decode_ahead(mp_context_t& player) {
+    drop_unplayed_packets(player);
     bool busy = wants_picture(player) && play_picture(player);
     // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
     const bool runs_away = fast_mode && player.sh_video && !player.video_ended && player.heard.started() &&
@@ -151,6 +162,7 @@ void picture_arrived(mp_context_t& player, double pts) {
 void set_pause(mp_context_t& player, bool paused) {
     if (player.paused == paused) return;
     player.paused = paused;
+    player.device_full_since.reset();
     if (player.audio_out) paused ? player.audio_out->pause() : player.audio_out->resume();
     if (paused) player.screen.run(false);
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, paused ? "ID_PAUSED\n" : "ID_UNPAUSED\n");

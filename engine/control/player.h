@@ -71,6 +71,7 @@ struct file_state_t {
     bool exact_sound = false;                // drop what lies before that; otherwise only a gap is filled
     int silence = 0;                         // bytes to play before the next sample
     sound_clock heard;
+    std::optional<uint32_t> device_full_since;
     std::shared_ptr<af_stream_t> audio_filters;  // of the track before this one
 
     std::vector<std::shared_ptr<external_subtitle>> text_subtitles;
@@ -93,7 +94,7 @@ bool reinit_video_chain(mp_context_t& player);
 bool reinit_audio_chain(mp_context_t& player);
 // Rebuilds the filters behind the decoder, after a change of speed, format or filters. On failure there is no chain.
 bool rebuild_audio_filters(mp_context_t& player);
-// The file goes on without.
+// The file goes on without, and its reader drops that track.
 void lose_video(mp_context_t& player);
 void lose_sound(mp_context_t& player);
 

@@ -9,7 +9,9 @@
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
+#include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd.h"
+#include "engine/subtitles/pictures/spudec.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 
@@ -31,15 +33,15 @@ std::optional<double> read_number(const std::string& text) {
     return number;
 }
 
-value title(mp_context_t& player, const char* key) {
+value get_demuxer_info(mp_context_t& player, const char* key) {
     const std::string* text = player.demuxer ? demux_info_get(player.demuxer, key) : nullptr;
     return text ? value(to_utf8(*text)) : std::nullopt;
 }
 
 // Many containers only know a date, which begins with the year.
 value year(mp_context_t& player) {
-    if (value year = title(player, "Year")) return year;
-    const value date = title(player, "Date");
+    if (value year = get_demuxer_info(player, "Year")) return year;
+    const value date = get_demuxer_info(player, "Date");
     return date && date->find_first_not_of("0123456789") >= 4 ? date->substr(0, 4) : date;
 }
 
@@ -47,6 +49,16 @@ value colour(mp_context_t& player, const char* item) {
     int level = 0;
     if (!player.sh_video || get_video_colors(player.sh_video, item, &level) <= 0) return std::nullopt;
     return number(level);
+}
+
+void set_colour(mp_context_t& player, const char* item, int level) {
+    if (player.sh_video) set_video_colors(player.sh_video, item, level);
+}
+
+template <int& Setting>
+void lay_out_subtitles_by(mp_context_t&, double setting) {
+    Setting = int(setting);
+    vo_osd_changed(OSDTYPE_SUBTITLE);
 }
 
 template <int Request>
@@ -64,10 +76,10 @@ struct property_row {
     double min = 0, max = 0;
 };
 
-#define COLOUR_PROPERTY(item)                                                                                          \
-    {                                                                                                                  \
-        item, [](mp_context_t& player) { return colour(player, item); },                                               \
-            [](mp_context_t& player, double level) { set_video_colors(player.sh_video, item, int(level)); }, -100, 100 \
+#define COLOUR_PROPERTY(item)                                                                           \
+    {                                                                                                   \
+        item, [](mp_context_t& player) { return colour(player, item); },                                \
+            [](mp_context_t& player, double level) { set_colour(player, item, int(level)); }, -100, 100 \
     }
 
 const property_row properties[] = {
@@ -127,6 +139,22 @@ const property_row properties[] = {
          for (const int type : {OSDTYPE_SUBTITLE, OSDTYPE_SPU, OSDTYPE_TELETEXT}) vo_osd_changed(type);
      },
      0, 1},
+    {"sub_pos", [](mp_context_t&) { return value(number(sub_pos)); }, lay_out_subtitles_by<sub_pos>, 0, 100},
+    {"sub_alignment", [](mp_context_t&) { return value(number(sub_alignment)); }, lay_out_subtitles_by<sub_alignment>,
+     0, 2},
+    {"sub_scale", [](mp_context_t&) { return value(number(text_font_scale_factor)); },
+     [](mp_context_t&, double scale) {
+         text_font_scale_factor = float(scale);
+         force_load_font = 1;
+     },
+     0, 100},
+    {"sub_forced_only", [](mp_context_t&) { return value(forced_subs_only ? "yes" : "no"); },
+     [](mp_context_t&, double only) {
+         forced_subs_only = only != 0;
+         if (vo_spudec) vo_spudec->forced_subs_only = forced_subs_only;
+         vo_osd_changed(OSDTYPE_SPU);
+     },
+     0, 1},
     {"chapter",
      [](mp_context_t& player) {
          const int chapter = player.demuxer ? demuxer_get_current_chapter(player.demuxer) : -1;
@@ -160,13 +188,13 @@ const property_row properties[] = {
     {"height",
      [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->disp_h)) : std::nullopt; }},
     {"fps", [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->fps)) : std::nullopt; }},
-    {"title", [](mp_context_t& player) { return title(player, "Title"); }},
-    {"artist", [](mp_context_t& player) { return title(player, "Artist"); }},
-    {"album", [](mp_context_t& player) { return title(player, "Album"); }},
+    {"title", [](mp_context_t& player) { return get_demuxer_info(player, "Title"); }},
+    {"artist", [](mp_context_t& player) { return get_demuxer_info(player, "Artist"); }},
+    {"album", [](mp_context_t& player) { return get_demuxer_info(player, "Album"); }},
     {"year", [](mp_context_t& player) { return year(player); }},
-    {"comment", [](mp_context_t& player) { return title(player, "Comment"); }},
-    {"track", [](mp_context_t& player) { return title(player, "Track"); }},
-    {"genre", [](mp_context_t& player) { return title(player, "Genre"); }},
+    {"comment", [](mp_context_t& player) { return get_demuxer_info(player, "Comment"); }},
+    {"track", [](mp_context_t& player) { return get_demuxer_info(player, "Track"); }},
+    {"genre", [](mp_context_t& player) { return get_demuxer_info(player, "Genre"); }},
     {"audio_bitrate",
      [](mp_context_t& player) {
          return player.sh_audio ? value(std::to_string(player.sh_audio->i_bps / 125) + " kbps") : std::nullopt;

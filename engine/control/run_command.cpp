@@ -49,6 +49,15 @@ void set_balance(mp_context_t& player, float balance) {
     CorePlayerBalance = now;
 }
 
+void change_volume(mixer_t& mixer, float amount, bool absolute) {
+    if (absolute)
+        mixer_setvolume(&mixer, std::clamp(amount, 0.f, 100.f), std::clamp(amount, 0.f, 100.f));
+    else if (amount > 0)
+        mixer_incvolume(&mixer);
+    else if (amount < 0)
+        mixer_decvolume(&mixer);
+}
+
 void change_audio_filters(mp_context_t& player, const mp_cmd_t& cmd) {
     if (!player.sh_audio) return;
     change_sound(player, [&] {
@@ -129,13 +138,9 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
         case MP_CMD_BALANCE:
             set_balance(player, changed(cmd, CorePlayerBalance));
             break;
-        case MP_CMD_VOLUME: {
-            float volume = 0;
-            mixer_getbothvolume(&player.mixer, &volume);
-            volume = std::clamp(changed(cmd, volume), 0.f, 100.f);
-            change_sound(player, [&] { mixer_setvolume(&player.mixer, volume, volume); });
+        case MP_CMD_VOLUME:
+            change_sound(player, [&] { change_volume(player.mixer, argument<float>(cmd, 0), argument<int>(cmd, 1)); });
             break;
-        }
         case MP_CMD_SUB_LOAD:
             load_subtitles_from(player, argument<std::string>(cmd, 0));
             break;

@@ -115,6 +115,7 @@ bool rebuild_audio_filters(mp_context_t& player) {
 
 void lose_sound(mp_context_t& player) {
     uninit_player(player, INITIALIZED_AO | INITIALIZED_ACODEC);
+    if (player.sh_audio) demuxer_switch_audio(player.demuxer, -2);
     player.sh_audio = nullptr;
 }
 
@@ -190,6 +191,16 @@ void restart_sound(mp_context_t& player, double from_pts) {
     player.silence = 0;
 }
 
+static void watch_device(mp_context_t& player, bool has_space) {
+    constexpr uint32_t stuck_after = 3'000'000;  // microseconds
+    std::optional<uint32_t>& since = player.device_full_since;
+    if (has_space) return since.reset();
+    if (!since) since = GetTimer();
+    if (GetTimer() - *since < stuck_after) return;
+    mp_msg(MSGT_CPLAYER, MSGL_WARN, "Audio device got stuck!\n");
+    since.reset();
+}
+
 bool play_sound(mp_context_t& player) {
     if (!player.sh_audio || player.sound_ended) return false;
     sh_audio_t& sh = *player.sh_audio;
@@ -198,6 +209,7 @@ bool play_sound(mp_context_t& player) {
     while (true) {
         ao_data.pts = int(std::fmod((player.heard.written() - audio_delay) * 90000, 2147483648.0));
         const int space = std::min(out.get_space(), most_at_once) / ao_data.outburst * ao_data.outburst;
+        watch_device(player, space > 0);
         if (space <= 0) return true;
         const bool more = decode_sound(player, player.silence ? ao_data.outburst : space);
         if (!sh.afilter) {  // the stream has become something that can't be played

@@ -76,6 +76,9 @@ int compound_control(demuxer_t& demuxer, int command, void* argument) {
         case DEMUXER_CTRL_GET_PERCENT_POS:
             *static_cast<int*>(argument) = demuxer_get_percent_pos(video);
             return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_SWITCH_AUDIO:
+            return demux_control(demuxer.priv.get<parts>().audio, command, argument);
+        case DEMUXER_CTRL_SWITCH_VIDEO:
         case DEMUXER_CTRL_CORRECT_PTS:
         case DEMUXER_CTRL_GET_START_TIME:
             return demux_control(video, command, argument);

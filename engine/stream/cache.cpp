@@ -7,6 +7,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
+#include "engine/stream/avformat_input.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/source.h"
 
@@ -19,6 +20,8 @@ constexpr int64_t max_size = int64_t(1) << 30;
 constexpr auto live_prefill = 1500ms;
 constexpr auto stalled_prefill = 1500ms;
 constexpr auto notice_interval = 500us;
+constexpr int glances_in_patience = 6;  // a glance and the silence after it still make less than half a minute
+constexpr auto from_memory = 200ms;     // enough for what the thread has at hand
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
 // moment to leave, because the libraries clean up after themselves then.
@@ -252,12 +255,22 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
 
 int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     std::unique_lock lock(mutex_);
+    if (refused_) return 0;
     if (ended_ && end_told_) {  // who asks again means it: files grow, and servers come back
         ended_ = false;
         for_thread_.notify_one();
     }
     const auto there = [&] { return !request_ && (end_ > position_ || ended_); };
     for_reader_.wait_for(lock, 2 * notice_interval, there);  // finds what came without a notice
+    if (glance_ >= glance::away) {
+        const clock::duration limit =
+            glance_ == glance::away ? patience_ / glances_in_patience - silence() : from_memory;
+        for_reader_.wait_for(lock, limit, [&] { return there() || cancel_->cancelled(); });
+        if (!there() || (end_ <= position_ && !error_.empty())) {
+            glance_ = glance::unanswered;
+            return 0;
+        }
+    }
     if (!wait_for_source(lock, there)) {
         loss_told_ = is_lost();
         if (loss_told_) reader.error = failure_code::server_silent;
@@ -279,8 +292,30 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     return int(count);
 }
 
+void stream_cache::set_glance(glance state) {
+    std::lock_guard lock(mutex_);
+    glance_ = remote_ ? state : glance::none;
+}
+
+stream_cache::glance stream_cache::glance_state() {
+    std::lock_guard lock(mutex_);
+    return glance_;
+}
+
+// A jump costs what has been read ahead, and that may be all that a stalled server will ever give.
+bool stream_cache::may_jump_to(int64_t position) {
+    if (glance_ == glance::begun && position > position_) {
+        const bool stalled = silence() >= stalled_prefill || (ended_ && !error_.empty());
+        glance_ = stalled && position >= end_ ? glance::unanswered : glance::away;
+        glance_from_ = end_;
+    }
+    return glance_ != glance::unanswered || position < glance_from_;
+}
+
 bool stream_cache::seek(stream_t& reader, int64_t position) {
     std::unique_lock lock(mutex_);
+    refused_ = !may_jump_to(position);
+    if (refused_) return true;
     const bool soon = !ended_ && position <= end_ + seek_limit_ && (!end_pos_ || position <= end_pos_);
     if (position >= begin_ && (position <= end_ || soon)) {
         position_ = position;
@@ -417,6 +452,7 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
 }
 
 bool stream_is_ready(const stream_t* stream, int64_t bytes) {
+    if (!stream->avformat_url.empty() && stream->priv) return stream->priv.get<avformat_input>().is_ready();
     bytes -= stream->buf_len - stream->buf_pos;
     return !stream->cache || !stream->fill_buffer || bytes <= 0 || stream->cache->is_ready(bytes);
 }

@@ -33,6 +33,11 @@ class stream_cache {
     int64_t position();
     void leave();
 
+    // See stream_glance.
+    enum class glance { none, begun, away, unanswered };
+    void set_glance(glance state);
+    glance glance_state();
+
   private:
     using clock = std::chrono::steady_clock;
 
@@ -57,6 +62,7 @@ class stream_cache {
     bool wait(std::unique_lock<std::mutex>& lock, Done done);  // false when aborted
     template <class Done>
     bool wait_for_source(std::unique_lock<std::mutex>& lock, Done done);  // also false after too long a silence
+    bool may_jump_to(int64_t position);
     clock::duration silence() const;
     bool is_lost() const { return remote_ && silence() >= patience_; }
 
@@ -68,6 +74,9 @@ class stream_cache {
     const clock::duration patience_ = longest_silence.load();
     std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
     bool loss_told_ = false;
+    glance glance_ = glance::none;
+    int64_t glance_from_ = 0;  // so far the source had come when the reader jumped ahead
+    bool refused_ = false;     // the reader believes to be where nobody has gone
 
     int64_t size_;
     std::unique_ptr<uint8_t[]> ring_;  // byte n of the stream is at n modulo size_; takes memory as it fills
@@ -83,4 +92,21 @@ class stream_cache {
     bool leaving_ = false, finished_ = false;
 
     cancel_token::listener cancel_listener_;
+};
+
+// While it lives, whatever the reader jumps ahead for is nice to have, like a film's length, and not worth keeping the
+// film waiting: when a server doesn't answer within a few seconds, there seems to be nothing there.
+class stream_glance {
+  public:
+    explicit stream_glance(const stream_t& stream) : cache_(stream.cache.get()) {
+        if (cache_) cache_->set_glance(stream_cache::glance::begun);
+    }
+    ~stream_glance() {
+        if (cache_) cache_->set_glance(stream_cache::glance::none);
+    }
+    stream_glance(const stream_glance&) = delete;
+    bool went_unanswered() const { return cache_ && cache_->glance_state() == stream_cache::glance::unanswered; }
+
+  private:
+    stream_cache* const cache_;
 };

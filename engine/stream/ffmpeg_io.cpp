@@ -3,16 +3,12 @@
 #include <netdb.h>
 
 #include <cerrno>
-#include <chrono>
 #include <cstdlib>
 #include <iterator>
-#include <optional>
 
-#include "engine/base/cancel_token.h"
 #include "engine/base/globals.h"
 #include "engine/base/player_bridge.h"
 #include "engine/stream/address.h"
-#include "engine/stream/cache.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -26,35 +22,6 @@ constexpr const char* patience = "10000000";  // microseconds without an answer
 const char* trusted_authorities() {
     const char* const chosen = getenv("SSL_CERT_FILE");
     return chosen && *chosen ? chosen : "/etc/ssl/certs/ca-certificates.crt";
-}
-
-using namespace std::chrono_literals;
-using steady_clock = std::chrono::steady_clock;
-
-// Times the reads of a demuxer that talks to its server by itself. While it waits in vain for the next piece it still
-// hands out a few packets of the last one now and then, so long waits that follow each other closely count as one.
-class silence_watch {
-  public:
-    void begin_read() {
-        read_began_ = steady_clock::now();
-        if (*read_began_ - last_long_wait_ > 5s) silent_since_ = *read_began_;
-    }
-    void end_read() {
-        if (const auto now = steady_clock::now(); now - *read_began_ > 9s) last_long_wait_ = now;
-        read_began_.reset();
-    }
-    bool is_overdue() const {
-        return read_began_ && steady_clock::now() - silent_since_ >= stream_cache::longest_silence.load();
-    }
-
-  private:
-    std::optional<steady_clock::time_point> read_began_;
-    steady_clock::time_point silent_since_, last_long_wait_;
-};
-
-int input_interrupted(void* opaque) {
-    auto& stream = *static_cast<stream_t*>(opaque);
-    return stream.cancel->cancelled() || stream.priv.get<silence_watch>().is_overdue();
 }
 
 }  // namespace
@@ -78,24 +45,6 @@ void add_network_options(const std::string& url, AVDictionary** options) {
         av_dict_set(options, "overrun_nonfatal", "1", 0);
         av_dict_set(options, "reuse", "1", 0);  // the stream before may still be closing
     }
-}
-
-void prepare_avformat_input(stream_t& stream, AVFormatContext& context, AVDictionary** options) {
-    stream.priv.make<silence_watch>();
-    context.interrupt_callback = {input_interrupted, &stream};
-    av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
-    add_network_options(stream.avformat_url, options);
-}
-
-bool read_avformat_packet(stream_t& stream, AVFormatContext& context, AVPacket& packet) {
-    if (stream.avformat_url.empty()) return av_read_frame(&context, &packet) >= 0;
-    if (stream.error.code == failure_code::server_silent) return false;
-    auto& watch = stream.priv.get<silence_watch>();
-    watch.begin_read();
-    const bool read = av_read_frame(&context, &packet) >= 0;
-    if (watch.is_overdue()) stream.error = failure_code::server_silent;
-    watch.end_read();
-    return read;
 }
 
 bool host_exists(const std::string& host) {

@@ -79,8 +79,8 @@ struct stream_t {
     int64_t end_pos = 0;      // 0 when there is no known end
     bool eof = false;         // set only by a read that got nothing
     std::string url;
-    // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), with what
-    // prepare_avformat_input() of ffmpeg_io.h gives it. `file_format` is then DEMUXER_TYPE_LAVF.
+    // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), and is read
+    // through an avformat_input, which is `priv` meanwhile. `file_format` is then DEMUXER_TYPE_LAVF.
     std::string avformat_url;
     failure_t error;                        // why opening or reading failed
     private_data priv;                      // the backend's

@@ -57,8 +57,11 @@ const char* foreign_trait(const avi_track& track) {
 bool declines_headers(demuxer_t& demuxer, const avi_priv_t& priv) {
     for (const avi_track& track : priv.tracks)
         if (const char* why = foreign_trait(track); why && demux_decline(demuxer, why)) return true;
-    if (demuxer.movi_start && std::ranges::any_of(priv.tracks, [](auto& track) { return bool(track.video); }))
-        return false;
+    const auto pictures = std::ranges::count_if(priv.tracks, [](auto& track) { return bool(track.video); });
+    const auto sounds = std::ranges::count_if(priv.tracks, [](auto& track) { return bool(track.audio); });
+    if (std::max(pictures, sounds) > 1 && !demuxer.seekable && demux_decline(demuxer, "no way back to another track"))
+        return true;
+    if (demuxer.movi_start && pictures) return false;
     if (!demux_decline(demuxer, "no picture")) mp_msg(MSGT_DEMUX, MSGL_ERR, "AVI_NI: No video stream found.\n");
     return true;
 }
@@ -85,8 +88,8 @@ void forget_missing_sound(avi_priv_t& priv) {
 void check_wanted_tracks(demuxer_t& demuxer, const avi_priv_t& priv) {
     const auto count = int(priv.tracks.size());
     if (int& id = demuxer.audio->id; id >= 0 && (id >= count || !priv.tracks[id].audio)) {
-        mp_msg(MSGT_DEMUX, MSGL_WARN, "AVI: invalid audio stream ID: %d - ignoring (nosound)\n", id);
-        id = -2;
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "AVI: invalid audio stream ID: %d - ignoring (using default)\n", id);
+        id = -1;
     }
     if (int& id = demuxer.video->id; id >= 0 && (id >= count || !priv.tracks[id].video)) {
         mp_msg(MSGT_DEMUX, MSGL_WARN, "AVI: invalid video stream ID: %d - ignoring (using default)\n", id);

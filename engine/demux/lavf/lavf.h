@@ -8,8 +8,12 @@
 #include "engine/base/lavc.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/joined_times.h"
+#include "engine/stream/avformat_input.h"
 
 namespace lavf {
+
+// Without an index: times are found by looking into the file here and there.
+inline constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
 // Packets to use again, since FFmpeg's allocator is slow with small things.
 class packet_pool {
@@ -37,10 +41,22 @@ class packet_pool {
 // Streams of one kind. A track's number (what users select) is its place here, the value FFmpeg's stream index.
 using track_list = std::vector<int>;
 
+struct stream_traits {
+    AVRational time_base;
+    AVMediaType kind;
+};
+
+// Of the tracks that aren't selected, where there is no way back to them should the selected one turn out to be empty.
+struct passed_over_packets {
+    std::map<int, std::vector<demux_packet_ptr>> by_stream;
+    int64_t bytes = 0;
+};
+
 struct lavf_priv {
     const AVInputFormat* avif = nullptr;  // null: FFmpeg finds out while it opens the input
     AVFormatContext* avfc = nullptr;
-    AVIOContext* pb = nullptr;  // over our stream; null when FFmpeg opened the address itself
+    AVIOContext* pb = nullptr;              // over our stream; null when FFmpeg opened the address itself
+    std::unique_ptr<avformat_input> input;  // only then. Its thread may be at `avfc`: see hold()
     decltype(AVFormatContext::io_open) open_default = nullptr;
     bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;  // read last
@@ -52,7 +68,9 @@ struct lavf_priv {
     int64_t last_pts = 0;    // of the packet read last
     joined_times joined;
     int cur_program = 0;
-    unsigned nb_streams_last = 0;       // streams that have their headers
+    unsigned nb_streams_last = 0;                    // streams that have their headers
+    std::vector<stream_traits> streams;              // of those
+    std::optional<passed_over_packets> passed_over;  // until the film begins
     std::map<int64_t, int64_t> places;  // positions by time, as learnt while seeking in a file without an index
 
     lavf_priv() = default;
@@ -62,6 +80,11 @@ struct lavf_priv {
 
 inline lavf_priv& priv_of(const demuxer_t& demuxer) {
     return demuxer.priv.get<lavf_priv>();
+}
+
+// Before `avfc` is touched while the film plays.
+inline void hold(const lavf_priv& priv) {
+    if (priv.input) priv.input->hold();
 }
 
 inline bool is_one_of(std::span<const char* const> names, const char* name) {
@@ -80,12 +103,13 @@ inline const char* tag(const AVDictionary* metadata, const char* key) {
 }
 
 // open.cpp: recognises the container and opens it. False after a message.
-int check_file(demuxer_t& demuxer);
-int check_preferred_file(demuxer_t& demuxer);
+int lavf_check_file(demuxer_t& demuxer);
+int lavf_check_preferred_file(demuxer_t& demuxer);
 bool open_input(demuxer_t& demuxer, lavf_priv& priv);
 void reopen_input(demuxer_t& demuxer, lavf_priv& priv);  // back to the first packet; on failure nothing changes
 bool make_input(demuxer_t& demuxer, lavf_priv& priv);    // priv.avfc reads our stream
 bool is_whole_file(const lavf_priv& priv);               // all of the film is in our stream, and can be reached at will
+bool is_playlist(const lavf_priv& priv);                 // FFmpeg opens its entries by itself
 bool is_remote(const std::string& url);
 
 // length.cpp: gives a local file that states no length the one that its time stamps tell.

@@ -9,6 +9,18 @@ namespace lavf {
 namespace {
 
 constexpr int64_t MOST_READ = 32 << 20;  // opening mustn't take long
+constexpr int64_t SAMPLE = 4 << 20, TAIL = 2 << 20;
+constexpr int64_t AVI_PLACEHOLDER = 1 << 30;  // frames, when the writer couldn't go back to count them
+
+bool states_length(const AVFormatContext& avfc) {
+    for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) {
+        if (st->codecpar->codec_type != AVMEDIA_TYPE_VIDEO || st->disposition & AV_DISPOSITION_ATTACHED_PIC) continue;
+        // FFmpeg's guess mostly goes by the rate of the sound alone.
+        if (avfc.duration_estimation_method == AVFMT_DURATION_FROM_BITRATE) return false;
+        if (st->nb_frames >= AVI_PLACEHOLDER) return false;
+    }
+    return has_duration(&avfc);
+}
 
 // Matroska. FFmpeg can't begin in the middle of a file without an index, so we look at the last cluster ourselves.
 int64_t end_of_last_cluster(stream_t* stream, const AVFormatContext& avfc) {
@@ -16,30 +28,68 @@ int64_t end_of_last_cluster(stream_t* stream, const AVFormatContext& avfc) {
     return time ? av_rescale_q(*time, avfc.streams[0]->time_base, AV_TIME_BASE_Q) : AV_NOPTS_VALUE;
 }
 
-// Other containers are read through, by a second reader: not every one finds back to its beginning.
-int64_t end_of_last_packet(demuxer_t& demuxer, const lavf_priv& priv) {
-    stream_t* stream = demuxer.stream;
-    int64_t end = AV_NOPTS_VALUE;
-    if (stream->end_pos - stream->start_pos > MOST_READ || !stream_seek(stream, stream->start_pos)) return end;
-    lavf_priv second;
+// The latest time up to a position, and where its packet lies.
+struct reached {
+    int64_t time = AV_NOPTS_VALUE, position = 0;
+};
+
+reached read_to(lavf_priv& reader, int64_t limit) {
+    reached last;
+    for (AVPacket* packet = reader.packet; last.position < limit && av_read_frame(reader.avfc, packet) >= 0;) {
+        const int64_t time = packet->pts == AV_NOPTS_VALUE ? packet->dts : packet->pts;
+        const AVRational base = reader.avfc->streams[packet->stream_index]->time_base;
+        if (time != AV_NOPTS_VALUE)
+            last.time = std::max(last.time, av_rescale_q(av_sat_add64(time, packet->duration), base, AV_TIME_BASE_Q));
+        last.position = packet->pos >= 0 ? packet->pos + packet->size : avio_tell(reader.pb);
+        av_packet_unref(packet);
+    }
+    return last;
+}
+
+// By a reader of its own: not every one finds back to its beginning.
+bool open_second(demuxer_t& demuxer, const lavf_priv& priv, lavf_priv& second) {
+    stream_reset(demuxer.stream);
     second.avfc = avformat_alloc_context();
     second.packet = av_packet_alloc();
-    if (!second.avfc || !second.packet || !make_input(demuxer, second) ||
-        avformat_open_input(&second.avfc, priv.avfc->url, priv.avif, nullptr) < 0)
-        return end;
-    for (AVPacket* packet = second.packet; av_read_frame(second.avfc, packet) >= 0; av_packet_unref(packet)) {
-        if (packet->pts == AV_NOPTS_VALUE) continue;
-        const AVRational base = second.avfc->streams[packet->stream_index]->time_base;
-        end = std::max(end, av_rescale_q(av_sat_add64(packet->pts, packet->duration), base, AV_TIME_BASE_Q));
-    }
-    return end;
+    return second.avfc && second.packet && stream_seek(demuxer.stream, demuxer.stream->start_pos) &&
+           make_input(demuxer, second) && avformat_open_input(&second.avfc, priv.avfc->url, priv.avif, nullptr) >= 0;
+}
+
+// When a file of that size would end if it went on as it begins.
+int64_t projected(const reached& known, int64_t start_time, int64_t size) {
+    if (known.time <= start_time || known.position <= 0) return AV_NOPTS_VALUE;
+    return av_sat_add64(start_time, av_rescale(av_sat_sub64(known.time, start_time), size, known.position));
+}
+
+// Where packets can be found from anywhere and tell their own times. Elsewhere a reader goes on counting from where it
+// was, which comes out far too low.
+int64_t end_in_tail(demuxer_t& demuxer, const lavf_priv& priv, int64_t size) {
+    lavf_priv second;
+    if (!open_second(demuxer, priv, second)) return AV_NOPTS_VALUE;
+    const int64_t expected = projected(read_to(second, SAMPLE), priv.start_time, size);
+    if (expected == AV_NOPTS_VALUE || av_seek_frame(second.avfc, -1, size - TAIL, AVSEEK_FLAG_BYTE) < 0)
+        return AV_NOPTS_VALUE;
+    const int64_t end = read_to(second, INT64_MAX).time;
+    const double ratio = (double(end) - double(priv.start_time)) / (double(expected) - double(priv.start_time));
+    return ratio > 0.25 && ratio < 16 ? end : AV_NOPTS_VALUE;
+}
+
+// Other containers are read through. Of a large one only the end is, or failing that the beginning.
+int64_t end_of_last_packet(demuxer_t& demuxer, const lavf_priv& priv) {
+    const int64_t size = demuxer.stream->end_pos - demuxer.stream->start_pos;
+    if (size > MOST_READ)
+        if (const int64_t end = end_in_tail(demuxer, priv, size); end != AV_NOPTS_VALUE) return end;
+    lavf_priv second;
+    if (!open_second(demuxer, priv, second)) return AV_NOPTS_VALUE;
+    if (size <= MOST_READ) return read_to(second, INT64_MAX).time;
+    return projected(read_to(second, MOST_READ), priv.start_time, size);
 }
 
 }  // namespace
 
 void find_length(demuxer_t& demuxer, lavf_priv& priv) {
     stream_t* stream = demuxer.stream;
-    if (has_duration(priv.avfc) || !is_whole_file(priv) || is_remote(stream->url)) return;
+    if (states_length(*priv.avfc) || !is_whole_file(priv) || is_remote(stream->url)) return;
     const int64_t position = stream_tell(stream);
     const int64_t end = strcmp(priv.avif->name, "matroska,webm") ? end_of_last_packet(demuxer, priv)
                                                                  : end_of_last_cluster(stream, *priv.avfc);

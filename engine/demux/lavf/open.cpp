@@ -2,6 +2,7 @@
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
+#include "engine/stream/cache.h"
 #include "engine/stream/ffmpeg_io.h"
 
 namespace {
@@ -105,13 +106,12 @@ int open_further(AVFormatContext* avfc, AVIOContext** pb, const char* url, int f
     AVDictionary* all = nullptr;
     if (options) av_dict_copy(&all, *options, 0);
     add_network_options(url, &all);
-    int result = priv_of(demuxer).open_default(avfc, pb, url, flags, &all);
+    const lavf_priv& priv = priv_of(demuxer);
+    // Or it would pass over all pieces in a moment while the server is away, and the film would seem to be over.
+    if (priv.input && priv.input->reads_ahead()) av_dict_set(&all, "reconnect_on_network_error", "1", 0);
+    int result = priv.open_default(avfc, pb, url, flags, &all);
     av_dict_free(&all);
     return result;
-}
-
-bool is_playlist(const lavf_priv& priv) {
-    return priv.avif && is_one_of(playlist_formats, priv.avif->name);
 }
 
 std::string without_ffmpeg_prefix(const std::string& url) {
@@ -131,6 +131,7 @@ void list_formats() {
 }  // namespace
 
 lavf_priv::~lavf_priv() {
+    if (input) input->stop();
     avformat_close_input(&avfc);
     if (pb) av_freep(&pb->buffer);
     avio_context_free(&pb);
@@ -139,6 +140,10 @@ lavf_priv::~lavf_priv() {
 
 bool is_remote(const std::string& url) {
     return url.find("://") != std::string::npos && !url.starts_with("file://");
+}
+
+bool is_playlist(const lavf_priv& priv) {
+    return priv.avif && is_one_of(playlist_formats, priv.avif->name);
 }
 
 bool is_whole_file(const lavf_priv& priv) {
@@ -160,7 +165,7 @@ bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
     return true;
 }
 
-int check_file(demuxer_t& demuxer) {
+int lavf_check_file(demuxer_t& demuxer) {
     if (!demuxer.priv) demuxer.priv.make<lavf_priv>();
     lavf_priv& priv = priv_of(demuxer);
     init_avformat();
@@ -204,8 +209,8 @@ int check_file(demuxer_t& demuxer) {
     return DEMUXER_TYPE_LAVF;
 }
 
-int check_preferred_file(demuxer_t& demuxer) {
-    if (!check_file(demuxer)) return 0;
+int lavf_check_preferred_file(demuxer_t& demuxer) {
+    if (!lavf_check_file(demuxer)) return 0;
     const AVInputFormat* format = priv_of(demuxer).avif;
     return format && is_one_of(preferred_list, format->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
 }
@@ -275,6 +280,15 @@ bool is_complete(const AVFormatContext& avfc) {
     return playable;
 }
 
+// For the length of an MPEG stream FFmpeg looks at its end.
+bool find_stream_info(const stream_t& stream, const lavf_priv& priv) {
+    std::optional<stream_glance> glance;
+    if (priv.pb && is_one_of(searched_formats, priv.avif->name)) glance.emplace(stream);
+    const bool found = avformat_find_stream_info(priv.avfc, nullptr) >= 0;
+    if (glance && glance->went_unanswered()) priv.avfc->duration = AV_NOPTS_VALUE;  // it is that of what has come
+    return found;
+}
+
 // When the film begins, as far as headers and the first packet tell.
 int64_t first_time(const lavf_priv& priv) {
     const AVFormatContext& avfc = *priv.avfc;
@@ -307,7 +321,11 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     std::string name = name_for_ffmpeg(priv, *stream);
     AVDictionary* options = nullptr;
     if (!stream->avformat_url.empty() || (is_playlist(priv) && is_remote(stream->url))) {
-        prepare_avformat_input(*stream, *priv.avfc, &options);
+        if (!stream->avformat_url.empty()) priv.input = std::make_unique<avformat_input>(*stream, *priv.avfc);
+        av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+        add_network_options(stream->avformat_url, &options);
+        // Asking for the next piece of HLS early would hold up the present one until the answer has come.
+        av_dict_set(&options, "http_multiple", "0", 0);
     } else if (!own_input || is_playlist(priv)) {
         av_dict_set(&options, "protocol_whitelist", "file,http,https,tcp,tls,crypto,data", 0);
     }
@@ -324,7 +342,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         // Packets are as the container describes them; nobody has to look into them.
         priv.avfc->flags &= ~AVFMT_FLAG_GENPTS;
         priv.avfc->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
-    } else if (avformat_find_stream_info(priv.avfc, nullptr) < 0) {
+    } else if (!find_stream_info(*stream, priv)) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_find_stream_info() failed\n");
         return false;
     }

@@ -6,7 +6,6 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/readers.h"
-#include "engine/stream/ffmpeg_io.h"
 
 using namespace lavf;
 
@@ -15,6 +14,11 @@ namespace {
 // Bare streams of video or pictures have no times to seek to, and in Flash films FFmpeg loses its way.
 constexpr const char* seekless_formats[] = {"h264",  "hevc", "h263", "m4v",       "mpegvideo",
                                             "mjpeg", "vc1",  "obu",  "cavsvideo", "swf"};
+
+// Seconds of a film in pieces. Where no seek fetches it anew, another sound track begins so much later.
+constexpr double READ_AHEAD = 15, READ_AHEAD_LIVE = 2;
+constexpr int64_t MISSING_END = 10 * AV_TIME_BASE;  // more is no track that is a little shorter than the others
+constexpr int64_t MOST_PASSED_OVER = 64 << 20;
 
 void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
     const AVDictionaryEntry* entry = nullptr;
@@ -49,6 +53,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
         const char* title = tag(chapter.metadata, "title");
         demuxer_add_chapter(&demuxer, title ? title : "", ms(chapter.start), ms(chapter.end));
     }
+    if (priv.pb && !priv.pb->seekable && !is_playlist(priv)) priv.passed_over.emplace();
     map_new_streams(demuxer, priv);
     // Ogg keeps the tags of a song with its stream.
     if (!avfc.metadata && priv.video.empty() && priv.audio.size() == 1)
@@ -68,6 +73,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     if (demuxer.seekable) find_length(demuxer, priv);
     if (priv.audio.empty()) demuxer.audio->id = -2;
     if (priv.video.empty()) demuxer.video->id = -2;
+    if (priv.input && is_playlist(priv)) priv.input->read_ahead(demuxer.seekable ? READ_AHEAD : READ_AHEAD_LIVE);
     return &demuxer;
 }
 
@@ -125,13 +131,28 @@ demux_stream_t* queue_for(demuxer_t& demuxer, int index) {
     return index == demuxer.sub->id && demuxer.s_streams[index] ? demuxer.sub : nullptr;
 }
 
+bool read_next(stream_t& stream, lavf_priv& priv) {
+    if (!priv.input) return av_read_frame(priv.avfc, priv.packet) >= 0;
+    if (priv.input->read(*priv.packet)) return true;
+    // Its DASH reader takes a server that has gone for the end of the film.
+    const bool early = has_duration(priv.avfc) && priv.last_pts < priv.start_time + priv.avfc->duration - MISSING_END;
+    if (early && stream.error.empty() && !strcmp(priv.avif->name, "dash")) stream.error = failure_code::connection_lost;
+    return false;
+}
+
 }  // namespace
 
 bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     demuxer.filepos = stream_tell(demuxer.stream);
-    if (!priv.packet_waits && !read_avformat_packet(*demuxer.stream, *priv.avfc, *priv.packet)) return false;
+    if (priv.passed_over && (demuxer.audio->pack_no || demuxer.video->pack_no)) {
+        priv.passed_over.reset();
+        map_new_streams(demuxer, priv);
+    }
+    if (!priv.packet_waits && !read_next(*demuxer.stream, priv)) return false;
     priv.packet_waits = false;
-    if (priv.nb_streams_last != priv.avfc->nb_streams) map_new_streams(demuxer, priv);
+    const bool ahead = priv.input && priv.input->reads_ahead();
+    const unsigned streams = ahead ? unsigned(priv.packet->stream_index) + 1 : priv.avfc->nb_streams;
+    if (streams > priv.nb_streams_last) map_new_streams(demuxer, priv);
     return true;
 }
 
@@ -141,13 +162,13 @@ namespace {
 double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& packet) {
     const bool in_pieces = priv.avif->flags & AVFMT_TS_DISCONT;
     if (!in_pieces || (demuxer.seekable && strcmp(priv.avif->name, "hls"))) return 0;
-    const AVStream& st = *priv.avfc->streams[packet.stream_index];
-    const AVMediaType kind = st.codecpar->codec_type;
+    const auto [base, kind] = priv.streams[packet.stream_index];
     const int64_t time = packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;
-    const auto microseconds = [&](int64_t value) { return av_rescale_q(value, st.time_base, AV_TIME_BASE_Q); };
-    return double(priv.joined.offset(st.index, microseconds(time), microseconds(packet.duration))) / AV_TIME_BASE;
+    const auto microseconds = [&](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
+    return double(priv.joined.offset(packet.stream_index, microseconds(time), microseconds(packet.duration))) /
+           AV_TIME_BASE;
 }
 
 }  // namespace
@@ -160,12 +181,13 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     int64_t pts = packet->pts, duration = packet->duration;
     double added = correction(demuxer, priv, *packet);
     bool key = packet->flags & AV_PKT_FLAG_KEY, hidden = packet->flags & AV_PKT_FLAG_DISCARD;
-    demux_packet_ptr dp = ds || unselected ? adopt(priv, packet) : nullptr;
+    const bool kept = !ds && !unselected && priv.passed_over && priv.passed_over->bytes < MOST_PASSED_OVER;
+    demux_packet_ptr dp = ds || unselected || kept ? adopt(priv, packet) : nullptr;
     av_packet_unref(packet);
     if (!dp) return;
 
     if (pts != AV_NOPTS_VALUE) {
-        double base = av_q2d(priv.avfc->streams[index]->time_base);
+        double base = av_q2d(priv.streams[index].time_base);
         dp->pts = double(pts) * base + added;
         priv.last_pts = int64_t(dp->pts * AV_TIME_BASE);
         if ((ds == demuxer.sub || unselected || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
@@ -173,6 +195,10 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     dp->pos = demuxer.filepos;
     dp->flags = key | (hidden ? DP_FLAG_HIDDEN : 0);
     if (unselected) return keep_unselected_subtitle(*unselected, *dp);
+    if (kept) {
+        priv.passed_over->bytes += dp->len + int64_t(sizeof *dp);
+        return priv.passed_over->by_stream[index].push_back(std::move(dp));
+    }
     ds_add_packet(ds, std::move(dp));
     if (ds != demuxer.sub && !std::exchange(priv.has_delivered, true)) map_new_streams(demuxer, priv);
 }
@@ -200,16 +226,22 @@ int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, 
     int wanted = position >= 0 && position < count ? tracks[position] : -2;
     if (wanted == ds->id) return DEMUXER_CTRL_NOTIMPL;
     ds_free_packs(ds);
+    hold(priv);
     auto discard = [&](int index, AVDiscard how) {
         if (index >= 0 && index < int(priv.avfc->nb_streams)) priv.avfc->streams[index]->discard = how;
     };
     discard(ds->id, AVDISCARD_ALL);
     discard(wanted, AVDISCARD_NONE);
     ds->id = id = wanted;
+    ds->eof = false;
+    if (priv.passed_over)
+        for (demux_packet_ptr& packet : std::exchange(priv.passed_over->by_stream[wanted], {}))
+            ds_add_packet(ds, std::move(packet));
     return DEMUXER_CTRL_OK;
 }
 
 int identify_program(const demuxer_t& demuxer, lavf_priv& priv, demux_program_t& wanted) {
+    hold(priv);
     const AVFormatContext& avfc = *priv.avfc;
     int count = int(avfc.nb_programs), first = 0;
     bool next = wanted.progid == -1;
@@ -278,7 +310,7 @@ const demuxer_desc_t demuxer_desc_lavf = {
     .comment = "supports many formats, requires libavformat",
     .type = DEMUXER_TYPE_LAVF,
     .safe_check = 0,
-    .check_file = lavf::check_file,
+    .check_file = lavf_check_file,
     .fill_buffer = demux_lavf_fill_buffer,
     .open = demux_open_lavf,
     .close = demux_close_lavf,
@@ -294,7 +326,7 @@ const demuxer_desc_t demuxer_desc_lavf_preferred = {
     .comment = "supports many formats, requires libavformat",
     .type = DEMUXER_TYPE_LAVF_PREFERRED,
     .safe_check = 1,
-    .check_file = lavf::check_preferred_file,
+    .check_file = lavf_check_preferred_file,
     .fill_buffer = demux_lavf_fill_buffer,
     .open = demux_open_lavf,
     .close = demux_close_lavf,

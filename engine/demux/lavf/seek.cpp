@@ -9,9 +9,6 @@ namespace {
 // Times come as floats, which are up to this far off in a long film.
 constexpr int64_t ROUNDING = 4000;
 
-// Without an index: times are found by looking into the file here and there.
-constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
-
 // Sound decoders need some packets before theirs is right.
 constexpr int64_t PREROLL = AV_TIME_BASE / 5;
 
@@ -27,6 +24,7 @@ void forget_packet(lavf_priv& priv) {
 }
 
 bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
+    if (priv.input) priv.input->forget();
     return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
            av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
 }
@@ -41,7 +39,7 @@ bool seek_to_start(const lavf_priv& priv) {
 
 int64_t time_of(const lavf_priv& priv, const AVPacket& packet) {
     if (packet.pts == AV_NOPTS_VALUE) return AV_NOPTS_VALUE;
-    return av_rescale_q(packet.pts, priv.avfc->streams[packet.stream_index]->time_base, AV_TIME_BASE_Q);
+    return av_rescale_q(packet.pts, priv.streams[packet.stream_index].time_base, AV_TIME_BASE_Q);
 }
 
 // Sound that was read on the way to a picture and is over by then. Some codecs have a thousand packets a second.
@@ -175,6 +173,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
            flags);
     forget_packet(priv);
     priv.joined.restart();
+    priv.passed_over.reset();
     int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
     int64_t target = flags & SEEK_ABSOLUTE ? priv.start_time : priv.last_pts;
     if (flags & SEEK_FACTOR) {

@@ -261,11 +261,15 @@ void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
 }  // namespace
 
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
+    hold(priv);
     for (unsigned i = priv.nb_streams_last; i < priv.avfc->nb_streams; i++)
         map_stream(demuxer, priv, *priv.avfc->streams[i]);
     priv.nb_streams_last = priv.avfc->nb_streams;
+    priv.streams.clear();
+    for (const AVStream* st : std::span(priv.avfc->streams, priv.avfc->nb_streams))
+        priv.streams.push_back({st->time_base, st->codecpar->codec_type});
     // The selected tracks of a broadcast may be empty, and FFmpeg doesn't return until it has a packet that is wanted.
-    const bool all = !priv.has_delivered && !strcmp(priv.avif->name, "mpegts");
+    const bool all = priv.passed_over || (!priv.has_delivered && !strcmp(priv.avif->name, "mpegts"));
     for (unsigned i = 0; i < priv.avfc->nb_streams; i++) {
         bool read = all || int(i) == demuxer.audio->id || int(i) == demuxer.video->id ||
                     (i < MAX_S_STREAMS && demuxer.s_streams[i]);

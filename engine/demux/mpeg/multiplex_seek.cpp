@@ -4,6 +4,7 @@
 
 #include "engine/base/abort_flag.h"
 #include "engine/demux/mpeg/multiplex.h"
+#include "engine/stream/cache.h"
 
 namespace mpeg {
 
@@ -134,7 +135,9 @@ void multiplex::find_length() {
         if (*time > latest) places_.add({*time, place});
         latest = *time;
     }
-    const double end = end_time();
+    const stream_glance glance(*demuxer_.stream);
+    double end = end_time();
+    if (glance.went_unanswered()) end = demuxer_.start_time + sampled_length();  // by the rate of what is there
     if (rising && end > std::max(latest, demuxer_.start_time)) {
         demuxer_.duration = end - demuxer_.start_time;
         places_.add({end, demuxer_.movi_end});

@@ -214,8 +214,9 @@ bool read_real_header(demuxer_t& demuxer, real_demux_state_t& state) {
     if (state.multirate) std::erase_if(state.tracks, [&](auto& row) { return !scan.data_offsets.contains(row.first); });
     if ((!has_data || !scan.all_known || state.tracks.empty()) && demux_decline(demuxer, "unknown streams"))
         return false;
-    if (state.multirate && !is_seekable_file(demuxer.stream) && demux_decline(demuxer, "no way to its parts"))
-        return false;
+    const auto pictures = std::ranges::count_if(state.tracks, [](auto& row) { return bool(row.second.video); });
+    const bool has_choice = state.multirate || pictures > 1 || std::ssize(state.tracks) - pictures > 1;
+    if (has_choice && !is_seekable_file(demuxer.stream) && demux_decline(demuxer, "no way to its parts")) return false;
 
     demuxer.duration = (scan.longest_track ? scan.longest_track : scan.file_length) * 0.001;
     for (auto& [number, track] : state.tracks) {

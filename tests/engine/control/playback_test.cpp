@@ -12,6 +12,7 @@
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
+#include "engine/stream/cache.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"
 
@@ -162,6 +163,21 @@ TEST_F(Playback, SaysWhyAFileCannotPlay) {
         ASSERT_TRUE(failed) << place;
         EXPECT_FALSE(failed->text.empty());
     }
+}
+
+TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
+    const std::string folder = testing::TempDir() + "/dying";
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", folder + "/1.ts",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ofstream(folder + "/film.m3u8")
+        << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n1.ts\n#EXTINF:3,\n1.ts\n#EXTINF:3,\n1.ts\n"
+           "#EXTINF:3,\nsilent/2.ts\n#EXT-X-ENDLIST\n";
+    const local_server http("http", folder);
+    const auto usual = stream_cache::longest_silence.exchange(std::chrono::seconds(5));
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("film.m3u8"), {.playback_speed = 4}), 60));
+    EXPECT_GT(CorePlayerPlayingTime, 8);
+    stream_cache::longest_silence = usual;
 }
 
 // Sources that are there and say nothing: a pipe, and the first piece of a film in pieces.

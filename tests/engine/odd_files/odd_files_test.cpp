@@ -5,6 +5,8 @@
 #include <fstream>
 
 #include "engine/base/globals.h"
+#include "engine/codecs/dec_audio.h"
+#include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
 #include "tests/support/engine_bridge.h"
@@ -44,6 +46,13 @@ outcome play_bytes(const std::string& bytes, double from = 0) {
     return result;
 }
 
+outcome play_piped(const std::string& sample) {
+    FILE* pipe = popen(("cat '" + media + sample + "'").c_str(), "r");
+    const outcome result = play("/dev/fd/" + std::to_string(fileno(pipe)));
+    pclose(pipe);
+    return result;
+}
+
 }  // namespace
 
 TEST(OddFiles, PlayWhatTheyHold) {
@@ -64,6 +73,50 @@ TEST(OddFiles, PlayWhatTheyHold) {
         EXPECT_NEAR(got.pictures, wanted.pictures, 1);
         EXPECT_NEAR(got.sound, wanted.sound, 0.1);
     }
+}
+
+TEST(OddFiles, APipeLosesNothingToAnEmptyTrack) {
+    for (const char* sample : {"empty_tracks.ts", "empty_sound.mkv", "empty_tracks.avi"}) {
+        const outcome got = play_piped(sample);
+        EXPECT_NEAR(got.pictures, 100, 1) << sample;
+        EXPECT_NEAR(got.sound, 4, 0.1) << sample;
+    }
+}
+
+TEST(OddFiles, IdsThatNameNoTrackAreLikeNone) {
+    video_id = audio_id = 77;
+    for (const auto& [sample, reader] : {std::pair{"empty_tracks.ts", ""},
+                                         {"empty_sound.mkv", ""},
+                                         {"empty_sound.mkv", "mkv"},
+                                         {"empty_tracks.avi", ""}}) {
+        demuxer_name = reader;
+        const outcome got = play(media + sample);
+        EXPECT_NEAR(got.pictures, 100, 1) << sample << ' ' << reader;
+        EXPECT_NEAR(got.sound, 4, 0.1) << sample << ' ' << reader;
+    }
+    video_id = audio_id = -1;
+    demuxer_name.clear();
+}
+
+// More packets of each kind than a queue holds.
+TEST(OddFiles, ATrackWithoutADecoderDoesNotEndTheOther) {
+    audio_codec_list = {"none"};
+    EXPECT_EQ(play(media + "long.mkv").pictures, 5000);
+    audio_codec_list.clear();
+    video_codec_list = {"none"};
+    EXPECT_NEAR(play(media + "long.mkv").sound, 200, 0.2);
+    video_codec_list.clear();
+}
+
+TEST(OddFiles, LargeRecordingsHaveALengthToo) {
+    const std::string file = testing::TempDir() + "/large_" + std::to_string(getpid());
+    // 40 MB, in a container whose packets can't be found from the middle.
+    const std::string make = "ffmpeg -v error -f lavfi -i color=s=640x420:r=10 -t 10 -c:v rawvideo -f avi - > " + file;
+    ASSERT_EQ(system(make.c_str()), 0);
+    demuxer_name = "lavf";
+    EXPECT_NEAR(play(file, 9).length, 10, 0.3);
+    demuxer_name.clear();
+    std::filesystem::remove(file);
 }
 
 TEST(OddFiles, AChosenTrackStaysEvenWhenEmpty) {

@@ -143,6 +143,22 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
     EXPECT_TRUE(stream_is_ready(stream.get(), 1));  // or the player would never come to see the failure
 }
 
+TEST_F(Network, AGlanceLeavesAStalledServerAlone) {
+    const stream_ptr stream(open_stream(address("stall/")));
+    ASSERT_TRUE(stream);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));  // ends with the stall
+    {
+        const stream_glance glance(*stream);
+        stream_seek(stream.get(), 1'400'000);
+        EXPECT_EQ(stream_read_char(stream.get()), -256);
+        EXPECT_TRUE(glance.went_unanswered());
+    }
+    ASSERT_TRUE(stream_seek(stream.get(), 0));
+    std::vector<uint8_t> got(750'000);
+    EXPECT_EQ(stream_read(stream.get(), got.data(), 750'000), 750'000);
+    EXPECT_TRUE(std::equal(got.begin(), got.end(), sample().begin()));
+}
+
 TEST_F(Network, SeekingAwayFromAStalledPlace) {
     const stream_ptr stream(open_stream(address("stall/")));
     ASSERT_TRUE(stream);

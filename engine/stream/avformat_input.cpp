@@ -1,0 +1,140 @@
+#include "engine/stream/avformat_input.h"
+
+#include "engine/base/cancel_token.h"
+#include "engine/stream/cache.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// However little time the packets claim to cover. A queue of the demuxer must be able to take them all.
+constexpr double most_packets = 2000, most_bytes = 24 << 20;
+constexpr double ready_seconds = 0.3;
+constexpr double longest_step = 1;  // between time stamps; more is the beginning of another recording
+
+}  // namespace
+
+avformat_input::avformat_input(stream_t& stream, AVFormatContext& context) : stream_(stream), context_(context) {
+    context.interrupt_callback = {interrupted, this};
+    stream.priv.lend(*this);
+}
+
+avformat_input::~avformat_input() {
+    stop();
+    stream_.priv.reset();
+}
+
+void avformat_input::stop() {
+    if (!thread_.joinable()) return;
+    {
+        const std::lock_guard lock(mutex_);
+        leaving_ = true;
+    }
+    changed_.notify_all();
+    thread_.join();
+}
+
+int avformat_input::interrupted(void* opaque) {
+    const auto& input = *static_cast<avformat_input*>(opaque);
+    return input.leaving_ || input.stream_.cancel->cancelled() || input.is_overdue();
+}
+
+bool avformat_input::is_overdue() const {
+    return read_began_ && clock::now() - silent_since_ >= stream_cache::longest_silence.load();
+}
+
+// While a demuxer waits in vain it may hand out a few packets now and then, so long waits that follow each other
+// closely count as one.
+bool avformat_input::read_from_server(AVPacket& packet) {
+    if (lost_) return false;
+    read_began_ = clock::now();
+    if (*read_began_ - last_long_wait_ > 5s) silent_since_ = *read_began_;
+    const bool read = av_read_frame(&context_, &packet) >= 0;
+    lost_ = is_overdue();
+    if (const auto now = clock::now(); now - *read_began_ > 9s) last_long_wait_ = now;
+    read_began_.reset();
+    return read;
+}
+
+void avformat_input::read_ahead(double seconds) {
+    wanted_ = seconds;
+    thread_ = std::thread([this] { run(); });
+}
+
+void avformat_input::run() {
+    std::unique_lock lock(mutex_);
+    while (true) {
+        changed_.wait(lock, [&] { return leaving_ || (!held_ && !ended_ && !is_filled_to(1)); });
+        if (leaving_) return;
+        reading_ = true;
+        lock.unlock();
+        av_owned<AVPacket> packet(av_packet_alloc());
+        const bool read = packet && read_from_server(*packet);
+        lock.lock();
+        reading_ = false;
+        ended_ = !read;
+        if (read) add(std::move(packet));
+        changed_.notify_all();
+    }
+}
+
+void avformat_input::add(av_owned<AVPacket> packet) {
+    if (packet->dts != AV_NOPTS_VALUE) {
+        const double stamp = double(packet->dts) * av_q2d(context_.streams[packet->stream_index]->time_base);
+        const double step = stamp - newest_stamp_;
+        if (step > 0 && step < longest_step) time_ += step;
+        if (step > 0 || step < -longest_step) newest_stamp_ = stamp;
+    }
+    bytes_ += packet->size;
+    waiting_.push_back({std::move(packet), time_});
+}
+
+double avformat_input::seconds_waiting() const {
+    return waiting_.empty() ? 0 : time_ - waiting_.front().time;
+}
+
+bool avformat_input::is_filled_to(double share) const {
+    return seconds_waiting() >= wanted_ * share || double(waiting_.size()) >= most_packets * share ||
+           double(bytes_) >= most_bytes * share;
+}
+
+bool avformat_input::read(AVPacket& packet) {
+    const bool read = reads_ahead() ? take(packet) : read_from_server(packet);
+    if (!read && lost_) stream_.error = failure_code::server_silent;
+    return read;
+}
+
+bool avformat_input::take(AVPacket& packet) {
+    std::unique_lock lock(mutex_);
+    held_ = false;
+    if (!is_filled_to(0.9)) changed_.notify_all();  // not for every packet
+    changed_.wait(lock, [&] { return !waiting_.empty() || ended_; });
+    if (waiting_.empty()) return false;
+    av_packet_move_ref(&packet, waiting_.front().packet.get());
+    bytes_ -= packet.size;
+    waiting_.pop_front();
+    return true;
+}
+
+bool avformat_input::is_ready() {
+    const std::lock_guard lock(mutex_);
+    return held_ || ended_ || seconds_waiting() >= ready_seconds || is_filled_to(0.5);
+}
+
+void avformat_input::hold() {
+    std::unique_lock lock(mutex_);
+    held_ = true;
+    changed_.wait(lock, [&] { return !reading_; });
+}
+
+void avformat_input::forget() {
+    hold();
+    const std::lock_guard lock(mutex_);
+    waiting_.clear();
+    bytes_ = 0;
+    ended_ = false;
+}
