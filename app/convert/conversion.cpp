@@ -4,6 +4,7 @@
 
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ void deleteConvertFolder() {
 }
 
 Conversion::Conversion(const QString& source, const QString& destination) : source_(source), destination_(destination) {
-    run_->custom_file_size = uint64_t(QFileInfo(source).size());
+    run_->custom_file_size = DiskNames::sizeOf(source);
     connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { run_->press_key_q = true; });
 }
 

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "app/convert/slice_cutter.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/media/libav.h"
 
 extern "C" {
@@ -67,7 +68,8 @@ class Remuxer {
         AVFormatContext* input = avformat_alloc_context();
         if (!input) return false;
         input->interrupt_callback = {[](void* run) { return int(static_cast<ConvertRun*>(run)->press_key_q); }, &run_};
-        if (avformat_open_input(&input, ("file:" + order_.source).c_str(), nullptr, nullptr) < 0) return false;
+        const QByteArray name = "file:" + DiskNames::pathOnDisk(QString::fromStdString(order_.source));
+        if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
         input_.reset(input);
         if (avformat_find_stream_info(input, nullptr) < 0) return false;
         zero_ = order_.start + (input->start_time == AV_NOPTS_VALUE ? 0 : input->start_time);

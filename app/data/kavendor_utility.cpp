@@ -8,6 +8,7 @@
 #include <initializer_list>
 
 #include "platform/foundation/address.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/text_order.h"
@@ -130,8 +131,7 @@ bool KavendorUtility::isChromecastType(const QString& url) {
 
 QStringList KavendorUtility::subFiles(const QString& folder) {
     if (folder.isEmpty()) return {};
-    QStringList names = QDir(folder).entryList(QDir::Files);
-    names.removeIf([](const QString& name) { return name.startsWith(u'.'); });
+    QStringList names = DiskNames::filesIn(folder);
     std::sort(names.begin(), names.end(), nameComesBefore);
     for (QString& name : names) name = folder + u'/' + name;
     return names;

@@ -3,11 +3,10 @@
 
 #include <QApplication>
 #include <QCommandLineParser>
-#include <QDir>
 #include <QSocketNotifier>
-#include <QUrl>
 #include <clocale>
 #include <csignal>
+#include <filesystem>
 
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
@@ -15,9 +14,11 @@
 namespace {
 
 // As others understand it, whatever folder they are in.
-QString complete(const QString& argument) {
-    const bool isAddress = argument.contains("://");
-    return isAddress ? argument : QUrl::fromLocalFile(QDir().absoluteFilePath(argument)).toString(QUrl::FullyEncoded);
+QString complete(const QByteArray& argument) {
+    if (argument.contains("://")) return QString::fromUtf8(argument);
+    std::error_code error;
+    const std::string path = std::filesystem::absolute(argument.toStdString(), error);
+    return "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
 }
 
 int signalPipe[2];
@@ -46,9 +47,12 @@ int main(int argc, char** argv) {
     arguments.addHelpOption();
     arguments.addVersionOption();
     arguments.addPositionalArgument("files", "Files and addresses to play.", "[file...]");
-    arguments.process(application);
+    // Byte for byte, since names of files need not be UTF-8.
+    QStringList words;
+    for (int i = 0; i < argc; i++) words.append(QString::fromLatin1(argv[i]));
+    arguments.process(words);
     QStringList addresses;
-    for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument));
+    for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument.toLatin1()));
 
     if (SingleInstance::handOver(addresses)) return 0;
     quitOnSignals(&application);

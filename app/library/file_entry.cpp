@@ -14,26 +14,16 @@
 
 namespace {
 
-// Leaves the folder to be read from its start.
-void convertLegacyNames(DIR* directory, const QString& folder) {
-    QByteArrayList names;
-    while (const dirent* entry = readdir(directory)) {
-        const QByteArray name = entry->d_name;
-        if (LegacyNames::isLegacy(name) && isShown(QFile::decodeName(name))) names.append(name);
-    }
-    if (!names.isEmpty()) LegacyNames::convert(folder, names);
-    rewinddir(directory);
-}
-
 // Calls `found` for each visible entry, until it answers false.
 void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
-    DIR* directory = opendir(QFile::encodeName(folder).constData());
+    const QByteArray place = DiskNames::pathOnDisk(folder);
+    const DiskNames::Spellings unconverted = LegacyNames::convert(folder, place);
+    DIR* directory = opendir(place.constData());
     if (!directory) return;
-    convertLegacyNames(directory, folder);
     const QString prefix = folder.endsWith('/') ? folder : folder + '/';
     bool more = true;
     while (const dirent* entry = more ? readdir(directory) : nullptr) {
-        const QString name = QFile::decodeName(entry->d_name);
+        const QString name = unconverted.value(entry->d_name, QFile::decodeName(entry->d_name));
         if (!isShown(name)) continue;
         struct stat status {};
         // A link that leads nowhere is still an entry, which the user may want to delete.
@@ -48,7 +38,7 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
 
 bool isLink(const QString& path) {
     struct stat status {};
-    return lstat(QFile::encodeName(path).constData(), &status) == 0 && S_ISLNK(status.st_mode);
+    return lstat(DiskNames::pathOnDisk(path).constData(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
 // A row with what its order depends on worked out once, since comparing names is slow.

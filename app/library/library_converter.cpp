@@ -6,6 +6,7 @@
 #include "app/data/settings_store.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
 
@@ -42,7 +43,7 @@ void LibraryConverter::offer(const QString& film) {
     currentSourcePath_ = film;
     const qint64 freeSpace = KavendorUtility::getFreeSpace();
     convert_duration_time_ = freeSpace >= 400 * megabyte ? 80'000'000 : 40'000'000;
-    useConvertMethod_ = chooseMethod(QFileInfo(film).size(), freeSpace, SettingsStore::isOn("HybridDecoding"));
+    useConvertMethod_ = chooseMethod(qint64(DiskNames::sizeOf(film)), freeSpace, SettingsStore::isOn("HybridDecoding"));
     if (useConvertMethod_ == ConvertMethod::hybrid)
         doConvertProgress(true);
     else

@@ -10,6 +10,7 @@
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/playback/subtitles/subtitle_files.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/paths.h"
 
 namespace {
@@ -65,12 +66,12 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     const QString path = Paths::fromUrl(url);
     const QFileInfo subtitle(getSubFromMoviePath(path));
     if (isVobSub(subtitle.filePath()))
-        load.vobsub_name = (subtitle.path() + '/' + subtitle.completeBaseName()).toStdString();
+        load.vobsub_name = DiskNames::pathOnDisk(subtitle.filePath()).chopped(qstrlen(".sub")).toStdString();
     else if (const QString base = path.section('.', 0, -2);
              subtitle.filePath().isEmpty() && holdsSubtitles(base + ".rar"))
         load.vobsub_name = base.toStdString();
 
-    load.my_actual_filesize = QFileInfo(path).size();
+    load.my_actual_filesize = DiskNames::sizeOf(path);
     const QString key = FileSettingsRecord::keyOf(path, load.my_actual_filesize);
     load.my_file_name_as_key = key.toStdString();
     useThreads(load, true);

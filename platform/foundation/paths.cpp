@@ -5,6 +5,8 @@
 #include <QStorageInfo>
 #include <QUrl>
 
+#include "platform/foundation/disk_names.h"
+
 namespace {
 
 QString made(const QString& folder) {
@@ -49,7 +51,9 @@ bool isLocal(const QString& pathOrUrl) {
 
 QString fromUrl(const QString& pathOrUrl) {
     if (pathOrUrl.startsWith(u'/') || !isLocal(pathOrUrl)) return pathOrUrl;
-    return QUrl(pathOrUrl).path();  // whatever host it names, "localhost" included
+    const QUrl url(pathOrUrl);  // whatever host it names, "localhost" included
+    const QByteArray bytes = QByteArray::fromPercentEncoding(url.path(QUrl::FullyEncoded).toLatin1());
+    return bytes.isValidUtf8() ? url.path() : DiskNames::pathAsText(bytes);
 }
 
 }  // namespace Paths

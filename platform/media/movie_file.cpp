@@ -4,6 +4,8 @@
 #include <cmath>
 #include <span>
 
+#include "platform/foundation/disk_names.h"
+
 namespace {
 
 constexpr char containers[] = "mov,mp3,wav,aiff,aac,asf";
@@ -47,8 +49,10 @@ bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop)
     av_dict_set(&options, "reconnect", "1", 0);
     // An edit list would move the pictures by a part of a frame, and the joints with them.
     if (request.pieceStart) av_dict_set(&options, "ignore_editlist", "1", 0);
-    const int result =
-        avformat_open_input(&input, ((local ? "file:" : "") + request.address).c_str(), nullptr, &options);
+    const std::string name =
+        local ? "file:" + DiskNames::pathOnDisk(QString::fromStdString(request.address)).toStdString()
+              : request.address;
+    const int result = avformat_open_input(&input, name.c_str(), nullptr, &options);
     av_dict_free(&options);
     if (result < 0) return false;
     input_.reset(input);

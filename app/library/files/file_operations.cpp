@@ -13,9 +13,9 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/library/files/disk_copy.h"
-#include "app/library/files/legacy_names.h"
 #include "app/library/files/path_records.h"
 #include "app/library/files/work_folder.h"
+#include "platform/foundation/disk_names.h"
 
 namespace {
 
@@ -26,8 +26,7 @@ bool exists(const QByteArray& path) {
 
 // Not to be found is less than gone: we may not be let in, or the disk may fail.
 bool isGone(const QString& path) {
-    if (exists(QFile::encodeName(path))) return false;
-    return (errno == ENOENT || errno == ENOTDIR) && !LegacyNames::isUnconverted(path);
+    return !exists(DiskNames::pathOnDisk(path)) && (errno == ENOENT || errno == ENOTDIR);
 }
 
 // The names are read before the first one is removed, since a folder that changes may skip some.

@@ -2,17 +2,16 @@
 
 #include <QCoreApplication>
 #include <QFile>
-#include <QFileInfo>
 #include <QTimer>
 #include <atomic>
 #include <filesystem>
 
 #include "app/data/library_paths.h"
+#include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/foundation/text_encoding.h"
 
 namespace fs = std::filesystem;
 
@@ -51,36 +50,23 @@ void tryAgainLater() {
 
 namespace LegacyNames {
 
-bool isLegacy(const QByteArray& name) {
-    return !name.isValidUtf8();
-}
-
-void convert(const QString& folder, const QByteArrayList& names) {
-    // One guess for all: it is a better one, and films keep their subtitles.
-    const QByteArray charset = TextEncodings::detect(names.join('\n'));
+DiskNames::Spellings convert(const QString& folder, const QByteArray& place) {
+    DiskNames::Spellings names = DiskNames::spellingsIn(place);
     PathRecords::Moves moves;
-    for (const QByteArray& name : names) {
-        const QByteArray from = QFile::encodeName(folder) + '/' + name;
+    for (const auto [name, spelling] : names.asKeyValueRange()) {
+        if (!isShown(spelling)) continue;
+        const QByteArray from = place + '/' + name;
         if (isBeingFilled(from.toStdString())) {
             tryAgainLater();
             continue;
         }
-        const auto guessed = charset.isEmpty() ? std::nullopt : TextEncodings::decode(name, charset);
-        const QString text = LibraryPaths::safeName(guessed.value_or(QString::fromLatin1(name)));
-        const QString to = FileOperations::freePath(folder, text);
-        if (FileOperations::moveBytes(from, QFile::encodeName(to))) moves.append({QFile::decodeName(from), to});
+        const QString to = FileOperations::freePath(folder, LibraryPaths::safeName(spelling));
+        if (FileOperations::moveBytes(from, QFile::encodeName(to))) moves.append({folder + u'/' + spelling, to});
     }
+    if (moves.isEmpty()) return names;
+    moves.removeIf([](const auto& move) { return move.first == move.second; });
     PathRecords::follow(moves);  // it may have been locked under the name that it was shown by
-}
-
-bool isUnconverted(const QString& path) {
-    if (!path.contains(QChar::ReplacementCharacter)) return false;
-    std::error_code error;
-    fs::directory_iterator entry(QFile::encodeName(QFileInfo(path).path()).toStdString(), error);
-    for (; !error && entry != end(entry); entry.increment(error)) {
-        if (QFile::decodeName(entry->path().c_str()) == path) return true;
-    }
-    return false;
+    return DiskNames::spellingsIn(place);
 }
 
 }  // namespace LegacyNames

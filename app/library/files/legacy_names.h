@@ -1,19 +1,14 @@
 #pragma once
 
-#include <QByteArrayList>
-#include <QString>
+#include "platform/foundation/disk_names.h"
 
-// Names that aren't UTF-8, as old disks and careless programs leave them. Texts, stores and addresses can't hold such a
-// name, so the file gets the same name in UTF-8 before it is listed, and is like any other from then on. Any thread.
+// A file of the library whose name isn't UTF-8 gets the same name in UTF-8 before it is listed, and is like any other
+// from then on, also for those who fetch it over the network. Any thread.
 namespace LegacyNames {
 
-bool isLegacy(const QByteArray& name);
-
-// Renames these entries of a folder, never over another. What can't be renamed stays as it is. So does, for now, a
-// folder that is still being filled: "FileNameChangedKey" is posted when it is worth trying again.
-void convert(const QString& folder, const QByteArrayList& names);
-
-// Whether this path stands for one that has stayed, and so is there although it can't be found by it.
-bool isUnconverted(const QString& path);
+// Renames such entries of a folder, which is at `place` on the disk, never over another. Answers those that have
+// stayed: what can't be renamed and, for now, a folder that is still being filled. For that, "FileNameChangedKey" is
+// posted when it is worth trying again.
+DiskNames::Spellings convert(const QString& folder, const QByteArray& place);
 
 }  // namespace LegacyNames

@@ -6,6 +6,7 @@
 
 #include "app/data/kavendor_utility.h"
 #include "engine/subtitles/sub_reader.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
 
@@ -72,8 +73,11 @@ QString keep(const QString& name, const QByteArray& utf8) {
 
 QString getSubFromMoviePath(const QString& moviePath) {
     const QFileInfo movie(moviePath);
-    if (!movie.exists()) return {};
-    QFileInfoList files = movie.dir().entryInfoList(QDir::Files, QDir::Name | QDir::IgnoreCase);
+    QStringList names = DiskNames::filesIn(movie.path());
+    if (!names.contains(movie.fileName()) && !movie.exists()) return {};
+    names.sort(Qt::CaseInsensitive);
+    QFileInfoList files;
+    for (const QString& name : names) files.append(QFileInfo(movie.dir(), name));
     files.removeIf([&](const QFileInfo& file) {
         return file.completeBaseName().compare(movie.completeBaseName(), Qt::CaseInsensitive) != 0 ||
                !KavendorUtility::isSubtitleType(file.fileName());
@@ -88,14 +92,14 @@ bool isVobSub(const QString& path) {
     const QFileInfo file(path);
     const QString base = file.path() + '/' + file.completeBaseName();
     if (QFileInfo::exists(base + ".idx") || QFileInfo::exists(base + ".IDX")) return true;
-    QFile content(path);
-    return content.open(QIODevice::ReadOnly) && content.read(4) == QByteArray("\0\0\1\xBA", 4);
+    const auto content = DiskNames::open(path);
+    return content->isOpen() && content->read(4) == QByteArray("\0\0\1\xBA", 4);
 }
 
 Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& encoding, const QString& preferred) {
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly) || file.size() > largestFile) return {};
-    const Text text = read(file.readAll(), encoding, preferred);
+    const auto file = DiskNames::open(path);
+    if (!file->isOpen() || file->size() > largestFile) return {};
+    const Text text = read(file->readAll(), encoding, preferred);
     if (text.text.isEmpty()) return {};
     return {keep(QFileInfo(path).fileName(), text.text.toUtf8()), text.encoding->name};
 }

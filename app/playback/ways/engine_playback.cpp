@@ -8,6 +8,7 @@
 #include "app/playback/subtitles/subtitle_label.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 
@@ -45,7 +46,10 @@ void EnginePlayback::open(const PlayItem& item, double position, const Adjustmen
 void EnginePlayback::load(const QString& address) {
     EngineBridge::setLogin(item_.local ? EngineBridge::Login() : loginOf(QUrl(address)));
     const bool isList = address.endsWith("asx", Qt::CaseInsensitive) || address.endsWith("m3u", Qt::CaseInsensitive);
-    const QString sent = isList || item_.local ? address : engineAddress(address, item_.configuration);
+    const QByteArray sent =
+        Paths::isLocal(address)
+            ? DiskNames::pathOnDisk(address)
+            : (isList || item_.local ? address : engineAddress(address, item_.configuration)).toUtf8();
     std::optional<mp_cmd_t> command = mp_input_make_cmd(isList ? "loadlist" : "loadfile", {sent.toStdString()});
     command->load = std::make_shared<const load_record_t>(item_.configuration.load);
     if (mp_input_queue_cmd(std::move(*command))) return;
@@ -97,7 +101,7 @@ void EnginePlayback::selectTrack(TrackKind kind, int id) {
 }
 
 bool EnginePlayback::addSubtitleFile(const QString& path) {
-    if (!sendToEngine("sub_load", {path.toStdString()}, PAUSING_KEEP)) return false;
+    if (!sendToEngine("sub_load", {DiskNames::pathOnDisk(path).toStdString()}, PAUSING_KEEP)) return false;
     tracks_.hasExternalTextSub = true;
     return true;
 }

@@ -16,6 +16,7 @@
 #include "app/data/resume_records.h"
 #include "app/library/file_entry.h"
 #include "app/library/files/work_folder.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/support/disk.h"
@@ -74,7 +75,8 @@ TEST_F(FileOperationsTest, NamesThatArentUtf8BecomeOrdinaryOnes) {
     EXPECT_EQ(read(rows.filter(".mkv").value(0)), "old");
     EXPECT_TRUE(rows.contains(path("Сериалы")));
 
-    const QStringList unconverted{QFile::decodeName(legacy("Ещё копируется").c_str())};
+    const QStringList unconverted{DiskNames::pathAsText(legacy("Ещё копируется").c_str())};
+    EXPECT_EQ(readFolder(unconverted[0]).size(), 1) << "it opens all the same";
     EXPECT_EQ(FileOperations::paste(unconverted, path("Сериалы")).left, unconverted);
     EXPECT_EQ(FileOperations::remove(rows), unconverted) << "what stays keeps its row";
     EXPECT_EQ(readFolder(root).size(), 1);

@@ -1,0 +1,25 @@
+// Names that aren't UTF-8, as old disks and careless programs leave them. Texts, stores and addresses can't hold such a
+// name, so it goes by its spelling: what it says in the encoding that it probably has. A path with a spelling in it
+// leads nowhere by itself; whoever opens it asks here first. Any thread.
+#pragma once
+
+#include <QFile>
+#include <QMap>
+#include <memory>
+
+namespace DiskNames {
+
+using Spellings = QMap<QByteArray, QString>;
+
+// Of the entries of a folder that need one. No two are alike, and none is the name of another entry.
+Spellings spellingsIn(const QByteArray& folder);
+
+// There and back, for full paths. Ordinary ones, and those that name nothing, stay as they are.
+QString pathAsText(const QByteArray& path);
+QByteArray pathOnDisk(const QString& path);
+
+QStringList filesIn(const QString& folder);        // their names, without folders and hidden ones
+quint64 sizeOf(const QString& path);               // 0 when there is no such file
+std::unique_ptr<QFile> open(const QString& path);  // for reading; on failure it isn't open
+
+}  // namespace DiskNames
