@@ -20,7 +20,7 @@ constexpr int64_t max_size = int64_t(1) << 30;
 constexpr auto live_prefill = 1500ms;
 constexpr auto stalled_prefill = 1500ms;
 constexpr auto notice_interval = 500us;
-constexpr int glances_in_patience = 6;  // a glance and the silence after it still make less than half a minute
+constexpr int glances_in_patience = 8;  // a glance and the silence after it still make less than half a minute
 constexpr auto from_memory = 200ms;     // enough for what the thread has at hand
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
