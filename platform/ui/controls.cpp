@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QPainter>
+#include <QPixmapCache>
 
 #include "platform/ui/animation.h"
 
@@ -9,6 +10,30 @@ namespace {
 
 constexpr int switchWidth = 48, switchHeight = 28;
 constexpr int segmentHeight = 36;
+constexpr int spinnerInterval = 40, spinnerSteps = 22;
+
+// Each step is drawn only once: Qt wakes several threads for every curve.
+QPixmap spinnerPicture(int side, double scale, const QColor& color, int step) {
+    const QString key = QStringLiteral("spinner %1 %2 %3 %4").arg(side).arg(scale).arg(color.rgba()).arg(step);
+    QPixmap picture;
+    if (side <= 0 || QPixmapCache::find(key, &picture)) return picture;
+    picture = QPixmap(QSize(side, side) * scale);
+    picture.setDevicePixelRatio(scale);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const double thickness = std::max(2.0, side / 10.0);
+    const QRectF circle(thickness / 2, thickness / 2, side - thickness, side - thickness);
+    QColor rest = color;
+    rest.setAlphaF(color.alphaF() * 0.2F);
+    painter.setPen(QPen(rest, thickness));
+    painter.drawEllipse(circle);
+    painter.setPen(QPen(color, thickness, Qt::SolidLine, Qt::RoundCap));
+    painter.drawArc(circle, 90 * 16 - 360 * 16 * step / spinnerSteps, 100 * 16);
+    painter.end();
+    QPixmapCache::insert(key, picture);
+    return picture;
+}
 
 void paintFocus(QPainter& painter, const QWidget* widget, const QRectF& shape, double radius) {
     painter.setBrush(Qt::NoBrush);
@@ -273,7 +298,7 @@ void ActivityIndicator::setColor(const ThemeColor& color) {
 }
 
 void ActivityIndicator::showEvent(QShowEvent*) {
-    timer_.start(40, this);  // over a film each step composes the whole window anew
+    timer_.start(spinnerInterval, Qt::PreciseTimer, this);  // over a film each step composes the whole window anew
     clock_.start();
 }
 
@@ -286,19 +311,10 @@ void ActivityIndicator::timerEvent(QTimerEvent*) {
 }
 
 void ActivityIndicator::paintEvent(QPaintEvent*) {
-    QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
-    const double side = std::min({width(), height(), int(size_)}), thickness = std::max(2.0, side / 10);
-    const QRectF circle((width() - side + thickness) / 2, (height() - side + thickness) / 2, side - thickness,
-                        side - thickness);
-    const QColor color = color_.in(this);
-    QColor rest = color;
-    rest.setAlphaF(color.alphaF() * 0.2F);
-    painter.setPen(QPen(rest, thickness));
-    painter.drawEllipse(circle);
-    painter.setPen(QPen(color, thickness, Qt::SolidLine, Qt::RoundCap));
-    const double turn = clock_.isValid() ? clock_.elapsed() % 900 / 900.0 : 0;
-    painter.drawArc(circle, int((90 - 360 * turn) * 16), 100 * 16);
+    const int side = std::min({width(), height(), int(size_)});
+    const int step = clock_.isValid() ? int(clock_.elapsed() / spinnerInterval % spinnerSteps) : 0;
+    QPainter(this).drawPixmap((width() - side) / 2, (height() - side) / 2,
+                              spinnerPicture(side, devicePixelRatioF(), color_.in(this), step));
 }
 
 ImageView::ImageView(QWidget* parent) : View(parent) {
