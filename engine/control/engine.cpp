@@ -67,6 +67,9 @@ void CorePlayerStop() {
 
 void CorePlayerSetSpeed(float speed) {
     queue("af_del", {"scaletempo"}, PAUSING_KEEP_FORCE);
-    if (speed < 0.999999f || speed > 1.000001f) queue("af_add", {"scaletempo"}, PAUSING_KEEP_FORCE);
+    if (speed < 0.999999f || speed > 1.000001f)
+        queue("af_add", {"scaletempo"}, PAUSING_KEEP_FORCE);
+    else
+        mp_msg(MSGT_CPLAYER, MSGL_V, "The normal speed\n");
     queue("set_property", {"speed", std::to_string(speed)}, PAUSING_KEEP_FORCE);
 }

@@ -9,22 +9,22 @@
 
 namespace {
 
-constexpr char vertexShader[] = R"(
-attribute highp vec2 position;
-attribute highp vec2 place;
+constexpr char vShaderStr[] = R"(
+attribute highp vec2 a_position;
+attribute highp vec2 a_texCoord;
 uniform highp vec2 chromaScale;
-varying highp vec2 lumaPlace;
-varying highp vec2 chromaPlace;
+varying highp vec2 v_texCoord;
+varying highp vec2 v_chromaCoord;
 void main() {
-    gl_Position = vec4(position, 0.0, 1.0);
-    lumaPlace = place;
-    chromaPlace = place * chromaScale;
+    gl_Position = vec4(a_position, 0.0, 1.0);
+    v_texCoord = a_texCoord;
+    v_chromaCoord = a_texCoord * chromaScale;
 }
 )";
 
-constexpr char fragmentShader[] = R"(
-varying highp vec2 lumaPlace;
-varying highp vec2 chromaPlace;
+constexpr char fShaderStr[] = R"(
+varying highp vec2 v_texCoord;
+varying highp vec2 v_chromaCoord;
 uniform sampler2D texY;
 uniform sampler2D texU;
 uniform sampler2D texV;
@@ -33,8 +33,8 @@ uniform mediump vec3 toGreen;
 uniform mediump vec3 toBlue;
 uniform mediump vec3 offset;
 void main() {
-    mediump vec3 yuv = vec3(texture2D(texY, lumaPlace).r, texture2D(texU, chromaPlace).r,
-                            texture2D(texV, chromaPlace).r);
+    mediump vec3 yuv = vec3(texture2D(texY, v_texCoord).r, texture2D(texU, v_chromaCoord).r,
+                            texture2D(texV, v_chromaCoord).r);
     gl_FragColor = vec4(vec3(dot(yuv, toRed), dot(yuv, toGreen), dot(yuv, toBlue)) + offset, 1.0);
 }
 )";
@@ -101,22 +101,37 @@ void GlVideoSurface::initializeGL() {
     format_ = version >= 3 ? GL_RED : GL_LUMINANCE;
     internalFormat_ = version >= 3 ? 0x8229 /* GL_R8 */ : GL_LUMINANCE;
 
-    program_ = std::make_unique<QOpenGLShaderProgram>();
-    program_->addShaderFromSourceCode(QOpenGLShader::Vertex, vertexShader);
-    program_->addShaderFromSourceCode(QOpenGLShader::Fragment, fragmentShader);
-    program_->bindAttributeLocation("position", 0);
-    program_->bindAttributeLocation("place", 1);
-    if (!program_->link()) qWarning("The video shader doesn't link: %s", qPrintable(program_->log()));
+    InitShader();
+    CreateSimpleTexture2D();
+    changed_ = true;
+}
 
+void GlVideoSurface::InitShader() {
+    program_ = std::make_unique<QOpenGLShaderProgram>();
+    if (!program_->addShaderFromSourceCode(QOpenGLShader::Vertex, vShaderStr) ||
+        !program_->addShaderFromSourceCode(QOpenGLShader::Fragment, fShaderStr))
+        qWarning("Error compiling shader:\n%s", qPrintable(program_->log()));
+    program_->bindAttributeLocation("a_position", 0);
+    program_->bindAttributeLocation("a_texCoord", 1);
+    if (!program_->link()) qWarning("Error linking program:\n%s", qPrintable(program_->log()));
+}
+
+void GlVideoSurface::CreateSimpleTexture2D() {
+    const auto check = [this](const char* step) {
+        if (const GLenum error = glGetError()) qWarning("Error: Could not %s: %d", step, int(error));
+    };
     glGenTextures(3, textures_);
+    check("generate texture");
     for (const GLuint texture : textures_) {
         glBindTexture(GL_TEXTURE_2D, texture);
+        check("bind texture");
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+        check("set texture minimization filter");
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+        check("set texture magnification filter");
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
     }
-    changed_ = true;
 }
 
 void GlVideoSurface::release() {
