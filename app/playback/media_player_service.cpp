@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QFile>
 #include <QUrl>
 
 #include "app/playback/play_session.h"
@@ -13,6 +14,7 @@ namespace {
 
 constexpr char busName[] = "org.mpris.MediaPlayer2.vesmira", objectPath[] = "/org/mpris/MediaPlayer2";
 constexpr double microsecond = 1e-6;
+constexpr QSize largestArtwork(512, 512);
 
 QDBusObjectPath trackOf(const PlaySession& session) {
     return QDBusObjectPath(QString("/org/vesmira/track/%1").arg(session.playlistIndex()));
@@ -26,30 +28,37 @@ MediaPlayerService::MediaPlayerService(PlaySession& session) : session_(session)
     QDBusConnection bus = QDBusConnection::sessionBus();
     registered_ = bus.isConnected() && bus.registerObject(objectPath, this);
     // Another Vesmira may have the name; the standard asks for one of our own then.
-    if (registered_ && !bus.registerService(busName))
-        bus.registerService(QString("%1.instance%2").arg(busName).arg(QCoreApplication::applicationPid()));
+    name_ = busName;
+    if (registered_ && !bus.registerService(name_))
+        bus.registerService(name_ += QString(".instance%1").arg(QCoreApplication::applicationPid()));
     connect(&session, &PlaySession::playbackChanged, this, &MediaPlayerService::announce);
-    connect(&session, &PlaySession::itemChanged, this, [this] { artworkUrl_.clear(); });
+    connect(&session, &PlaySession::itemChanged, this, &MediaPlayerService::dropArtwork);
     connect(&session, &PlaySession::musicInfoChanged, this, &MediaPlayerService::takeArtwork);
     connect(&session, &PlaySession::seeked, controls,
             [controls](double seconds) { emit controls->Seeked(qlonglong(seconds / microsecond)); });
 }
 
 MediaPlayerService::~MediaPlayerService() {
+    dropArtwork();
     if (!registered_) return;
     QDBusConnection bus = QDBusConnection::sessionBus();
     bus.unregisterObject(objectPath);
-    bus.unregisterService(busName);
+    bus.unregisterService(name_);
 }
 
 void MediaPlayerService::takeArtwork() {
-    const KVMusicMetaInfo& info = session_.musicInfo();
-    artworkUrl_.clear();
-    if (!info.artwork.isNull()) {
-        const QString path = Paths::caches() + "/now-playing.png";
-        if (info.artwork.save(path)) artworkUrl_ = QUrl::fromLocalFile(path).toString();
+    dropArtwork();
+    if (const QImage& artwork = session_.musicInfo().artwork; registered_ && !artwork.isNull()) {
+        // Widgets don't read an address again that they know.
+        const QString path = Paths::caches() + QString("/now-playing-%1.jpg").arg(qHash(session_.url()), 0, 16);
+        const QSize size = artwork.size().boundedTo(largestArtwork);
+        if (artwork.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation).save(path)) artworkPath_ = path;
     }
     announce();
+}
+
+void MediaPlayerService::dropArtwork() {
+    if (!artworkPath_.isEmpty()) QFile::remove(std::exchange(artworkPath_, {}));
 }
 
 QVariantMap MediaPlayerService::metadata() const {
@@ -59,7 +68,7 @@ QVariantMap MediaPlayerService::metadata() const {
     if (session_.length() > 0) data["mpris:length"] = qlonglong(session_.length() / microsecond);
     if (!info.artist.isEmpty()) data["xesam:artist"] = QStringList{info.artist};
     if (!info.album.isEmpty()) data["xesam:album"] = info.album;
-    if (!artworkUrl_.isEmpty()) data["mpris:artUrl"] = artworkUrl_;
+    if (!artworkPath_.isEmpty()) data["mpris:artUrl"] = QUrl::fromLocalFile(artworkPath_).toString();
     return data;
 }
 

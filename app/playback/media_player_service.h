@@ -25,10 +25,12 @@ class MediaPlayerService : public QObject {
 
   private:
     void takeArtwork();
+    void dropArtwork();
     void announce();  // something that widgets show has changed
 
     PlaySession& session_;
-    QString artworkUrl_;
+    QString name_;  // on the bus
+    QString artworkPath_;
     bool registered_ = false;
 };
 
