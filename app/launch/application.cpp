@@ -106,7 +106,6 @@ void Application::play(const QStringList& addresses) {
         request.playlist.append(Paths::fromUrl(target));
     }
     if (request.playlist.isEmpty()) return;
-    isFromOpenIn = true;
     currentPlaylistIndex = currentPlaylistDetailIndex = -1;
     PlayViewController::play(request);
 }

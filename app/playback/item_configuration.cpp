@@ -112,7 +112,8 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
             return;
         }
     }
-    if (SettingsStore::isOn("VideoSkipBeginning"))
+    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning");
+    if (configuration.skipsBeginning)
         configuration.load.seek_to_sec = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
 }
 

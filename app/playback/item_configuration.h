@@ -9,8 +9,9 @@
 struct ItemConfiguration {
     load_record_t load;  // without its serial number
 
-    QString subtitleEncoding;  // chosen for this file; empty when it never was
-    float mySubDelay = 0;      // seconds, as the user sees it
+    QString subtitleEncoding;     // chosen for this file; empty when it never was
+    float mySubDelay = 0;         // seconds, as the user sees it
+    bool skipsBeginning = false;  // that is what its start position is for
     bool maxmizeVolume = false;
     bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;

@@ -13,10 +13,9 @@ struct PlayRequest {
     QStringList playlist;  // the items to step through
     int index = 0;         // the one to start with
     RemoteStream remoteStreamType = localItem;
-    QStringList subtitles;           // files beside the film on its server
-    bool isSmbFromPlaylist = false;  // the address brings its own user and password
-    std::optional<double> start;     // of the first item, whatever is remembered of it
-    bool keepsPlace = true;          // of local files, for the next time
+    QStringList subtitles;        // files beside the film on its server
+    std::optional<double> start;  // of the first item, whatever is remembered of it
+    bool keepsPlace = true;       // of local files, for the next time
     // The system player is wanted whatever the settings say. The item plays once and whole, and isn't listed as played.
     bool inMoviePlayer = false;
 

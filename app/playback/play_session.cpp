@@ -12,18 +12,27 @@
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
+#include "app/playback/player_log.h"
 #include "app/playback/preview_follower.h"
 #include "app/playback/ways/movie_parts.h"
 #include "app/playback/ways/play_item.h"
 #include "app/shell/network_activity.h"
 #include "platform/audio/sound_volume.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
 
+Q_LOGGING_CATEGORY(playerLog, "vesmira.player", QtWarningMsg)
+
 namespace {
 
 constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
+
+// The seconds at the end of each item that the user doesn't want to see.
+double skippedEnding() {
+    return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
+}
 
 }  // namespace
 
@@ -88,6 +97,7 @@ void PlaySession::openItem(int index) {
     const bool local = helper.isLocalFile() || Paths::isLocal(url);
     *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local), request_.inMoviePlayer};
     if (MediaAddress::isCameraVideo(url_)) item_->configuration.load.seek_to_sec = 0;
+    if (request_.start) item_->configuration.skipsBeginning = false;
     item_->currentConvertIndex = request_.currentConvertIndex;
     item_->originalConvertPath = request_.originalConvertPath;
     item_->firstSlice = std::exchange(request_.firstSlice, {});
@@ -179,6 +189,8 @@ void PlaySession::switchTo(Way way, double position) {
     opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;
     tracks_ = {};
+    qCDebug(playerLog, "start spinner url:%s.", qUtf8Printable(withoutPassword(url_)));
+    if (way == Way::system) qCDebug(playerLog, "self url:%s.", qUtf8Printable(withoutPassword(url_)));
     useWay(way);
     playback_->open(*item_, position, adjustments_);
     emit opening();
@@ -243,6 +255,7 @@ void PlaySession::wayLoaded() {
     failuresInARow_ = 0;
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
+    keepShortItemWhole();
     for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles})
         if (const auto id = playback_->tracks().counterpart(kind, tracksBefore_)) playback_->selectTrack(kind, *id);
     tracks_ = playback_->tracks();
@@ -318,10 +331,16 @@ void PlaySession::wayMoved() {
     checkSkipEnding();
 }
 
+// Nothing would be left of it without its beginning, and a list that repeats would go round without showing anything.
+void PlaySession::keepShortItemWhole() {
+    if (!std::exchange(item_->configuration.skipsBeginning, false) || length_ <= 0) return;
+    const double end = length_ > skippedEnding() ? length_ - skippedEnding() : length_;
+    if (position() >= end) absoluteSeek(0);
+}
+
 void PlaySession::checkSkipEnding() {
-    if (request_.inMoviePlayer || !SettingsStore::isOn("VideoSkipEnding")) return;
-    const double ending = SettingsStore::number("VideoSkipEndingTime");
-    if (length_ > ending && length_ - position() <= ending) wayEnded();
+    const double ending = request_.inMoviePlayer ? 0 : skippedEnding();
+    if (ending > 0 && length_ > ending && length_ - position() <= ending) wayEnded();
 }
 
 void PlaySession::relativeSeek(double seconds) {
@@ -368,7 +387,8 @@ void PlaySession::setPaused(bool paused) {
 
 void PlaySession::setSpeed(double speed) {
     if (!capabilities().speed) return;
-    adjustments_.speed = float(std::clamp(speed, slowest, fastest));
+    adjustments_.speed =
+        float(std::round(std::clamp(speed, slowest, fastest) * 100) / 100);  // so that steps lead back to 1
     adjust();
 }
 

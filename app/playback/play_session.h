@@ -112,6 +112,7 @@ class PlaySession : public QObject {
     void takeLength();
     void takeTracks();
     void readMusicInfo();
+    void keepShortItemWhole();
     void checkSkipEnding();
     void listAsPlayed();
 

@@ -18,9 +18,17 @@ QString readable(const QString& name) {
     return match.captured(1).isEmpty() ? shown : match.captured(1) + " (" + shown + ')';
 }
 
+// Where the track's name stands; a new one is appended.
+qsizetype placeOfName(QStringList& tracks, int id) {
+    qsizetype pair = 0;
+    while (pair < tracks.size() && tracks[pair].toInt() != id) pair += 2;
+    if (pair == tracks.size()) tracks << QString::number(id) << QString();
+    return pair + 1;
+}
+
 void add(QStringList& tracks, int id, const QString& name, const QString& kind) {
-    const QString fallback = kind + ' ' + QString::number(tracks.size() / 2);
-    tracks << QString::number(id) << (name.isEmpty() ? fallback : readable(name));
+    const qsizetype place = placeOfName(tracks, id);
+    tracks[place] = name.isEmpty() ? kind + ' ' + QString::number(place / 2) : readable(name);
 }
 
 }  // namespace
@@ -38,7 +46,8 @@ void PlayerTracks::addSubTrack(int id, const QString& name) {
         subTrackArray << "-1" << localized("Disabled");
         selectedSubID = -1;
     }
-    subTrackArray << QString::number(id) << (name.isEmpty() ? QString::number(id) : readable(name));
+    const qsizetype place = placeOfName(subTrackArray, id);
+    subTrackArray[place] = name.isEmpty() ? QString::number(id) : readable(name);
 }
 
 void PlayerTracks::addTextSubTrack(int id, const QString& path) {

@@ -15,7 +15,7 @@ struct PlayerTracks {
     int selectedVideoID = unknown, selectedAudioID = unknown, selectedSubID = unknown;
     bool hasExternalTextSub = false;  // its encoding can be chosen
 
-    // An empty name gets a number instead.
+    // An empty name gets a number instead. An id that is there, as from the next file of an M3U list, is renamed.
     void addVideoTrack(int id, const QString& name);
     void addAudioTrack(int id, const QString& name);
     void addSubTrack(int id, const QString& name);

@@ -100,7 +100,7 @@ void PlaySeekView::reset() {
     slider_->setValue(0);
     slider_->setEnabled(false);
     played_->setText(timeText(0));
-    left_->setText("-99:99:99");
+    left_->setText({});
 }
 
 void PlaySeekView::seekStream(double seconds) {

@@ -19,7 +19,7 @@ class PlaySeekView : public View {
     // False while a finger holds the bar: playback doesn't move it then.
     bool updateSeekViewValue(double seconds);
     void setSeekViewMaxValue(double seconds);
-    void reset();
+    void reset();  // for an item that hasn't opened yet
     bool isSeeking() const { return seeking_; }
 
     // Goes there as if the bar had been dragged.

@@ -9,6 +9,7 @@
 #include "app/data/settings_store.h"
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
+#include "app/playback/player_log.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/film_caption.h"
 #include "app/player/movie_player_view_controller.h"
@@ -79,6 +80,7 @@ View* PlayViewController::loadView() {
     return view;
 }
 
+// Each time it appears: the settings may have changed while it played in the background.
 void PlayViewController::initMembers() {
     allowPauseTouchGesture_ = SettingsStore::isOn("PauseOfGesture");
     const QString gesture = SettingsStore::text("SeekGestureSelect");
@@ -86,13 +88,13 @@ void PlayViewController::initMembers() {
     useAdvancedSeekGesture_ = allowSeekGesture_ && gesture != "Simple Seek";
     const QString interval = SettingsStore::text("SeekInterval");
     seekSeconds_ = interval == "5 SEC" ? 5 : interval == "30 SEC" ? 30 : interval == "1 MIN" ? 60 : 10;
+    controls_->setSimple(SettingsStore::isOn("SimpleUI"));
     runInBackground(this, isScreenReaderOn, [this](bool on) {
         if (on) allowPauseTouchGesture_ = allowSeekGesture_ = useAdvancedSeekGesture_ = false;
     });
 }
 
 void PlayViewController::viewDidLoad() {
-    initMembers();
     playerView_ = new PlayerView(view());
     playerView_->setAspectRadio(AspectRadioViewController::stored());
     playerView_->setFullScreen(delegate().full_screen);
@@ -110,7 +112,7 @@ void PlayViewController::viewDidLoad() {
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this, &PlayViewController::showInfoLabel);
     connect(&BackgroundConversion::shared(), &BackgroundConversion::changed, this,
             &PlayViewController::updateConvertInfo);
-    controls_ = new PlayerControls(SettingsStore::isOn("SimpleUI"), view());
+    controls_ = new PlayerControls(view());
     connectControls();
     watchDesktopPinches();
     disableControlButton();
@@ -125,7 +127,7 @@ void PlayViewController::viewDidLoad() {
     connect(&delegate(), &VesmiraAppDelegate::enteredBackground, this,
             &PlayViewController::applicationWillResignActive);
     connect(&delegate(), &VesmiraAppDelegate::enteredForeground, this, &PlayViewController::applicationDidBecomeActive);
-    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { subtitlePlace_.save(session_.fileKey()); });
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &PlayViewController::applicationWillTerminate);
 }
 
 void PlayViewController::connectSession() {
@@ -166,6 +168,7 @@ void PlayViewController::connectSession() {
 }
 
 void PlayViewController::viewWillAppear() {
+    initMembers();
     endNowPlaying();
     delegate().isPlayingOnTop = true;
     playerView_->startUpdateSreen();
@@ -187,7 +190,6 @@ void PlayViewController::viewDidDisappear() {
 
 void PlayViewController::viewDidLayout() {
     const QRect area = view()->rect();
-    delegate().is_landscape = orientation() == Orientation::Landscape;
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
     statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
@@ -283,20 +285,26 @@ void PlayViewController::itemLoaded() {
 
 void PlayViewController::positionChanged() {
     PlaySeekView& seekView = *controls_->seekView;
-    if (seekView.maximum() != session_.length()) seekView.setSeekViewMaxValue(session_.length());
+    if (const double length = session_.length(); length <= 0 || length != seekView.maximum())
+        seekView.setSeekViewMaxValue(length);
     seekView.updateSeekViewValue(session_.position());
 }
 
 void PlayViewController::playbackChanged() {
-    const bool paused = session_.isPaused();
-    controls_->setPaused(paused);
+    controls_->setPaused(session_.isPaused());
     if (!controls_->volumeView->isHeld()) controls_->volumeView->setValue(soundVolume());
     refreshPanels();
+    if (isPictureSeen()) playerView_->startUpdateSreen();
+    keepAwake();
+}
 
-    const bool seen = isPictureLent() || !nowPlaying_;
-    if (!paused && seen && !delegate().inBackground) playerView_->startUpdateSreen();
+bool PlayViewController::isPictureSeen() const {
+    return isPictureLent() || (!nowPlaying_ && !delegate().inBackground);
+}
+
+void PlayViewController::keepAwake() {
     const bool hasPicture = session_.isLoaded() && !session_.isAudioOnly() && session_.capabilities().picture;
-    if (paused || !seen || !hasPicture)
+    if (session_.isPaused() || !isPictureSeen() || !hasPicture)
         awake_.reset();
     else if (!awake_)
         awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
@@ -309,6 +317,7 @@ void PlayViewController::show_alert_repair() {
                   localized("Seeking will not work correctly. Do you want to fix it? This might take a few seconds."),
                   {localized("Cancel"), localized("OK")});
     connect(question_, &Alert::answered, this, [this](int button) { session_.answerRepairQuestion(button == 1); });
+    connect(&session_, &PlaySession::opening, question_, &Alert::dismiss);  // nobody waits for the answer any more
     question_->show(view());
 }
 
@@ -321,7 +330,6 @@ void PlayViewController::close() {
     playerView_->stopUpdateSreen();
     output_.reset();
     if (isPictureLent()) lendPicture(nullptr);
-    if (popController_) popController_->dismiss();
     if (question_) question_->dismiss();
     service_.reset();
     endNowPlaying();
@@ -331,23 +339,31 @@ void PlayViewController::close() {
     disconnect(&app, nullptr, this, nullptr);
     app.setGlobalPlayViewController(nullptr);
     app.currentPlaylistIndex = app.currentPlaylistDetailIndex = -1;
-    if (app.locked) setRotationLocked(false);
-    app.isPlayingOnTop = app.locked = app.is_landscape = false;
-    if (isInPresentation())
-        dismiss([this] { deleteLater(); });
-    else
-        deleteLater();
+    app.isPlayingOnTop = false;
+    popViewController([this] { deleteLater(); });
     post("PlayClosed");
 }
 
+// The lists have no way to undo what the user has done to the window here.
+void PlayViewController::popViewController(const std::function<void()>& gone) {
+    if (popController_) popController_->dismiss();
+    setLocked(false);
+    if (madeFullScreen_) setWindowFullScreen(false);
+    if (isInPresentation())
+        dismiss(gone);
+    else if (gone)
+        gone();
+}
+
 void PlayViewController::showPlaylist() {
+    if (nowPlaying_) return;  // a second tap while the screen slides away
     if (!isPictureLent()) playerView_->stopUpdateSreen();
     post("PlayInBackgroundKey", {{"CurrentPlayTypeKey", int(session_.isAudioOnly())}});
     nowPlaying_ = new NowPlayingBar(session_, AppWindow::main());
     connect(nowPlaying_, &NowPlayingBar::tapped, this, &PlayViewController::comeBack);
     nowPlaying_->show();
     playbackChanged();
-    dismiss();
+    popViewController();
 }
 
 void PlayViewController::endNowPlaying() {
@@ -364,9 +380,17 @@ void PlayViewController::applicationWillResignActive() {
     }
     if (session_.isPaused()) session_.updateMoviePosition();
     if (hiddenControl_) hideControls();
+    keepAwake();
 }
 
 void PlayViewController::applicationDidBecomeActive() {
     controls_->removeScrubbingTip();
     if (delegate().isPlayingOnTop) playerView_->startUpdateSreen();
+    keepAwake();
+}
+
+void PlayViewController::applicationWillTerminate() {
+    qCDebug(playerLog, "applicationWillTerminate");
+    subtitlePlace_.save(session_.fileKey());
+    setLocked(false);  // the desktop would keep it
 }

@@ -95,16 +95,20 @@ class PlayViewController : public ViewController {
     void playbackChanged();
     void showMusicInfo();
     void show_alert_repair();
+    void keepAwake();  // while a film is watched
     void close();
+    void popViewController(const std::function<void()>& gone = {});
 
     void placePicture();
     void placeMusicImage();
     bool isPictureLent() const { return borrower_; }
+    bool isPictureSeen() const;
     void endNowPlaying();
 
     // The application comes and goes
     void applicationWillResignActive();
     void applicationDidBecomeActive();
+    void applicationWillTerminate();
 
     // Controls
     void disableControlButton();
@@ -127,6 +131,8 @@ class PlayViewController : public ViewController {
     void escape();
     void askToDelete();
     void lockScreen();
+    void setLocked(bool locked);  // against turning
+    void setWindowFullScreen(bool full);
     void sharePhoto();
     void showGrid(const QImage& sharedImage);
     void hardwareSwitch();
@@ -162,9 +168,11 @@ class PlayViewController : public ViewController {
     QPointF initalPos_;
     double preDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;
+    bool hadSecondFinger_ = false;  // the one that stays longer means nothing by it
     SlideSeek slideSeek_;
 
     bool hiddenControl_ = false;
+    bool madeFullScreen_ = false;  // the window
     bool isSubtitleHidden_ = false;
     SubtitlePlace subtitlePlace_;
 
@@ -185,6 +193,6 @@ class PlayViewController : public ViewController {
     QPointer<InfoViewController> infoPanel_;
     QPointer<Alert> question_;
     DelayedCalls delayed_;
-    std::unique_ptr<KeepAwake> awake_;  // while a film is watched
-    QPointer<QWindow> window_;          // that we hear the mouse of
+    std::unique_ptr<KeepAwake> awake_;
+    QPointer<QWindow> window_;  // that we hear the mouse of
 };

@@ -151,10 +151,20 @@ void PlayViewController::notify(const QString& text, const Icon& icon) {
 }
 
 void PlayViewController::lockScreen() {
-    bool& locked = VesmiraAppDelegate::sharedAppDelegate()->locked;
-    if (!setRotationLocked(!locked)) return;
-    locked = !locked;
+    setLocked(!VesmiraAppDelegate::sharedAppDelegate()->locked);
+}
+
+void PlayViewController::setLocked(bool locked) {
+    bool& isLocked = VesmiraAppDelegate::sharedAppDelegate()->locked;
+    if (locked == isLocked || (!setRotationLocked(locked) && locked)) return;
+    isLocked = locked;
     controls_->airplayButton->setActive(locked);
+}
+
+void PlayViewController::setWindowFullScreen(bool full) {
+    QWidget* window = view()->window();
+    window->setWindowState(window->windowState().setFlag(Qt::WindowFullScreen, full));
+    madeFullScreen_ = full;
 }
 
 // The system player
@@ -250,6 +260,10 @@ void PlayViewController::askToDelete() {
         if (button == 1 && !session_.deleteItem())
             (new Alert({}, localized("%1 couldn't be deleted.").arg(title()), {localized("OK")}))->show();
     });
+    // The list plays on behind it, and "OK" would delete a file that wasn't meant.
+    connect(&session_, &PlaySession::itemChanged, question_, [this, question = question_, meant = url()] {
+        if (url() != meant) question->dismiss();
+    });
     question_->show(view());
 }
 
@@ -324,7 +338,7 @@ void PlayViewController::escape() {
     for (int i = 2; i >= 0; --i)
         if (panels_[i] && !panels_[i]->isHidden()) return showPanel(NudgePanel(i), false);
     if (view()->window()->isFullScreen())
-        view()->window()->showNormal();
+        setWindowFullScreen(false);
     else
         closeScreen();
 }
@@ -354,19 +368,19 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
         case Qt::Key_PageDown:
         case Qt::Key_N:
         case Qt::Key_MediaNext:
-            session_.playNext();
+            if (controls_->nextButton->isEnabled()) session_.playNext();
             return true;
         case Qt::Key_PageUp:
         case Qt::Key_P:
         case Qt::Key_MediaPrevious:
-            session_.playPrev();
+            if (controls_->prevButton->isEnabled()) session_.playPrev();
             return true;
         case Qt::Key_MediaStop:
             closeScreen();
             return true;
         case Qt::Key_F:
         case Qt::Key_F11:
-            view()->window()->setWindowState(view()->window()->windowState() ^ Qt::WindowFullScreen);
+            setWindowFullScreen(!view()->window()->isFullScreen());
             return true;
         case Qt::Key_Escape:
             escape();

@@ -51,12 +51,13 @@ void PlayViewController::touchesBegan(const TouchEvent& event) {
         if (touch.tapCount != 2) continue;
         for (const char* call : {"toggle", "autohide", "seekLabel"}) delayed_.cancel(call);
     }
+    hadSecondFinger_ = event.all.size() > 1;
+    seekTimeLabel_->setText({});
     if (event.all.size() == 2) {
         preDistance_ = distance(event.all);
     } else if (event.all.size() == 1) {
         initalPos_ = event.all[0].in(view());
         slideSeek_.begin(controls_->seekView->value());
-        seekTimeLabel_->setText({});
     }
 }
 
@@ -69,7 +70,7 @@ void PlayViewController::touchesMoved(const TouchEvent& event) {
             resizeSubtitleView();
         }
         preDistance_ = apart;
-    } else if (event.all.size() == 1) {
+    } else if (event.all.size() == 1 && !hadSecondFinger_) {
         dragged(event.all[0]);
     }
 }
@@ -85,10 +86,12 @@ void PlayViewController::dragged(const Touch& touch) {
 
     const PlaySeekView& seekView = *controls_->seekView;
     if (isInSubtitleArea_) {
+        if (touch.tapCount > 0) return;  // no finger taps without a tremble
         const double top = (position.y() - subtitle.height() / 2) / view()->height();
         subtitlePlace_.setTop(orientation(), std::max(0.5, top * SubtitlePlace::screenHeight(orientation())));
         resizeSubtitleView();
-        seekTimeLabel_->setText(touch.tapCount ? QString() : localized("Finger in Subtitle Area"));
+        const bool wouldSeek = useAdvancedSeekGesture_ && slideSeek_.target(delta, seekView.maximum());
+        seekTimeLabel_->setText(wouldSeek ? localized("Finger in Subtitle Area") : QString());
     } else if (useAdvancedSeekGesture_ && session_.isLoaded()) {
         seekTimeLabel_->setText(slideSeek_.preview(delta, seekView.value(), seekView.maximum()));
     }
@@ -97,7 +100,10 @@ void PlayViewController::dragged(const Touch& touch) {
 void PlayViewController::touchesEnded(const TouchEvent& event) {
     const Touch& touch = event.touches[0];
     preDistance_ = 0;
-    if (event.all.size() > 1) return;
+    if (hadSecondFinger_ || event.all.size() > 1) {
+        isInSubtitleArea_ = true;
+        return;
+    }
     const QPointF delta = touch.in(view()) - initalPos_;
     if (touch.tapCount == 0 && !isInSubtitleArea_ && session_.isLoaded()) {
         if (useAdvancedSeekGesture_) {

@@ -19,7 +19,7 @@ Label* addLabel(View* parent, TextStyle style) {
 
 }  // namespace
 
-PlayerControls::PlayerControls(bool simple, QWidget* parent) : View(parent), simple_(simple) {
+PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     setTouchThrough(true);
     setColors(Theme::current().palette().overFilm());
     for (View*& panel : panels_) panel = new FilmPanel(this);
@@ -89,6 +89,10 @@ void PlayerControls::setHidesFloatView(bool hides) {
 
 bool PlayerControls::isSmall() const {
     return width() < smallWidth || height() < smallHeight;
+}
+
+void PlayerControls::setSimple(bool simple) {
+    if (std::exchange(simple_, simple) != simple) setNeedsLayout();
 }
 
 void PlayerControls::setPaused(bool paused) {

@@ -13,7 +13,7 @@
 class PlayerControls : public View {
     Q_OBJECT
   public:
-    PlayerControls(bool simple, QWidget* parent);
+    explicit PlayerControls(QWidget* parent);
 
     Button* closeButton;
     Button* moreInfoButton;
@@ -43,6 +43,7 @@ class PlayerControls : public View {
     void setHidesFloatView(bool hides);
     bool hidesFloatView() const { return hidesFloatView_.value_or(isSmall()); }
 
+    void setSimple(bool simple);
     void setPaused(bool paused);
     void setTurns(bool turns);  // the screen turns with the device, and can be kept from it
 
@@ -79,7 +80,7 @@ class PlayerControls : public View {
     void layoutSmall();
     int layoutTopBar(const QRect& bar, bool titleBelow = false);
 
-    const bool simple_;
+    bool simple_ = false;
     std::optional<bool> hidesFloatView_;
     bool scrubbing_ = false;
     bool turns_ = false, offersHardware_ = false;

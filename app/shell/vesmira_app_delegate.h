@@ -35,11 +35,9 @@ class VesmiraAppDelegate : public QObject {
 
     // What the playback screen leaves behind or others look at.
     bool isPlayingOnTop = false;
-    bool is_landscape = false;
     bool full_screen = false;      // the film fills the screen instead of fitting into it
     bool locked = false;           // against turning
     bool lockSubtitlePos = false;  // against gestures
-    bool isFromOpenIn = false;     // another application handed this item over
     int currentPlaylistIndex = -1;
     int currentPlaylistDetailIndex = -1;
 

@@ -57,7 +57,6 @@ PlayRequest requestFor(const QList<PlaylistItem>& items, int row) {
         }
     }
     request.remoteStreamType = streamOf(items[row].moviePath);
-    request.isSmbFromPlaylist = request.remoteStreamType == smbShare;
     return request;
 }
 

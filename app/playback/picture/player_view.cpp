@@ -10,14 +10,18 @@ PlayerView::PlayerView(QWidget* parent) : View(parent), surface_(VideoSurface::c
 
 PlayerView::~PlayerView() = default;
 
+void PlayerView::startUpdateSreen() {
+    updating_ = true;
+    if (missed_) showPicture(std::exchange(missed_, nullptr));
+}
+
 void PlayerView::showPicture(std::shared_ptr<const shown_picture> picture) {
-    if (!updating_) return;
-    picture_ = std::move(picture);
-    draw();
+    (updating_ ? picture_ : missed_) = std::move(picture);
+    if (updating_) draw();
 }
 
 void PlayerView::clearScreen() {
-    picture_ = nullptr;
+    picture_ = missed_ = nullptr;
     draw();
 }
 

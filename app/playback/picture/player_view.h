@@ -17,8 +17,8 @@ class PlayerView : public View {
     explicit PlayerView(QWidget* parent = nullptr);
     ~PlayerView() override;
 
-    // Pictures are taken only between these two.
-    void startUpdateSreen() { updating_ = true; }
+    // Pictures are shown only between these two. The last that was missed comes at the start: a pause sends no other.
+    void startUpdateSreen();
     void stopUpdateSreen() { updating_ = false; }
 
     void showPicture(std::shared_ptr<const shown_picture> picture);
@@ -41,7 +41,7 @@ class PlayerView : public View {
     void draw();
 
     VideoSurface* surface_;
-    std::shared_ptr<const shown_picture> picture_;
+    std::shared_ptr<const shown_picture> picture_, missed_;
     PictureAspect aspect_ = PictureAspect::source;
     bool fills_ = false;
     bool updating_ = true;

@@ -7,9 +7,11 @@
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/smb_state.h"
+#include "app/playback/player_log.h"
 #include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
+#include "platform/foundation/address.h"
 #include "platform/foundation/replace_file.h"
 
 namespace {
@@ -78,6 +80,8 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
     for (const QString& address : addresses) {
         if (cancel && cancel->cancelled()) break;
         const QString path = folder.filePath(localCopy(address));
+        qCDebug(playerLog, "remoteName:%s remoteUrl:%s.", qUtf8Printable(path.section('/', -1)),
+                qUtf8Printable(withoutPassword(address)));
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
         const NetworkActivity activity;
         std::optional<SmbState::Activity::Scope> fetching;

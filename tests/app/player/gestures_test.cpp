@@ -117,6 +117,20 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     EXPECT_NEAR(label->y(), y, 1);
 }
 
+TEST_F(GesturesTest, TheFingerThatStaysAfterAPinchDoesntSeek) {
+    start();
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
+    fingers().press(0, {400, 300});
+    fingers().stationary(0).press(1, {500, 300});
+    fingers().move(0, {350, 300}).move(1, {600, 300});
+    fingers().release(0, {350, 300}).stationary(1);
+    fingers().move(1, {605, 300});
+    fingers().release(1, {605, 300});
+    touch::settle();
+    EXPECT_EQ(command(), "");
+}
+
 TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
     window.resize(360, 720);
     open({"a.mkv"});

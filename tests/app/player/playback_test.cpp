@@ -227,6 +227,54 @@ TEST_F(PlaybackTest, SkipsTheEnding) {
     }
 }
 
+TEST_F(PlaybackTest, PlaysWhatIsShorterThanTheSkippedBeginning) {
+    ResumeRecords::save(film("other"), {});
+    SettingsStore::file().setValues({{"VideoSkipBeginning", 1}, {"VideoSkipBeginningTime", 93}});
+    const struct {
+        double length;
+        int ending;
+        double start;
+    } cases[] = {{3600, 30, 90}, {60, 0, 0}, {110, 30, 0}, {100, 120, 90}, {0, 30, 90}};
+    for (const auto& [length, ending, start] : cases) {
+        SettingsStore::file().setValues({{"VideoSkipEnding", int(ending > 0)}, {"VideoSkipEndingTime", ending}});
+        ResumeRecords::remove(film("a"));
+        open({"a"});
+        loaded(length);
+        EXPECT_EQ(screen->session().position(), start) << length;
+        TearDown();
+    }
+}
+
+TEST_F(PlaybackTest, DeletesOnlyTheFileThatWasAskedAbout) {
+    open({"a", "b"});
+    loaded();
+    touch::tap(screen->controls()->deleteButton);
+    ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    notify(Notice::MoviePlayedDone);
+    ASSERT_TRUE(touch::waitFor([&] { return !touch::button(&window, "OK"); }));
+
+    commands();
+    CorePlayerLoadSerial = load->serial;
+    loaded();
+    const QStringList files = screen->playlistArray();
+    screen->controls()->deleteButton->click();
+    ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    touch::tap(touch::button(&window, "OK"));
+    EXPECT_TRUE(QFile::exists(files[0]));
+    EXPECT_FALSE(QFile::exists(files[1]));
+}
+
+TEST_F(PlaybackTest, LeavesTheWindowAsItWas) {
+    for (const auto leave : {&PlayViewController::closeScreen, &PlayViewController::showPlaylist}) {
+        open({"a"});
+        QTest::keyClick(window.windowHandle(), Qt::Key_F);
+        ASSERT_TRUE(window.isFullScreen());
+        (screen->*leave)();
+        EXPECT_FALSE(window.isFullScreen());
+        TearDown();
+    }
+}
+
 TEST_F(PlaybackTest, AppliesAPauseToTheNextItem) {
     open({"a", "b"});
     screen->session().pauseStream();

@@ -65,6 +65,12 @@ TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
     SettingsStore::set("SeekGestureSelect", "Disabled");
     begin();
     EXPECT_EQ(slide(), "");
+
+    screen->showPlaylist();  // the same screen comes back with the next film
+    touch::settle();
+    SettingsStore::set("SeekGestureSelect", "Simple Seek");
+    begin();
+    EXPECT_EQ(slide(), "pausing_keep seek 30 0");
 }
 
 TEST_F(SettingsEffectTest, TellHowToReadSubtitleFiles) {

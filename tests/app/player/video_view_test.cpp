@@ -135,6 +135,8 @@ TEST(PlayerViewTest, KeepsWhatItShows) {
     view.stopUpdateSreen();
     view.showPicture(picture({100, 100}, shown_picture::bt601, false));
     EXPECT_EQ(view.getMovieClip().size(), QSize(320, 240));
+    view.startUpdateSreen();  // the film was paused meanwhile
+    EXPECT_EQ(view.getMovieClip().size(), QSize(100, 100));
     view.clearScreen();
     EXPECT_TRUE(view.getMovieClip().isNull());
 }
