@@ -73,12 +73,15 @@ void CastPlayback::stop() {
     if (!std::exchange(isOpen_, false)) return;
     isLoaded_ = false;
     delayed_.cancelAll();
+    qCDebug(castLog, "play done stopCastMedia.");
     channel_.stop();
     httpServer_.reset();
     awake_.reset();
 }
 
 void CastPlayback::adjust(const Adjustments& adjustments) {
+    if (isLoaded_ && adjustments.paused != paused_ && length() > 0)
+        qCDebug(castLog, "PlayView SetPercent:%f.", position() / length());
     paused_ = adjustments.paused;
     if (isLoaded_) channel_.setPaused(paused_);
 }

@@ -1,5 +1,6 @@
 #include "app/player/output/output_view_controller.h"
 
+#include "app/playback/cast/cast_log.h"
 #include "app/playback/cast/chromecast_device_controller.h"
 #include "app/player/output/play_output.h"
 #include "platform/foundation/localization.h"
@@ -52,6 +53,7 @@ void OutputViewController::reload() {
     // A receiver that is connected can always be left.
     const bool offersCast = cast.selectedDevice() || (output_->isCastType() && !cast.devices().isEmpty());
     if (offersCast && !castButton_) {
+        qCDebug(castLog, "infoView did discover device.");
         castButton_ = new Button("cast", localized("Connect to Device"));
         connect(castButton_, &Button::tapped, this, [this] { castDeviceController().chooseDevice(castButton_); });
         setRightItems({castButton_});
@@ -59,7 +61,9 @@ void OutputViewController::reload() {
         setRightItems({});
         castButton_ = nullptr;
     }
-    if (castButton_) castButton_->setActive(cast.isMediaControlChannelOn());
+    if (!castButton_) return;
+    if (cast.isMediaControlChannelOn() && !castButton_->isActive()) qCDebug(castLog, "infoView dis connect to Device.");
+    castButton_->setActive(cast.isMediaControlChannelOn());
 }
 
 OutputViewController::Target OutputViewController::targetInUse() const {
