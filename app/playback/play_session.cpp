@@ -140,7 +140,7 @@ const QString& PlaySession::url() const {
 
 // Clips from the camera always start at their beginning.
 bool PlaySession::keepsPlace() const {
-    return request_.keepsPlace && Paths::isLocal(item_->url) && !MediaAddress::isCameraVideo(url_);
+    return request_.keepsPlace && !isPastFirstFile_ && Paths::isLocal(item_->url) && !MediaAddress::isCameraVideo(url_);
 }
 
 QString PlaySession::title() const {
@@ -249,6 +249,9 @@ void PlaySession::answerRepairQuestion(bool repair) {
 }
 
 void PlaySession::wayLoaded() {
+    // The next file of an M3U list. A place in it would be looked for in the first one.
+    if (movieLoadedDone_ && keepsPlace()) ResumeRecords::remove(item_->url);
+    isPastFirstFile_ = movieLoadedDone_;
     movieLoadedDone_ = true;
     opening_.reset();
     stepsBack_ = false;

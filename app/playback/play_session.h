@@ -136,6 +136,7 @@ class PlaySession : public QObject {
     KVMusicMetaInfo musicInfo_;
     SubtitleLoader subtitleLoader_;
     bool movieLoadedDone_ = false;
+    bool isPastFirstFile_ = false;              // of an item that lists several
     std::unique_ptr<NetworkActivity> opening_;  // of a remote item
     bool audioOnly_ = false;
     double length_ = 0;

@@ -130,6 +130,18 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     EXPECT_FALSE(ResumeRecords::find(a));
 }
 
+TEST_F(PlaybackTest, KeepsNothingOfAListsOtherFiles) {
+    open({"a.m3u"});
+    for (int file = 0; file < 2; ++file) {
+        addAudioTrack(0, nullptr);
+        loaded();
+        playedTo(100);
+        screen->session().updateMoviePosition();
+        EXPECT_EQ(ResumeRecords::find(film("a.m3u")).has_value(), file == 0);
+        EXPECT_FALSE(screen->session().tracks().hasAudioChoice());
+    }
+}
+
 TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
     open({"a"});
     setPreferredLanguage("ru");
