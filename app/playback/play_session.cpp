@@ -1,9 +1,9 @@
 #include "app/playback/play_session.h"
 
 #include <QCoreApplication>
-#include <QFile>
 #include <QUrl>
 #include <cmath>
+#include <cstdio>
 
 #include "app/convert/background_conversion.h"
 #include "app/data/device_songs.h"
@@ -18,8 +18,8 @@
 #include "app/playback/ways/play_item.h"
 #include "app/shell/network_activity.h"
 #include "platform/audio/sound_volume.h"
-#include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
 
@@ -126,7 +126,7 @@ void PlaySession::close() {
 }
 
 bool PlaySession::deleteItem() {
-    const bool deleted = QFile::remove(Paths::fromUrl(url()));
+    const bool deleted = std::remove(DiskNames::pathOnDisk(Paths::fromUrl(url())).constData()) == 0;
     close();
     if (deleted) ResumeRecords::remove(url());
     return deleted;
@@ -189,8 +189,8 @@ void PlaySession::switchTo(Way way, double position) {
     opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;
     tracks_ = {};
-    qCDebug(playerLog, "start spinner url:%s.", qUtf8Printable(withoutPassword(url_)));
-    if (way == Way::system) qCDebug(playerLog, "self url:%s.", qUtf8Printable(withoutPassword(url_)));
+    qCDebug(playerLog, "start spinner url:%s.", loggedAddress(url_).constData());
+    if (way == Way::system) qCDebug(playerLog, "self url:%s.", loggedAddress(url_).constData());
     useWay(way);
     playback_->open(*item_, position, adjustments_);
     emit opening();

@@ -11,7 +11,6 @@
 #include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
-#include "platform/foundation/address.h"
 #include "platform/foundation/replace_file.h"
 
 namespace {
@@ -81,7 +80,7 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         if (cancel && cancel->cancelled()) break;
         const QString path = folder.filePath(localCopy(address));
         qCDebug(playerLog, "remoteName:%s remoteUrl:%s.", qUtf8Printable(path.section('/', -1)),
-                qUtf8Printable(withoutPassword(address)));
+                loggedAddress(address).constData());
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
         const NetworkActivity activity;
         std::optional<SmbState::Activity::Scope> fetching;
