@@ -7,6 +7,7 @@
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/video/filters/filters.h"
+#include "engine/video/filters/scale_formats.h"
 
 int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0;
 int vd_use_slices = -1, vo_flags = 0;
@@ -22,6 +23,25 @@ struct output_format {
     unsigned index;     // in the codec's row; one past its end for a format that the row doesn't list
 };
 
+bool takes_any_format(vf_instance_t& vf) {
+    vf_instance_t asking;
+    asking.next = &vf;
+    return best_output(asking, IMGFMT_YV12);
+}
+
+// A filter takes nothing when the next one refuses all that it can give. Each such filter of the user's gets a scaler
+// behind it, the last one first. False when there is none.
+bool unblock(vf_instance_t& vf) {
+    if (!vf.next) return false;
+    const bool changed = unblock(*vf.next);
+    if (!vf.optional || vf.next->info == &vf_info_scale || takes_any_format(vf)) return changed;
+    vf_instance_t* const scale = vf_open_filter(vf.next, "scale");
+    if (!scale) return changed;
+    scale->automatic = true;
+    vf.next = scale;
+    return true;
+}
+
 class negotiation {
   public:
     negotiation(sh_video_t& sh, vf_instance_t* head, uint32_t preferred) : sh_(sh), head_(head) {
@@ -35,7 +55,7 @@ class negotiation {
         if (preferred && row.drv == "ffmpeg") formats_.push_back({preferred, 0, CODECS_MAX_OUTFMT});
     }
 
-    // Opens filters in front of the chain until a format fits. False when none does; the chain is then as before.
+    // Opens filters in front of the chain until a format fits, at last also inside it. False when none does.
     bool run() {
         bool tried_palette = false;
         vf_instance_t* added_scale = nullptr;
@@ -56,7 +76,9 @@ class negotiation {
                 head_ = added_scale->next;
                 vf_uninit_filter(std::exchange(added_scale, nullptr));
             }
-            if (!encode_for_output()) return false;
+            if (add_encoder() || convert_behind_filters()) continue;
+            remove_encoder();
+            return false;
         }
         return true;
     }
@@ -107,29 +129,31 @@ class negotiation {
         return taken_;
     }
 
-    // Last resort: an output that takes only coded MPEG pictures gets them coded.
-    bool encode_for_output() {
-        vf_instance_t *before = nullptr, *output = head_;
-        while (output->next) before = std::exchange(output, output->next);
-        const bool encoding = before && !strcmp(before->info->name, "lavc");
-        if (!encoding && output->query_format(*output, IMGFMT_MPEGPES))
-            if (vf_add_before_vo(&head_, "lavc")) return true;
-        if (encoding && before->automatic) {
-            if (head_ == before)
-                head_ = output;
-            else
-                for (vf_instance_t* vf = head_; vf; vf = vf->next)
-                    if (vf->next == before) vf->next = output;
-            vf_uninit_filter(before);
-        }
-        return false;
+    vf_instance_t** link_to_encoder() {
+        vf_instance_t** link = &head_;
+        while ((*link)->next && (*link)->next->next) link = &(*link)->next;
+        return strcmp((*link)->info->name, "lavc") ? nullptr : link;
     }
+
+    // An output that takes only coded MPEG pictures gets them coded.
+    bool add_encoder() {
+        vf_instance_t* output = head_;
+        while (output->next) output = output->next;
+        return !link_to_encoder() && output->query_format(*output, IMGFMT_MPEGPES) && vf_add_before_vo(&head_, "lavc");
+    }
+
+    void remove_encoder() {
+        vf_instance_t** const link = link_to_encoder();
+        if (link && (*link)->automatic) vf_uninit_filter(std::exchange(*link, (*link)->next));
+    }
+
+    bool convert_behind_filters() { return !std::exchange(converted_, true) && unblock(*head_); }
 
     sh_video_t& sh_;
     vf_instance_t* head_;
     std::vector<output_format> formats_;
     output_format chosen_{};
-    bool taken_ = false, palette_possible_ = false;
+    bool taken_ = false, palette_possible_ = false, converted_ = false;
 };
 
 bool has_automatic(const vf_instance_t* head, const vf_info_t& info) {

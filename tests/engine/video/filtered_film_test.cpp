@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/globals.h"
+#include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/video/vf.h"
 #include "tests/support/engine_bridge.h"
@@ -21,6 +22,7 @@ played play(std::vector<std::string> arguments) {
     fast_mode = false;
     force_fps = 0;
     vf_settings.clear();
+    video_codec_list.clear();
     return with_bridge([&](engine_bridge& seen) {
         return played{failed, seen.pictures_shown, (seen.last_pts - seen.first_pts) / (seen.pictures_shown - 1)};
     });
@@ -35,7 +37,13 @@ TEST(filtered_film, plays_without_a_filter_that_refuses_it_but_fails_without_any
     const played without = play({"-vf", "scale=-2:-2"});
     EXPECT_FALSE(without.failed);
     EXPECT_EQ(without.pictures, play({}).pictures);
-    EXPECT_TRUE(play({"-vf", "palette"}).failed);
+    EXPECT_TRUE(play({"-vc", "+mpegpes"}).failed);
+}
+
+TEST(filtered_film, converts_what_a_filter_gives_and_the_next_one_refuses) {
+    const int pictures = play({}).pictures;
+    for (const char* filters : {"format=yuy2", "2xsai", "palette", "format=rgb24,format=yuy2,hqdn3d,rgbtest"})
+        EXPECT_EQ(play({"-vf", filters}).pictures, pictures) << filters;
 }
 
 }  // namespace
