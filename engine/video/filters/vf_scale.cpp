@@ -36,10 +36,13 @@ struct scale_priv {
     double param = default_param, param2 = default_param;
     int interlaced = 0, noup = 0, accurate_rnd = 0;
 
+    int brightness = 0, contrast = 0, saturation = 0;  // -100 to 100
+
     // Found at each configuration.
     int in_w = 0, in_h = 0, out_w = 0, out_h = 0;
     uint32_t in_fmt = 0, out_fmt = 0;
     bool out_full_range = false;
+    bool has_tight_rows = false;  // no room behind the last pixel
     colours source;
     SwsContext *context = nullptr, *second_field = nullptr;
     AVFrame *in = av_frame_alloc(), *out = av_frame_alloc();
@@ -107,6 +110,24 @@ SwsContext* make_context(const scaler_sides& from, const scaler_sides& to, int f
     return nullptr;
 }
 
+// Only on this way does the scaler mind the matrix and the equalizer.
+bool turns_yuv_into_rgb(const scale_priv& p) {
+    return p.in_fmt && is_yuv(source_pixfmt(p.in_fmt)) && !is_yuv(AVPixelFormat(imgfmt2pixfmt(p.out_fmt)));
+}
+
+void set_colour_details(const scale_priv& p) {
+    const auto fixed_point = [](int percent) { return (percent * 65536 + 50) / 100; };
+    for (SwsContext* context : {p.context, p.second_field}) {
+        int *inverse, *table, from_range, to_range, old;
+        if (!context || !turns_yuv_into_rgb(p) ||
+            sws_getColorspaceDetails(context, &inverse, &from_range, &table, &to_range, &old, &old, &old) < 0)
+            continue;
+        sws_setColorspaceDetails(context, sws_getCoefficients(p.source.space), from_range, table, to_range,
+                                 fixed_point(p.brightness), fixed_point(p.contrast + 100),
+                                 fixed_point(p.saturation + 100));
+    }
+}
+
 // Makes sure that the contexts are there, and for pictures of these colours. They start threads: not worth doing before
 // the first picture comes and tells its colours.
 bool need_contexts(scale_priv& p, const colours& source) {
@@ -124,7 +145,9 @@ bool need_contexts(scale_priv& p, const colours& source) {
     to.full_range = is_yuv(to.format) && (from.full_range || !is_yuv(from.format));
     p.out_full_range = to.full_range;
 
-    const int flags = p.chr_drop << SWS_SRC_V_CHR_DROP_SHIFT | (p.accurate_rnd ? SWS_ACCURATE_RND : 0);
+    // The quick way to RGB writes whole vectors, and leaves out the last one where it doesn't fit.
+    const bool accurate = p.accurate_rnd || (p.has_tight_rows && turns_yuv_into_rgb(p));
+    const int flags = p.chr_drop << SWS_SRC_V_CHR_DROP_SHIFT | (accurate ? SWS_ACCURATE_RND : 0);
     const int threads = std::clamp(int(std::thread::hardware_concurrency()), 1, 8);
     p.context = make_context(from, to, flags, p.param, p.param2, threads);
     if (p.interlaced) p.second_field = make_context(from, to, flags, p.param, p.param2, threads);
@@ -133,15 +156,7 @@ bool need_contexts(scale_priv& p, const colours& source) {
         sws_freeContext(std::exchange(p.context, nullptr));
         return false;
     }
-    if (source.space != AVCOL_SPC_UNSPECIFIED && is_yuv(from.format) && !is_yuv(to.format))
-        for (SwsContext* context : {p.context, p.second_field}) {
-            if (!context) continue;
-            int *inverse, *table, from_range, to_range, brightness, contrast, saturation;
-            if (sws_getColorspaceDetails(context, &inverse, &from_range, &table, &to_range, &brightness, &contrast,
-                                         &saturation) >= 0)
-                sws_setColorspaceDetails(context, sws_getCoefficients(source.space), from_range, table, to_range,
-                                         brightness, contrast, saturation);
-        }
+    set_colour_details(p);
     return true;
 }
 
@@ -207,10 +222,12 @@ void build_palette(scale_priv& p) {
 }
 
 mp_image_t* output_picture(vf_instance_t& vf) {
-    const auto& p = vf.priv.get<scale_priv>();
-    return vf_get_image(vf.next, p.out_fmt, MP_IMGTYPE_TEMP,
-                        MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_PREFER_ALIGNED_STRIDE | MP_IMGFLAG_OVERWRITE, p.out_w,
-                        p.out_h);
+    auto& p = vf.priv.get<scale_priv>();
+    mp_image_t* const dmpi = vf_get_image(
+        vf.next, p.out_fmt, MP_IMGTYPE_TEMP,
+        MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_PREFER_ALIGNED_STRIDE | MP_IMGFLAG_OVERWRITE, p.out_w, p.out_h);
+    if (dmpi) p.has_tight_rows = std::abs(dmpi->stride[0]) < dmpi->row_bytes(0, FFALIGN(p.out_w, 16));
+    return dmpi;
 }
 
 // For films with more than 8 bits that need nothing else.
@@ -225,7 +242,8 @@ int put_with_fewer_bits(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 void scale_start_slice(vf_instance_t& vf, mp_image_t& mpi) {
     if (!(mpi.flags & MP_IMGFLAG_DRAW_CALLBACK)) return;
     auto& p = vf.priv.get<scale_priv>();
-    vf.dmpi = need_contexts(p, p.source) ? output_picture(vf) : nullptr;
+    vf.dmpi = output_picture(vf);
+    if (!need_contexts(p, p.source)) vf.dmpi = nullptr;
 }
 
 // Rows y to y + h, field by field when asked.
@@ -294,9 +312,8 @@ int scale_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     auto& p = vf.priv.get<scale_priv>();
     mp_image_t* dmpi = mpi.flags & MP_IMGFLAG_DRAW_CALLBACK ? std::exchange(vf.dmpi, nullptr) : nullptr;
     if (!dmpi) {
-        if (!need_contexts(p, {mpi.color_range, mpi.color_space})) return 0;
         dmpi = output_picture(vf);
-        if (!dmpi || !scale_picture(p, mpi, *dmpi)) return 0;
+        if (!dmpi || !need_contexts(p, {mpi.color_range, mpi.color_space}) || !scale_picture(p, mpi, *dmpi)) return 0;
     }
     if (mpi.w == p.out_w && mpi.h == p.out_h) vf_clone_mpi_attributes(*dmpi, mpi);
     const AVPixelFormat from = source_pixfmt(p.in_fmt);
@@ -363,41 +380,24 @@ int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_he
     return vf_next_config(vf, w, h, d_width, d_height, flags, best);
 }
 
+int* equalizer_value(scale_priv& p, const char* item) {
+    if (!strcasecmp(item, "brightness")) return &p.brightness;
+    if (!strcasecmp(item, "contrast")) return &p.contrast;
+    return strcasecmp(item, "saturation") ? nullptr : &p.saturation;
+}
+
 int scale_control(vf_instance_t& vf, int request, void* data) {
     auto& p = vf.priv.get<scale_priv>();
-    int *inverse, *table, from_range, to_range, brightness, contrast, saturation;
+    auto* const eq = static_cast<vf_equalizer_t*>(data);
     const bool equalizer = request == VFCTRL_SET_EQUALIZER || request == VFCTRL_GET_EQUALIZER;
-    if (!equalizer || !need_contexts(p, p.source) ||
-        sws_getColorspaceDetails(p.context, &inverse, &from_range, &table, &to_range, &brightness, &contrast,
-                                 &saturation) < 0)
-        return vf_next_control(vf, request, data);
-
-    auto& eq = *static_cast<vf_equalizer_t*>(data);
+    int* const value = equalizer && turns_yuv_into_rgb(p) ? equalizer_value(p, eq->item) : nullptr;
+    if (!value) return vf_next_control(vf, request, data);
     if (request == VFCTRL_GET_EQUALIZER) {
-        if (!strcasecmp(eq.item, "brightness"))
-            eq.value = (brightness * 100 + 32768) >> 16;
-        else if (!strcasecmp(eq.item, "contrast"))
-            eq.value = ((contrast * 100 + 32768) >> 16) - 100;
-        else if (!strcasecmp(eq.item, "saturation"))
-            eq.value = ((saturation * 100 + 32768) >> 16) - 100;
-        else
-            return vf_next_control(vf, request, data);
-        return CONTROL_TRUE;
+        eq->value = *value;
+    } else {
+        *value = std::clamp(eq->value, -100, 100);
+        set_colour_details(p);
     }
-    const int factor = ((eq.value * 65536) + 100 * 65536 + 50) / 100;
-    if (!strcasecmp(eq.item, "brightness"))
-        brightness = (eq.value * 65536 + 50) / 100;
-    else if (!strcasecmp(eq.item, "contrast"))
-        contrast = factor;
-    else if (!strcasecmp(eq.item, "saturation"))
-        saturation = factor;
-    else
-        return vf_next_control(vf, request, data);
-    for (SwsContext* context : {p.context, p.second_field})
-        if (context && sws_setColorspaceDetails(context, inverse, from_range, table, to_range, brightness, contrast,
-                                                saturation) < 0)
-            return vf_next_control(vf, request, data);
-    vf.put_image = scale_put_image;
     return CONTROL_TRUE;
 }
 

@@ -73,6 +73,24 @@ TEST_F(chain, scales_to_the_size_that_was_asked_for_whatever_came_before) {
     }
 }
 
+TEST_F(chain, scales_to_rgb_up_to_the_last_column_and_as_bright_as_was_asked) {
+    output.accepted = {IMGFMT_RGB24};
+    open("scale");
+    ASSERT_TRUE(configure(66, 8, IMGFMT_YV12));
+    vf_equalizer_t brighter{"brightness", 20};
+    ASSERT_EQ(head->control(*head, VFCTRL_SET_EQUALIZER, &brighter), CONTROL_TRUE);
+    mp_image_t& grey = painted(
+        66, 8, IMGFMT_YV12, [](int, int, int) { return 128; }, 32);
+    grey.color_space = AVCOL_SPC_BT709;
+    ASSERT_EQ(feed(grey), 1);
+    for (const int x : {0, 65}) EXPECT_GT(output.pictures[0].at(0, 3 * x, 3), 150) << x;
+
+    // Where it couldn't change anything, it leaves the request to the filters behind it.
+    output.accepted = {IMGFMT_YV12};
+    ASSERT_TRUE(configure(66, 8, IMGFMT_YUY2));
+    EXPECT_NE(head->control(*head, VFCTRL_SET_EQUALIZER, &brighter), CONTROL_TRUE);
+}
+
 TEST_F(chain, leaves_room_for_subtitles_and_keeps_them_out_of_the_picture) {
     ass_top_margin = 20, ass_bottom_margin = 30;
     open("ass", {{"auto", "1"}});
