@@ -17,6 +17,7 @@
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/motion_vectors.h"
 #include "engine/codecs/quantisers.h"
 #include "engine/codecs/video_drivers.h"
 #include "engine/demux/codec_tags.h"
@@ -123,6 +124,7 @@ void apply_settings(AVCodecContext& avctx) {
     avctx.error_concealment = lavc_param_error_concealment;
     avctx.debug = lavc_param_debug;
     if (lavc_param_debug) av_log_set_level(AV_LOG_DEBUG);
+    if (lavc_param_vismv) avctx.export_side_data |= AV_CODEC_EXPORT_DATA_MVS;
     avctx.skip_top = lavc_param_skip_top;
     avctx.skip_bottom = lavc_param_skip_bottom;
     avctx.skip_loop_filter = str2AVDiscard(lavc_param_skip_loop_filter_str);
@@ -322,6 +324,7 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
         mp_msg(MSGT_DECVIDEO, MSGL_WARN, "[VD_FFMPEG] Couldn't allocate image for codec.\n");
         return nullptr;
     }
+    if (lavc_param_vismv) draw_motion_vectors(*frame, lavc_param_vismv);
     for (int i = 0; i < 4; i++) {
         mpi->planes[i] = frame->data[i];
         mpi->stride[i] = frame->linesize[i];
