@@ -26,13 +26,15 @@ struct packet_time {
 struct mpeg_audio {
     mpegaudio::decoder decoder;
     std::vector<uint8_t> input;
-    size_t used = 0;  // of the input
+    size_t used = 0;      // of the input
+    size_t MP3_fpos = 0;  // bytes since the start or the last seek
     std::deque<packet_time> times;
     std::optional<mp3_header> previous;  // none after junk
 
     std::span<const uint8_t> waiting() const { return std::span(input).subspan(used); }
     void drop(size_t count) {
         used += count;
+        MP3_fpos += count;
         for (packet_time& time : times) time.start -= int64_t(count);
         while (times.size() > 1 && times[1].start <= 0) times.pop_front();
     }
@@ -77,6 +79,8 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
         if (audio_gap(sh, *pts)) return -1;
         note_audio_time(sh, std::exchange(*pts, MP_NOPTS_VALUE));
     }
+    if (int(size) < mp_get_mp3_header(s.waiting().data(), nullptr))
+        mp_msg(MSGT_DECAUDIO, MSGL_V, "\nBroken frame at 0x%zX\n", s.MP3_fpos);
     using enum mpegaudio::heard_channels;
     int16_t samples[2 * most_samples];
     s.decoder.decode(header, s.waiting().first(size), fakemono == 1 ? left : fakemono == 2 ? right : both, samples);
@@ -117,12 +121,15 @@ std::optional<mp3_header> peek_first_header(demux_stream_t& ds) {
     return {};
 }
 
-void print_header(const mp3_header& header) {
+void MP3_PrintHeader(const mp3_header& header, std::span<const uint8_t> frame) {
     constexpr const char* versions[] = {"1.0", "2.0", "2.5"};
     constexpr const char* layers[] = {"???", "I", "II", "III"};
     constexpr const char* modes[] = {"Stereo", "Joint-Stereo", "Dual-Channel", "Single-Channel"};
-    mp_msg(MSGT_DECAUDIO, MSGL_V, "MPEG %s, Layer %s, %d Hz %d kbit %s\n", versions[header.rate_index / 3],
-           layers[header.layer], header.samplerate, header.bitrate, modes[header.mode]);
+    const auto answer = [](bool yes) { return yes ? "Yes" : "No"; };
+    mp_msg(MSGT_DECAUDIO, MSGL_V, "\rMPEG %s, Layer %s, %d Hz %d kbit %s, BPF: %zu\n", versions[header.rate_index / 3],
+           layers[header.layer], header.samplerate, header.bitrate, modes[header.mode], frame.size());
+    mp_msg(MSGT_DECAUDIO, MSGL_V, "Channels: %d, copyright: %s, original: %s, CRC: %s, emphasis: %d\n", header.channels,
+           answer(frame[3] & 8), answer(frame[3] & 4), answer(header.has_crc), frame[3] & 3);
 }
 
 int preinit(sh_audio_t& sh) {
@@ -134,7 +141,9 @@ int init(sh_audio_t& sh) {
     const auto header = peek_first_header(*sh.ds);
     if (!header) return 0;
     mp_msg(MSGT_DECAUDIO, MSGL_V, "mp3lib: using generic C decore!\n");
-    sh.context.make<mpeg_audio>();
+    auto& s = sh.context.make<mpeg_audio>();
+    mp_msg(MSGT_DECAUDIO, MSGL_V, "MP3lib: init layer2&3 finished, tables done\n");
+    if (const auto frame = next_frame(sh, s); frame.size) MP3_PrintHeader(frame.header, s.waiting().first(frame.size));
     sh.channels = sh.samplesize = 2;
     sh.sample_format = AF_FORMAT_S16_NE;
     sh.samplerate = header->samplerate;
@@ -142,7 +151,6 @@ int init(sh_audio_t& sh) {
     // The container knows the mean of a variable rate.
     sh.i_bps = sh.wf && sh.wf->nAvgBytesPerSec ? int(sh.wf->nAvgBytesPerSec) : header->bitrate * 125;
     sh.a_buffer_len = std::max(0, decode_audio(sh, sh.a_buffer.data(), 1, int(sh.a_buffer.size())));
-    print_header(*header);
     return 1;
 }
 

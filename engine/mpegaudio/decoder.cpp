@@ -14,11 +14,12 @@ void read_granule(const mp3_header& header, frame_bits bits, granule_info_t (&ch
         granule_info_t& info = channels[channel];
         const size_t end = bits.position + size_t(info.part2_3_length);
         if (header.low_rate) {
-            read_scale_factors_lsf(bits, info, channel == 1 && has_intensity(header), factors[channel]);
+            III_get_scale_factors_lsf(bits, info, channel == 1 && has_intensity(header), factors[channel]);
         } else {
-            read_scale_factors(bits, info, factors[channel]);
+            III_get_scale_factors_1(bits, info, factors[channel]);
         }
-        read_spectrum(bits, std::min(end, bits.size()), info, factors[channel], has_mid_side(header), spectra[channel]);
+        III_dequantize_sample(bits, std::min(end, bits.size()), info, factors[channel], has_mid_side(header),
+                              spectra[channel]);
         bits.position = end;
     }
     undo_joint_stereo(header, channels[1], factors[1], spectra[0], spectra[1]);
@@ -26,10 +27,10 @@ void read_granule(const mp3_header& header, frame_bits bits, granule_info_t (&ch
 
 }  // namespace
 
-void decoder::decode_layer3(const mp3_header& header, std::span<const uint8_t> body, subband_samples& out) {
+void decoder::do_layer3(const mp3_header& header, std::span<const uint8_t> body, subband_samples& out) {
     frame_bits side_bits(body.data(), body.size());
     layer3_side_info_t info;
-    const bool valid = read_side_info(header, side_bits, info);
+    const bool valid = III_read_side_info(header, side_bits, info);
 
     if (main_data_.size() > reservoir_size) main_data_.erase(main_data_.begin(), main_data_.end() - reservoir_size);
     long start = (long(main_data_.size()) - info.main_data_begin) * 8;  // negative: in frames that weren't seen
@@ -62,7 +63,7 @@ void decoder::decode(const mp3_header& header, std::span<const uint8_t> frame, h
 
     alignas(32) subband_samples slots = {};
     if (header.layer == 3) {
-        decode_layer3(header, {body_.data(), body.size()}, slots);
+        do_layer3(header, {body_.data(), body.size()}, slots);
     } else {
         (header.layer == 1 ? decode_layer1 : decode_layer2)(header, {body_.data(), body.size()}, slots);
     }

@@ -16,7 +16,7 @@ class decoder {
     void decode(const mp3_header& header, std::span<const uint8_t> frame, heard_channels heard, int16_t* samples);
 
   private:
-    void decode_layer3(const mp3_header& header, std::span<const uint8_t> body, subband_samples& out);
+    void do_layer3(const mp3_header& header, std::span<const uint8_t> body, subband_samples& out);
 
     std::vector<uint8_t> body_;       // of the frame, padded
     std::vector<uint8_t> main_data_;  // the bit reservoir

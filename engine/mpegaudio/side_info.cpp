@@ -93,7 +93,7 @@ grouping position_grouping(int code) {
 
 }  // namespace
 
-bool read_side_info(const mp3_header& header, frame_bits& bits, layer3_side_info_t& info) {
+bool III_read_side_info(const mp3_header& header, frame_bits& bits, layer3_side_info_t& info) {
     info = {};
     info.main_data_begin = bits.take_bits(header.low_rate ? 8 : 9);
     bits.take_bits(header.low_rate ? header.channels : header.channels == 1 ? 5 : 3);  // private
@@ -107,7 +107,7 @@ bool read_side_info(const mp3_header& header, frame_bits& bits, layer3_side_info
     return true;
 }
 
-void read_scale_factors(frame_bits& bits, const granule_info_t& granule, scale_factors& factors) {
+void III_get_scale_factors_1(frame_bits& bits, const granule_info_t& granule, scale_factors& factors) {
     const block_kind kind = kind_of(granule);
     auto next = factors.begin();
     for (int group = 0; group < 4; group++) {
@@ -119,7 +119,7 @@ void read_scale_factors(frame_bits& bits, const granule_info_t& granule, scale_f
     std::fill(next, factors.end(), 0);
 }
 
-void read_scale_factors_lsf(frame_bits& bits, granule_info_t& granule, bool positions, scale_factors& factors) {
+void III_get_scale_factors_lsf(frame_bits& bits, granule_info_t& granule, bool positions, scale_factors& factors) {
     const int code = granule.scalefac_compress;
     const auto [row, widths] = positions ? position_grouping(code / 2) : scale_grouping(code);
     granule.preflag = row == 2;

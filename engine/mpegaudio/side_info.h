@@ -36,10 +36,10 @@ struct layer3_side_info_t {
 using scale_factors = std::array<uint8_t, 39>;  // by band
 
 // False when it can't be right.
-bool read_side_info(const mp3_header& header, frame_bits& bits, layer3_side_info_t& info);
+bool III_read_side_info(const mp3_header& header, frame_bits& bits, layer3_side_info_t& info);
 // `factors` holds those of the frame's granule before, which may stay.
-void read_scale_factors(frame_bits& bits, const granule_info_t& granule, scale_factors& factors);
+void III_get_scale_factors_1(frame_bits& bits, const granule_info_t& granule, scale_factors& factors);
 // For the low sample rates. `positions`: this is the second channel of intensity stereo. Sets the preflag.
-void read_scale_factors_lsf(frame_bits& bits, granule_info_t& granule, bool positions, scale_factors& factors);
+void III_get_scale_factors_lsf(frame_bits& bits, granule_info_t& granule, bool positions, scale_factors& factors);
 
 }  // namespace mpegaudio

@@ -121,8 +121,8 @@ int read_lines(frame_bits bits, size_t end, const granule_info_t& granule, const
 
 }  // namespace
 
-void read_spectrum(frame_bits bits, size_t end, const granule_info_t& granule, const scale_factors& factors,
-                   bool mid_side, spectrum& out) {
+void III_dequantize_sample(frame_bits bits, size_t end, const granule_info_t& granule, const scale_factors& factors,
+                           bool mid_side, spectrum& out) {
     static const spectrum_tables tables;
     float coded[granule_lines] = {};
     const int count = read_lines(bits, end, granule, tables, coded);

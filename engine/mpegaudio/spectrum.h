@@ -10,7 +10,7 @@ struct spectrum {
 };
 
 // Reads up to the bit `end` into an empty spectrum. `mid_side` takes that coding's factor into the gain.
-void read_spectrum(frame_bits bits, size_t end, const granule_info_t& granule, const scale_factors& factors,
-                   bool mid_side, spectrum& out);
+void III_dequantize_sample(frame_bits bits, size_t end, const granule_info_t& granule, const scale_factors& factors,
+                           bool mid_side, spectrum& out);
 
 }  // namespace mpegaudio

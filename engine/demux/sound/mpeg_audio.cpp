@@ -66,10 +66,10 @@ class mpeg_audio_file : public sound_file {
     bool read_packet(demuxer_t& demuxer) override {
         const frame_facts frame = walk_.find();
         const auto size = size_t(frame.size);
-        const auto bytes = walk_.window().peek(size);
-        if (!size || bytes.size() < size) return false;
+        const auto bytes = walk_.window().peek(size);  // of a last frame that is cut, most can still be heard
+        if (!size) return false;
         const frame_walk::place here = walk_.here();
-        demux_packet_ptr packet = packet_of(bytes.first(size), here.time, here.pos);
+        demux_packet_ptr packet = packet_of(bytes.first(std::min(size, bytes.size())), here.time, here.pos);
         if (!packet) return false;
         mark_padding(*packet, here.number);
         walk_.pass(frame);

@@ -98,6 +98,12 @@ TEST_F(MpegAudio, EqualsWhatFfmpegDecodes) {
     }
 }
 
+TEST_F(MpegAudio, PlaysALastFrameThatIsCut) {
+    std::string bytes = encode("-b:a 320k " + bare_mp3);
+    bytes.resize(bytes.size() - 5);
+    expect_close(decode(bytes).heard, reference(bytes));
+}
+
 // No encoder at hand writes it. Joint stereo from subband 4, three bits a sample, and chance for the rest.
 TEST_F(MpegAudio, DecodesLayer1) {
     std::mt19937 random;
