@@ -87,7 +87,7 @@ bool try_statuses(sh_video_t& sh, const std::string& family, row_names& tried) {
     return false;
 }
 
-int decoder_lag(sh_video_t& sh) {
+int get_current_video_decoder_lag(sh_video_t& sh) {
     const int answer = mpcodecs_control(sh, VDCTRL_QUERY_UNSEEN_FRAMES, nullptr);
     return answer >= 10 ? answer - 10 : -1;
 }
@@ -143,6 +143,18 @@ void complete_colours(const sh_video_t& sh, mp_image_t& mpi) {
         mpi.color_space = mpi.w >= 1280 || mpi.h > 576 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
 }
 
+// Decoders have no word for "no order": a progressive picture looks like one that begins with its bottom field. It
+// means that only where fields are repeated. Otherwise the container may know.
+void complete_fields(sh_video_t& sh, mp_image_t& mpi) {
+    sh.repeats_fields |= bool(mpi.fields & MP_IMGFIELD_REPEAT_FIRST);
+    if (!sh.repeats_fields && !(mpi.fields & (MP_IMGFIELD_INTERLACED | MP_IMGFIELD_TOP_FIRST))) {
+        mpi.fields = sh.field_order == first_field::unknown ? 0 : MP_IMGFIELD_ORDERED | MP_IMGFIELD_INTERLACED;
+        if (sh.field_order == first_field::top) mpi.fields |= MP_IMGFIELD_TOP_FIRST;
+    }
+    if (field_dominance == 0) mpi.fields |= MP_IMGFIELD_ORDERED | MP_IMGFIELD_TOP_FIRST;
+    if (field_dominance == 1) mpi.fields = (mpi.fields | MP_IMGFIELD_ORDERED) & ~MP_IMGFIELD_TOP_FIRST;
+}
+
 }  // namespace
 
 int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,
@@ -195,17 +207,14 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
     if (!full) mpi = nullptr;
     if (full_frame) *full_frame = full;
 
-    const int lag = decoder_lag(*sh);
+    const int lag = get_current_video_decoder_lag(*sh);
     if (pts != MP_NOPTS_VALUE && (full || sh->num_buffered_pts < lag)) buffer_pts(*sh, pts);
     video_time_usage += (GetTimer() - start) * 0.000001;
     if (drop_frame && lag >= 0) sh->num_buffered_pts = std::min(sh->num_buffered_pts, lag);  // nobody takes theirs
     if (!mpi || drop_frame) return nullptr;
 
     complete_colours(*sh, *mpi);
-    if (field_dominance == 0)
-        mpi->fields |= MP_IMGFIELD_TOP_FIRST;
-    else if (field_dominance == 1)
-        mpi->fields &= ~MP_IMGFIELD_TOP_FIRST;
+    complete_fields(*sh, *mpi);
     if (mpi->pict_type == AV_PICTURE_TYPE_B && counts_in_decoding_order(*sh)) sh->times_are_in_decoding_order = true;
     // Also where the times of packets are rough: the player only takes them as a hint then.
     sh->pts = picture_pts(*sh, mpi->pts, lag);

@@ -112,6 +112,13 @@ struct sh_audio_t : sh_common_t {
     int pts_bytes = 0;
 };
 
+enum class first_field { unknown, top, bottom };
+// From the number by which both QuickTime and Matroska tell it.
+constexpr first_field first_field_of(unsigned code) {
+    if (code == 1 || code == 9) return first_field::top;
+    return code == 6 || code == 14 ? first_field::bottom : first_field::unknown;
+}
+
 struct sh_video_t : sh_common_t {
     int vid = -1;
     float timer = 0;
@@ -141,7 +148,9 @@ struct sh_video_t : sh_common_t {
     int rotation = 0;       // degrees clockwise by which the picture must be turned to stand upright: 0, 90, 180 or 270
     bool mirrored = false;  // before that turn, its rows must change places
     // What the container says of the colours; the decoder's own word comes first.
-    int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_* (0 and 2: not given)
+    int color_range = 0, color_space = 2;            // AVCOL_RANGE_*, AVCOL_SPC_* (0 and 2: not given)
+    first_field field_order = first_field::unknown;  // likewise
+    bool repeats_fields = false;                     // a picture has asked for it: the film is telecined by flags
 };
 
 struct sh_sub_t : sh_common_t {

@@ -38,8 +38,11 @@ void read_orientation(const AVStream& st, sh_video_t& sh) {
 }
 
 uint32_t raw_video_tag(const AVCodecParameters& par) {
-    if (par.format == AV_PIX_FMT_RGB24) return 0x52474218;
-    if (par.format == AV_PIX_FMT_BGR24) return 0x42475218;
+    constexpr std::pair<AVPixelFormat, uint32_t> true_colours[] = {
+        {AV_PIX_FMT_RGB24, 0x52474218}, {AV_PIX_FMT_RGBA, 0x52474220},     {AV_PIX_FMT_BGR24, 0x42475218},
+        {AV_PIX_FMT_BGRA, 0x42475220},  {AV_PIX_FMT_RGB555LE, 0x4247520F}, {AV_PIX_FMT_RGB565LE, 0x42475210}};
+    for (const auto& [format, tag] : true_colours)
+        if (par.format == format) return tag;
     // Under the tag of its format, the decoder would expect a byte for each pixel and no padding behind the rows.
     if (par.format == AV_PIX_FMT_PAL8 && !par.codec_tag) return MKTAG('r', 'a', 'w', ' ');
     return par.codec_tag ? par.codec_tag : avcodec_pix_fmt_to_codec_tag(AVPixelFormat(par.format));
@@ -82,6 +85,8 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh->i_bps = byte_rate(st);
     sh->color_range = par.color_range;
     sh->color_space = par.color_space;
+    if (par.field_order == AV_FIELD_TT || par.field_order == AV_FIELD_TB) sh->field_order = first_field::top;
+    if (par.field_order == AV_FIELD_BB || par.field_order == AV_FIELD_BT) sh->field_order = first_field::bottom;
     read_orientation(st, *sh);
     sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "aspect= %d*%d/(%d*%d)\n", par.width, sar.num, par.height, sar.den);

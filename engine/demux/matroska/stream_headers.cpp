@@ -72,6 +72,7 @@ bool describe_video(mkv_track_entry_t& track, sh_video_t& sh) {
         const uint32_t height = track.display_height ? track.display_height : track.height;
         if (height) sh.aspect = float(track.display_width ? track.display_width : track.width) / float(height);
     }
+    sh.field_order = first_field_of(track.field_order);
     if (track.color_space < AVCOL_SPC_NB) sh.color_space = int(track.color_space);
     if (track.color_range < AVCOL_RANGE_NB) sh.color_range = int(track.color_range);
     mp_msg(MSGT_DEMUX, MSGL_V, "[mkv] Aspect: %f\n", sh.aspect);

@@ -61,6 +61,7 @@ void entry_reader::read_video(const ebml_element& video) {
         if (child->id == ID_DISPLAY_HEIGHT) track.display_height = number(*child, " + Display height");
         if (child->id == ID_FRAME_RATE)
             if (const double rate = fraction(*child, " + Frame rate"); rate > 0.001) track.default_duration = 1 / rate;
+        if (child->id == ID_FIELD_ORDER) track.field_order = number(*child);
         if (child->id != ID_COLOUR) continue;
         for (ebml_children colours(stream, *child); const auto colour = colours.next();) {
             if (colour->id == ID_MATRIX_COEFFICIENTS) track.color_space = number(*colour);

@@ -117,6 +117,9 @@ byte_span read_extensions(sh_video_t& sh, mov_track_t& track) {
             case fourcc("colr"):
                 read_colours(sh, body);
                 break;
+            case fourcc("fiel"):
+                if (body.u8() == 2) sh.field_order = first_field_of(body.u8());
+                [[fallthrough]];
             default:
                 report_other_atom(atom->id, body, size);
         }

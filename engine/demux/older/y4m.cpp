@@ -66,6 +66,7 @@ demuxer_t* demux_open_y4m(demuxer_t& demuxer) {
     add_bitmap_header(sh, 3, 12);
     sh.aspect = float(info.sample_aspect * info.width / info.height);
     if (info.has_full_range) sh.color_range = AVCOL_RANGE_JPEG;
+    sh.field_order = info.field_order;
     mp_msg(MSGT_DEMUX, MSGL_INFO, "YUV4MPEG2 Video stream %d size: display: %dx%d, codec: %ux%u\n", demuxer.video->id,
            sh.disp_w, sh.disp_h, sh.bih->biWidth, sh.bih->biHeight);
     demuxer.movi_start = stream_tell(demuxer.stream);

@@ -51,7 +51,9 @@ y4m_result y4m_parse_stream_tags(std::istream& words, y4m_stream_info_t& info) {
             case 'X':
                 info.has_full_range |= value == "COLORRANGE=FULL";
                 break;
-            case 'I':  // interlacing
+            case 'I':
+                if (value == "t" || value == "b")
+                    info.field_order = value == "t" ? first_field::top : first_field::bottom;
                 break;
             default:
                 mp_msg(MSGT_DEMUX, MSGL_WARN, "Unknown stream tag encountered:  '%s'\n", word.c_str());

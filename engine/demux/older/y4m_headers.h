@@ -1,5 +1,6 @@
 // The lines of text in a YUV4MPEG stream.
 #pragma once
+#include "engine/demux/stheader.h"
 #include "engine/stream/stream.h"
 
 enum class y4m_result { ok, out_of_range, cut_short, bad_header, unknown_tag, bad_magic, end_of_file, new_stream };
@@ -9,6 +10,7 @@ struct y4m_stream_info_t {
     int width = -1, height = -1;
     double fps = 15, sample_aspect = 0;
     bool has_full_range = false;
+    first_field field_order = first_field::unknown;
     bool is_420 = true;
 
     bool is_playable() const;

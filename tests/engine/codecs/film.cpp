@@ -48,6 +48,7 @@ bool film::step() {
     if (length < 0) ended_ = true, data = nullptr, length = 0;
     mp_image_t* const mpi = decode_video(sh, data, length, 0, ended_ ? MP_NOPTS_VALUE : sh->ds->pts, nullptr);
     if (!mpi) return !ended_;
+    fields = mpi->fields;
     with_bridge([](engine_bridge& bridge) { bridge.keep_pictures = true; });
     if (filter_video(sh, mpi, sh->pts) > 0) sh->vfilter->control(*sh->vfilter, VFCTRL_FLIP_PAGE, nullptr);
     with_bridge([&](engine_bridge& bridge) {

@@ -20,6 +20,7 @@ class film {
 
     sh_video_t* sh = nullptr;
     shown_pictures shown;
+    int fields = 0;  // of the last picture, as it was decoded
 
   private:
     stream_t* stream_ = nullptr;
