@@ -220,7 +220,8 @@ af_instance_t* find_id(af_stream_t* s, unsigned id) {
 
 // Too many channels are mixed in front of everything else. A stream may change their number on its way.
 void fit_downmix(af_stream_t* s) {
-    const bool known = s->input.nch >= 0 && s->input.nch <= AF_NCH && audio_output_channels == 2;
+    const bool coded = s->input.format == AF_FORMAT_IEC61937_LE;  // its "channels" only make room for the bursts
+    const bool known = s->input.nch >= 0 && s->input.nch <= AF_NCH && audio_output_channels == 2 && !coded;
     const char* wanted = known ? downmix_strs[s->input.nch] : nullptr;
     if (wanted == s->downmix) return;
     af_remove(s, find_id(s, s->downmix_id));

@@ -1,4 +1,5 @@
 // Duck's DK3 ADPCM: stereo as a sum with twice the samples of the difference.
+#include "engine/base/mp_msg.h"
 #include "engine/codecs/adpcm.h"
 
 namespace {
@@ -17,6 +18,7 @@ int init(sh_audio_t& sh) {
 }
 
 int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
+    if (maxlen < sh.audio_out_minsize) mp_msg(MSGT_DECAUDIO, MSGL_V, "dk3adpcm: maxlen too small in decode_audio\n");
     if (!adpcm_read_block(sh, maxlen)) return -1;
     const uint8_t* in = sh.a_in_buffer.data();
     ima_channel sum(read_s16le(in + 10), in[14]), difference(read_s16le(in + 12), in[15]);

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "engine/audio/af_format.h"
+#include "engine/base/av_owned.h"
+#include "engine/base/bit_reader.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
@@ -116,7 +118,6 @@ int init(sh_audio_t& sh) {
     auto& s = sh.context.make<spdif_priv>();
     const frame_t first = next_frame(sh);
     s.first.assign(first.data, first.data + first.length);
-    s.first.resize(s.first.size() + AV_INPUT_BUFFER_PADDING_SIZE);
     note_audio_time(sh, first.pts);
     int rate = sh.parser ? sh.avctx->sample_rate : sh.samplerate;
     if (rate < 44100) {
@@ -132,15 +133,34 @@ int init(sh_audio_t& sh) {
     return 1;
 }
 
-bool wrap(spdif_priv& s, uint8_t* data, int length) {
-    AVPacket* packet = av_packet_alloc();
-    if (!packet) return false;
-    packet->data = data;
-    packet->size = length;
+// Receivers want the header that MP4 and Matroska keep apart from the frames. Empty when none is missing.
+std::vector<uint8_t> adts_header(const sh_audio_t& sh, std::span<const uint8_t> frame) {
+    const bool in_record = sh.wf.extra_size();
+    bit_reader setup(in_record ? std::span<const uint8_t>(sh.wf.extra(), sh.wf.extra_size()) : sh.codecdata);
+    unsigned type = setup.get(5);
+    const unsigned rate = setup.get(4), channels = setup.get(4);
+    if (type == 5 || type == 29) type = 2;  // the receiver finds the extensions by itself
+    const size_t size = frame.size() + 7;
+    if (sh.codec->dll != "aac" || frame[0] == 0xFF || type < 1 || type > 4 || size >> 13) return {};
+    return {0xFF,
+            0xF1,
+            uint8_t((type - 1) << 6 | rate << 2 | channels >> 2),
+            uint8_t(channels << 6 | size >> 11),
+            uint8_t(size >> 3),
+            uint8_t(size << 5 | 0x1F),
+            0xFC};
+}
+
+bool wrap(sh_audio_t& sh, spdif_priv& s, std::span<const uint8_t> frame) {
+    const std::vector<uint8_t> header = adts_header(sh, frame);
+    const av_owned<AVPacket> packet(av_packet_alloc());
+    if (!packet || av_new_packet(packet.get(), int(header.size() + frame.size())) < 0) return false;
+    std::ranges::copy(frame, std::ranges::copy(header, packet->data).out);
     packet->pts = packet->dts = s.frames++;
-    const bool written = av_write_frame(s.lavf_ctx, packet) >= 0;
+    const int before = s.out_buffer_len;
+    const bool written = av_write_frame(s.lavf_ctx, packet.get()) >= 0;
     avio_flush(s.lavf_ctx->pb);
-    av_packet_free(&packet);
+    sh.pts_bytes += s.out_buffer_len - before;
     return written;
 }
 
@@ -151,17 +171,14 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     s.out_buffer_len = 0;
     while (s.out_buffer_len + s.iec61937_packet_size < maxlen && s.out_buffer_len < minlen) {
         if (!s.first.empty()) {
-            const std::vector<uint8_t> first = std::exchange(s.first, {});
-            const int length = int(first.size()) - AV_INPUT_BUFFER_PADDING_SIZE;
-            if (length > 0 && !wrap(s, const_cast<uint8_t*>(first.data()), length)) break;
+            if (!wrap(sh, s, std::exchange(s.first, {}))) break;
             continue;
         }
         const frame_t frame = next_frame(sh);
         if (frame.length <= 0) break;
         note_audio_time(sh, frame.pts);
-        if (!wrap(s, frame.data, frame.length)) break;
+        if (!wrap(sh, s, {frame.data, size_t(frame.length)})) break;
     }
-    sh.pts_bytes += s.out_buffer_len;
     s.out_buffer_size = 0;  // nothing may be written between the calls
     return s.out_buffer_len;
 }

@@ -48,13 +48,15 @@ bool unlace(byte_reader in, vorbis_headers& headers) {
 }
 
 bool read_headers(const sh_audio_t& sh, tremor_priv& priv) {
-    if (!sh.wf.extra_size()) {
+    std::span<const uint8_t> setup = sh.codecdata;  // where headers with a cover picture lie
+    if (sh.wf.extra_size()) setup = {sh.wf.extra(), sh.wf.extra_size()};
+    if (setup.empty()) {
         mp_msg(MSGT_DECAUDIO, MSGL_ERR, "ad_vorbis, extradata seems to be absent!%s exit\n", sh.wf ? "," : "");
         return false;
     }
-    mp_msg(MSGT_DECAUDIO, MSGL_V, "ad_vorbis, extradata seems is %zu bytes long\n", sh.wf.extra_size());
+    mp_msg(MSGT_DECAUDIO, MSGL_V, "ad_vorbis, extradata seems is %zu bytes long\n", setup.size());
     vorbis_headers headers;
-    if (!unlace(byte_reader({sh.wf.extra(), sh.wf.extra_size()}), headers)) {
+    if (!unlace(byte_reader(setup), headers)) {
         mp_msg(MSGT_DEMUX, MSGL_WARN, "ad_vorbis: Vorbis track does not contain valid headers.\n");
         return false;
     }
@@ -69,6 +71,18 @@ bool read_headers(const sh_audio_t& sh, tremor_priv& priv) {
     return priv.info.channels <= AF_NCH && priv.info.rate <= highest_sample_rate;
 }
 
+replay_gain read_loudness(const sh_audio_t& sh, const vorbis_comment& header) {
+    std::vector<std::string> comments(header.user_comments, header.user_comments + header.comments);
+    if (comments.empty())  // the reader of Ogg files takes them out of the header
+        for (const auto& [key, value] : sh.ds->demuxer->info) comments.push_back(key + "=" + value);
+    replay_gain loudness;
+    for (const std::string& comment : comments) {
+        mp_msg(MSGT_DECAUDIO, MSGL_V, "OggVorbisComment: %s\n", comment.c_str());
+        loudness.read(comment.c_str());
+    }
+    return loudness;
+}
+
 int preinit(sh_audio_t& sh) {
     sh.audio_out_minsize = 4096;
     return 1;
@@ -77,11 +91,7 @@ int preinit(sh_audio_t& sh) {
 int init(sh_audio_t& sh) {
     auto& priv = sh.context.make<tremor_priv>();
     if (!read_headers(sh, priv)) return 0;
-    replay_gain loudness;
-    for (const char* comment : std::span(priv.comments.user_comments, size_t(priv.comments.comments))) {
-        mp_msg(MSGT_DECAUDIO, MSGL_V, "OggVorbisComment: %s\n", comment);
-        loudness.read(comment);
-    }
+    const replay_gain loudness = read_loudness(sh, priv.comments);
     priv.rg_scale_int = int(loudness.scale() * 64);
 
     const vorbis_info& info = priv.info;

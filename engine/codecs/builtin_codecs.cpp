@@ -86,7 +86,7 @@ videocodec mpeg12 driver libmpeg2 status working
 videocodec ffmpeg12mc driver ffmpeg dll mpegvideo_xvmc status working
 videocodec ffmpeg12vdpau driver ffmpeg dll mpegvideo_vdpau status working
 videocodec ffmpeg2crystalhd driver ffmpeg dll mpeg2_crystalhd status working
-videocodec mpegpes driver mpegpes status working
+videocodec mpegpes driver mpegpes status working comment "for hardware"
     fourcc "mpg1,MPG1,mpg2,MPG2,MPEG,hdv1,hdv2,hdv3,hdv4,hdv5,hdv6,hdv7,hdv8,hdv9,hdva,xdhd,xdh2,xdv1,xdv2,xdv3,xdv4,xdv5,xdv6,xdv7,xdv8,xdv9,xdva,xdvb,xdvc,xdvd,xdve,xdvf,xd5a,xd5b,xd5c,xd5d,xd5e,xd5f,xd59,xd54,xd55,mx5n,mx4n,mx4p,mx3n,mx3p,AVmp,mp2v,mpgv,m2v1,m1v1,m1v ,PIM1,PIM2,LMP2"
     format 0x10000001
     format 0x10000002
@@ -663,36 +663,42 @@ videocodec rawbgr1 driver raw status working
     format 0x42475201
     out BGR1 flip
 videocodec rawyuy2 driver raw status working
-    fourcc "raw ,yuy2,YUY2,V422,YUNV,VYUY,yuvs,DVOO"
+    fourcc "raw "
+    fourcc yuy2,YUY2,V422,YUNV,VYUY,yuvs,DVOO YUY2
     format 0x0
     out YUY2
 videocodec rawyuv2 driver raw status working
-    fourcc "raw ,yuv2,YUV2"
+    fourcc "raw "
+    fourcc yuv2,YUV2 yuv2
     format 0x0
     out YUY2
 videocodec rawuyvy driver raw status working
-    fourcc "2vuy,raw ,uyvy,UYVY,HDYC,UYNV,UYNY,uyv1,2Vu1,VDTZ,auv2"
+    fourcc "raw "
+    fourcc 2vuy,uyvy,UYVY,HDYC,UYNV,UYNY,uyv1,2Vu1,VDTZ,auv2 UYVY
     format 0x0
     out UYVY
 videocodec raw444P driver raw status working
-    fourcc "raw ,444p,444P,YV24"
+    fourcc "raw "
+    fourcc 444p,444P,YV24 444P
     format 0x0
     out 444P
 videocodec raw422P driver raw status working
-    fourcc "raw ,422p,422P,P422,Y42B,YV16"
+    fourcc "raw "
+    fourcc 422p,422P,P422,Y42B,YV16 422P
     format 0x0
     out 422P
 videocodec rawyv12 driver raw status working
-    fourcc yv12,YV12
-    fourcc "raw " YV12
+    fourcc "raw ,yv12,YV12" YV12
     format 0x0 0x32315659
     out YV12
 videocodec rawnv21 driver raw status working
-    fourcc "raw ,nv21,NV21"
+    fourcc "raw "
+    fourcc nv21,NV21 NV21
     format 0x0
     out NV21
 videocodec rawnv12 driver raw status working
-    fourcc "raw ,nv12,NV12"
+    fourcc "raw "
+    fourcc nv12,NV12 NV12
     format 0x0
     out NV12
 videocodec rawhm12 driver hmblck status working
@@ -700,16 +706,17 @@ videocodec rawhm12 driver hmblck status working
     format 0x0
     out YV12
 videocodec rawi420 driver raw status working
-    fourcc i420,I420,IYUV,iyuv
-    fourcc "raw ,R420" I420
+    fourcc IYUV
+    fourcc "raw ,i420,I420,iyuv,R420" I420
     format 0x0 0x30323449
     out I420,IYUV
 videocodec rawyvu9 driver raw status working
-    fourcc "raw ,yvu9,YVU9"
+    fourcc "raw "
+    fourcc yvu9,YVU9 YVU9
     format 0x0
     out YVU9
 videocodec rawy800 driver raw status working
-    fourcc y800,Y800
+    fourcc y800,Y800 Y800
     format 0x0
     format 0x20203859
     out Y800,Y8
@@ -1054,10 +1061,10 @@ audiocodec ffctadp32 driver ffmpeg dll adpcm_ct status working info "ADPCM Creat
 audiocodec ctadp32 driver acm status working
 audiocodec ctfs32 driver acm status working
 audiocodec sc4 driver acm status working
-audiocodec hwac3 driver hwac3 status working
+audiocodec hwac3 driver hwac3 status working info "AC3 through S/PDIF"
     fourcc ac-3,dnet
     format 0x2000
-audiocodec hwdts driver hwac3 status working
+audiocodec hwdts driver hwac3 status working info "DTS through S/PDIF"
     format 0x2001
 audiocodec ffvmdaudio driver ffmpeg dll vmdaudio status working info "Sierra VMD audio"
     fourcc VMDA

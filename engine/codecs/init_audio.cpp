@@ -15,6 +15,8 @@ extern const ad_functions_t mpcodecs_ad_hwac3, mpcodecs_ad_hwmpa, mpcodecs_ad_li
 // clang-format off
 const ad_functions_t* const mpcodecs_ad_drivers[] = {
     &mpcodecs_ad_mp3lib,
+    &mpcodecs_ad_hwac3,
+    &mpcodecs_ad_hwmpa,
     &mpcodecs_ad_ffmpeg,
     &mpcodecs_ad_spdif,
     &mpcodecs_ad_pcm,
@@ -23,8 +25,6 @@ const ad_functions_t* const mpcodecs_ad_drivers[] = {
     &mpcodecs_ad_imaadpcm,
     &mpcodecs_ad_msadpcm,
     &mpcodecs_ad_dk3adpcm,
-    &mpcodecs_ad_hwac3,
-    &mpcodecs_ad_hwmpa,
     &mpcodecs_ad_libvorbis,
     nullptr};
 // clang-format on

@@ -41,8 +41,4 @@ constexpr mp_codec_info_t info = {"MPEG 1/2 Video passthrough", "mpegpes", "", "
 
 }  // namespace
 
-const vd_functions_t mpcodecs_vd_mpegpes = {.info = &info,
-                                            .init = init,
-                                            .uninit = [](sh_video_t& sh) { sh.context.reset(); },
-                                            .control = [](sh_video_t&, int, void*) { return CONTROL_UNKNOWN; },
-                                            .decode = decode};
+const vd_functions_t mpcodecs_vd_mpegpes = {&info, init, vd_free_context, vd_no_control, decode};

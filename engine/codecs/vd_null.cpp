@@ -7,7 +7,8 @@ int init(sh_video_t& sh) {
     return mpcodecs_config_vo(&sh, sh.disp_w, sh.disp_h, IMGFMT_BGR24);
 }
 
-mp_image_t* decode(sh_video_t&, uint8_t*, int, int) {
+mp_image_t* decode(sh_video_t& sh, uint8_t*, int, int) {
+    sh.num_buffered_pts = 0;  // no picture will come for these times
     return nullptr;
 }
 

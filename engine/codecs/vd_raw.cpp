@@ -1,8 +1,9 @@
 // Uncompressed pictures: they are shown as they lie in the packet.
 #include <algorithm>
+#include <array>
 #include <cstring>
-#include <string_view>
 
+#include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/video_drivers.h"
@@ -12,6 +13,10 @@ namespace {
 
 constexpr uint32_t raw = imgfmt_fourcc('r', 'a', 'w', ' ');
 constexpr uint32_t yuv2 = imgfmt_fourcc('y', 'u', 'v', '2');  // YUY2 with signed chroma
+
+constexpr char bottom_up_mark[] = "BottomUp";  // FFmpeg's AVI reader leaves it behind the format record
+
+using palette_t = std::array<uint8_t, 1024>;
 
 uint32_t stream_format(const sh_video_t& sh) {
     return sh.bih ? sh.bih->biCompression : sh.format;
@@ -38,6 +43,17 @@ bool gives(const sh_video_t& sh, uint32_t fmt) {
     return fmt == stream_format(sh) || (fmt == IMGFMT_YUY2 && stream_format(sh) == yuv2);
 }
 
+bool is_upside_down(const sh_video_t& sh) {
+    const size_t size = sh.bih.extra_size(), length = sizeof bottom_up_mark;
+    return size >= length && !memcmp(sh.bih.extra() + size - length, bottom_up_mark, length);
+}
+
+// Films with few colours bring a short one.
+void keep_palette(sh_video_t& sh) {
+    const size_t size = sh.bih.extra_size() - (is_upside_down(sh) ? sizeof bottom_up_mark : 0);
+    if (size) std::copy_n(sh.bih.extra(), std::min(size, sizeof(palette_t)), sh.context.make<palette_t>().begin());
+}
+
 int init(sh_video_t& sh) {
     if (sh.bih && sh.bih->biCompression == 0)
         sh.bih->biCompression = format_of_depth(sh.bih->biBitCount, sh.format == 0);
@@ -45,24 +61,19 @@ int init(sh_video_t& sh) {
     const auto& row = *sh.codec;
     if (std::none_of(std::begin(row.outfmt), std::end(row.outfmt), [&](uint32_t fmt) { return gives(sh, fmt); }))
         return 0;
-    // "raw " may stand for anything: then only the depth tells.
+    // No tag, like "raw ", may stand for anything: then only the depth tells.
     mp_image_t shape;
     mp_image_setfmt(&shape, stream_format(sh));
-    if (sh.format == raw && sh.bih && sh.bih->biBitCount && sh.bih->biBitCount != shape.bpp) return 0;
-    return mpcodecs_config_vo(&sh, sh.disp_w, sh.disp_h, stream_format(sh));
+    const bool guessed = sh.format == raw || (sh.format == 0 && shape.flags & MP_IMGFLAG_YUV);
+    if (guessed && sh.bih && sh.bih->biBitCount && sh.bih->biBitCount != shape.bpp) return 0;
+    if (!mpcodecs_config_vo(&sh, sh.disp_w, sh.disp_h, stream_format(sh))) return 0;
+    sh.context.reset();
+    if (shape.bpp <= 8 && !(shape.flags & MP_IMGFLAG_YUV)) keep_palette(sh);
+    return 1;
 }
-
-void uninit(sh_video_t&) {}
 
 int control(sh_video_t& sh, int command, void* argument) {
     return command == VDCTRL_QUERY_FORMAT ? gives(sh, *static_cast<const uint32_t*>(argument)) : CONTROL_UNKNOWN;
-}
-
-// FFmpeg's AVI reader leaves this mark behind the format record.
-bool is_upside_down(const sh_video_t& sh) {
-    constexpr std::string_view mark("BottomUp", 9);
-    const size_t size = sh.bih ? sh.bih.extra_size() : 0;
-    return size >= mark.size() && !memcmp(sh.bih.extra() + size - mark.size(), mark.data(), mark.size());
 }
 
 // Points the planes into the packet. How many bytes the picture takes there.
@@ -74,11 +85,11 @@ int64_t lay_out(const sh_video_t& sh, mp_image_t& mpi, uint8_t* data, int len) {
         if (sh.format == 0 || sh.format == 3 || len == int64_t(riff_stride) * mpi.h) stride = riff_stride;
         mpi.planes[0] = data;
         mpi.stride[0] = stride;
-        const bool palette = mpi.imgfmt == IMGFMT_BGR8 || mpi.imgfmt == IMGFMT_RGB8;
-        if (palette && sh.bih && sh.bih.extra_size() >= 1024) mpi.planes[1] = sh.bih.extra();
+        if (sh.context) mpi.planes[1] = sh.context.get<palette_t>().data();
         return int64_t(stride) * mpi.h;
     }
-    const bool v_first = mpi.imgfmt == IMGFMT_YV12 || mpi.imgfmt == IMGFMT_YVU9;
+    const bool v_first = mpi.imgfmt == IMGFMT_YV12 || mpi.imgfmt == IMGFMT_YVU9 || sh.format == fourcc("YV16") ||
+                         sh.format == fourcc("YV24");
     int64_t size = 0;
     for (int i = 0; i < mpi.num_planes; i++) {
         const int plane = v_first && i ? 3 - i : i;
@@ -99,6 +110,8 @@ mp_image_t* decode(sh_video_t& sh, uint8_t* data, int len, int) {
                static_cast<long long>(size));
         return nullptr;
     }
+    if (mpi->bpp == 1 && mpi->planes[1] && mpi->planes[1][1] > 127)  // its palette begins with white
+        for (int64_t i = 0; i < size; i++) data[i] ^= 0xFF;
     if (stream_format(sh) == yuv2)
         for (int64_t i = 1; i < size; i += 2) data[i] ^= 0x80;
     if (!(mpi->flags & MP_IMGFLAG_PLANAR) && is_upside_down(sh)) {
@@ -116,4 +129,4 @@ constexpr mp_codec_info_t info = {"RAW Uncompressed Video", "raw", "", "", "unco
 
 }  // namespace
 
-const vd_functions_t mpcodecs_vd_raw = {&info, init, uninit, control, decode};
+const vd_functions_t mpcodecs_vd_raw = {&info, init, vd_free_context, control, decode};

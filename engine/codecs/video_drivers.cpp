@@ -4,14 +4,14 @@
 const vd_functions_t* const mpcodecs_vd_drivers[] = {
     &mpcodecs_vd_null,
     &mpcodecs_vd_ffmpeg,
-    &mpcodecs_vd_mpegpes,
+    &mpcodecs_vd_lzo,
     &mpcodecs_vd_raw,
     &mpcodecs_vd_hmblck,
-    &mpcodecs_vd_libmpeg2,
-    &mpcodecs_vd_lzo,
+    &mpcodecs_vd_xanim,
     &mpcodecs_vd_mtga,
     &mpcodecs_vd_sgi,
-    &mpcodecs_vd_xanim,
+    &mpcodecs_vd_libmpeg2,
+    &mpcodecs_vd_mpegpes,
     nullptr};
 // clang-format on
 

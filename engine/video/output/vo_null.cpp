@@ -22,9 +22,17 @@ int preinit(const char* arg) {
     return 1;
 }
 
+void tell_size_on_screen(double aspect) {
+    const double width = std::min<double>(GetWidthOrHeight(1), GetWidthOrHeight(0) * aspect);
+    mp_msg(MSGT_VIDEOOUT, MSGL_V, "vo_dwidth2 = %d,vo_dheight2 = %d\n", FFALIGN(int(width + 0.5), 8),
+           FFALIGN(int(width / aspect + 0.5), 2));
+}
+
 int config(uint32_t width, uint32_t height, uint32_t d_width, uint32_t d_height, uint32_t, const char*, uint32_t) {
-    mp_msg(MSGT_VIDEOOUT, MSGL_V, "width = %u, height = %u, d_width = %u, d_height = %u, screen = %dx%d\n", width,
-           height, d_width, d_height, GetWidthOrHeight(1), GetWidthOrHeight(0));
+    mp_msg(MSGT_VIDEOOUT, MSGL_V, "\n vo_null config called !!!!!\n");
+    if (mp_msg_test(MSGT_VIDEOOUT, MSGL_V) && width && height) tell_size_on_screen(double(width) / height);
+    mp_msg(MSGT_VIDEOOUT, MSGL_V, "width = %u, height = %u, d_width = %u, d_height = %u   \n", width, height, d_width,
+           d_height);
     CorePlayerImageWidth = float(width);
     CorePlayerImageHeight = float(height);
     CorePlayerWindowWidth = float(d_width);
@@ -120,6 +128,7 @@ void draw_osd() {
 void check_events() {}
 
 void uninit() {
+    mp_msg(MSGT_VIDEOOUT, MSGL_V, "\n uninit is called!! \n");
     next_picture.reset();
 }
 

@@ -207,7 +207,8 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
     const std::vector<speaker> cross{{400, 0.5, 0}, {500, 0, 0.5}, {600, 0.3, 0.3}, {700, 0.14, 0.14}};
     const std::vector<speaker> six_and_one{{400, 0.4, 0},   {500, 0, 0.4}, {600, 0.25, 0.25}, {90, 0.1, 0.1},
                                            {700, 0.1, 0.1}, {800, 0.1, 0}, {900, 0, 0.1}};
-    const auto listen = [](const std::string& codec, const std::vector<speaker>& speakers, const std::string& layout) {
+    const auto listen = [](const std::string& codec, const std::vector<speaker>& speakers, const std::string& layout,
+                           const std::string& row = "") {
         SCOPED_TRACE(codec);
         std::string tones;
         for (const speaker& speaker : speakers) {
@@ -216,7 +217,7 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
         const std::string file = folder + "surround";
         ffmpeg("-f lavfi -i 'aevalsrc=" + tones + (layout.empty() ? "" : ":c=" + layout) + ":s=48000:d=3' -c:a " +
                codec + " " + file);
-        const sound got = decode(file);
+        const sound got = decode(file, {row});
         ASSERT_EQ(got.channels, 2);
         for (const speaker& speaker : speakers) {
             SCOPED_TRACE(speaker.frequency);
@@ -230,6 +231,7 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
     }
     for (const char* codec : {"flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav"})
         listen(codec, seven, "7.1");
+    listen("libvorbis -q:a 9 -f ogg", five, "5.1", "tremor");
     listen("ac3 -b:a 500k -f ac3", cross, "4.0");
     listen("flac -f flac", six_and_one, "6.1");
 

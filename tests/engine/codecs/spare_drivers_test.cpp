@@ -6,10 +6,12 @@
 #include <fstream>
 #include <sstream>
 
+#include "engine/base/bit_reader.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dts_frame.h"
 #include "engine/codecs/replay_gain.h"
+#include "engine/video/mp_image.h"
 #include "tests/engine/codecs/film.h"
 
 namespace {
@@ -81,6 +83,7 @@ TEST_F(SpareDrivers, ImagesAreShownWholeOrNotAtAll) {
         for (size_t y = 0; y < 16; y++) tiles += rows.substr((tile / 2 * 16 + y) * 32 + tile % 2 * 16, 16);
     const std::string colours =
         image("colours", "-vf format=rgb24,scale=out_range=pc:flags=accurate_rnd -pix_fmt yuv444p -f rawvideo");
+    const std::string grey = plain("gray");
     const struct {
         const char *row, *tag;
         std::string packet, expected;
@@ -89,7 +92,11 @@ TEST_F(SpareDrivers, ImagesAreShownWholeOrNotAtAll) {
         {"mtga", "MTGA", image("a.tga", "-pix_fmt bgra -rle 1"), colours},
         {"sgi", "SGI1", image("a.sgi", "-pix_fmt rgb24 -rle 0"), colours},
         {"sgi", "SGI1", image("a.sgi", "-pix_fmt rgba -rle 1"), colours},
+        {"sgi", "SGI1", image("a.sgi", "-pix_fmt gray -rle 1"), grey + std::string(2 * grey.size(), '\x80')},
         {"rawhm12", "HM12", tiles, planes},
+        {"+rawhm12", "NV12", rows, planes},
+        {"+rawhm12", "NV21", plain("nv21"), planes},
+        {"lzo", "LZO1", lzo(image("upside_down", "-vf vflip -pix_fmt bgr24 -f rawvideo")), colours},
         {"lzo", "LZO1", lzo(planes.substr(0, 1024) + planes.substr(1280) + planes.substr(1024, 256)), planes},
     };
     for (const auto& c : cases) {
@@ -104,6 +111,53 @@ TEST_F(SpareDrivers, ImagesAreShownWholeOrNotAtAll) {
         film cut(wrap(c.packet.substr(0, c.packet.size() / 2), c.tag));
         ASSERT_TRUE(cut);
         EXPECT_TRUE(cut.all().empty());
+    }
+}
+
+TEST_F(SpareDrivers, RawPicturesAreKnownByTheirOtherTags) {
+    const struct {
+        const char *row, *options, *shown_as;
+    } cases[] = {{"rawuyvy", "uyvy422 -tag:v HDYC", "yuv422p"},
+                 {"raw422P", "yuv422p -tag:v Y42B", "yuv422p"},
+                 {"raw444P", "yuv444p -tag:v YV24", "yuv444p"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.row);
+        video_codec_list = {c.row};
+        make("raw.avi", pattern + "-c:v rawvideo -pix_fmt " + c.options);
+        film film(folder + "raw.avi");
+        ASSERT_TRUE(film);
+        const shown_picture& shown = *film.all().at(0);
+        EXPECT_TRUE(raw_planes(shown) ==
+                    reference_pictures(folder + "raw.avi", shown, std::string("-pix_fmt ") + c.shown_as).at(0));
+    }
+}
+
+TEST_F(SpareDrivers, BitmapsWithFewColoursMayHavePaddedRows) {
+    for (const std::string format : {"pal8", "monow"}) {
+        make("raw.avi", "-f lavfi -i testsrc=s=34x32 -frames:v 1 -v fatal -c:v rawvideo -pix_fmt " + format);
+        film film(folder + "raw.avi");
+        ASSERT_TRUE(film);
+        const shown_picture& shown = *film.all().at(0);
+        const auto expected = reference_pictures(folder + "raw.avi", shown, "-vf scale=out_range=pc -pix_fmt yuv444p");
+        EXPECT_GE(psnr(raw_planes(shown), expected.at(0)), 45) << format;
+    }
+}
+
+TEST_F(SpareDrivers, PicturesTakeTheFieldOrderOfTheContainer) {
+    constexpr int bottom = MP_IMGFIELD_ORDERED | MP_IMGFIELD_INTERLACED, top = bottom | MP_IMGFIELD_TOP_FIRST;
+    const struct {
+        const char *name, *options;
+        int fields;
+    } cases[] = {{"a.mkv", "-c:v ffv1 -field_order tt", top},
+                 {"a.mov", "-c:v png -field_order bb", bottom},
+                 {"a.y4m", "-pix_fmt yuv420p -vf setfield=tff", top},
+                 {"a.mkv", "-c:v ffv1", 0}};
+    for (const auto& c : cases) {
+        make(c.name, pattern + c.options);
+        film film(folder + c.name);
+        ASSERT_TRUE(film);
+        film.all();
+        EXPECT_EQ(film.fields, c.fields) << c.options;
     }
 }
 
@@ -132,6 +186,9 @@ TEST_F(SpareDrivers, FramesPassThroughUnchanged) {
     EXPECT_TRUE(listen("sound.mka", "hwac3") == make("bursts", copy + "-spdif_flags be -f spdif"));
     make("sound.mka", tones + "-strict -2 -c:a dca");
     EXPECT_TRUE(listen("sound.mka", "hwdts") == make("bursts", copy + "-f spdif"));
+    make("sound.mka", tones + "-c:a aac");
+    make("sound.aac", copy);
+    EXPECT_TRUE(listen("sound.mka", "spdifaac") == make("bursts", "-i " + folder + "sound.aac -c copy -f spdif"));
 
     make("sound.mka", tones + "-c:a mp2 -b:a 128k");
     const std::string frames = make("frames", copy + "-f mp2");
@@ -149,17 +206,40 @@ TEST_F(SpareDrivers, DtsOnCompactDiscsIsUnderstood) {
     EXPECT_EQ(header.bitrate, 1411200);
 }
 
+TEST_F(SpareDrivers, DtsInNarrowWordsIsPackedToFitItsBurst) {
+    constexpr size_t frame_size = 1792;  // in words of 14 bits it fills all of its 512 samples
+    std::string frame = make("one.dts", tones + "-frames:a 1 -strict -2 -c:a dca -b:a 1344k");
+    ASSERT_EQ(frame.size(), frame_size);
+    std::string narrow;
+    bit_reader bits({reinterpret_cast<const uint8_t*>(frame.data()), frame.size()});
+    while (narrow.size() < 2048) {
+        const int word = int16_t(bits.get(14) << 2) >> 2;
+        narrow += {char(word), char(word >> 8)};
+    }
+    std::string wave = make("cd.wav", "-f lavfi -i anullsrc=r=48000,atrim=end_sample=4096");
+    for (size_t at = wave.find("data") + 8; at < wave.size(); at += narrow.size())
+        wave.replace(at, narrow.size(), narrow);
+    std::ofstream(folder + "cd.wav", std::ios::binary) << wave;
+    const std::string burst = make("burst", "-f dts -i " + folder + "one.dts -c copy -f spdif");
+    EXPECT_TRUE(listen("cd.wav", "hwdts").substr(0, 2048) == burst);
+}
+
 TEST_F(SpareDrivers, TremorDecodesAndFollowsReplayGain) {
     std::string file = make("sound.mka", tones + "-c:a libvorbis");
     std::ofstream(folder + "sound.mka", std::ios::binary)
         << file.replace(file.find("encoder=L"), 16, "RG_RADIO=-6.0 dB");
-    const std::string expected = make("samples", "-i " + folder + "sound.mka -af volume=0.5 -f s16le");
-    const std::string heard = listen("sound.mka", "tremor");
-    ASSERT_GE(heard.size(), expected.size());
+    make("sound.ogg", tones + "-c:a libvorbis -metadata REPLAYGAIN_TRACK_GAIN=-6.0");
     const auto sample = [](const std::string& bytes, size_t at) {
         return int16_t(uint8_t(bytes[at]) | bytes[at + 1] << 8);
     };
-    for (size_t at = 0; at < expected.size(); at += 2) ASSERT_NEAR(sample(heard, at), sample(expected, at), 3) << at;
+    for (const char* name : {"sound.mka", "sound.ogg"}) {
+        SCOPED_TRACE(name);
+        const std::string expected = make("samples", "-i " + folder + name + " -af volume=0.5 -f s16le");
+        const std::string heard = listen(name, "tremor");
+        ASSERT_GE(heard.size(), expected.size());
+        for (size_t at = 0; at < expected.size(); at += 2)
+            ASSERT_NEAR(sample(heard, at), sample(expected, at), 3) << at;
+    }
 
     replay_gain loud;
     for (const char* comment : {"replaygain_album_gain=+6.0 dB", "replaygain_track_gain=-9", "rg_peak=1.5"})
