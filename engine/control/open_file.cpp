@@ -8,6 +8,7 @@
 #include "engine/control/file_settings.h"
 #include "engine/control/player.h"
 #include "engine/demux/empty_tracks.h"
+#include "engine/demux/mpeg/options.h"
 #include "engine/demux/mpeg/tivo.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/subtitles/tivo/tivo_captions.h"
@@ -88,13 +89,17 @@ open_choice choose_usual_tracks(demuxer_t* demuxer) {
         const bool replaced = ds->demuxer->file_format == DEMUXER_TYPE_AVI && ds->id != wanted;  // by the reader
         return wanted == -1 || (wanted >= 0 && (!ds->sh || replaced));
     };
+    // The reader of transport streams has heeded the languages, and further tracks may belong to other programs.
+    const auto keeps_to_program = [&](int wanted, const demux_stream_t* ds) {
+        return demuxer->type == DEMUXER_TYPE_MPEG_TS && wanted == -1 && (ds->sh || ts_prog);
+    };
     open.video = is_open(video_id, demuxer->video);
     open.audio = is_open(audio_id, demuxer->audio);
-    if (open.video && !demuxer->video->sh) {
+    if (open.video && !demuxer->video->sh && !keeps_to_program(video_id, demuxer->video)) {
         const auto first = std::ranges::find_if(demuxer->v_streams, [](const sh_video_t* sh) { return sh; });
         if (first != demuxer->v_streams.end()) demuxer_switch_video(demuxer, (*first)->vid);
     }
-    if (open.audio) {
+    if (open.audio && !keeps_to_program(audio_id, demuxer->audio)) {
         int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
         if (id == -1) id = demuxer_default_audio_track(demuxer);
         const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);

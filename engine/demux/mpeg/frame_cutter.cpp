@@ -45,6 +45,19 @@ bool has_key_unit(byte_span frame) {
 
 }  // namespace
 
+void read_avc_record(byte_span record, video_traits& traits) {
+    traits.headers.assign(record.begin(), record.end());
+    byte_reader bytes(record);
+    bytes.skip(5);
+    const bool has_parameters = bytes.u8() & 0x1F;
+    const byte_span unit = bytes.bytes(bytes.be16());
+    if (!has_parameters || unit.empty()) return;
+    mp_mpeg_header_t picture;
+    h264_parse_sps(picture, unit.subspan(1));
+    traits.width = picture.display_picture_width;
+    traits.height = picture.display_picture_height;
+}
+
 frame_cutter::frame_cutter(es_type type, video_traits& traits, frame_sink sink)
     : type_(type), traits_(traits), sink_(std::move(sink)) {
     init_avcodec();

@@ -16,6 +16,8 @@ struct video_traits {
     std::vector<uint8_t> headers;  // for decoders that begin elsewhere
 };
 
+void read_avc_record(byte_span record, video_traits& traits);  // the setup of H.264 that has lengths for start codes
+
 class frame_cutter {
   public:
     // Gets the frames in the order of decoding, a few frames late. Their `pos` counts the bytes that came before.

@@ -17,17 +17,20 @@ struct mp4_sl_config_t {
 
 struct mp4_es_descr_t {
     es_type object_type = ES_NONE;  // ES_DATA: a stream of further descriptors
-    std::vector<uint8_t> setup;     // for the decoder
+    int stream_type = 0;
+    std::vector<uint8_t> setup;  // for the decoder
     mp4_sl_config_t sl;
 };
 using mp4_streams = std::map<int, mp4_es_descr_t>;  // by ES id
 
 void parse_mp4_descriptors(byte_reader list, mp4_streams& streams);
+void trace_bytes(int module, byte_span bytes);  // as a line of hexadecimal numbers, for who listens to traces
 
 struct sl_header {
     size_t size = 0;
     bool starts_unit = true;
     std::optional<double> pts;
+    uint32_t unit_size = 0;  // 0: not told
 };
 std::optional<sl_header> mp4_parse_sl_packet(const mp4_sl_config_t& config, byte_span packet);  // nothing: unusable
 

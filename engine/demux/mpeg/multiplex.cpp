@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/mp_msg.h"
 
 namespace mpeg {
 
@@ -13,6 +14,10 @@ namespace {
 constexpr size_t LARGEST_UNIT = 32 << 20;
 constexpr int64_t FILL_STEP = 64 << 10;     // bytes after which the caller gets a say, though nothing was queued
 constexpr int64_t USUAL_DURATION = 40'000;  // microseconds of a packet, where a piece of a film is joined to the last
+
+const char* name_of(es_kind kind) {
+    return kind == es_kind::video ? "video" : kind == es_kind::audio ? "audio" : "sub";
+}
 
 // The pictures of DVD subtitles fill several packets, and begin with their size.
 bool lacks_more(const track& track) {
@@ -63,6 +68,8 @@ void multiplex::add_picture(demux_packet_ptr frame) {
         if (frame->flags & DP_FLAG_KEY) note_key_frame({frame->pts, restarted_.pos + frame->pos});
     }
     frame->pos = demuxer_.filepos;
+    if (double time; source_length_ && stream_control(demuxer_.stream, STREAM_CTRL_GET_CURRENT_TIME, &time) == 1)
+        frame->stream_pts = time;
     ds_add_packet(demuxer_.video, std::move(frame));
 }
 
@@ -82,6 +89,9 @@ void multiplex::finish_unit(track& track) {
     const size_t size = track.unit.size();
     track.in_unit = false;
     if (!size) return;
+    if (traces_)
+        mp_msg(MSGT_DEMUX, MSGL_DBG2, "ADDED %zu  bytes to %s fifo, PTS=%.3f\n", size, name_of(track.kind()),
+               track.unit_pts);
     if (track.kind() == es_kind::video) {
         if (!cutter_) cutter_.emplace(track.type, track.video, [this](auto frame) { add_picture(std::move(frame)); });
         track.unit.resize(size + MP_INPUT_BUFFER_PADDING_SIZE);
@@ -181,6 +191,7 @@ int multiplex::switch_track(demux_stream_t& ds, es_kind kind, int& id) {
     }
     if (select(ds, wanted) && wanted) {
         if (wanted->program) program_ = wanted->program;
+        report_switch(*wanted);
         if (kind == es_kind::video)
             describe_video();
         else
@@ -201,8 +212,10 @@ int multiplex::control(demuxer_t& demuxer, int command, void* argument) {
         case DEMUXER_CTRL_CORRECT_PTS:
             return DEMUXER_CTRL_OK;
         case DEMUXER_CTRL_GET_TIME_LENGTH:
-            return stream_control(demuxer.stream, STREAM_CTRL_GET_TIME_LENGTH, argument) == 1 ? DEMUXER_CTRL_GUESS
-                                                                                              : DEMUXER_CTRL_DONTKNOW;
+            if (!self.source_length_) return DEMUXER_CTRL_DONTKNOW;
+            mp_msg(MSGT_DEMUXER, MSGL_DBG2, "\r\nDEMUX_MPG_CTRL, (%.3f)\r\n", *self.source_length_);
+            *static_cast<double*>(argument) = *self.source_length_;
+            return DEMUXER_CTRL_GUESS;
         case DEMUXER_CTRL_GET_PERCENT_POS:
             if (demuxer.duration <= 0 || self.now_ == MP_NOPTS_VALUE) return DEMUXER_CTRL_DONTKNOW;
             *static_cast<int*>(argument) =

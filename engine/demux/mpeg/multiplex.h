@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 
+#include "engine/base/mp_msg.h"
 #include "engine/demux/joined_times.h"
 #include "engine/demux/mpeg/frame_cutter.h"
 #include "engine/demux/pes_header.h"
@@ -83,6 +84,8 @@ class multiplex {
     virtual int wanted_program() const { return 0; }
     virtual int slot_for(const track& track) const { return track.id; }
     virtual void report_tracks() const;
+    virtual void report_added(const track& track) const {}
+    virtual void report_switch(const track& track) const {}
     virtual bool has_one_track() const { return false; }
     virtual int own_control(int command, void* argument) { return DEMUXER_CTRL_NOTIMPL; }
 
@@ -100,6 +103,7 @@ class multiplex {
     read_window window_;
     std::vector<std::unique_ptr<track>> tracks_;  // in the order in which they were met
     int program_ = 0;
+    const bool traces_ = mp_msg_test(MSGT_DEMUX, MSGL_DBG2);  // asked once, for messages about every packet
 
   private:
     static int fill_buffer(demuxer_t& demuxer, demux_stream_t& ds);
@@ -113,6 +117,8 @@ class multiplex {
     bool survey_is_done(double seconds) const;
     void examine(track& track, const piece& next);
     void announce(track& track);
+    bool is_in_program(const track& track) const { return !program_ || track.program == program_; }
+    int sound_by_language() const;
     void choose(demux_stream_t& ds, es_kind kind, int wanted);
     void find_start();
     void describe_video();
@@ -140,8 +146,9 @@ class multiplex {
     std::map<int, track*> by_key_;
     std::optional<frame_cutter> cutter_;  // of the selected video track
     std::optional<int64_t> last_ticks_;
-    double now_ = MP_NOPTS_VALUE;  // time of the packet queued last
-    bool sound_was_cut_ = false;   // its next packet may begin within a frame
+    double now_ = MP_NOPTS_VALUE;          // time of the packet queued last
+    bool sound_was_cut_ = false;           // its next packet may begin within a frame
+    std::optional<double> source_length_;  // of a source that knows time, such as a navigated disc
 
     enum class times {
         steady,   // they rise through the file

@@ -1,8 +1,10 @@
 // Opening: a survey of the beginning tells which tracks there are, and whether we can play them all.
 #include <cmath>
+#include <sstream>
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/mpeg/multiplex.h"
 #include "engine/demux/mpeg/options.h"
@@ -71,6 +73,7 @@ bool multiplex::survey_is_done(double seconds) const {
     if (track_list() == listing::awaited) return false;
     bool picture = false, sound = false, unknown = false;
     for (const auto& track : tracks_) {
+        if (!is_in_program(*track)) continue;
         if (track->type == ES_FOREIGN) return !demuxer_.forced;
         if (is_beyond_us(*track) || (is_played(track->kind()) && !track->smallest_step)) return false;
         picture |= track->kind() == es_kind::video;
@@ -85,10 +88,13 @@ void multiplex::survey() {
     const bool way_back = demuxer_.stream->flags & MP_STREAM_SEEK_BW;
     const int64_t usual = way_back ? SURVEY_BYTES : SURVEY_BYTES_WITHOUT_WAY_BACK;
     const int64_t limit = demuxer_.movi_start + (survey_size() > 0 ? survey_size() : usual);
+    const int wanted = wanted_program();  // it only counts when it is there
+    const auto is_of_wanted = [&](const auto& track) { return track->program == wanted; };
     double seconds = 0;
     for (piece next; tell() < limit && ContinueCacheLoop();) {
         const found result = next_piece(next);
         if (result == found::end) break;
+        if (wanted && !program_ && std::ranges::any_of(tracks_, is_of_wanted)) program_ = wanted;
         if (result != found::piece) continue;
         examine(*next.of, next);
         if (has_one_track() && next.of->type) break;
@@ -122,8 +128,24 @@ void multiplex::announce(track& track) {
     }
     track.sh->format = track.type;
     track.sh->av_codec = traits.codec;
+    report_added(track);
     demux_stream_t* ds = track.sh->ds;
-    if (ds && ds->id == -1 && demuxer_.start_time != MP_NOPTS_VALUE) select(*ds, &track);  // it begins late
+    const bool begins_late = demuxer_.start_time != MP_NOPTS_VALUE;
+    if (ds && ds->id == -1 && begins_late && (!wanted_program() || is_in_program(track))) select(*ds, &track);
+}
+
+// Its id; -1 when none has a language that the user prefers.
+int multiplex::sound_by_language() const {
+    std::istringstream langs(audio_lang);
+    for (std::string lang; std::getline(langs, lang, ',');) {
+        for (const auto& track : tracks_) {
+            if (lang.empty() || !track->sh || track->kind() != es_kind::audio || !is_in_program(*track)) continue;
+            mp_msg(MSGT_DEMUXER, MSGL_V, "CMP LANG %s AND %s, pids: %d %d\n", track->lang.c_str(), lang.c_str(),
+                   track->id, track->id);
+            if (track->lang.starts_with(lang)) return track->id;
+        }
+    }
+    return -1;
 }
 
 void multiplex::choose(demux_stream_t& ds, es_kind kind, int wanted) {
@@ -136,7 +158,7 @@ void multiplex::choose(demux_stream_t& ds, es_kind kind, int wanted) {
     if (chosen == candidates.end() && wanted >= 0 && wanted < std::ssize(candidates))
         chosen = candidates.begin() + wanted;
     if (wanted < 0) {
-        const auto in_program = [&](const track* track) { return !program_ || track->program == program_; };
+        const auto in_program = [&](const track* track) { return is_in_program(*track); };
         chosen = std::ranges::find_if(candidates, [&](const track* track) { return in_program(track) && track->seen; });
         if (chosen == candidates.end()) chosen = std::ranges::find_if(candidates, in_program);
     }
@@ -169,7 +191,7 @@ void multiplex::describe_video() {
     if (!picture) return;
     video_traits& traits = picture->video;
     if (!traits.fps && picture->smallest_step) traits.fps = float(1 / picture->smallest_step);
-    if (picture->type == ES_AVC) traits.headers = picture->setup;
+    if (picture->type == ES_AVC) read_avc_record(picture->setup, traits);
     const int64_t limit = tell() + 4 * SURVEY_BYTES;
     const auto gathered = [&] { return std::max(demuxer_.video->packs, demuxer_.audio->packs); };
     while (picture->seen && traits.headers.empty() && gathered() < MOST_PACKETS_BEFORE_HEADERS && tell() < limit)
@@ -199,7 +221,7 @@ bool multiplex::start() {
         // Beside a track that plays, one that nothing names is mostly data that travels as picture or sound.
         const bool has_kin = std::ranges::any_of(
             tracks_, [&](const auto& other) { return other->seen && other->kind() == track->kind_by_id; });
-        if (!is_beyond_us(*track) || (!track->type && has_kin)) continue;
+        if (!is_beyond_us(*track) || (!track->type && has_kin) || !is_in_program(*track)) continue;
         if (demux_decline(demuxer_, "a codec that it doesn't know")) return false;
         if (!track->type) track->type = track->kind_by_id == es_kind::video ? ES_MPEG2 : ES_MPEG_AUDIO;
     }
@@ -207,17 +229,21 @@ bool multiplex::start() {
         demux_decline(demuxer_, "neither picture nor sound at its beginning"))
         return false;
 
-    const int video = demuxer_.video->id, audio = demuxer_.audio->id;
+    const int video = demuxer_.video->id;
+    int audio = demuxer_.audio->id;
     if (demuxer_.sub->id >= 0) demuxer_.sub->id = -1;  // a track's id, until its header puts the slot there
     for (const auto& track : tracks_) announce(*track);
-    program_ = wanted_program();
-    if (std::ranges::none_of(tracks_, [&](const auto& track) { return track->program == program_; })) program_ = 0;
-    if (audio >= 0) choose(*demuxer_.audio, es_kind::audio, audio);  // a named track settles the program
-    choose(*demuxer_.video, es_kind::video, video);
+    if (video >= 0) choose(*demuxer_.video, es_kind::video, video);  // a named track settles the program
+    if (audio == -1) audio = sound_by_language();
+    if (audio >= 0) choose(*demuxer_.audio, es_kind::audio, audio);
+    if (video < 0) choose(*demuxer_.video, es_kind::video, video);
     if (audio < 0) choose(*demuxer_.audio, es_kind::audio, audio);
     report_tracks();
 
     find_start();
+    // Only once: through a cache, the answer has to wait for the network.
+    if (double length; stream_control(demuxer_.stream, STREAM_CTRL_GET_TIME_LENGTH, &length) == 1)
+        source_length_ = length;
     const bool jumps = demuxer_.stream->flags & MP_STREAM_SEEK_BW;
     demuxer_.seekable = jumps || demuxer_.stream->control;
     if (!jumps && times_ == times::steady) times_ = times::jumping;

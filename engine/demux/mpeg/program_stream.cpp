@@ -61,6 +61,36 @@ bool is_chain(byte_span bytes) {
     return units == 8;
 }
 
+void report_bad_header(const pes_header& header, byte_span bytes) {
+    if (header.fault == pes_fault::unknown_form)
+        mp_msg(MSGT_DEMUX, MSGL_V, "  {ERROR5,c=%d}  \n", bytes[size_t(header.size) - 1]);
+    else
+        mp_msg(MSGT_DEMUX, MSGL_V, "demux_mpg: invalid header length  \n");
+}
+
+void report_unknown_substream(const pes_header& header) {
+    const int left = header.extension_left;
+    switch (header.extension_fault) {
+        case pes_extension_fault::none:
+            return mp_msg(MSGT_DEMUX, MSGL_V, "demux_mpg: unknown vc1 substream_id: 0x%x  \n", header.substream_id);
+        case pes_extension_fault::absent:
+        case pes_extension_fault::no_second_part:
+            return mp_msg(MSGT_DEMUX, MSGL_V, "demux_mpg: pes_extension_flag2 not set, discarding pes packet\n");
+        case pes_extension_fault::private_data:
+            return mp_msg(MSGT_DEMUX, MSGL_V,
+                          "demux_mpg: not enough pes_private_data bytes: %d < 16, discarding pes packet\n", left);
+        case pes_extension_fault::pack_header:
+            return mp_msg(MSGT_DEMUX, MSGL_V,
+                          "demux_mpg: not enough pack_header bytes: hdrlen: %d < skip: %d, discarding pes packet\n",
+                          left, header.extension_needs);
+        case pes_extension_fault::counter:
+            return mp_msg(MSGT_DEMUX, MSGL_V,
+                          "demux_mpg: not enough program_packet bytes: hdrlen: %d, discarding pes packet\n", left);
+        case pes_extension_fault::second_part_length:
+            return mp_msg(MSGT_DEMUX, MSGL_V, "demux_mpg: unknown pes_extension2 format, len is > 1  \n");
+    }
+}
+
 class program_reader : public multiplex {
   public:
     using multiplex::multiplex;
@@ -76,6 +106,9 @@ class program_reader : public multiplex {
         in_step_ = position <= demuxer_.movi_start;
     }
     void parse_psm(byte_reader map);
+    void report_added(const track& track) const override {
+        if (track.kind() == es_kind::subtitle) mp_msg(MSGT_DEMUX, MSGL_V, "==> Found subtitle: %d\n", track.id);
+    }
     track* private_track(byte_span& payload);
     track* track_of(const pes_header& header, byte_span& payload);
 
@@ -105,6 +138,8 @@ track* program_reader::private_track(byte_span& payload) {
         mp_msg(MSGT_DEMUX, MSGL_V, "Unknown 0x1BD substream: 0x%02X  \n", id);
         return nullptr;
     }
+    if (range->type == ES_LPCM && payload.size() <= range->header)
+        mp_msg(MSGT_DEMUX, MSGL_V, "End of packet while searching for PCM header\n");
     if (payload.size() < range->header) return nullptr;
     track& track = track_at(PRIVATE_1 << 8 | id, range->type == TS_SPU_DVD ? id & 0x1F : id);
     if (!track.type) {
@@ -122,7 +157,7 @@ track* program_reader::track_of(const pes_header& header, byte_span& payload) {
     if (id == PRIVATE_1) return private_track(payload);
     if (id == EXTENDED) {
         if (substream < 0x55 || substream > 0x5F) {
-            mp_msg(MSGT_DEMUX, MSGL_V, "demux_mpg: unknown vc1 substream_id: 0x%x  \n", substream);
+            report_unknown_substream(header);
             return nullptr;
         }
         track& track = track_at(id << 8 | substream, substream);
@@ -140,15 +175,21 @@ track* program_reader::track_of(const pes_header& header, byte_span& payload) {
 
 multiplex::found program_reader::next_piece(piece& next) {
     byte_span bytes = window_.peek(14);
-    if (bytes.size() < 7) return found::end;
+    if (bytes.size() < 7) {
+        mp_msg(MSGT_DEMUX, MSGL_V, "MPEG Stream reached EOF\n");
+        return found::end;
+    }
     const size_t size = unit_size(bytes);
     if (!size) {
+        if (traces_ && byte_reader(bytes).be24() == 1 && bytes[3] < 0xB0)
+            mp_msg(MSGT_DEMUX, MSGL_DBG3, "Opps... elementary video packet found: %03X\n", 0x100 | bytes[3]);
         window_.skip(std::min(find_start_code(bytes, 1), bytes.size() - 3));
         in_step_ &= !bytes[0];
         return found::nothing_yet;
     }
     bytes = window_.peek(size + (in_step_ ? 0 : 3));
     if (!in_step_ && bytes.size() >= size + 3 && (bytes[size] || bytes[size + 1] || bytes[size + 2] > 1)) {
+        if (traces_) mp_msg(MSGT_DEMUX, MSGL_DBG3, "Opps... PES packet found: %03X\n", 0x100 | bytes[3]);
         window_.skip(4);
         return found::nothing_yet;
     }
@@ -158,7 +199,7 @@ multiplex::found program_reader::next_piece(piece& next) {
     if (id == STREAM_MAP) parse_psm(byte_reader(bytes.subspan(6)));
     const pes_header header = has_payload(id) ? parse_pes_header(bytes) : pes_header{};
     if (header.fault != pes_fault::none) {
-        mp_msg(MSGT_DEMUX, MSGL_V, "demux_mpg: invalid header length  \n");
+        report_bad_header(header, bytes);
         window_.skip(4);
         return found::nothing_yet;
     }

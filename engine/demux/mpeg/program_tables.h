@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 
+#include "engine/base/mp_msg.h"
 #include "engine/demux/mpeg/mp4_systems.h"
 
 namespace mpeg {
@@ -17,6 +18,8 @@ class ts_section_t {
     void append(byte_span bytes, const std::function<void(byte_span)>& take);
 
     std::vector<uint8_t> part_, last_;
+    int skip_ = 0;  // bytes before the last section that began
+    bool verbose_ = mp_msg_test(MSGT_DEMUX, MSGL_V);
 };
 
 struct ts_pmt_es_t {
@@ -38,7 +41,7 @@ struct ts_pmt_t {
 using ts_programs = std::map<int, ts_pmt_t>;  // by number
 
 void parse_pat(byte_span section, ts_programs& programs);
-int parse_pmt(byte_span section, ts_programs& programs);  // the program's number; 0 when the section is refused
+int parse_pmt(byte_span section, int pid, ts_programs& programs);  // the program's number; 0 when it is refused
 void parse_sl_section(byte_span section, ts_pmt_t& program);
 
 }  // namespace mpeg

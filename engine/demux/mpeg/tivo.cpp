@@ -39,6 +39,7 @@ std::deque<record> read_table(byte_span chunk) {
     byte_reader table(chunk);
     const size_t count = table.be32() >> 24;
     size_t offset = 4 + count * RECORD, bad_sizes = 0, bad_types = 0;
+    const bool traces = mp_msg_test(MSGT_DEMUX, MSGL_DBG3);
     for (size_t i = 0; i < count; i++) {
         byte_reader row = table.sub(RECORD);
         const uint32_t head = row.be24();
@@ -46,13 +47,19 @@ std::deque<record> read_table(byte_span chunk) {
         const bool text = next.type == CAPTION || next.type == XDS, played = next.type == AUDIO || next.type == VIDEO;
         const bool has_data = !text && next.value && offset + next.value <= CHUNK;
         if (has_data) offset += next.value;
-        if (text || (played && has_data))
+        if (traces) mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Record Type %x/%x %u\n", next.subtype, next.type, next.value);
+        if (text || (played && has_data)) {
             records.push_back(next);
-        else if (played)
+        } else if (played) {
             bad_sizes++;
-        else if (next.type != 3 && next.type != 5 && (next.type || next.value))
+        } else if (next.type != 3 && next.type != 5 && (next.type || next.value)) {
+            if (traces) mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Invalid Type %x\n", next.type);
             bad_types++;
+        }
     }
+    if (bad_sizes || bad_types)
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Error Check - Records %zu, Parsed %zu, Errors %zu + %zu\n", count, count,
+               bad_sizes, bad_types);
     if (std::max(bad_sizes, bad_types) > count / 2) records.clear();
     return records;
 }
@@ -104,18 +111,25 @@ class tivo_reader : public multiplex {
 
 void tivo_reader::list_parts() {
     const int64_t end = demuxer_.stream->end_pos;
+    mp_msg(MSGT_DEMUX, MSGL_DBG3, "Dumping tar contents\n");
     for (int64_t at = 0; ContinueCacheLoop();) {
         window_.jump(at);
         byte_reader header(window_.peek(TAR_BLOCK));
-        if (header.left() < TAR_BLOCK || window_.tell() != at) break;
+        if (header.left() < TAR_BLOCK || window_.tell() != at) return mp_msg(MSGT_DEMUX, MSGL_DBG3, "Read bad\n");
         const std::string name = header.text(100);
         header.skip(24);
-        const int64_t size = strtoll(header.text(11).c_str(), nullptr, 8);
+        const std::string digits = header.text(11);
+        const int64_t size = strtoll(digits.c_str(), nullptr, 8);
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, "name %-20.20s size %-12.12s %d\n", name.c_str(), digits.c_str(), int(size));
         at += TAR_BLOCK;
         if (name.empty() || size < 0) break;
         const int64_t there = end > 0 ? std::min(size, end - at) : size;
         if (name.ends_with(".ty")) {
             if (parts_.size() == MOST_PARTS) return mp_msg(MSGT_DEMUX, MSGL_ERR, "ty:tmf too big\n");
+            mp_msg(MSGT_DEMUX, MSGL_DBG3,
+                   "tmf_filetoparts(): index %zu, chunks %d\ntmf_filetoparts(): size %lld\n"
+                   "tmf_filetoparts(): startOffset %lld\n",
+                   parts_.size(), int(there / CHUNK), static_cast<long long>(there), static_cast<long long>(at));
             parts_.push_back({at, there / CHUNK});
         }
         if (there < size) break;
@@ -131,6 +145,7 @@ byte_span tivo_reader::read_chunk(int64_t number, size_t size) {
     const int64_t place = (parts_.empty() ? 0 : part->offset) + number * CHUNK;
     window_.jump(place);
     const byte_span bytes = window_.peek(size);
+    if (!parts_.empty() && bytes.size() < size) mp_msg(MSGT_DEMUX, MSGL_ERR, "Read past EOF()\n");
     return bytes.size() >= size && window_.tell() == place ? bytes.first(size) : byte_span();
 }
 
@@ -140,18 +155,22 @@ void tivo_reader::find_size() {
     for (const tmf_part_t& part : parts_) demuxer_.movi_end += part.chunks * CHUNK;
     if (demuxer_.movi_end <= 0 || !(demuxer_.stream->flags & MP_STREAM_SEEK_BW)) return;
     const int64_t last_part = (demuxer_.movi_end - 1) / PART * PART;
+    mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:ty/ty+Number Parts %d\n", int(last_part / PART));
     const byte_span header = read_chunk(last_part / CHUNK, 15);
     if (!is_part_header(header)) return;
     const int64_t chunks = int64_t(byte_reader(header.subspan(12)).be24()) - 4;
     if (chunks <= 0) return;
     stated_size_ = last_part + (chunks + 1) * CHUNK;  // with the header
+    mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Header Calc Stream Size %lld\n", static_cast<long long>(stated_size_));
     demuxer_.movi_end = std::min(demuxer_.movi_end, stated_size_);
 }
 
 bool tivo_reader::recognise() {
     const byte_span head = peek_for_check(window_, demuxer_.stream, LARGEST_TABLE);
     if (head.size() >= TAR_BLOCK && !memcmp(head.data(), "showing.xml", 12)) {
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Detected a tmf\n");
         list_parts();
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, "tmf_filetoparts(): No More Part Files %zu\n", parts_.size());
         if (parts_.empty()) return false;
     } else if (!is_part_header(head) && !demuxer_.forced) {
         // A piece from the middle of a recording has no mark.
@@ -213,6 +232,7 @@ bool tivo_reader::take_audio_packet(piece& next) {
     const pes_header header = parse_pes_header(payload_);
     byte_span sound = byte_span(payload_).subspan(size % 16 == 11 ? 11 : size == 1550 ? 14 : 16);
     if (audio_->id && size == 1552 && header.size == 14) sound = byte_span(payload_).subspan(14, 1536);  // padded
+    if (traces_) mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Adding DTiVo Audio Packet Size %zu\n", size);
     next = {.of = audio_, .bytes = sound, .pts = header.pts};
     return true;
 }
@@ -222,6 +242,7 @@ bool tivo_reader::take_audio(const record& record, byte_span data, piece& next) 
         if (record.subtype == MORE_AUDIO) return false;  // of which codec?
         audio_ = &track_at(AUDIO, record.subtype == AC3_AUDIO ? 0x80 : 0);
         audio_->type = audio_->id ? ES_AC3 : ES_MPEG_AUDIO;
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, audio_->id ? "ty:Setting AC-3 Audio\n" : "ty:Setting MPEG Audio\n");
     }
     const bool has_header = record.subtype == MPEG_AUDIO || record.subtype == AC3_AUDIO;
     if (has_header) satellite_ = !(record.subtype == MPEG_AUDIO && data.size() == 16 && !find_packet(data, AUDIO));
@@ -234,6 +255,7 @@ bool tivo_reader::take_audio(const record& record, byte_span data, piece& next) 
         }
         audio_buffer_.insert(audio_buffer_.end(), data.begin(), data.end());
     } else if (record.subtype == MORE_AUDIO || record.subtype == PLAIN_AUDIO) {
+        if (traces_) mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:Adding Audio Packet Size %zu\n", data.size());
         next = {.of = audio_, .bytes = data, .pts = std::exchange(audio_header_, {}).pts};
         return true;
     }
@@ -243,6 +265,11 @@ bool tivo_reader::take_audio(const record& record, byte_span data, piece& next) 
 multiplex::found tivo_reader::next_piece(piece& next) {
     if (audio_ && take_audio_packet(next)) return found::piece;
     if (records_.empty()) {
+        mp_msg(MSGT_DEMUX, MSGL_DBG3,
+               "ty:ty processing\nty:ty header size %llx\nty:ty which Chunk %d\nty:file end_pos   %llx\n"
+               "\nty:wanted current offset %llx\n",
+               static_cast<long long>(stated_size_), int(position_ / CHUNK),
+               static_cast<long long>(demuxer_.stream->end_pos), static_cast<long long>(position_));
         chunk_ = stated_size_ && position_ >= stated_size_ ? byte_span() : read_chunk(position_ / CHUNK);
         if (chunk_.empty()) {
             if (audio_buffer_.size() <= 4) return found::end;
@@ -253,6 +280,8 @@ multiplex::found tivo_reader::next_piece(piece& next) {
             return taken ? found::piece : found::end;
         }
         position_ += CHUNK;
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, "\nty:actual current offset %llx\n", static_cast<long long>(window_.tell()));
+        mp_msg(MSGT_DEMUX, MSGL_DBG3, is_part_header(chunk_) ? "ty:Skipping PART Header\n" : "ty:ty parsing a chunk\n");
         if (!is_part_header(chunk_)) records_ = read_table(chunk_);
         return found::nothing_yet;
     }
@@ -260,6 +289,8 @@ multiplex::found tivo_reader::next_piece(piece& next) {
     records_.pop_front();
     if (record.type == CAPTION || record.type == XDS) {
         const uint8_t first = record.value >> 8 & 0x7F, second = record.value & 0x7F;
+        if (traces_)
+            mp_msg(MSGT_DEMUX, MSGL_DBG3, "ty:%s %04x\n", record.type == XDS ? "XDS" : "CC", first << 8 | second);
         if (captions_.size() < CHUNK)
             captions_.insert(captions_.end(), {0, 0, 1, 0xB2, 'T', 'Y', uint8_t(record.type), first, second, 0xFF});
         return found::nothing_yet;

@@ -43,11 +43,11 @@ std::optional<real_interleaver> interleaver_of(uint32_t tag) {
     return {};
 }
 
+// `what` names it in a warning.
 uint32_t read_tag(byte_reader& bytes, const char* what) {
     const int length = bytes.u8();
     if (length != 4 && !bytes.failed())
-        mp_msg(MSGT_DEMUX, MSGL_WARN, "[RealAudio] %s size is not 4 (%d), please report to Tovarin developers\n", what,
-               length);
+        mp_msg(MSGT_DEMUX, MSGL_WARN, "%s size is not 4 (%d), please report to Tovarin developers\n", what, length);
     return bytes.sub(uint64_t(length)).le32();
 }
 
@@ -56,15 +56,16 @@ void read_texts(demuxer_t& demuxer, byte_reader& bytes) {
         if (const std::string text = bytes.text(bytes.u8()); !text.empty()) demux_info_add(&demuxer, key, text);
 }
 
-void read_version_3(demuxer_t& demuxer, byte_reader& bytes, real_audio_header& header) {
+void read_version_3(demuxer_t& demuxer, byte_reader& bytes, real_audio_header& header, bool own_file) {
     byte_reader rest = bytes.sub(bytes.be16());
     rest.skip(14);
     read_texts(demuxer, rest);
     if (rest.left() >= 2) {
         rest.skip(1);
-        if (const uint32_t tag = read_tag(rest, "FourCC"); tag != fourcc("lpcJ"))
-            mp_msg(MSGT_DEMUX, MSGL_WARN,
-                   "[RealAudio] Version 3 with FourCC %8x, please report to Tovarin developers\n", tag);
+        if (const uint32_t tag = read_tag(rest, own_file ? "[RealAudio] FourCC" : "Audio FourCC");
+            tag != fourcc("lpcJ"))
+            mp_msg(MSGT_DEMUX, MSGL_WARN, "%s with FourCC %8x, please report to Tovarin developers\n",
+                   own_file ? "[RealAudio] Version 3" : "Version 3 audio", tag);
     }
     header.codec = RA_144;
     header.channels = 1;
@@ -88,8 +89,8 @@ void read_later_version(byte_reader& bytes, real_audio_header& header) {
     bytes.skip(2);
     header.bits = bytes.be16();
     header.channels = bytes.be16();
-    header.interleaver = fifth ? bytes.le32() : read_tag(bytes, "Interleaver Id");
-    header.codec = fifth ? bytes.le32() : read_tag(bytes, "FourCC");
+    header.interleaver = fifth ? bytes.le32() : read_tag(bytes, "[RealAudio] Interleaver Id");
+    header.codec = fifth ? bytes.le32() : read_tag(bytes, "[RealAudio] FourCC");
     if (header.codec == fourcc("lpcJ")) header.codec = RA_144;
 }
 
@@ -105,13 +106,43 @@ void read_extra(byte_reader& bytes, real_audio_header& header) {
     header.extra.assign(extra.begin(), extra.end());
 }
 
+void report_own_file(const real_audio_header& header) {
+    mp_msg(MSGT_DEMUX, MSGL_V,
+           "[RealAudio] File version: %d\n[RealAudio] Flavor: %d\n[RealAudio] Coded frame size: %d\n"
+           "[RealAudio] Sub packet h: %d\n[RealAudio] Frame size: %d\n[RealAudio] Sub packet size: %d\n"
+           "[RealAudio] %d channel, %d bit, %dHz\n",
+           header.version, header.flavor, header.coded_frame_size, header.sub_packet_h, header.frame_size,
+           header.sub_packet_size, header.channels, header.bits, header.samplerate);
+    const char* name = header.codec == RA_144   ? "14_4"
+                       : header.codec == RA_288 ? "28_8"
+                       : header.codec == SIPR   ? "SIPR"
+                       : header.codec == DNET   ? "DNET -> AC3"
+                                                : nullptr;
+    if (name)
+        mp_msg(MSGT_DEMUX, MSGL_V, "Audio: %s\n", name);
+    else
+        mp_msg(MSGT_DEMUX, MSGL_V, "Audio: Unknown (%d)\n", int(header.codec));
+}
+
+void report_in_container(const real_audio_header& header) {
+    mp_msg(MSGT_DEMUX, MSGL_V,
+           "Found audio stream!\nversion: %d\ncoded_frame_size: %d\nsub_packet_h: %d\nframe_size: %d\n"
+           "sub_packet_size: %d\nsamplerate: %d, channels: %d\n",
+           header.version, header.coded_frame_size, header.sub_packet_h, header.frame_size, header.sub_packet_size,
+           header.samplerate, header.channels);
+    const auto* letters = reinterpret_cast<const char*>(&header.codec);
+    if (header.codec == DNET) mp_msg(MSGT_DEMUX, MSGL_V, "Audio: DNET -> AC3\n");
+    if (!codec_id(header.codec)) mp_msg(MSGT_DEMUX, MSGL_V, "Audio: Unknown (%.4s)\n", letters);
+    mp_msg(MSGT_DEMUX, MSGL_V, "audio fourcc: %.4s (%x)\n", letters, header.codec);
+}
+
 }  // namespace
 
 real_audio_header read_real_audio_header(demuxer_t& demuxer, byte_reader& bytes, real_audio_place place) {
     real_audio_header header;
     header.version = bytes.be16();
     if (header.version == 3) {
-        read_version_3(demuxer, bytes, header);
+        read_version_3(demuxer, bytes, header, place == real_audio_place::own_file);
     } else {
         read_later_version(bytes, header);
         if (place == real_audio_place::own_file) {
@@ -123,12 +154,10 @@ real_audio_header read_real_audio_header(demuxer_t& demuxer, byte_reader& bytes,
     }
     if (header.codec == RA_144) header.byte_rate = 1000;
     if (is_known_sipr(header)) header.byte_rate = sipr_flavors[header.flavor].byte_rate;
-    mp_msg(MSGT_DEMUX, MSGL_V,
-           "[RealAudio] File version: %d\n[RealAudio] Flavor: %d\n[RealAudio] Coded frame size: %d\n"
-           "[RealAudio] Sub packet h: %d\n[RealAudio] Frame size: %d\n[RealAudio] Sub packet size: %d\n"
-           "[RealAudio] %d channel, %d bit, %dHz\n",
-           header.version, header.flavor, header.coded_frame_size, header.sub_packet_h, header.frame_size,
-           header.sub_packet_size, header.channels, header.bits, header.samplerate);
+    if (place == real_audio_place::own_file)
+        report_own_file(header);
+    else
+        report_in_container(header);
     return header;
 }
 

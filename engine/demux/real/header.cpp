@@ -15,7 +15,7 @@ struct header_scan {
     real_demux_state_t& state;
     std::map<int, int64_t> data_offsets = {};     // of a multirate file, by stream
     uint32_t file_length = 0, longest_track = 0;  // milliseconds
-    bool all_known = true;
+    bool all_known = true, lists_video = false, lists_audio = false;
 
     void read_properties(byte_reader bytes);
     void read_content(byte_reader bytes);
@@ -60,6 +60,7 @@ std::optional<real_video_header> read_video(const std::string& mime, byte_reader
         return {};
     }
     real_video_header header{.codec = bytes.le32(), .width = bytes.be16(), .height = bytes.be16()};
+    mp_msg(MSGT_DEMUX, MSGL_V, "video fourcc: %.4s (%x)\n", reinterpret_cast<const char*>(&header.codec), header.codec);
     const int first_rate = bytes.be16();
     bytes.skip(4);
     const float second_rate = float(bytes.be32()) / 65536;
@@ -74,6 +75,11 @@ void header_scan::read_properties(byte_reader bytes) {
     bytes.skip(4);
     state.index_chunk_offset = bytes.be32();
     mp_msg(MSGT_DEMUX, MSGL_V, "First index chunk offset: 0x%x\n", unsigned(state.index_chunk_offset));
+    mp_msg(MSGT_DEMUX, MSGL_V, "First data chunk offset: 0x%x\n", bytes.be32() + CHUNK_HEAD_SIZE);
+    bytes.skip(2);  // the number of streams
+    if (const int flags = bytes.be16())
+        mp_msg(MSGT_DEMUX, MSGL_V, "Flags (%x): %s%s%s\n", flags, flags & 1 ? "[save allowed] " : "",
+               flags & 2 ? "[perfect play (more buffers)] " : "", flags & 4 ? "[live broadcast] " : "");
 }
 
 void header_scan::read_content(byte_reader bytes) {
@@ -92,6 +98,10 @@ void header_scan::read_logical_stream(const std::string& mime, byte_reader bytes
     for (byte_reader numbers = bytes.sub(2 * count); numbers.left();) {
         const int number = numbers.be16();
         const uint32_t offset = bytes.be32();
+        if (number >= MAX_A_STREAMS) {
+            mp_msg(MSGT_DEMUX, MSGL_ERR, "Stream id out of range: %d. Ignored.\n", number);
+            continue;
+        }
         if (offset) data_offsets[number] = offset;
         mp_msg(MSGT_DEMUX, MSGL_V, "Stream %d with DATA offset 0x%08x\n", number, offset);
     }
@@ -111,6 +121,8 @@ void header_scan::read_stream(byte_reader bytes) {
     if (!description.empty()) mp_msg(MSGT_DEMUX, MSGL_INFO, "Stream description: %s\n", description.c_str());
     if (!mime.empty()) mp_msg(MSGT_DEMUX, MSGL_INFO, "Stream mimetype: %s\n", mime.c_str());
 
+    lists_audio |= mime.starts_with("audio/");
+    lists_video |= mime.starts_with("video/");
     if (mime.starts_with("audio/"))
         track.audio = read_audio(demuxer, mime, own);
     else if (mime.starts_with("video/"))
@@ -133,7 +145,11 @@ void header_scan::read_stream(byte_reader bytes) {
 // True when they lead to the data. Their stated number is often wrong.
 bool header_scan::read_chunks() {
     byte_window& window = state.window;
-    window.skip(int64_t(std::max(window.read(4).be32(), 16u)) - 8);
+    byte_reader file_head(window.peek(10));
+    const uint32_t head_size = file_head.be32(), object_version = file_head.be16();
+    mp_msg(MSGT_DEMUX, MSGL_V, "real: Header size: %u\nreal: Header object version: %u\nreal: File version: %d\n",
+           head_size, object_version, int(file_head.be(head_size == 16 ? 2 : 4)));
+    window.skip(int64_t(std::max(head_size, 16u)) - 4);
     while (ContinueCacheLoop()) {
         const int64_t start = window.tell();
         byte_reader head = window.read(CHUNK_HEAD_SIZE);
@@ -141,6 +157,7 @@ bool header_scan::read_chunks() {
         mp_msg(MSGT_DEMUX, MSGL_V, "Chunk: %.4s (%x) (size: 0x%x, offset: 0x%x)\n", reinterpret_cast<const char*>(&id),
                id, size, unsigned(start));
         if (id == fourcc("DATA")) {
+            mp_msg(MSGT_DEMUX, MSGL_V, "Packets in file: %u\n", window.read(4).be32());
             window.seek(start + REAL_DATA_HEAD_SIZE);
             return true;
         }
@@ -192,17 +209,46 @@ void announce_audio(demuxer_t& demuxer, real_track& track) {
     if (const auto layout = track.audio->layout()) track.rows.emplace(*layout);
 }
 
-// The one asked for; else the first, or the best of several encodings.
+// The one asked for; else the first, or the best of several encodings. `listed`: the file claims to have this kind.
 template <class Headers>
-void select_track(const real_demux_state_t& state, demux_stream_t* ds, const Headers& headers) {
+void select_track(const real_demux_state_t& state, demux_stream_t* ds, const Headers& headers, bool video,
+                  bool listed) {
+    const char *kind = video ? "video" : "audio", *result = video ? "video" : "sound";
     const real_track* chosen = nullptr;
     for (const auto& [number, track] : state.tracks) {
         if (!headers[size_t(number)] || (ds->id != -1 && ds->id != number)) continue;
         if (!chosen || (state.multirate && track.bitrate > chosen->bitrate)) chosen = &track;
     }
+    if (state.multirate && ds->id == -1 && chosen)
+        mp_msg(MSGT_DEMUX, MSGL_DBG2, "Multirate autoselected %s id %d with bitrate %u\n", kind, chosen->number,
+               chosen->bitrate);
+    else if (state.multirate && ds->id >= MAX_A_STREAMS)
+        mp_msg(MSGT_DEMUX, MSGL_ERR, "Invalid %s stream %d. No %s will be played.\n", kind, ds->id, result);
+    else if (state.multirate && ds->id >= 0 && !chosen)
+        mp_msg(MSGT_DEMUX, MSGL_ERR, "%s stream %d not found. No %s will be played.\n", video ? "Video" : "Audio",
+               ds->id, result);
+    else if (ds->id == -1 && chosen)
+        mp_msg(MSGT_DEMUX, MSGL_V, "Auto-selected RM %s ID = %d\n", kind, chosen->number);
+    else if (ds->id == -1 && listed)
+        mp_msg(MSGT_DEMUXER, MSGL_INFO,
+               video ? "RM: No video stream found.\n" : "RM: No audio stream found -> no sound.\n");
     ds->id = chosen ? chosen->number : -2;
     ds->sh = chosen ? headers[size_t(chosen->number)] : nullptr;
     if (ds->sh) ds->sh->default_track = true;
+}
+
+void report_selected(const real_track* picture, const real_track* sound) {
+    if (picture) {
+        const real_video_header& video = *picture->video;
+        byte_reader extra(video.extra);
+        const uint32_t first = extra.le32(), second = extra.le32();
+        mp_msg(MSGT_DEMUX, MSGL_V, "VIDEO:  %.4s [%08X,%08X]  %dx%d  (aspect %4.2f)  %4.2f fps\n",
+               reinterpret_cast<const char*>(&video.codec), second, first, video.width, video.height,
+               double(video.width) / std::max(video.height, 1), video.fps);
+    }
+    if (sound)
+        mp_msg(MSGT_DEMUX, MSGL_V, "AUDIO:  %.4s [%08X]\n", reinterpret_cast<const char*>(&sound->audio->codec),
+               sound->audio->codec);
 }
 
 }  // namespace
@@ -227,7 +273,10 @@ bool read_real_header(demuxer_t& demuxer, real_demux_state_t& state) {
         else
             announce_audio(demuxer, track);
     }
-    select_track(state, demuxer.video, demuxer.v_streams);
-    select_track(state, demuxer.audio, demuxer.a_streams);
+    select_track(state, demuxer.video, demuxer.v_streams, true, scan.lists_video);
+    select_track(state, demuxer.audio, demuxer.a_streams, false, scan.lists_audio);
+    if (state.multirate)
+        mp_msg(MSGT_DEMUX, MSGL_V, "Selected video id %d audio id %d\n", demuxer.video->id, demuxer.audio->id);
+    report_selected(state.track_of(demuxer.video), state.track_of(demuxer.audio));
     return true;
 }

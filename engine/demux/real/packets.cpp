@@ -36,6 +36,13 @@ void queue_audio(real_track& track, const real_packet_head& head, byte_reader pa
     }
 }
 
+void trace_packet(const real_packet_head& head, byte_reader bytes, const real_track* audio, const real_track* video) {
+    bytes.skip(HEAD_SIZE);
+    if (head.head_size > HEAD_SIZE) mp_msg(MSGT_DEMUX, MSGL_DBG2, "Version: %d, skipped byte is %d\n", 1, bytes.u8());
+    if ((!audio || audio->number != head.stream) && (!video || video->number != head.stream))
+        mp_msg(MSGT_DEMUX, MSGL_DBG2, "unknown stream id (%d)\n", head.stream);
+}
+
 // Reads the next packet for one of these tracks, which share their data. False at its end.
 bool read_packet(demuxer_t& demuxer, real_demux_state_t& state, real_track* audio, real_track* video) {
     state.window.seek(std::min(audio ? audio->next : NO_END, video ? video->next : NO_END));
@@ -43,6 +50,7 @@ bool read_packet(demuxer_t& demuxer, real_demux_state_t& state, real_track* audi
     if (!head) return video && video->frames.finish(demuxer.video);
     demuxer.filepos = head->pos;
     byte_reader payload = state.window.read(head->size);
+    if (state.traces) trace_packet(*head, payload, audio, video);
     payload.skip(head->head_size);
     for (real_track* track : {audio, video}) {
         if (!track || head->pos < track->next) continue;
@@ -78,6 +86,7 @@ std::optional<real_packet_head> find_real_packet(real_demux_state_t& state) {
         byte_reader bytes(window.peek(HEAD_SIZE));
         if (bytes.left() < HEAD_SIZE) break;
         const uint32_t id = byte_reader(bytes).le32();
+        if (id == fourcc("INDX")) mp_msg(MSGT_DEMUX, MSGL_V, "demux_real: Found INDX chunk. EOF.\n");
         if (id == fourcc("INDX") || (id == fourcc("DATA") && state.multirate)) break;
         if (id == fourcc("DATA")) {
             mp_msg(MSGT_DEMUX, MSGL_INFO, "demux_real: New data chunk is coming!!!\n");
@@ -101,7 +110,10 @@ std::optional<real_packet_head> find_real_packet(real_demux_state_t& state) {
                     return head;
             }
         }
-        if (in_step) mp_msg(MSGT_DEMUX, MSGL_WARN, "bad packet len (%d)\n", int(head.size));
+        if (in_step) {
+            mp_msg(MSGT_DEMUX, MSGL_V, "%08X: packet v%zu len=%zu  \n", unsigned(head.pos), version, head.size);
+            mp_msg(MSGT_DEMUX, MSGL_WARN, "bad packet len (%d)\n", int(head.size));
+        }
         in_step = false;
         window.skip(1);
     }

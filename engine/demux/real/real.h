@@ -2,6 +2,7 @@
 #pragma once
 #include <map>
 
+#include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/real/audio_header.h"
 #include "engine/demux/real/video_assembly.h"
@@ -41,6 +42,7 @@ struct real_demux_state_t {
     bool multirate = false;
     int64_t index_chunk_offset = 0;  // 0 also once it has been read
     double last_time = MP_NOPTS_VALUE;
+    const bool traces = mp_msg_test(MSGT_DEMUX, MSGL_DBG2);  // asked once, for messages about every packet
 
     real_track* track_of(const demux_stream_t* ds) {
         const auto found = tracks.find(ds->id);

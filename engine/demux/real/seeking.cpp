@@ -22,7 +22,13 @@ void read_index_rows(byte_window& window, real_track& track, size_t rows) {
             (known.empty() || (key.time > known.back().time && key.pos > known.back().pos)))
             keys.add(key);
     }
-    if (!keys.points().empty()) track.keys = std::move(keys);
+    if (keys.points().empty()) return;
+    track.keys = std::move(keys);
+    if (!mp_msg_test(MSGT_DEMUX, MSGL_V)) return;
+    mp_msg(MSGT_DEMUX, MSGL_V, "Index table for stream %d\n", track.number);
+    for (int i = 0; const seek_point& key : track.keys.points())
+        mp_msg(MSGT_DEMUX, MSGL_V, "i: %d, pos: %d, timestamp: %u\n", i++, int(key.pos),
+               unsigned(key.time * 1000 + 0.5));
 }
 
 void parse_index_chunk(real_demux_state_t& state) {
@@ -35,14 +41,16 @@ void parse_index_chunk(real_demux_state_t& state) {
             return mp_msg(MSGT_DEMUX, MSGL_WARN, "Something went wrong, no index chunk found on given address (%d)\n",
                           int(offset));
         mp_msg(MSGT_DEMUX, MSGL_V, "Reading index table from index chunk (%d)\n", int(offset));
-        head.skip(4);  // a size, often wrong
+        mp_msg(MSGT_DEMUX, MSGL_V, "size: %u bytes\n", head.be32());  // often wrong
         if (const int version = head.be16())
             return mp_msg(MSGT_DEMUX, MSGL_WARN,
                           "Hmm, index table with unknown version (%d), please report it to Tovarin developers!\n",
                           version);
         const uint32_t rows = head.be32();
-        const auto track = state.tracks.find(head.be16());
+        const int number = head.be16();
         const int64_t next = head.be32();
+        mp_msg(MSGT_DEMUX, MSGL_V, "entries: %u\nstream_id: %d\nnext_header_pos: %d\n", rows, number, int(next));
+        const auto track = state.tracks.find(number);
         if (track != state.tracks.end()) read_index_rows(state.window, track->second, rows);
         offset = next >= state.window.tell() ? next : 0;
     }

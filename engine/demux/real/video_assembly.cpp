@@ -5,37 +5,53 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/real_packets.h"
 
-namespace {
-
-enum block_kind { PIECE = 0, REST_IS_FRAME = 1, LAST_PIECE = 2, FRAME = 3 };
-constexpr size_t MOST_PIECES = 256;
-
-struct block_head {
+struct real_block_head {
     int kind;
+    int first_byte, piece;
     size_t length;        // of the whole frame
     uint32_t offset = 0;  // of a piece in its frame; of a last piece its size; of a FRAME its time
     int sequence = -1;
 };
+
+namespace {
+
+enum block_kind { PIECE = 0, REST_IS_FRAME = 1, LAST_PIECE = 2, FRAME = 3 };
+constexpr size_t MOST_PIECES = 256;
 
 uint32_t read_number(byte_reader& bytes) {
     const uint32_t first = bytes.be16();
     return first & 0xC000 ? first & 0x3FFF : first << 16 | bytes.be16();
 }
 
-block_head read_block_head(byte_reader& bytes) {
-    const int kind = bytes.u8() >> 6;
-    if (kind != FRAME) bytes.skip(1);
-    if (kind == REST_IS_FRAME) return {kind, bytes.left()};
-    return {kind, read_number(bytes), read_number(bytes), bytes.u8()};
+real_block_head read_block_head(byte_reader& bytes) {
+    const int first_byte = bytes.u8(), kind = first_byte >> 6, piece = kind == FRAME ? 0 : bytes.u8() & 0x7F;
+    if (kind == REST_IS_FRAME) return {kind, first_byte, piece, bytes.left()};
+    return {kind, first_byte, piece, read_number(bytes), read_number(bytes), bytes.u8()};
 }
 
 }  // namespace
 
+void real_video_assembly::report(const real_block_head& block, size_t left) const {
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "block: hdr=0x%0x, len=%zu, offset=%u, seqnum=%d\n", block.first_byte, block.length,
+           block.offset, block.sequence);
+    if (offsets_.empty()) return;
+    if (block.sequence != sequence_)
+        return mp_msg(MSGT_DEMUX, MSGL_DBG2, "closing probably incomplete packet, len: %zu  \n", data_.size());
+    mp_msg(MSGT_DEMUX, MSGL_DBG2, "[chunks=%zu  subseq=%d]\n", offsets_.size(), block.piece);
+    if (block.kind == LAST_PIECE && data_.size() + block.offset != block.length)
+        mp_msg(MSGT_DEMUX, MSGL_V, "warning! assembled.len=%zu  frag.len=%u  total.len=%d  \n", data_.size(),
+               block.offset, int(block.length - block.offset));
+    if (block.kind == PIECE && data_.size() != block.offset)
+        mp_msg(MSGT_DEMUX, MSGL_V, "warning! assembled.len=%zu  offset=%u  frag.len=%zu  total.len=%zu  \n",
+               data_.size(), block.offset, left, block.length);
+}
+
 void real_video_assembly::add_packet(const real_packet_head& head, byte_reader payload, demux_stream_t* ds) {
     constexpr int64_t NEAR = 60'000;  // milliseconds
     for (bool first = true; payload.left() > 2; first = false) {
-        const block_head block = read_block_head(payload);
+        const real_block_head block = read_block_head(payload);
         if (payload.failed()) return;
+        if (verbose_) report(block, payload.left());
         if (block.sequence != sequence_ || block.kind == FRAME || block.kind == REST_IS_FRAME) finish(ds);
         size_t size = block.kind == PIECE ? payload.left() : block.length;
         if (!offsets_.empty()) {

@@ -34,7 +34,10 @@ struct aac_file : sound_file {
         const auto bytes = walk.window().peek(size_t(frame.size));
         demuxer.filepos = walk.here().pos;
         auto packet = packet_of(bytes.first(std::min(bytes.size(), size_t(frame.size))), next_pts(), demuxer.filepos);
-        if (!packet || !resize_demux_packet(*packet, frame.size)) return false;  // zeros for what was cut off
+        if (!packet || !resize_demux_packet(*packet, frame.size)) {  // zeros for what was cut off
+            mp_msg(MSGT_DEMUX, MSGL_ERR, "fill_buffer, NEW_ADD_PACKET(%d)FAILED\n", frame.size);
+            return false;
+        }
         walk.pass(frame);
         ds_add_packet(demuxer.audio, std::move(packet));
         return true;

@@ -36,7 +36,7 @@ byte_composer video_stream(int number, int bitrate = 0, const char* codec = "RV4
 }
 
 // Blocks of two rows of four bytes, in pieces of two.
-byte_composer cook_stream(int number, int piece = 2) {
+byte_composer sound_stream(int number, int piece, const char* packing, const byte_composer& extra = {}) {
     return stream_chunk(number, 0, "audio/x-pn-realaudio",
                         bytes()
                             .text(".ra\xFD")
@@ -50,8 +50,14 @@ byte_composer cook_stream(int number, int piece = 2) {
                             .be16(0)
                             .be16(16)
                             .be16(1)
-                            .text("genrcook")
-                            .fill(8));
+                            .text(packing)
+                            .fill(4)
+                            .be32(extra.size())
+                            .add(extra));
+}
+
+byte_composer cook_stream(int number, int piece = 2) {
+    return sound_stream(number, piece, "genrcook");
 }
 
 byte_composer head(uint32_t index_offset = 0) {
@@ -151,6 +157,34 @@ TEST(RealMedia, PlaysTheBestOfSeveralRates) {
     EXPECT_EQ(demuxer_switch_video(file, 0), 0);
     EXPECT_EQ(next_bytes(file->video).back(), 0);
     expect_damage_ends(whole, "real");
+}
+
+TEST(RealMedia, CutsEachKindOfSoundForItsDecoder) {
+    const auto abc = bytes().text("abc");
+    const struct {
+        byte_composer stream, payload;
+        uint32_t format;
+        byte_composer setup, first_packet;
+    } kinds[] = {
+        {sound_stream(0, 0, "vbrsraac", bytes().u8(2).add(abc)), bytes().be16(0x20).be16(3).be16(1).text("onex"),
+         fourcc("MP4A"), abc, bytes().text("one")},
+        {sound_stream(0, 2, "genratrc", abc), bytes().text("1234"), fourcc("atrc"), abc, bytes().text("12")},
+        {stream_chunk(0, 0, "audio/x-ralf-mpeg4", abc), bytes().text("all"), fourcc("LSD:"), abc, bytes().text("all")},
+        {stream_chunk(0, 0, "audio/X-MP3-draft-00", {}),
+         bytes().text("all"),
+         fourcc("adu\x55"),
+         {},
+         bytes().text("all")},
+    };
+    for (const auto& kind : kinds) {
+        const auto packets = packet(0, 0, true, kind.payload).add(packet(0, 100, false, kind.payload));
+        const opened_file file(head().add(kind.stream).add(data_chunk(packets)).stream());
+        ASSERT_TRUE(file && file->type == DEMUXER_TYPE_REAL);
+        auto& sh = static_cast<sh_audio_t&>(*file->audio->sh);
+        EXPECT_EQ(sh.format, kind.format);
+        EXPECT_EQ(byte_composer(sh.wf.extra(), sh.wf.extra() + sh.wf->cbSize), kind.setup);
+        EXPECT_EQ(next_bytes(file->audio), kind.first_packet);
+    }
 }
 
 TEST(RealAudio, KnowsItsLengthAndSeeksToThePlaceAsked) {
