@@ -88,11 +88,12 @@ const std::vector<ogg_frame_t>& ogg_logical_stream_t::take_page(ogg_found_page& 
 // back from there. The last page may tell less than it holds, and the rest is padding.
 void ogg_logical_stream_t::give_times(const ogg_found_page& page) {
     const bool tells_start = format.mapping == ogg_mapping::ogm;
-    std::optional<double> told = page.granule();
-    if (!tells_start && told == 0.0) told.reset();
+    const double told = page.granule().value_or(-1);
+    const bool is_told = tells_start ? told >= 0 : told > 0;
     const double all = std::accumulate(lengths_.begin(), lengths_.end(), 0.0);
-    const bool is_padded = !tells_start && page.ends_stream() && told && next_granule_ && *told < *next_granule_ + all;
-    if (told && !is_padded) next_granule_ = *told - all + (tells_start ? lengths_.back() : 0);
+    const bool is_padded =
+        !tells_start && page.ends_stream() && is_told && next_granule_ && told < *next_granule_ + all;
+    if (is_told && !is_padded) next_granule_ = told - all + (tells_start ? lengths_.back() : 0);
     if (!next_granule_) return;
     double& granule = *next_granule_;
     if (joins_at_ != MP_NOPTS_VALUE) time_offset_ = std::exchange(joins_at_, MP_NOPTS_VALUE) - granule / format.rate;
@@ -104,7 +105,7 @@ void ogg_logical_stream_t::give_times(const ogg_found_page& page) {
         frame.pts = granule / format.rate + time_offset_;
         frame.seconds = lengths_[i] / format.rate;
         granule += lengths_[i];
-        if (is_padded) frame.skip_end = int(std::clamp(granule - *told, 0.0, std::min<double>(lengths_[i], INT_MAX)));
+        if (is_padded) frame.skip_end = int(std::clamp(granule - told, 0.0, std::min<double>(lengths_[i], INT_MAX)));
     }
-    end_time_ = (is_padded ? *told : granule) / format.rate + time_offset_;
+    end_time_ = (is_padded ? told : granule) / format.rate + time_offset_;
 }

@@ -4,6 +4,9 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/demux/byte_window.h"
+
+constexpr int LARGEST_STEP = 64 << 10;
 
 std::optional<double> ogg_found_page::granule() const {
     const int64_t value = ogg_page_granulepos(this);
@@ -15,6 +18,7 @@ void ogg_page_finder::restart(int64_t position) {
     ogg_sync_reset(&sync_);
     position_ = position;
     skipped_ = false;
+    step_ = STREAM_BUFFER_SIZE;
 }
 
 void ogg_page_finder::add(std::span<const uint8_t> bytes) {
@@ -37,8 +41,12 @@ std::optional<ogg_found_page> ogg_page_finder::next() {
 std::optional<ogg_found_page> ogg_page_finder::read(stream_t* stream, int64_t limit) {
     while (position_ < limit && ContinueCacheLoop()) {
         if (const auto page = next()) return page->pos < limit ? page : std::nullopt;
-        char* room = ogg_sync_buffer(&sync_, STREAM_BUFFER_SIZE);
-        const int got = room ? stream_read_some(stream, room, STREAM_BUFFER_SIZE) : 0;
+        char* room = ogg_sync_buffer(&sync_, step_);
+        if (!room) break;
+        // A live source would let us wait for a whole step.
+        const bool is_local = is_local_file(stream);
+        const int got = is_local ? stream_read(stream, room, step_) : stream_read_some(stream, room, step_);
+        if (is_local) step_ = std::min(2 * step_, LARGEST_STEP);
         if (got <= 0) break;
         ogg_sync_wrote(&sync_, got);
     }

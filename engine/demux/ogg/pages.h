@@ -35,4 +35,5 @@ class ogg_page_finder {
     ogg_sync_state sync_;
     int64_t position_ = 0;  // of the first byte that is neither in a page that was found nor passed over
     bool skipped_ = false;
+    int step_ = STREAM_BUFFER_SIZE;  // grows while a local file is read straight on
 };

@@ -27,16 +27,16 @@ void repack_cinepak(demux_packet_t& packet, int extra) {
 }
 
 // From signed big-endian samples, one channel after the other, to those of a WAV file.
-void repack_sound(demux_packet_t& packet, const WAVEFORMATEX& format) {
-    const std::vector<uint8_t> planes(packet.buffer, packet.buffer + packet.len);
-    const size_t width = format.wBitsPerSample == 8 ? 1 : 2, count = planes.size() / width / format.nChannels;
-    uint8_t* out = packet.buffer;
-    for (size_t i = 0; i < count; i++) {
-        for (size_t channel = 0; channel < format.nChannels; channel++) {
-            const uint8_t* sample = &planes[(channel * count + i) * width];
-            if (width == 2) *out++ = sample[1];
-            *out++ = width == 2 ? sample[0] : sample[0] ^ 0x80;
-        }
+template <class Sample>
+void repack_sound(demux_packet_t& packet, size_t channels) {
+    const size_t count = size_t(packet.len) / sizeof(Sample) / channels;
+    auto* samples = reinterpret_cast<Sample*>(packet.buffer);
+    const std::vector<Sample> planes(samples, samples + count * channels);
+    for (size_t channel = 0; channel < channels; channel++) {
+        const Sample* plane = planes.data() + channel * count;
+        for (size_t i = 0; i < count; i++)
+            samples[i * channels + channel] =
+                Sample(sizeof(Sample) == 1 ? plane[i] ^ 0x80 : plane[i] << 8 | plane[i] >> 8);
     }
 }
 
@@ -50,7 +50,7 @@ class film_demux_state_t : public packet_table {
     void read_table(byte_reader& body);
     void repack(const row& chunk, demux_packet_t& packet) override {
         if (chunk.is_sound)
-            repack_sound(packet, *demuxer_.a_streams[0]->wf);
+            (film_.bits == 8 ? repack_sound<uint8_t> : repack_sound<uint16_t>)(packet, size_t(film_.channels));
         else if (film_.format == fourcc("cvid"))
             repack_cinepak(packet, is_early_ ? 6 : 2);
     }
@@ -106,6 +106,7 @@ void film_demux_state_t::read_table(byte_reader& body) {
             sound_time += seconds;
         }
     }
+    demuxer_.duration = end_time_;
     // The stated rate is that of a clock, which may tick many times for each picture.
     if (sh_video_t* sh = demuxer_.v_streams[0]) {
         sh->fps = float(pictures > 1 && picture_time > 0 ? (pictures - 1) / picture_time : rate);

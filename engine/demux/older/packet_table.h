@@ -37,6 +37,7 @@ class packet_table {
     demuxer_t& demuxer_;
     byte_window window_;
     int64_t unlisted_;
+    double end_time_ = 0;      // of the rows so far
     bool has_pieces_ = false;  // some of its pictures have rows that `continue`
 
   private:
@@ -49,7 +50,7 @@ class packet_table {
     size_t first_picture_ = 0, first_sound_ = 0;  // behind a seek: rows before these are passed over
     bool sound_has_time_ = false;
     bool is_whole_ = false, length_is_guessed_ = false;
-    double end_time_ = 0, last_time_ = 0;
+    double last_time_ = 0;
 };
 
 // The operations of such readers.
