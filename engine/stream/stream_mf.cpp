@@ -111,9 +111,9 @@ std::unique_ptr<mf_t> open_mf(const std::string& text) {
     } else if (text.find(',') != text.npos) {
         mp_msg(MSGT_STREAM, MSGL_INFO, "[mf] filelist: %s\n", text.c_str());
         add_separated(*mf, text);
-    } else if (text.find('%') != text.npos) {
+    } else if (const auto name = numbered_name::parse(text)) {
         mp_msg(MSGT_STREAM, MSGL_INFO, "[mf] search expr: %s\n", text.c_str());
-        if (const auto name = numbered_name::parse(text)) add_numbered(*mf, *name);
+        add_numbered(*mf, *name);
     } else if (!add_matching(*mf, text)) {
         return nullptr;
     }

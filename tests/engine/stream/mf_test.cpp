@@ -21,7 +21,7 @@ TEST(Mf, FindsTheFilesOfASequence) {
         {folder + "a%02d.png", "a00.png a01.png a03.png"},  // the fifth gap ends the search
         {folder + "a", "a00.png a01.png a03.png a09.png"},  // folders don't count
         {folder + "b%x", "b%x.png"},                        // no number, so a name like any other
-        {folder + "%n%n%s", ""},
+        {folder + "%n%n%s", "none"},
         {"@" + folder + "nothing", "none"},
     };
     for (const auto& [text, expected] : cases) {

@@ -200,7 +200,7 @@ TEST(PictureSequence, FollowsItsPatternAndTheTypeOfItsFiles) {
     };
     expect_four_pictures(open("/5%%%02d.png"));
     EXPECT_EQ(open("/*.jpg")->video->sh->format, fourcc("IJPG"));
-    for (const char* unsafe : {"/5%%%s.png", "/5%%%d%d.png", "/%n", "/5%"}) EXPECT_FALSE(open(unsafe)) << unsafe;
+    for (const char* unsafe : {"/5%%%s.png", "/5%%%d%d.png", "/%n"}) EXPECT_FALSE(open(unsafe)) << unsafe;
     std::filesystem::remove_all(path);
 }
 
