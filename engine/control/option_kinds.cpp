@@ -22,7 +22,7 @@ bool parse_or_help(const m_option_t& option, std::string_view name, std::string_
 void help_video_filters() {
     mp_msg(MSGT_VFILTER, MSGL_INFO, "Available video filters:\n");
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_FILTERS\n");
-    for (const vf_info_t* const* filter = vf_filter_list; *filter; filter++)
+    for (const vf_info_t* const* filter = filter_list; *filter; filter++)
         mp_msg(MSGT_VFILTER, MSGL_INFO, "  %-15s: %s\n", (*filter)->name, (*filter)->info);
     mp_msg(MSGT_VFILTER, MSGL_INFO, "\n");
     help_given = true;
@@ -31,7 +31,7 @@ void help_video_filters() {
 // One filter: NAME, or NAME=VALUE. A filter with a settings record takes its fields in their order or by name.
 bool parse_filter(std::string_view option, std::string_view name, std::string_view value, vf_setting_t& setting) {
     const int option_size = int(option.size()), name_size = int(std::min<size_t>(name.size(), 200));
-    const vf_info_t* const* filter = vf_filter_list;
+    const vf_info_t* const* filter = filter_list;
     while (*filter && name != (*filter)->name) filter++;
     if (!*filter) {
         mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Option %.*s: %.*s doesn't exist.\n", option_size, option.data(), name_size,

@@ -56,7 +56,7 @@ void send_to_screen(mp_context_t& player, std::shared_ptr<const shown_picture> p
     }
     if (player.picture_pts == MP_NOPTS_VALUE) picture_arrived(player, pts);
     player.picture_pts = pts;
-    player.dropped_in_row = 0;
+    player.dropped_in_row = player.swallowed_in_row = 0;
     const osd_layer layer = picture ? osd_layer_for(player, *picture) : nullptr;
     player.screen.add(std::move(picture), pts, layer);
 }
@@ -86,7 +86,10 @@ void filter_picture(mp_context_t& player, mp_image_t& picture, double pts) {
     current_module = "filter_video";
     player.decoded_pts = pts;
     vo_pts = int(std::fmod(pts * 90000, 2147483648.0));
-    if (filter_video(player.sh_video, &picture, pts) > 0 || !finished_pictures.empty()) hand_on(player, pts);
+    const int64_t before = vf_pictures_output(*player.sh_video->vfilter);
+    filter_video(player.sh_video, &picture, pts);
+    player.swallowed_in_row++;
+    if (vf_pictures_output(*player.sh_video->vfilter) > before) hand_on(player, pts);
 }
 
 // The chain can't be configured for these pictures: the sound goes on alone, if there is any.
@@ -123,7 +126,7 @@ bool must_hurry(const mp_context_t& player) {
     if (player.video_out != &video_out_null) return false;  // files can wait for every picture
     if (fast_mode || !frame_dropping || player.picture_pts == MP_NOPTS_VALUE || player.paused) return false;
     return player.dropped_in_row < most_dropped_in_row &&
-           player.screen.position() > player.picture_pts + player.picture_duration + too_late;
+           player.screen.position() > player.pictures_reach() + player.picture_duration + too_late;
 }
 
 // After a seek, pictures up to the wanted one are only decoded; but nobody waits long for exactness.

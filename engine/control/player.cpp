@@ -57,8 +57,17 @@ int64_t bytes_for(const mp_context_t& player, double seconds) {
     return size > 0 && length >= 1 ? int64_t(size / length * seconds) + 1 : 65536;
 }
 
+// While the filters drop every picture the screen never fills up. Reading on regardless would pile up the sound's
+// packets until the reader gives up.
+bool outruns_sound(const mp_context_t& player) {
+    constexpr double lead = 1;  // seconds
+    if (player.swallowed_in_row * player.picture_duration < lead || awaits_first_picture(player)) return false;
+    return player.sh_audio && !player.sound_ended && player.heard.started() &&
+           player.decoded_pts > std::max(player.heard.written(), player.screen.position()) + lead;
+}
+
 bool wants_picture(const mp_context_t& player) {
-    return player.sh_video && !player.video_ended && player.screen.has_room();
+    return player.sh_video && !player.video_ended && player.screen.has_room() && !outruns_sound(player);
 }
 
 // While a source is slower than the film, nobody asks it for more: a read would wait, and no command be heard. What is
@@ -115,7 +124,7 @@ bool decode_ahead(mp_context_t& player) {
     bool busy = wants_picture(player) && play_picture(player);
     // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
     const bool runs_away = fast_mode && player.sh_video && !player.video_ended && player.heard.started() &&
-                           player.heard.written() > player.picture_pts + 1;
+                           player.heard.written() > player.pictures_reach() + 1;
     if (!player.paused && !awaits_first_picture(player) && !runs_away) {
         const bool sounds = play_sound(player);
         if (fast_mode) busy |= sounds;

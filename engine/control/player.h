@@ -56,6 +56,8 @@ struct file_state_t {
     double reader_pts = 0, packet_pts = MP_NOPTS_VALUE;
     double picture_pts = MP_NOPTS_VALUE;  // of the last picture handed on; none after a start or seek
     double decoded_pts = MP_NOPTS_VALUE;  // of the last that went into the filters; likewise
+    double pictures_reach() const { return std::max(picture_pts, decoded_pts); }
+    int swallowed_in_row = 0;  // by the filters
     picture_spacing spacing;
     double picture_duration = 0.04;
     double skip_pictures_to = MP_NOPTS_VALUE;

@@ -64,7 +64,7 @@ vf_instance_t* vf_open_filter(vf_instance_t* next, const char* name, const vf_ar
     else
         for (const auto& [field, value] : args) line += " " + field + "=" + value;
     mp_msg(MSGT_VFILTER, MSGL_INFO, "Opening video filter: [%s]\n", line.c_str());
-    return vf_open_plugin(vf_filter_list, next, name, args);
+    return vf_open_plugin(filter_list, next, name, args);
 }
 
 vf_instance_t* append_filters(vf_instance_t* last) {

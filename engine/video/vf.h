@@ -57,7 +57,7 @@ struct vf_info_t {
     int (*vf_open)(vf_instance_t& vf, const char* args);  // greater than 0 on success
     const m_struct_t* opts;  // describes the settings record in `priv`; null when there is none
 };
-extern const vf_info_t* const vf_filter_list[];  // ended by null
+extern const vf_info_t* const filter_list[];  // ended by null
 
 // One filter of a chain, made by vf_open_filter() with operations that hand everything on to the next filter.
 struct vf_instance_t {
@@ -116,8 +116,10 @@ int vf_config_wrapper(vf_instance_t& vf, int width, int height, int d_width, int
 int vf_next_query_format(vf_instance_t& vf, uint32_t fmt);
 int vf_default_query_format(vf_instance_t& vf, uint32_t fmt);
 int vf_next_control(vf_instance_t& vf, int request, void* data);
-// Gives a chain a picture. 1 when any reached the output; the caller flips the page for the last of them.
+// Gives a chain a picture. 1 when any reached the output; the caller flips the page for the last of them. Filters that
+// lag behind also answer 1 for their first picture: only the count tells for sure.
 int vf_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts);
+int64_t vf_pictures_output(vf_instance_t& head);
 // May be called several times for one picture, or not at all. A picture that doesn't name its colours has those of the
 // filter's input; those with MP_NOPTS_VALUE get evenly spaced times from the player.
 int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts);

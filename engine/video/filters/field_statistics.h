@@ -23,7 +23,9 @@ struct stats_settings {
 // All is 0 for planes too small to have blocks.
 frame_stats diff_fields(const stats_settings& settings, plane_view old, plane_view now, bool bottom_first);
 
-// Stands in for the measurement around a repeated field: both fields are new, and belong together.
+// Stand in for the measurement of a picture that repeats a field, and of the one after it: both fields are new, and
+// belong together.
 inline constexpr field_measures clean_change = {2000, 2000, 0, 2000};
 inline constexpr frame_stats ppzs = {
     clean_change, clean_change, clean_change, clean_change, clean_change, clean_change, clean_change, 0, 0, 9999};
+inline constexpr frame_stats pprs = ppzs;

@@ -16,6 +16,13 @@ int vf_put_woven(vf_instance_t& vf, const mp_image_t& top, const mp_image_t& bot
     return vf_next_put_image(vf, *out, MP_NOPTS_VALUE);
 }
 
+double second_field_time(const picture_history& pictures) {
+    constexpr double field_time = 0.02;
+    const double pts = pictures[0].pts, step = pts - pictures[1].pts;
+    if (pts == MP_NOPTS_VALUE) return pts;
+    return pts + (step > 0 && step < field_time + 0.0015 ? step / 2 : field_time);
+}
+
 std::vector<std::string_view> option_items(const char* args, char separator) {
     std::vector<std::string_view> items;
     if (!args) return items;

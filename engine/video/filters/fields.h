@@ -15,6 +15,9 @@ constexpr bool bottom_field_first(const mp_image_t& mpi) {
     return mpi.fields & MP_IMGFIELD_ORDERED && !(mpi.fields & MP_IMGFIELD_TOP_FIRST);
 }
 
+// When to show the second field of the newest picture: 20 ms on, or halfway to the next in a film too fast for that.
+double second_field_time(const picture_history& pictures);
+
 // A `forget_pictures` for a private record that keeps its past in `pictures`.
 template <class Record>
 void vf_forget_history(vf_instance_t& vf) {

@@ -1,4 +1,4 @@
-// The descriptors of the filters, each in the file of its name. People find them by name in vf_filter_list.
+// The descriptors of the filters, each in the file of its name. People find them by name in filter_list.
 #pragma once
 #include "engine/video/vf.h"
 

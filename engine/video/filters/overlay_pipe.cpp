@@ -46,14 +46,25 @@ std::optional<overlay_command> overlay_pipe::next() {
 bool overlay_pipe::has_bytes(int patience_ms) {
     if (used_ < received_.size()) return true;
     pollfd waiting = {descriptor_, POLLIN, 0};
-    if (descriptor_ < 0 || poll(&waiting, 1, patience_ms) <= 0) return false;
+    const int ready = descriptor_ < 0 ? 0 : poll(&waiting, 1, patience_ms);
+    if (ready < 0 && errno != EINTR)
+        mp_msg(MSGT_VFILTER, MSGL_WARN, "\nvf_bmovl: Error %d in fifo: %s\n\n", errno, strerror(errno));
+    if (ready <= 0) return false;
     received_.resize(read_at_once);
     const ssize_t count = read(descriptor_, received_.data(), received_.size());
     if (count < 0 && errno != EAGAIN)
         mp_msg(MSGT_VFILTER, MSGL_WARN, "\nvf_bmovl: read error: %s\n\n", strerror(errno));
+    if (!std::exchange(at_end_, count == 0) && at_end_) report_end();
     received_.resize(size_t(std::max<ssize_t>(count, 0)));
     used_ = 0;
     return count > 0;
+}
+
+void overlay_pipe::report_end() {
+    if (command_)
+        mp_msg(MSGT_VFILTER, MSGL_WARN, "\nvf_bmovl: premature EOF...\n\n");
+    else
+        mp_msg(MSGT_VFILTER, MSGL_ERR, "\nvf_bmovl: Error reading commands: %s\n\n", "End of file");
 }
 
 bool overlay_pipe::read_line() {
@@ -87,11 +98,23 @@ void overlay_pipe::begin_command() {
 
     for (const pixel_layout& layout : layouts)
         if (command.word.starts_with(layout.word)) command.layout = &layout;
-    if (!command.layout) return;
-    missing_ = w > 0 && h > 0 ? uint64_t(w) * uint64_t(h) * uint64_t(command.layout->bytes) : 0;
+    if (command.layout) expect_pixels(w, h);
+}
+
+void overlay_pipe::expect_pixels(int w, int h) {
+    const auto& numbers = command_->numbers;
+    mp_msg(MSGT_VFILTER, MSGL_DBG2, "\nDEBUG: RAWIMG: %d %d %d %d %d %d\n\n", w, h, numbers[2], numbers[3], numbers[4],
+           numbers[5]);
+    missing_ = w > 0 && h > 0 ? uint64_t(w) * uint64_t(h) * uint64_t(command_->layout->bytes) : 0;
     refused_ = !missing_ || std::max(w, h) > longest_side || missing_ > most_bytes;
     if (refused_) mp_msg(MSGT_VFILTER, MSGL_WARN, "\nvf_bmovl: An image of %d x %d can't be. Skipping...\n\n", w, h);
     if (missing_ > UINT32_MAX) missing_ = 0;  // nobody sends that: it is rubbish, and commands may follow
+    try {
+        if (!refused_) command_->pixels.reserve(size_t(missing_));
+    } catch (const std::bad_alloc&) {
+        mp_msg(MSGT_VFILTER, MSGL_WARN, "\nvf_bmovl: Couldn't allocate temporary buffer! Skipping...\n\n");
+        refused_ = true;
+    }
 }
 
 bool overlay_pipe::read_pixels() {
@@ -101,5 +124,7 @@ bool overlay_pipe::read_pixels() {
         if (!refused_) command_->pixels.insert(command_->pixels.end(), &received_[used_], &received_[used_] + count);
         used_ += count, missing_ -= count;
     }
+    if (const size_t got = command_->pixels.size())
+        mp_msg(MSGT_VFILTER, MSGL_DBG2, "Got %d bytes... (wanted %d)\n", int(got), int(got + missing_));
     return !missing_;
 }

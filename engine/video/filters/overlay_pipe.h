@@ -29,13 +29,16 @@ class overlay_pipe {
 
   private:
     bool has_bytes(int patience_ms);
+    void report_end();
     bool read_line();
     void begin_command();
+    void expect_pixels(int w, int h);
     bool read_pixels();
 
     int descriptor_;
     std::string received_;
     size_t used_ = 0;
+    bool at_end_ = false;  // only a plain file has one
     std::string word_;
     std::optional<std::string> arguments_;  // from the blank on
     std::optional<overlay_command> command_;

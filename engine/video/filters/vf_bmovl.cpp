@@ -1,4 +1,7 @@
 // Lays over the film what another program draws through a named pipe. bmovl=HIDDEN:OPAQUE:PIPE
+#include <cerrno>
+#include <cstring>
+
 #include "engine/base/mp_msg.h"
 #include "engine/base/vectorised.h"
 #include "engine/video/filter_arguments.h"
@@ -87,13 +90,16 @@ void draw(bmovl_priv& p, const overlay_command& command) {
 // False when this picture is to go without the overlay.
 bool obey(bmovl_priv& p, const overlay_command& command) {
     const auto is = [&](const char* word) { return command.word.starts_with(word); };
+    const auto& [w, h, x, y, alpha, clear_first] = command.numbers;
     if (command.layout) {
         if (!command.pixels.empty()) draw(p, command);
     } else if (is("CLEAR")) {
+        mp_msg(MSGT_VFILTER, MSGL_DBG2, "\nDEBUG: CLEAR: %d %d %d %d\n\n", w, h, x, y);
         clear(p, area_of(command));
     } else if (is("ALPHA")) {
-        if (!command.numbers[0] && !command.numbers[1]) p.opaque = false;
-        derive_alpha(p, area_of(command), command.numbers[4]);
+        mp_msg(MSGT_VFILTER, MSGL_DBG2, "\nDEBUG: ALPHA: %d %d %d %d %d\n\n", w, h, x, y, alpha);
+        if (!w && !h) p.opaque = false;
+        derive_alpha(p, area_of(command), alpha);
     } else if (is("OPAQUE")) {
         p.opaque = true;
     } else if (is("SHOW") || is("HIDE")) {
@@ -134,8 +140,13 @@ void compose(bmovl_priv& p, mp_image_t& out) {
 int bmovl_config(vf_instance_t& vf, int w, int h, int d_width, int d_height, unsigned flags, uint32_t fmt) {
     auto& p = vf.priv.get<bmovl_priv>();
     p.w = w, p.h = h;
-    for (plane_buffer* plane : {&p.planes[0], &p.alpha, &p.own_alpha}) plane->resize(w, h);
-    for (const int i : {1, 2}) p.planes[i].resize((w + 1) / 2, (h + 1) / 2);
+    try {
+        for (plane_buffer* plane : {&p.planes[0], &p.alpha, &p.own_alpha}) plane->resize(w, h);
+        for (const int i : {1, 2}) p.planes[i].resize((w + 1) / 2, (h + 1) / 2);
+    } catch (const std::bad_alloc&) {
+        mp_msg(MSGT_VFILTER, MSGL_ERR, "vf_bmovl: Could not allocate memory for bitmap buffer: %s\n", strerror(ENOMEM));
+        return 0;
+    }
     erase_all(p);
     return vf_next_config(vf, w, h, d_width, d_height, flags, fmt);
 }

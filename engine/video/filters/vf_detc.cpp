@@ -109,6 +109,7 @@ int detc_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 int detc_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<detc_priv>();
     vf.query_format = vf_accepts_420<>;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = detc_put_image;
     vf.forget_pictures = vf_forget_history<detc_priv>;
     const std::pair<const char*, int*> keys[] = {

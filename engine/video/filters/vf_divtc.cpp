@@ -221,6 +221,7 @@ int divtc_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<divtc_priv>();
     vf.query_format =
         vf_accepts_planes<IMGFMT_YUY2, IMGFMT_UYVY, imgfmt_fourcc('I', 'U', 'Y', 'V'), IMGFMT_RGB24, IMGFMT_BGR24>;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = divtc_put_image;
     vf.forget_pictures = vf_forget_history<divtc_priv>;
     for (const std::string_view item : option_items(args, ':'))

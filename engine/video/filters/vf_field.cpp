@@ -28,6 +28,7 @@ int field_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 
 int field_open(vf_instance_t& vf, const char* args) {
     vf.config = field_config;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = field_put_image;
     return vf_read_arguments(vf, args, {&vf.priv.make<field_priv>().field}) >= 0;
 }

@@ -41,6 +41,7 @@ int fil_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 int fil_open(vf_instance_t& vf, const char* args) {
     vf.priv.make<fil_priv>().interleaves = args && *args == 'i';
     vf.config = fil_config;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = fil_put_image;
     return 1;
 }

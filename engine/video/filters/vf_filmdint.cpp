@@ -53,7 +53,7 @@ void report_stats(const filmdint_priv& p) {
 
 void measure(filmdint_priv& p, const mp_image_t& mpi) {
     const char previous_flag = std::exchange(p.flag, field_flag(mpi));
-    p.previous_stats = std::exchange(p.stats, ppzs);
+    p.previous_stats = std::exchange(p.stats, p.flag == '|' ? ppzs : pprs);
     if (p.flag == '|' || (previous_flag == '|' && p.measuring.fast & 1)) return;
     plane_buffer black;
     if (p.pictures.size() < 2) black.resize(p.crop.w, p.crop.h);
@@ -216,6 +216,7 @@ int filmdint_open(vf_instance_t& vf, const char* args) {
     p.cadence = {p.inputs, p.outputs};
     vf.query_format = vf_accepts_420<IMGFMT_411P, IMGFMT_422P, IMGFMT_444P>;
     vf.config = filmdint_config;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = filmdint_put_image;
     vf.forget_pictures = filmdint_forget_pictures;
     vf.uninit = filmdint_uninit;

@@ -77,6 +77,7 @@ int ivtc_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 int ivtc_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<ivtc_priv>();
     vf.query_format = vf_accepts_420<>;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = ivtc_put_image;
     vf.forget_pictures = vf_forget_history<ivtc_priv>;
     return vf_read_arguments(vf, args, {&p.limiter.mode}) >= 0;

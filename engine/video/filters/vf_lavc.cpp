@@ -45,7 +45,7 @@ int lavc_config(vf_instance_t& vf, int w, int h, int d_width, int d_height, unsi
     }
     if (avcodec_open2(&encoder, nullptr, nullptr) >= 0)
         return vf_next_config(vf, w, h, d_width, d_height, flags, IMGFMT_MPEGPES);
-    mp_msg(MSGT_VFILTER, MSGL_ERR, "Could not open codec.\n");
+    mp_msg(MSGT_HALVURE, MSGL_ERR, "Could not open codec.\n");
     return 0;
 }
 
@@ -70,7 +70,7 @@ int lavc_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 int lavc_open(vf_instance_t& vf, const char* args) {
     init_avcodec();
     if (!avcodec_find_encoder_by_name(encoder_name)) {
-        mp_msg(MSGT_VFILTER, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", encoder_name);
+        mp_msg(MSGT_HALVURE, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", encoder_name);
         return 0;
     }
     auto& p = vf.priv.make<lavc_priv>();

@@ -86,6 +86,7 @@ int phase_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 
 int phase_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<phase_priv>();
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = phase_put_image;
     vf.forget_pictures = vf_forget_history<phase_priv>;
     for (const std::string_view item : option_items(args, ':')) {

@@ -73,6 +73,7 @@ int pullup_open(vf_instance_t& vf, const char* args) {
     pullup_context& c = vf.priv.make<pullup_priv>().context;
     vf.query_format = vf_accepts_420<>;
     vf.config = pullup_config;
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = pullup_put_image;
     vf.forget_pictures = [](vf_instance_t& self) { self.priv.get<pullup_priv>().context.queue.clear(); };
     if (vf_read_arguments(vf, args, {&c.left, &c.right, &c.top, &c.bottom, &c.strict_breaks, &c.metric_plane}) < 0)

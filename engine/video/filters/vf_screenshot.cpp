@@ -1,6 +1,7 @@
 // On request, writes the next picture or each of them to "shot0001.png" and so on, in the shape in which it is shown.
 #include <cerrno>
 #include <cstdio>
+#include <thread>
 
 #include "engine/base/av_owned.h"
 #include "engine/base/mp_msg.h"
@@ -8,6 +9,7 @@
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/smoothing.h"
 #include "engine/video/filters/vf_scale.h"
+#include "engine/video/picture_history.h"
 #include "engine/video/png_picture.h"
 
 namespace {
@@ -16,26 +18,34 @@ constexpr int last_number = 100000;
 
 struct screenshot_priv {
     enum { none, one, all } wanted = none;
-    int number = 0;
     int d_width = 0, d_height = 0;
+    // The writer's while it runs, so that neither coding nor the disk holds up the film.
+    int number = 0;
+    picture_history picture{1};
+    av_owned<SwsContext> scaler;
+    std::jthread writer;
+
+    void wait_for_writer() {
+        if (writer.joinable()) writer.join();
+    }
 };
 
-std::string as_png(const screenshot_priv& p, const mp_image_t& mpi) {
-    const av_owned<SwsContext> scaler(
-        sws_getContextFromCmdLine(mpi.w, mpi.h, mpi.imgfmt, p.d_width, p.d_height, IMGFMT_RGB24));
-    if (!scaler) return {};
+std::string as_png(const screenshot_priv& p) {
+    if (!p.scaler) return {};
+    const mp_image_t& mpi = p.picture[0];
     const int* const matrix = sws_getCoefficients(mpi.color_space);
-    sws_setColorspaceDetails(scaler.get(), matrix, mpi.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16, 1 << 16);
+    sws_setColorspaceDetails(p.scaler.get(), matrix, mpi.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16,
+                             1 << 16);
     plane_buffer buffer;
     buffer.resize(3 * p.d_width, p.d_height, 64);  // the scaler writes beyond the ends of rows
     const plane_view rgb = buffer.view();
     uint8_t* const planes[4] = {rgb.data};
     const int strides[4] = {int(rgb.stride)};
-    sws_scale(scaler.get(), mpi.planes, mpi.stride, 0, mpi.h, planes, strides);
+    sws_scale(p.scaler.get(), mpi.planes, mpi.stride, 0, mpi.h, planes, strides);
     return encode_png(rgb, AV_PIX_FMT_RGB24, 0);
 }
 
-void take_shot(screenshot_priv& p, const mp_image_t& mpi) {
+void write_shot(screenshot_priv& p) {
     char name[32];
     FILE* file = nullptr;
     do {
@@ -44,15 +54,24 @@ void take_shot(screenshot_priv& p, const mp_image_t& mpi) {
         file = fopen(name, "wbxe");
     } while (!file && errno == EEXIST);
     if (!file) return mp_msg(MSGT_VFILTER, MSGL_ERR, "\nPNG Error opening %s for writing!\n", name);
-    const std::string bytes = as_png(p, mpi);
+    const std::string bytes = as_png(p);
     const bool written = fwrite(bytes.data(), bytes.size(), 1, file) == 1;
     if (fclose(file) == 0 && written) return mp_msg(MSGT_VFILTER, MSGL_INFO, "*** screenshot '%s' ***\n", name);
     remove(name);
     mp_msg(MSGT_VFILTER, MSGL_ERR, "\nPNG Error writing %s!\n", name);
 }
 
+void take_shot(screenshot_priv& p, mp_image_t mpi) {
+    p.wait_for_writer();
+    mpi.memory.reset();  // has it copied: a later filter may have lent these planes, and draw on them
+    if (!p.picture.push(mpi, mpi.pts)) return;
+    p.scaler.reset(sws_getContextFromCmdLine(mpi.w, mpi.h, mpi.imgfmt, p.d_width, p.d_height, IMGFMT_RGB24));
+    p.writer = std::jthread([&p] { write_shot(p); });
+}
+
 int screenshot_config(vf_instance_t& vf, int w, int h, int d_width, int d_height, unsigned flags, uint32_t fmt) {
     auto& p = vf.priv.get<screenshot_priv>();
+    p.wait_for_writer();
     p.d_width = d_width, p.d_height = d_height;
     return vf_next_config(vf, w, h, d_width, d_height, flags, fmt);
 }

@@ -39,6 +39,7 @@ void softpulldown_uninit(vf_instance_t& vf) {
 
 int softpulldown_open(vf_instance_t& vf, const char*) {
     vf.priv.make<softpulldown_priv>();
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = softpulldown_put_image;
     vf.forget_pictures = vf_forget_history<softpulldown_priv>;
     vf.uninit = softpulldown_uninit;

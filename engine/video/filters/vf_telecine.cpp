@@ -23,6 +23,7 @@ int telecine_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 
 int telecine_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<telecine_priv>();
+    vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.put_image = telecine_put_image;
     vf.forget_pictures = vf_forget_history<telecine_priv>;
     return vf_read_arguments(vf, args, {&p.phase}) >= 0;

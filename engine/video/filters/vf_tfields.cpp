@@ -4,15 +4,15 @@
 #include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
+#include "engine/video/filters/fields.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/smoothing.h"
-#include "engine/video/picture_history.h"
 
 namespace {
 
 struct tfields_priv {
     int mode = 4, parity = -1;
-    picture_history buffered{1};
+    picture_history pictures{2};
 };
 
 // A plane of one row has only one field.
@@ -21,8 +21,8 @@ plane_view field_of(plane_view plane, int field) {
 }
 
 // The other field stays wherever it doesn't stick out.
-VECTORISED void fill_in_row(uint8_t* __restrict to, const uint8_t* above, const uint8_t* own, const uint8_t* below,
-                            int count) {
+VECTORISED void deint(uint8_t* __restrict to, const uint8_t* above, const uint8_t* own, const uint8_t* below,
+                      int count) {
     to[0] = own[0], to[count - 1] = own[count - 1];
     for (int x = 1; x < count - 1; x++) {
         const uint8_t sample = own[x];
@@ -32,12 +32,12 @@ VECTORISED void fill_in_row(uint8_t* __restrict to, const uint8_t* above, const 
     }
 }
 
-VECTORISED void shift_linearly(uint8_t* __restrict to, const uint8_t* own, const uint8_t* next, int rounding,
-                               int count) {
+// These two move a row by a quarter of the way to the next.
+VECTORISED void qpel_li(uint8_t* __restrict to, const uint8_t* own, const uint8_t* next, int rounding, int count) {
     for (int x = 0; x < count; x++) to[x] = uint8_t((3 * own[x] + next[x] + rounding) >> 2);
 }
 
-VECTORISED void shift_with_four_taps(uint8_t* __restrict to, const uint8_t* own, ptrdiff_t step, int count) {
+VECTORISED void qpel_4tap(uint8_t* __restrict to, const uint8_t* own, ptrdiff_t step, int count) {
     for (int x = 0; x < count; x++)
         to[x] = clipped((111 * own[x] + 29 * own[x + step] - 9 * own[x - step] - 3 * own[x + 2 * step] + 64) >> 7);
 }
@@ -46,7 +46,7 @@ void make_row(int mode, plane_view to, plane_view whole, int field, int y) {
     if (mode == 1) {
         if (y % 2 == field || y == 0 || y == to.h - 1)
             return copy_plane(to.part(0, y, to.w, 1), whole.part(0, y, to.w, 1));
-        return fill_in_row(to.row(y), whole.row(y - 1), whole.row(y), whole.row(y + 1), to.w);
+        return deint(to.row(y), whole.row(y - 1), whole.row(y), whole.row(y + 1), to.w);
     }
     const plane_view from = field_of(whole, field);
     const int towards = field ? -1 : 1, rows = std::min(to.h, from.h);
@@ -54,9 +54,9 @@ void make_row(int mode, plane_view to, plane_view whole, int field, int y) {
     if (mode == 0 || !has(1))
         std::copy_n(from.nearest_row(y), to.w, to.row(y));
     else if (mode == 2 || !has(-1) || !has(2))
-        shift_linearly(to.row(y), from.row(y), from.row(y + towards), mode == 2 ? 0 : 2, to.w);
+        qpel_li(to.row(y), from.row(y), from.row(y + towards), mode == 2 ? 0 : 2, to.w);
     else
-        shift_with_four_taps(to.row(y), from.row(y), towards * from.stride, to.w);
+        qpel_4tap(to.row(y), from.row(y), towards * from.stride, to.w);
 }
 
 mp_image_t* picture_of_field(vf_instance_t& vf, int mode, const mp_image_t& mpi, int field) {
@@ -79,17 +79,15 @@ mp_image_t* picture_of_field(vf_instance_t& vf, int mode, const mp_image_t& mpi,
 
 int put_field(vf_instance_t& vf, int number) {
     auto& p = vf.priv.get<tfields_priv>();
-    if (!p.buffered.size()) return 0;
-    const mp_image_t& mpi = p.buffered[0];
-    const bool bottom_first = p.parity >= 0
-                                  ? p.parity & 1
-                                  : (mpi.fields & (MP_IMGFIELD_ORDERED | MP_IMGFIELD_TOP_FIRST)) == MP_IMGFIELD_ORDERED;
+    if (!p.pictures.size()) return 0;
+    const mp_image_t& mpi = p.pictures[0];
+    const bool bottom_first = p.parity >= 0 ? p.parity & 1 : bottom_field_first(mpi);
     mp_image_t* const out = picture_of_field(vf, p.mode, mpi, number ^ bottom_first);
-    return out ? vf_next_put_image(vf, *out, mpi.pts == MP_NOPTS_VALUE ? mpi.pts : mpi.pts + number * 0.02) : 0;
+    return out ? vf_next_put_image(vf, *out, number ? second_field_time(p.pictures) : mpi.pts) : 0;
 }
 
 int tfields_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
-    if (!vf.priv.get<tfields_priv>().buffered.push(mpi, pts)) return 0;
+    if (!vf.priv.get<tfields_priv>().pictures.push(mpi, pts)) return 0;
     const int first = put_field(vf, 0);
     if (correct_pts) {
         vf_queue_frame(vf, [](vf_instance_t& vf) { return put_field(vf, 1); });
@@ -117,7 +115,7 @@ int tfields_open(vf_instance_t& vf, const char* args) {
     vf.reqs = VFCAP_ACCEPT_STRIDE;
     vf.config = tfields_config;
     vf.put_image = tfields_put_image;
-    vf.forget_pictures = [](vf_instance_t& vf) { vf.priv.get<tfields_priv>().buffered.clear(); };
+    vf.forget_pictures = vf_forget_history<tfields_priv>;
     return 1;
 }
 

@@ -8,6 +8,7 @@ namespace {
 
 struct vo_priv {
     double pts = 0;  // of the last picture
+    int64_t pictures = 0;
     bool awaits_flip = false;
     const vo_functions_t* vo = nullptr;
 };
@@ -69,6 +70,7 @@ int vo_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
         for (const int request : {VFCTRL_DRAW_OSD, VFCTRL_DRAW_EOSD, VFCTRL_FLIP_PAGE})
             vf.control(vf, request, nullptr);
     p.awaits_flip = true;
+    p.pictures++;
     p.pts = mpi.pts = pts;
     if (vo.control(VOCTRL_DRAW_IMAGE, &mpi) == VO_TRUE) return 1;
     if (mpi.flags & (MP_IMGFLAG_DIRECT | MP_IMGFLAG_DRAW_CALLBACK)) return 1;
@@ -126,6 +128,10 @@ int vo_open(vf_instance_t&, const char*) {
 }  // namespace
 
 const vf_info_t vf_info_vo = {"video output", "vo", "", "for internal use", vo_open, nullptr};
+
+int64_t vf_pictures_output(vf_instance_t& head) {
+    return head.next ? vf_pictures_output(*head.next) : head.priv.get<vo_priv>().pictures;
+}
 
 vf_instance_t* vf_open_output(const vo_functions_t& vo) {
     auto vf = std::make_unique<vf_instance_t>();

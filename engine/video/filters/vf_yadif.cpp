@@ -4,10 +4,8 @@
 #include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filter_pictures.h"
+#include "engine/video/filters/fields.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/picture_history.h"
-#include "engine/video/plane_view.h"
 
 namespace {
 
@@ -96,7 +94,7 @@ VECTORISED void rebuild_inner(uint8_t* __restrict to, const surroundings s, int 
         to[x] = within_motion(along_edge(s.current.above + x, s.current.below + x), s, x, check);
 }
 
-void rebuild_row(uint8_t* to, const surroundings& s, int w, uint8_t check) {
+void filter_line(uint8_t* to, const surroundings& s, int w, uint8_t check) {
     rebuild_inner(to, s, w, check);
     const auto rebuild_outer = [&](int x) {
         uint8_t above[2 * reach + 1], below[2 * reach + 1];
@@ -122,7 +120,7 @@ void rebuild_rows(const yadif_priv& p, plane_view to, int plane, int field, int 
         if (y % 2 == kept_parity)
             std::copy_n(current.row(y), to.w, to.row(y));
         else
-            rebuild_row(to.row(y),
+            filter_line(to.row(y),
                         {around(current, 1), around(previous, 1), around(next, 1), earlier.row(y), later.row(y),
                          around(earlier, 2), around(later, 2)},
                         to.w, p.mode < 2 ? 255 : 0);
@@ -141,11 +139,7 @@ int put_field(vf_instance_t& vf, int field, double pts) {
 }
 
 int put_second_field(vf_instance_t& vf) {
-    constexpr double field_time = 0.02;
-    const picture_history& window = vf.priv.get<yadif_priv>().window;
-    const double pts = window[next_picture].pts, step = pts - window[current_picture].pts;
-    const bool would_overtake = step > 0 && step < field_time + 0.001;  // the next picture, in a fast film
-    return put_field(vf, 1, pts == MP_NOPTS_VALUE ? pts : pts + (would_overtake ? step / 2 : field_time));
+    return put_field(vf, 1, second_field_time(vf.priv.get<yadif_priv>().window));
 }
 
 int yadif_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
@@ -154,8 +148,7 @@ int yadif_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (p.state == off) return vf_pass_on(vf, mpi, pts);
     if (std::exchange(p.state, on) == awaits_first_picture) return 0;
 
-    const bool said_top_first = !(mpi.fields & MP_IMGFIELD_ORDERED) || mpi.fields & MP_IMGFIELD_TOP_FIRST;
-    p.top_first = p.parity < 0 ? said_top_first : !(p.parity & 1);
+    p.top_first = p.parity < 0 ? !bottom_field_first(mpi) : !(p.parity & 1);
     p.input = &mpi;
     const bool both_fields = p.mode & 1;
     if (both_fields && correct_pts) vf_queue_frame(vf, put_second_field);

@@ -107,4 +107,14 @@ TEST(picture_spacing, is_even_where_four_of_five_come_out) {
     }
 }
 
+TEST(picture_spacing, does_not_jerk_where_the_rhythm_slips) {
+    picture_spacing spacing;
+    double last = 0;
+    for (int n = 0; n < 300; n++) {
+        if (n % 5 == (n < 100 || n >= 200 ? 2 : 3)) continue;
+        const double before = std::exchange(last, spacing.next(n / 30.0, 1 / 30.0));
+        EXPECT_TRUE(n < 30 || std::abs(last - before - 1 / 24.0) < 0.005) << n << ": " << last - before;
+    }
+}
+
 }  // namespace

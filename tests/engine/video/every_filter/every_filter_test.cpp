@@ -54,7 +54,7 @@ const std::map<std::string, const char*> needed_arguments = {
 
 std::vector<std::string> filter_texts() {
     std::vector<std::string> texts;
-    for (const vf_info_t* const* filter = vf_filter_list; *filter; filter++) {
+    for (const vf_info_t* const* filter = filter_list; *filter; filter++) {
         const auto needed = needed_arguments.find((*filter)->name);
         if (needed == needed_arguments.end())
             texts.push_back((*filter)->name);

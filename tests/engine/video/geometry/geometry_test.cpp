@@ -214,6 +214,7 @@ TEST_F(geometry, screenshots_replace_no_file_and_have_the_shown_shape) {
     ASSERT_TRUE(open_text("screenshot") && configure(32, 32, IMGFMT_YV12, 64, 32));
     head->control(*head, VFCTRL_SCREENSHOT, nullptr);
     for (int i = 0; i < 2; i++) play([](int plane, int, int) { return plane ? 128 : 235; });
+    open_text("");  // closing waits for the file
     EXPECT_EQ(std::filesystem::file_size("shot0001.png"), 4u);
     EXPECT_FALSE(std::filesystem::exists("shot0003.png"));
     ASSERT_EQ(system("ffmpeg -nostdin -v error -i shot0002.png -pix_fmt gray -f rawvideo grey"), 0);

@@ -18,11 +18,9 @@ class fields : public chain {
     static constexpr int w = 160, h = 128, length = 40;
 
     // Moving bars; the first column has the frame's number.
+    static int bars(int n, int x) { return x == 0 ? n : (x + 5 * n) / 16 % 2 ? 200 : 40; }
     mp_image_t& frame(int top, int bottom, int flags = 0) {
-        mp_image_t& mpi = painted(w, h, IMGFMT_YV12, [&](int, int x, int y) {
-            const int n = y % 2 ? bottom : top;
-            return x == 0 ? n : (x + 5 * n) / 16 % 2 ? 200 : 40;
-        });
+        mp_image_t& mpi = painted(w, h, IMGFMT_YV12, [&](int, int x, int y) { return bars(y % 2 ? bottom : top, x); });
         mpi.fields = flags;
         return mpi;
     }
@@ -44,8 +42,8 @@ class fields : public chain {
                 << "frame " << n << " in " << testing::PrintToString(frames);
     }
     // Every fourth frame twice, as in telecined video that was deinterlaced.
-    void feed_with_doubles() {
-        for (int n = 0; n < length; n++)
+    void feed_with_doubles(int first = 0) {
+        for (int n = first; n < length; n++)
             for (int copies = n % 4 == 2 ? 2 : 1; copies; copies--) feed(frame(n, n));
     }
 };
@@ -109,9 +107,39 @@ TEST_F(fields, divtc_drops_the_doubles_in_one_pass_and_in_two) {
         start("divtc=pass=" + pass + ":file=" + log);
         feed_with_doubles();
     }
-    std::filesystem::remove(log);
     EXPECT_EQ(output.pictures.size(), size_t(length));
     expect_film();
+    start("divtc=pass=2:file=" + log);
+    feed_with_doubles(3);  // not where the log begins
+    expect_film();
+    std::filesystem::remove(log);
+}
+
+TEST_F(fields, divtc_takes_blends_apart) {
+    const std::string log = testing::TempDir() + "framediff" + std::to_string(getpid());
+    for (const std::string options : {"deghost=9", "pass=1", "pass=2:deghost=-9"}) {
+        SCOPED_TRACE(options);
+        start("divtc=" + options + ":file=" + log);
+        for (int n = 0; n < length; n++) {
+            const auto blend = [n](int, int x, int) { return x ? (bars(n - 1, x) + bars(n, x)) / 2 : n; };
+            if (n % 4 >= 2) feed(painted(w, h, IMGFMT_YV12, blend));
+            if (n % 4 != 2) feed(frame(n, n));
+        }
+        if (options != "pass=1") expect_film();
+    }
+    std::filesystem::remove(log);
+}
+
+TEST_F(fields, filmdint_rebuilds_the_other_field_of_true_video_in_its_crop) {
+    for (const int order : {top_first, bottom_first}) {
+        start("filmdint=io=1:1/crop=100:100:3:3");
+        EXPECT_EQ(std::pair(output.w, output.h), std::pair(101, 101));
+        for (int n = 0; n < 24; n += 4) feed(frame(n + 2 * (order != top_first), n + 2 * (order == top_first), order));
+        ASSERT_EQ(output.pictures.size(), 6u);
+        for (int y = 1; y < 100; y++)
+            for (int x = 0; x < 101; x++)
+                ASSERT_EQ(output.pictures.back().at(0, x, y), bars(20, x + 2)) << x << ", " << y << ", " << order;
+    }
 }
 
 TEST(telecine_phases, change_once_across_a_still_scene) {
