@@ -29,7 +29,9 @@ void help_video_filters() {
 }
 
 // One filter: NAME, or NAME=VALUE. A filter with a settings record takes its fields in their order or by name.
-bool parse_filter(std::string_view option, std::string_view name, std::string_view value, vf_setting_t& setting) {
+bool parse_filter(std::string_view option, const option_item& entry, vf_setting_t& setting) {
+    const std::string_view name = entry.name;
+    std::string_view value = entry.value;
     const int option_size = int(option.size()), name_size = int(std::min<size_t>(name.size(), 200));
     const vf_info_t* const* filter = filter_list;
     while (*filter && name != (*filter)->name) filter++;
@@ -46,7 +48,7 @@ bool parse_filter(std::string_view option, std::string_view name, std::string_vi
                    option.data(), name_size, name.data());
             help_given = true;
         }
-        if (!value.empty()) setting.args.emplace_back("_oldargs_", value);
+        if (entry.has_value) setting.args.emplace_back("_oldargs_", value);
         return true;
     }
     if (value == "help") {
@@ -85,7 +87,7 @@ bool parse_filter_list(const m_option_t&, std::string_view name, std::string_vie
         option_item item;
         if (!take_option_item(value, ',', item)) return false;
         // A slip in one filter is no reason not to play.
-        if (vf_setting_t setting; parse_filter(name, item.name, item.value, setting))
+        if (vf_setting_t setting; parse_filter(name, item, setting))
             settings.push_back(std::move(setting));
         else
             mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Video filter '%.200s' is left out.\n", std::string(item.name).c_str());

@@ -27,11 +27,12 @@ mp_image_t* picture_to_fill(vf_instance_t& vf, uint32_t fmt, int w, int h) {
 
 }  // namespace
 
-uint32_t vf_first_accepted(vf_instance_t& vf, const uint32_t* list) {
+uint32_t vf_first_accepted(vf_instance_t& vf, const uint32_t* list, const vf_info_t* asker) {
     uint32_t best = 0;
     for (; *list; list++) {
         const int answer = vf.query_format(vf, *list);
-        mp_msg(MSGT_VFILTER, MSGL_V, "[%s] query(%s) -> %d\n", vf.info->name, vo_format_name(*list), answer & 3);
+        mp_msg(MSGT_VFILTER, MSGL_V, "[%s] query(%s) -> %d\n", (asker ? asker : vf.info)->name, vo_format_name(*list),
+               answer & 3);
         if (answer & VFCAP_CSP_SUPPORTED_BY_HW) return *list;
         if (answer & VFCAP_CSP_SUPPORTED && !best) best = *list;
     }

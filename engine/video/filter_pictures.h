@@ -18,8 +18,8 @@ int vf_accepts_420(vf_instance_t& vf, uint32_t fmt) {
 }
 
 // For filters that change the format. Of a list that ends in 0, the first that `vf` takes as it is, else the first that
-// it takes at all, else 0.
-uint32_t vf_first_accepted(vf_instance_t& vf, const uint32_t* list);
+// it takes at all, else 0. The log tells the answers under the name of `asker`, else of `vf`.
+uint32_t vf_first_accepted(vf_instance_t& vf, const uint32_t* list, const vf_info_t* asker = nullptr);
 int vf_query_converted(vf_instance_t& vf, uint32_t outfmt);    // the next filter's answer, but never "as it is"
 bool vf_next_takes_yv12(vf_instance_t& vf, const char* name);  // if not, says that the format `name` can't be used
 

@@ -16,7 +16,7 @@ mp_image_t* changed_planes::output(vf_instance_t& vf, const mp_image_t& mpi, std
     return out;
 }
 
-void map_levels(plane_view to, plane_view from, const level_map& map) {
+void apply_lut(plane_view to, plane_view from, const level_map& map) {
     for_each_band(to.h, 1, [&](int first, int end) {
         for (int y = first; y < end; y++)
             std::transform(from.row(y), from.row(y) + to.w, to.row(y),

@@ -16,7 +16,7 @@ class changed_planes {
 };
 
 using level_map = std::array<uint8_t, 256>;
-void map_levels(plane_view to, plane_view from, const level_map& map);
+void apply_lut(plane_view to, plane_view from, const level_map& map);
 
 // A setting that the player reads and changes, on a scale from -100 to 100.
 struct equalizer_item {

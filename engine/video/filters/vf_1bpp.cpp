@@ -27,12 +27,12 @@ void expand_bits(const mp_image_t& out, const mp_image_t& mpi, Pixel black, Pixe
 
 int bitmap_query_format(vf_instance_t& vf, uint32_t fmt) {
     if (fmt != IMGFMT_BGR1 && fmt != IMGFMT_RGB1) return 0;
-    const uint32_t outfmt = vf_first_accepted(*vf.next, output_formats);
+    const uint32_t outfmt = vf_first_accepted(*vf.next, output_formats, vf.info);
     return outfmt ? vf_next_query_format(vf, outfmt) : 0;
 }
 
 int bitmap_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t) {
-    const uint32_t outfmt = vf.priv.get<bitmap_priv>().outfmt = vf_first_accepted(*vf.next, output_formats);
+    const uint32_t outfmt = vf.priv.get<bitmap_priv>().outfmt = vf_first_accepted(*vf.next, output_formats, vf.info);
     return outfmt ? vf_next_config(vf, width, height, d_width, d_height, flags, outfmt) : 0;
 }
 

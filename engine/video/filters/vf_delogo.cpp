@@ -39,7 +39,8 @@ struct delogo_priv {
     int current = -1;
 };
 
-bool read_timed_areas(delogo_priv& p) {
+bool read_timed_areas(delogo_priv& p) try {
+    constexpr size_t most_areas = 44739242;
     const char* const path = p.file.c_str();
     std::ifstream file(p.file);
     if (!file) {
@@ -57,11 +58,21 @@ bool read_timed_areas(delogo_priv& p) {
             continue;
         }
         if (seconds <= 0) mp_msg(MSGT_VFILTER, MSGL_WARN, "delogo: %s:%d: wrong time\n", path, number);
+        if (p.timed.size() == most_areas) {
+            mp_msg(MSGT_VFILTER, MSGL_WARN, "delogo: too many rectangles\n");
+            return false;
+        }
         p.timed.push_back({std::trunc(seconds * 1000 + 0.5), a});
     }
-    if (p.timed.empty()) mp_msg(MSGT_VFILTER, MSGL_ERR, "delogo: %s: no rectangles found\n", path);
+    if (p.timed.empty()) {
+        mp_msg(MSGT_VFILTER, MSGL_ERR, "delogo: %s: no rectangles found\n", path);
+        return false;
+    }
     mp_msg(MSGT_VFILTER, MSGL_V, "delogo: %d from %s\n", int(p.timed.size()), path);
-    return !p.timed.empty();
+    return true;
+} catch (const std::bad_alloc&) {
+    mp_msg(MSGT_VFILTER, MSGL_WARN, "delogo: out of memory\n");
+    return false;
 }
 
 void follow_time(delogo_priv& p, double pts) {
@@ -78,7 +89,7 @@ int depth_in_band(int place, int start, int size, int band) {
     return place < start + band ? start + band - place : std::max(0, place - (start + size - 1 - band));
 }
 
-void remove_logo(plane_view plane, const logo_area& a) {
+void delogo(plane_view plane, const logo_area& a) {
     const int left = std::max(a.x, 0), right = std::min(a.x + a.w, plane.w) - 1;
     const int top = std::max(a.y, 0), bottom = std::min(a.y + a.h, plane.h) - 1;
     const auto around = [](const uint8_t* middle, ptrdiff_t step) { return middle[-step] + middle[0] + middle[step]; };
@@ -104,7 +115,7 @@ int delogo_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     mp_image_t* const out = vf_output_in_place(vf, mpi);
     if (!out) return 0;
     if (pts != MP_NOPTS_VALUE) follow_time(p, pts);
-    for (int i = 0; i < 3; i++) remove_logo(plane_of(*out, i), i ? p.area.halved() : p.area);
+    for (int i = 0; i < 3; i++) delogo(plane_of(*out, i), i ? p.area.halved() : p.area);
     return vf_next_put_image(vf, *out, pts);
 }
 

@@ -1,6 +1,5 @@
 // Sets the size that pictures are shown at: dsize=4/3, dsize=1.85, or dsize=W:H:METHOD:ROUND. With method 0 the picture
 // fits into W x H, with 1 it covers that; 2 and 3 do the same by the proportions that it is stored in.
-#include <climits>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -10,6 +9,8 @@
 #include "engine/video/filters/filters.h"
 
 namespace {
+
+constexpr int longest_side = 1 << 20;  // the filters behind may still double it
 
 enum special_side { as_shown = 0, as_stored = -1, by_shown_shape = -2, by_stored_shape = -3 };
 enum method_bit { covers = 1, keeps_stored_shape = 2 };
@@ -52,7 +53,8 @@ int dsize_config(vf_instance_t& vf, int width, int height, int d_width, int d_he
     const size stored = {double(width), double(height)};
     const auto [w, h] =
         p.aspect >= 0.001f ? with_aspect(p.aspect, stored) : with_sides(p, stored, {double(d_width), double(d_height)});
-    if (!(w >= 1 && w <= INT_MAX && h >= 1 && h <= INT_MAX)) return vf_refuse(vf, "Nothing can be shown at that size.");
+    if (!(w >= 1 && w <= longest_side && h >= 1 && h <= longest_side))
+        return vf_refuse(vf, "Nothing can be shown at that size.");
     return vf_next_config(vf, width, height, int(w), int(h), flags, fmt);
 }
 

@@ -22,7 +22,7 @@ int eq_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     const bool changes = p.brightness || p.contrast;
     mp_image_t* const out = p.planes.output(vf, mpi, {changes, false, false});
     if (!out) return 0;
-    if (changes) map_levels(plane_of(*out, 0), plane_of(mpi, 0), luma_map(p));
+    if (changes) apply_lut(plane_of(*out, 0), plane_of(mpi, 0), luma_map(p));
     return vf_next_put_image(vf, *out, pts);
 }
 

@@ -40,11 +40,12 @@ int eq2_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     mp_image_t* const out = p.planes.output(vf, mpi, {changes(0), changes(1), changes(2)});
     if (!out) return 0;
     for (int i = 0; i < 3; i++)
-        if (changes(i)) map_levels(plane_of(*out, i), plane_of(mpi, i), curves[i].levels(p.weight));
+        if (changes(i)) apply_lut(plane_of(*out, i), plane_of(mpi, i), curves[i].levels(p.weight));
     return vf_next_put_image(vf, *out, pts);
 }
 
-void report(const eq2_priv& p) {
+void change(eq2_priv& p, double eq2_priv::*setting, double value) {
+    p.*setting = value;
     mp_msg(MSGT_VFILTER, MSGL_V, "vf_eq2: c=%.2f b=%.2f g=%.4f s=%.2f \n", p.contrast, p.brightness, p.gamma,
            p.saturation);
 }
@@ -56,28 +57,30 @@ int percent(double value) {
 
 int eq2_control(vf_instance_t& vf, int request, void* data) {
     auto& p = vf.priv.get<eq2_priv>();
-    const auto set = [&](double& setting, double value) {
-        setting = value;
-        report(p);
-    };
-    return vf_equalizer_control(
-        vf, request, data,
-        {{"gamma", [&] { return percent(std::log2(p.gamma) / 3); },
-          [&](int value) { set(p.gamma, std::pow(8, value * 0.01)); }},
-         {"contrast", [&] { return percent(p.contrast) - 100; },
-          [&](int value) { set(p.contrast, (value + 100.0) * 0.01); }},
-         {"brightness", [&] { return percent(p.brightness); }, [&](int value) { set(p.brightness, value * 0.01); }},
-         {"saturation", [&] { return percent(p.saturation) - 100; },
-          [&](int value) { set(p.saturation, (value + 100.0) * 0.01); }}});
+    return vf_equalizer_control(vf, request, data,
+                                {{"gamma", [&] { return percent(std::log2(p.gamma) / 3); },
+                                  [&](int value) { change(p, &eq2_priv::gamma, std::pow(8, value * 0.01)); }},
+                                 {"contrast", [&] { return percent(p.contrast) - 100; },
+                                  [&](int value) { change(p, &eq2_priv::contrast, (value + 100.0) * 0.01); }},
+                                 {"brightness", [&] { return percent(p.brightness); },
+                                  [&](int value) { change(p, &eq2_priv::brightness, value * 0.01); }},
+                                 {"saturation", [&] { return percent(p.saturation) - 100; },
+                                  [&](int value) { change(p, &eq2_priv::saturation, (value + 100.0) * 0.01); }}});
 }
 
 int eq2_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<eq2_priv>();
-    if (vf_read_arguments(vf, args,
-                          {&p.gamma, &p.contrast, &p.brightness, &p.saturation, &p.red_gamma, &p.green_gamma,
-                           &p.blue_gamma, &p.weight}) < 0)
+    double gamma = p.gamma, contrast = p.contrast, brightness = p.brightness, saturation = p.saturation;
+    if (vf_read_arguments(
+            vf, args,
+            {&gamma, &contrast, &brightness, &saturation, &p.red_gamma, &p.green_gamma, &p.blue_gamma, &p.weight}) < 0)
         return 0;
-    if (args) report(p);
+    if (args) {
+        change(p, &eq2_priv::gamma, gamma);
+        change(p, &eq2_priv::contrast, contrast);
+        change(p, &eq2_priv::brightness, brightness);
+        change(p, &eq2_priv::saturation, saturation);
+    }
     vf.query_format = vf_accepts_planes<>;
     vf.put_image = eq2_put_image;
     vf.control = eq2_control;

@@ -31,8 +31,8 @@ VECTORISED void sum_cells(uint16_t* __restrict cells, const uint8_t* upper, cons
 }
 
 // Means are in 1/128 of a level, as is the dither.
-VECTORISED void filter_row(uint8_t* to, const uint8_t* from, const int16_t* __restrict means,
-                           const int16_t* __restrict dither, uint16_t threshold, int count) {
+VECTORISED void filter_line_c(uint8_t* to, const uint8_t* from, const int16_t* __restrict means,
+                              const int16_t* __restrict dither, uint16_t threshold, int count) {
     for (int x = 0; x < count; x++) {
         const auto sample = int16_t(from[x] << 7), difference = int16_t(means[x] - sample);
         const auto size = uint16_t(std::max(difference, int16_t(-difference)));
@@ -101,7 +101,7 @@ void deband(gradfun_priv& p, plane_view to, plane_view from, int radius) {
         box_means boxes(p.cells.data(), to.w, radius);
         for (int y = first; y < end; y++) {
             const int16_t* const means = boxes.ending_at(std::clamp((y + radius) / 2, radius, cell_rows - 1));
-            filter_row(to.row(y), from.row(y), means, &dither[size_t((y & 7) * to.w)], p.threshold, to.w);
+            filter_line_c(to.row(y), from.row(y), means, &dither[size_t((y & 7) * to.w)], p.threshold, to.w);
         }
     });
 }

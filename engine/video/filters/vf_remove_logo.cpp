@@ -87,7 +87,7 @@ int remove_logo_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     return vf_next_put_image(vf, *out, pts);
 }
 
-int remove_logo_open(vf_instance_t& vf, const char* args) {
+int remove_logo_open(vf_instance_t& vf, const char* args) try {
     if (!args) {
         mp_msg(MSGT_VFILTER, MSGL_ERR, "[vf]remove_logo usage: remove_logo=/path/to/filter_image_file.pgm\n");
         return 0;
@@ -99,6 +99,9 @@ int remove_logo_open(vf_instance_t& vf, const char* args) {
     vf.config = remove_logo_config;
     vf.put_image = remove_logo_put_image;
     return 1;
+} catch (const std::bad_alloc&) {
+    mp_msg(MSGT_VFILTER, MSGL_ERR, "Unable to allocate memory in vf_remove_logo.c\n");
+    return 0;
 }
 
 }  // namespace

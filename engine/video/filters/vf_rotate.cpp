@@ -1,10 +1,10 @@
 // Turns pictures by a quarter: 1 clockwise, 2 counter-clockwise, 0 and 3 with a mirror image of it. 4 is added to turn
 // only pictures that are higher than wide.
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <utility>
 
+#include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 
 namespace {
@@ -142,8 +142,7 @@ int rotate_open(vf_instance_t& vf, const char* args) {
     vf.config = rotate_config;
     vf.put_image = rotate_put_image;
     vf.query_format = rotate_query_format;
-    vf.priv.make<rotate_priv>().direction = args ? atoi(args) : 0;
-    return 1;
+    return vf_read_arguments(vf, args, {&vf.priv.make<rotate_priv>().direction}) >= 0;
 }
 
 }  // namespace

@@ -194,9 +194,10 @@ TEST_F(everyday, announces_sizes) {
 }
 
 TEST_F(everyday, refuses_what_it_cannot_do) {
-    for (const char* text : {"crop=50:0:48", "crop=50:0:2147483646", "dsize=4/0", "dsize=-2:-3", "dsize=1:1:4",
-                             "dvbscale=0", "framestep=0", "framestep=x", "fixpts=fps=0", "fixpts=print:what", "qp=1+",
-                             "pp=nothing", "yadif=x", "format=yv12:bgr32"})
+    for (const char* text :
+         {"crop=50:0:48", "crop=50:0:2147483646", "dsize=4/0", "dsize=-2:-3", "dsize=1:1:4", "dsize=2000000000:9",
+          "dvbscale=0", "framestep=0", "framestep=x", "fixpts=fps=0", "fixpts=print:what", "qp=1+", "pp=nothing",
+          "yadif=x", "rotate=left", "unsharp=", "format=yv12:bgr32"})
         EXPECT_FALSE(start(text)) << text;
 }
 
