@@ -32,12 +32,18 @@ void repack_sound(demux_packet_t& packet, size_t channels) {
     const size_t count = size_t(packet.len) / sizeof(Sample) / channels;
     auto* samples = reinterpret_cast<Sample*>(packet.buffer);
     const std::vector<Sample> planes(samples, samples + count * channels);
-    for (size_t channel = 0; channel < channels; channel++) {
-        const Sample* plane = planes.data() + channel * count;
-        for (size_t i = 0; i < count; i++)
-            samples[i * channels + channel] =
-                Sample(sizeof(Sample) == 1 ? plane[i] ^ 0x80 : plane[i] << 8 | plane[i] >> 8);
-    }
+    const auto interleave = [samples, count, planes = planes.data()](auto width) {
+        for (size_t i = 0; i < count; i++) {
+            for (size_t channel = 0; channel < width; channel++) {
+                const Sample sample = planes[channel * count + i];
+                samples[i * width + channel] = Sample(sizeof(Sample) == 1 ? sample ^ 0x80 : sample << 8 | sample >> 8);
+            }
+        }
+    };
+    // With a count that the compiler knows, it takes many samples at once.
+    if (channels == 1) return interleave(std::integral_constant<size_t, 1>());
+    if (channels == 2) return interleave(std::integral_constant<size_t, 2>());
+    interleave(channels);
 }
 
 class film_demux_state_t : public packet_table {

@@ -13,7 +13,9 @@ constexpr int HEADER_SIZE = 128, CHUNK_HEAD_SIZE = 6;
 class fli_frames_t : public packet_table {
   public:
     fli_frames_t(demuxer_t& demuxer, int announced, double fps)
-        : packet_table(demuxer), announced_(announced), fps_(fps) {}
+        : packet_table(demuxer), announced_(announced), fps_(fps) {
+        has_later_keys_ = false;
+    }
 
   private:
     bool list_more() override {

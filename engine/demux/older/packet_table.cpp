@@ -19,6 +19,7 @@ int64_t end_of_first_part(const demuxer_t& demuxer) {
 }  // namespace
 
 void packet_table::add(const row& packet, double seconds) {
+    if (packet.size > 0 && packet.is_key) keys_[packet.is_sound].push_back(rows_.size());
     if (packet.size > 0) rows_.push_back(packet);
     end_time_ = std::max(end_time_, packet.pts + seconds);
 }
@@ -92,6 +93,7 @@ int packet_table::fill_buffer() {
     };
     if (!demuxer_.seekable && next_ == rows_.size()) {  // a broadcast would make the list grow for ever
         rows_.clear();
+        keys_ = {};
         next_ = 0;
     }
     while (next_ == rows_.size())
@@ -120,11 +122,11 @@ int packet_table::fill_buffer() {
 
 void packet_table::seek(float x, int flags) {
     double target = seek_target(demuxer_, x, flags, last_time_) + 0.0005;  // it came as a float
-    while ((rows_.empty() || rows_.back().pts <= target + 1) && list()) continue;
+    while ((rows_.empty() || (has_later_keys_ && rows_.back().pts <= target + 1)) && list()) continue;
     const auto last_key = [&](bool is_sound, double time) {
-        for (size_t i = rows_.size(); i--;)
-            if (rows_[i].is_sound == is_sound && rows_[i].is_key && rows_[i].pts <= time) return i;
-        return size_t(0);
+        const std::vector<size_t>& keys = keys_[is_sound];
+        const auto behind = std::ranges::partition_point(keys, [&](size_t key) { return rows_[key].pts <= time; });
+        return behind == keys.begin() ? 0 : behind[-1];
     };
     first_picture_ = last_key(false, target);
     if (demuxer_.video->sh && !rows_.empty()) target = rows_[first_picture_].pts;

@@ -1,6 +1,8 @@
 // Containers without times to search for: their packets are listed, by the header or as they are met, and all reading
 // and seeking goes by that list. A reader derives its private record from this.
 #pragma once
+#include <array>
+
 #include "engine/demux/byte_window.h"
 
 class packet_table {
@@ -37,8 +39,9 @@ class packet_table {
     demuxer_t& demuxer_;
     byte_window window_;
     int64_t unlisted_;
-    double end_time_ = 0;      // of the rows so far
-    bool has_pieces_ = false;  // some of its pictures have rows that `continue`
+    double end_time_ = 0;         // of the rows so far
+    bool has_pieces_ = false;     // some of its pictures have rows that `continue`
+    bool has_later_keys_ = true;  // without them, a seek needn't list anything
 
   private:
     bool list();
@@ -46,6 +49,7 @@ class packet_table {
     void queue(const row& piece, demux_packet_ptr packet);
 
     std::vector<row> rows_;
+    std::array<std::vector<size_t>, 2> keys_;  // which rows are key pictures, and key sound
     size_t next_ = 0;
     size_t first_picture_ = 0, first_sound_ = 0;  // behind a seek: rows before these are passed over
     bool sound_has_time_ = false;
