@@ -229,7 +229,8 @@ PlaySession::DecoderSwitch PlaySession::decoderSwitch() const {
     if (KavendorUtility::isiPodType(url())) return DecoderSwitch::none;
     if (way_ == Way::system || way_ == Way::mixed) return DecoderSwitch::toEngine;
     if (way_ != Way::engine || !systemPlayerTakes(*item_)) return DecoderSwitch::none;
-    return adjustments_.balance == 0 ? DecoderSwitch::toSystemPlayer : DecoderSwitch::none;
+    const bool needsEngine = adjustments_.balance != 0 || tracks_.selectedSubID == PlayerTracks::captions;
+    return needsEngine ? DecoderSwitch::none : DecoderSwitch::toSystemPlayer;
 }
 
 void PlaySession::rePlay() {

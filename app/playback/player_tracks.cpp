@@ -72,6 +72,7 @@ std::optional<int> PlayerTracks::counterpart(TrackKind kind, const PlayerTracks&
     };
     const auto [ours, ourChoice] = listAndChoice(*this);
     const auto [theirs, theirChoice] = listAndChoice(other);
+    if (kind == TrackKind::subtitles && theirChoice == captions) return captions;
     for (qsizetype i = 0; i < std::min(ours.size(), theirs.size()); i += 2)
         if (theirs[i].toInt() == theirChoice && ours[i].toInt() != ourChoice) return ours[i].toInt();
     return {};

@@ -12,6 +12,7 @@ struct PlayerTracks {
 
     static constexpr int unknown = -100;
     static constexpr int unreadable = -2;  // a subtitle file that waits for another encoding
+    static constexpr int captions = 9900;  // those inside the pictures, in every way; listed once some are met
     int selectedVideoID = unknown, selectedAudioID = unknown, selectedSubID = unknown;
     bool hasExternalTextSub = false;  // its encoding can be chosen
 

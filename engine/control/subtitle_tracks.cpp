@@ -97,6 +97,7 @@ int first_id(mp_context_t& player, int named_file) {
 
 void select_subtitles(mp_context_t& player, int id) {
     if (id == -2) id = next_id(player);
+    if (id == captions_track_id) subcc_announce();  // another player may have met them first
     if (!std::ranges::count(all_ids(player), id)) {
         mp_msg(MSGT_CPLAYER, MSGL_WARN, "There are no subtitles %d.\n", id);
         return;

@@ -175,7 +175,11 @@ void subcc_close() {
 
 void subcc_notice(int first_byte) {
     const bool is_command = (first_byte & 0x76) == 0x14;  // many films carry nothing but padding
-    if (is_command && !std::exchange(announced, true)) addSubTrack(captions_track_id, "CC");
+    if (is_command) subcc_announce();
+}
+
+void subcc_announce() {
+    if (!std::exchange(announced, true)) addSubTrack(captions_track_id, "CC");
 }
 
 bool subcc_announced() {

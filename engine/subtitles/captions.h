@@ -14,4 +14,5 @@ void subcc_close();                                        // the end of a file
 
 // For each pair of the first field. When the film turns out to have captions, the screen is told of such a track.
 void subcc_notice(int first_byte);
+void subcc_announce();  // as a track, once a file
 bool subcc_announced();

@@ -50,6 +50,7 @@ struct MoviePicture {
     float aspect = 1;  // width / height as it is to be seen
     bool fullRange = false;
     enum Matrix { bt601, bt709, bt2020 } matrix = bt601;
+    bool hasCaptions = false;  // closed ones came with it, which aren't decoded here
     double time = 0;
     std::shared_ptr<const void> memory;
 };

@@ -25,6 +25,16 @@ MoviePicture::Matrix matrixOf(AVColorSpace space) {
     return MoviePicture::bt601;
 }
 
+// Many films carry nothing but padding, so only a command counts.
+bool hasCaptions(const AVFrame& frame) {
+    const AVFrameSideData* captions = av_frame_get_side_data(&frame, AV_FRAME_DATA_A53_CC);
+    for (size_t i = 0; captions && i + 3 <= captions->size; i += 3) {
+        const bool isValidPair = (captions->data[i] & 6) == 4;
+        if (isValidPair && (captions->data[i + 1] & 0x76) == 0x14) return true;
+    }
+    return false;
+}
+
 bool runsUpwards(const AVFrame& frame) {
     return frame.linesize[0] < 0;
 }
@@ -57,7 +67,7 @@ std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
     const AVPixFmtDescriptor* layout = av_pix_fmt_desc_get(format);
     if (!layout || frame->width <= 0 || frame->height <= 0) return {};
 
-    MoviePicture picture;
+    MoviePicture picture{.hasCaptions = hasCaptions(*frame)};
     const AVRational shape = pixelShape_.num > 0 ? pixelShape_ : frame->sample_aspect_ratio;
     const double aspect = (shape.num > 0 && shape.den > 0 ? av_q2d(shape) : 1) * frame->width / frame->height;
     picture.aspect = float(swapsSides_ ? 1 / aspect : aspect);

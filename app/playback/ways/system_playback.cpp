@@ -5,6 +5,7 @@
 #include "app/data/file_settings_record.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "engine/control/hardware_subtitles.h"
+#include "engine/subtitles/captions.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
 
@@ -45,6 +46,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::ended, &Playback::ended);
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         emit pictureReady(shownPicture(picture));
+        if (picture.hasCaptions) offerCaptions();
         check_subtitle(std::max(picture.time, this->position()));
     });
     adjust(adjustments);
@@ -54,7 +56,7 @@ void SystemPlayback::stop() {
     if (!currentPlayer_) return;
     currentPlayer_.reset();
     timeObserver_.stop();
-    isLoaded_ = false;
+    isLoaded_ = offersCaptions_ = false;
     clear_subtitles_for_hardwaredecoding(serial_ = next_load_serial());
 }
 
@@ -85,6 +87,14 @@ void SystemPlayback::listTracks() {
     if (const MovieTrack* track = info.enabled(MovieTrack::video)) tracks_.select(TrackKind::video, track->id);
     if (const MovieTrack* track = info.enabled(MovieTrack::audio)) tracks_.select(TrackKind::audio, track->id);
     if (const MovieTrack* track = info.enabled(MovieTrack::text)) tracks_.select(TrackKind::subtitles, track->id);
+}
+
+// Only the engine draws them; it takes over when they are chosen.
+void SystemPlayback::offerCaptions() {
+    static_assert(PlayerTracks::captions == captions_track_id);
+    if (!isLoaded_ || std::exchange(offersCaptions_, true)) return;
+    tracks_.addSubTrack(PlayerTracks::captions, "CC");
+    emit tracksChanged();
 }
 
 // The place and the encoding of subtitles are only kept for files that have a record.
@@ -127,6 +137,7 @@ void SystemPlayback::seekTo(double position) {
 void SystemPlayback::selectTrack(TrackKind kind, int id) {
     if (kind == TrackKind::subtitles) {
         tracks_.select(kind, id);
+        if (id == PlayerTracks::captions) return handOver(Way::engine);
         subtitle_.clear();
         return check_subtitle(position());
     }

@@ -27,6 +27,7 @@ class SystemPlayback : public Playback {
   private:
     void playerIsReady();
     void listTracks();
+    void offerCaptions();
     void rememberFile();
     void moved();
     void check_subtitle(double position);
@@ -40,5 +41,5 @@ class SystemPlayback : public Playback {
     QString subtitle_;
     QTimer timeObserver_;
     unsigned serial_ = 0;  // of the item
-    bool isLoaded_ = false;
+    bool isLoaded_ = false, offersCaptions_ = false;
 };

@@ -67,6 +67,21 @@ class WaysTest : public testing::Test {
     QObject watcher;
 };
 
+TEST_F(WaysTest, CaptionsInsideThePicturesAreOfferedAndTakeTheEngine) {
+    // ffmpeg writes only private messages among the pictures. This one holds captions, and gets their type here.
+    QFile file(film("convert/message.mp4"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray bytes = file.readAll().replace("\x05\x12\xB5", "\x04\x12\xB5");
+    ASSERT_TRUE(file.seek(0) && file.write(bytes) == bytes.size() && file.flush());
+
+    play({.playlist = {file.fileName()}});
+    ASSERT_TRUE(eventually([] { return session().tracks().subTrackArray.contains("CC"); }));
+    EXPECT_EQ(session().way(), Way::system);
+    session().selectTrack(TrackKind::subtitles, PlayerTracks::captions);
+    ASSERT_TRUE(playsBy(Way::engine));
+    EXPECT_EQ(session().tracks().selectedSubID, PlayerTracks::captions);
+}
+
 TEST_F(WaysTest, EachFileFindsItsWay) {
     const std::pair<QString, Way> cases[] = {
         {film("convert/tracks.mp4"), Way::system},
