@@ -1,5 +1,7 @@
 // Filters that drop, hold back or add pictures, in the player: when the rest are shown, and that the sound is whole.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -54,6 +56,19 @@ TEST(filters_in_the_player, lose_neither_sound_nor_film_when_they_drop_pictures_
     const played filtered = play("still.nut", "decimate");
     EXPECT_EQ(filtered.times, (std::vector<double>{0, 30}));
     EXPECT_GE(filtered.sound_bytes, 40u * 8000 * 2);
+}
+
+TEST(filters_in_the_player, play_on_and_stop_while_an_overlay_is_half_written) {
+    const std::string pipe = testing::TempDir() + "overlay" + std::to_string(getpid());
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const int writer = open(pipe.c_str(), O_RDWR);
+    dprintf(writer, "RGBA32 100 100 0 0 0 0\nonly these bytes");
+    reset_bridge();
+    start_engine({"-idle", "-ao", "null", "-vf", "bmovl=0:0:" + pipe, VESMIRA_MEDIA "/telecine/still.nut"});
+    EXPECT_TRUE(wait_for_bridge(30'000, [](const engine_bridge& seen) { return seen.pictures_shown > 2; }));
+    EXPECT_TRUE(stop_engine(15'000));
+    close(writer);
+    unlink(pipe.c_str());
 }
 
 }  // namespace
