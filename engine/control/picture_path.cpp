@@ -194,7 +194,8 @@ bool reinit_video_chain(mp_context_t& player) {
     const bool named_ass = std::any_of(vf_settings.begin(), vf_settings.end(),
                                        [](const vf_setting_t& setting) { return setting.name == "ass"; });
     sh.vfilter = vf_open_output(*player.video_out);
-    if (sh.vfilter && ass_enabled && !named_ass) {
+    // Coded pictures couldn't pass that filter.
+    if (sh.vfilter && ass_enabled && !named_ass && !sh.vfilter->query_format(*sh.vfilter, IMGFMT_MPEGPES)) {
         if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "ass", {{"auto", "1"}}))
             sh.vfilter = filter;
         else

@@ -73,6 +73,7 @@ int lavc_open(vf_instance_t& vf, const char* args) {
         mp_msg(MSGT_HALVURE, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", encoder_name);
         return 0;
     }
+    if (!vf_next_query_format(vf, IMGFMT_MPEGPES)) return vf_refuse(vf, "Nothing behind it takes coded pictures.");
     auto& p = vf.priv.make<lavc_priv>();
     vf.query_format = lavc_query_format;
     vf.config = lavc_config;

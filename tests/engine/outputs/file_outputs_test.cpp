@@ -72,7 +72,7 @@ TEST_F(FileOutputs, HoldThePicturesAndSamplesOfTheFilm) {
         {"-vo pnm:outdir=raw", colours, "-i raw/%08d.ppm", rgb},
         {"-vo pnm:ascii:subdirs=d:maxfiles=5", colours, "-pattern_type glob -i 'd0000000[123]/*.ppm'", rgb},
         {"-vo pnm:pgmyuv -nosound", film, "-i %08d.pgmyuv", yuv},
-        {"-vo mpegpes -vc mpegpes -ao mpegpes", film, "-f mpeg -i grab.mpg", yuv},
+        {"-ass -vo mpegpes -vc mpegpes -ao mpegpes", film, "-f mpeg -i grab.mpg", yuv},
         {"-vo mpegpes -vc mpegpes -ao mpegpes", film, "-f mpeg -i grab.mpg", pcm},
         {"-ao pcm -channels 6", surround, "-i audiodump.wav", pcm},
         {"-ao pcm:nowaveheader -novideo", film, "-f s16le -ar 48000 -ac 2 -i audiodump.pcm", pcm},
@@ -84,6 +84,14 @@ TEST_F(FileOutputs, HoldThePicturesAndSamplesOfTheFilm) {
         EXPECT_TRUE(written == wanted) << options << ": " << written.size() << " bytes of " << wanted.size();
     }
     EXPECT_LT(contents("grab.mpg").size(), contents(surround).size());
+}
+
+TEST_F(FileOutputs, PicturesAreCodedAsWellAsAskedFor) {
+    const auto size_with = [](const std::string& filter) {
+        EXPECT_EQ(play("-ass -vo mpegpes -nosound -vf " + filter, colours), "");
+        return contents("grab.mpg").size();
+    };
+    EXPECT_GT(size_with("lavc=2"), size_with("lavc=31"));
 }
 
 TEST_F(FileOutputs, DigestsAreThoseOfThePictures) {

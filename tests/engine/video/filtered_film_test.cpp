@@ -37,6 +37,7 @@ TEST(filtered_film, plays_without_a_filter_that_refuses_it_but_fails_without_any
     const played without = play({"-vf", "scale=-2:-2"});
     EXPECT_FALSE(without.failed);
     EXPECT_EQ(without.pictures, play({}).pictures);
+    EXPECT_EQ(play({"-vf", "lavc"}).pictures, without.pictures);
     EXPECT_TRUE(play({"-vc", "+mpegpes"}).failed);
 }
 
