@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "engine/demux/seek_points.h"
+
 namespace {
 
 std::map<int, int> slots_by_id(const demux_stream_t* ds) {
@@ -63,4 +65,22 @@ bool switch_to_track(demux_stream_t* ds, int& id) {
     ds_free_packs(ds);
     ds->eof = false;
     return true;
+}
+
+int control_timed_tracks(demuxer_t& demuxer, int command, void* argument, double last_time,
+                         const std::function<void(demux_stream_t*)>& begin_track) {
+    switch (command) {
+        case DEMUXER_CTRL_GET_PERCENT_POS:
+            return percent_by_time(demuxer, last_time, *static_cast<int*>(argument));
+        case DEMUXER_CTRL_SWITCH_AUDIO:
+        case DEMUXER_CTRL_SWITCH_VIDEO: {
+            demux_stream_t* ds = command == DEMUXER_CTRL_SWITCH_AUDIO ? demuxer.audio : demuxer.video;
+            if (switch_to_track(ds, *static_cast<int*>(argument)) && ds->sh && begin_track) begin_track(ds);
+            return DEMUXER_CTRL_OK;
+        }
+        case DEMUXER_CTRL_CORRECT_PTS:
+            return DEMUXER_CTRL_OK;
+        default:
+            return DEMUXER_CTRL_NOTIMPL;
+    }
 }

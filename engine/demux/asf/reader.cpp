@@ -98,19 +98,7 @@ demuxer_t* demux_open_asf(demuxer_t& demuxer) {
 }
 
 int demux_asf_control(demuxer_t& demuxer, int command, void* argument) {
-    switch (command) {
-        case DEMUXER_CTRL_GET_PERCENT_POS:
-            return percent_by_time(demuxer, demuxer.priv.get<asf_priv_t>().last_time, *static_cast<int*>(argument));
-        case DEMUXER_CTRL_SWITCH_AUDIO:
-        case DEMUXER_CTRL_SWITCH_VIDEO:
-            switch_to_track(command == DEMUXER_CTRL_SWITCH_AUDIO ? demuxer.audio : demuxer.video,
-                            *static_cast<int*>(argument));
-            return DEMUXER_CTRL_OK;
-        case DEMUXER_CTRL_CORRECT_PTS:
-            return DEMUXER_CTRL_OK;
-        default:
-            return DEMUXER_CTRL_NOTIMPL;
-    }
+    return control_timed_tracks(demuxer, command, argument, demuxer.priv.get<asf_priv_t>().last_time);
 }
 
 }  // namespace

@@ -125,21 +125,8 @@ demuxer_t* mov_read_header(demuxer_t& demuxer) {
 int demux_mov_control(demuxer_t& demuxer, int command, void* argument) {
     if (!demuxer.priv) return DEMUXER_CTRL_NOTIMPL;  // a list of references
     auto& priv = demuxer.priv.get<mov_priv_t>();
-    switch (command) {
-        case DEMUXER_CTRL_GET_PERCENT_POS:
-            return percent_by_time(demuxer, priv.last_time, *static_cast<int*>(argument));
-        case DEMUXER_CTRL_SWITCH_AUDIO:
-        case DEMUXER_CTRL_SWITCH_VIDEO: {
-            demux_stream_t* ds = command == DEMUXER_CTRL_SWITCH_AUDIO ? demuxer.audio : demuxer.video;
-            if (switch_to_track(ds, *static_cast<int*>(argument)) && ds->sh)
-                mov_seek_track(*priv.track_of(ds), priv.last_time);
-            return DEMUXER_CTRL_OK;
-        }
-        case DEMUXER_CTRL_CORRECT_PTS:
-            return DEMUXER_CTRL_OK;
-        default:
-            return DEMUXER_CTRL_NOTIMPL;
-    }
+    return control_timed_tracks(demuxer, command, argument, priv.last_time,
+                                [&](demux_stream_t* ds) { mov_seek_track(*priv.track_of(ds), priv.last_time); });
 }
 
 }  // namespace

@@ -120,23 +120,10 @@ int demux_ogg_open(demuxer_t& demuxer) {
 
 int demux_ogg_control(demuxer_t& demuxer, int command, void* argument) {
     auto& priv = demuxer.priv.get<ogg_demux_priv_t>();
-    switch (command) {
-        case DEMUXER_CTRL_GET_PERCENT_POS:
-            return percent_by_time(demuxer, priv.last_time, *static_cast<int*>(argument));
-        case DEMUXER_CTRL_SWITCH_AUDIO:
-        case DEMUXER_CTRL_SWITCH_VIDEO: {
-            demux_stream_t* ds = command == DEMUXER_CTRL_SWITCH_AUDIO ? demuxer.audio : demuxer.video;
-            if (switch_to_track(ds, *static_cast<int*>(argument)) && ds->sh) {
-                priv.tracks[size_t(ds->id)].restart();
-                priv.tracks[size_t(ds->id)].awaits_key = true;
-            }
-            return DEMUXER_CTRL_OK;
-        }
-        case DEMUXER_CTRL_CORRECT_PTS:
-            return DEMUXER_CTRL_OK;
-        default:
-            return DEMUXER_CTRL_NOTIMPL;
-    }
+    return control_timed_tracks(demuxer, command, argument, priv.last_time, [&](demux_stream_t* ds) {
+        priv.tracks[size_t(ds->id)].restart();
+        priv.tracks[size_t(ds->id)].awaits_key = true;
+    });
 }
 
 }  // namespace
