@@ -20,24 +20,26 @@ void HelpTopicDetailController::viewDidLoad() {
     auto* column = new QVBoxLayout(page);
     column->setContentsMargins(measure::margin, 8, measure::margin, 32);
     column->setSpacing(0);
-    const auto add = [column](const QString& text, TextStyle style, const ThemeColor& color, int space) {
-        auto* label = new Label(text, style);
+    const auto add = [column](const QString& text, const QFont& font, const ThemeColor& color, int space) {
+        auto* label = new Label(text);
+        label->setFont(font);
         label->setLines(0);
         label->setColor(color);
         column->addSpacing(space);
         column->addWidget(label);
     };
+    const QFont prose = themeFont(15);
     for (const QString& paragraph : helpText(topic_ + ".txt").split("\n\n", Qt::SkipEmptyParts)) {
         const QString text = paragraph.trimmed();
         if (text.startsWith("# ")) {
-            add(text.mid(2), TextStyle::Title, ColorRole::Text, 24);
+            add(text.mid(2), themeFont(TextStyle::Title), ColorRole::Text, 24);
         } else {
-            add(text, TextStyle::Row, ColorRole::Secondary, 8);
+            add(text, prose, ColorRole::Secondary, 8);
         }
     }
     if (const QString& forum = Contact::current().supportForumURL; topic_ == "faq" && !forum.isEmpty()) {
-        add(localized("For more questions, welcome to our support forum:"), TextStyle::Row, ColorRole::Secondary, 32);
-        add(forum, TextStyle::Row, ColorRole::Accent, 4);
+        add(localized("For more questions, welcome to our support forum:"), prose, ColorRole::Secondary, 32);
+        add(forum, prose, ColorRole::Accent, 4);
     }
     column->addStretch();
     scrollView_->setContent(page);
