@@ -9,10 +9,6 @@
 
 namespace {
 
-QString asStored(const QString& entry) {
-    return entry;
-}
-
 QStringList encodingNames() {
     QStringList names;
     for (const TextEncoding& encoding : TextEncodings::all()) names.append(QString::fromLatin1(encoding.name));
@@ -47,12 +43,11 @@ Picker colors(const char* title) {
 namespace pickers {
 
 Picker subtitleEncoding() {
-    return {localized("Encoding"), QStringList{"Auto Detect"} + encodingNames(),
-            [](const QString& entry) { return entry == "Auto Detect" ? localized(entry) : entry; }};
+    return {localized("Encoding"), QStringList{"Auto Detect"} + encodingNames(), TextEncodings::shownName};
 }
 
 Picker fileNameEncoding() {
-    return {localized("Encoding"), encodingNames(), asStored};
+    return {localized("Encoding"), encodingNames(), TextEncodings::shownName};
 }
 
 Picker subtitleColor() {

@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/foundation/localization.h"
+
 namespace {
 
 constexpr TextEncoding encodings[] = {
@@ -217,6 +219,11 @@ QByteArray detect(const QByteArray& bytes) {
     if (uchardet_handle_data(detector.get(), bytes.constData(), size_t(bytes.size())) != 0) return {};
     uchardet_data_end(detector.get());
     return uchardet_get_charset(detector.get());
+}
+
+QString shownName(const QString& name) {
+    const QString script = name.section(" (", 0, 0);
+    return localized(script) + name.mid(script.size());
 }
 
 }  // namespace TextEncodings

@@ -9,7 +9,7 @@
 // The text encodings that people can choose, and conversion from and to them.
 struct TextEncoding {
     uint32_t number;      // as stored files and other programs know it
-    const char* name;     // as people see it and the settings store it, such as "Cyrillic (Windows-1251)"
+    const char* name;     // as the settings store it, such as "Cyrillic (Windows-1251)"
     const char* charset;  // as converters know it, such as "windows-1251"
 };
 
@@ -22,6 +22,9 @@ const TextEncoding& utf8();
 const TextEncoding* named(const QString& name);
 const TextEncoding* numbered(uint32_t number);
 const TextEncoding* ofCharset(const QByteArray& charset);
+
+// An encoding's name with its script in the user's language. Any other text is localized whole.
+QString shownName(const QString& name);
 
 // None when the bytes or characters aren't valid in the charset. A charset unknown to this system counts as UTF-8.
 // Byte order marks are removed.

@@ -9,6 +9,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
+#include "platform/foundation/text_encoding.h"
 
 namespace {
 
@@ -99,6 +100,7 @@ QString SubtitleLoader::encoding() const {
 }
 
 QString SubtitleLoader::encodingText() const {
-    if (encoding() != automatic) return encoding();
-    return detected_.isEmpty() ? localized(automatic) : detected_ + " (" + localized("Auto") + ')';
+    if (encoding() != automatic) return TextEncodings::shownName(encoding());
+    return detected_.isEmpty() ? localized(automatic)
+                               : TextEncodings::shownName(detected_) + " (" + localized("Auto") + ')';
 }

@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 
 #include "platform/foundation/localization.h"
+#include "platform/foundation/text_encoding.h"
 
 namespace {
 
@@ -66,6 +67,16 @@ TEST(TranslationsTest, AreThereForEveryTextInTheCode) {
         }
     }
     EXPECT_GT(texts, 100);
+}
+
+TEST(TranslationsTest, NameTheScriptOfEveryEncoding) {
+    setPreferredLanguage("ru");
+    EXPECT_EQ(TextEncodings::shownName("Cyrillic (Windows-1251)"), QString::fromUtf8("Кириллица (Windows-1251)"));
+    for (const TextEncoding& encoding : TextEncodings::all()) {
+        const QString name = encoding.name;
+        EXPECT_EQ(TextEncodings::shownName(name) == name, name.startsWith("Unicode")) << encoding.name;
+    }
+    setPreferredLanguage("en");
 }
 
 TEST(TranslationsTest, EnglishStandsForItself) {
