@@ -29,8 +29,7 @@ TextField* PasscodeForm::addField(const QString& placeholder) {
     auto* field = new TextField(this);
     field->setSecure(true);
     field->setKeyboard(Keyboard::Name);
-    field->setPlaceholder(placeholder);
-    field->setAlignment(Qt::AlignCenter);
+    field->setPlaceholder(placeholder);  // not centred: Qt would hide it while the field has the keyboard
     fields_.append(field);
     return field;
 }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int edgeWidth = 12;
 
-// Shows that the pane to the right of it lies on top.
+// Shows that the pane to the right of it lies on top. The line is for black panes, on which no shadow shows.
 class PaneEdge : public View {
   public:
     using View::View;
@@ -22,7 +22,9 @@ class PaneEdge : public View {
         QLinearGradient shade(rect().topLeft(), rect().topRight());
         shade.setColorAt(0, QColor(0, 0, 0, 0));
         shade.setColorAt(1, QColor(0, 0, 0, 70));
-        QPainter(this).fillRect(rect(), shade);
+        QPainter painter(this);
+        painter.fillRect(rect(), shade);
+        painter.fillRect(width() - 1, 0, 1, height(), ThemeColor(ColorRole::Line).in(this));
     }
 };
 

@@ -24,7 +24,7 @@ const NamedPalette* paletteNamed(const QString& name) {
         {"Blue(Flat)", {"#0b1220", "#111a2b", "#1a2538", "#24314a", "#f0f4fa", "#97a6bf", "#5aa9ff", faint("#5aa9ff")}},
         {"Black", {}},
         {"Black(Flat)",
-         {"#000000", "#000000", "#16181c", "#24272d", "#f4f5f7", "#9aa1ad", "#ff7a59", faint("#ff7a59")}},
+         {"#0e0f12", "#000000", "#16181c", "#24272d", "#f4f5f7", "#9aa1ad", "#ff7a59", faint("#ff7a59")}},
         {"Orange", {"#14100c", "#1c1712", "#27201a", "#352c24", "#f7f3ee", "#b3a699", "#ff9f1c", faint("#ff9f1c")}},
     };
     for (const NamedPalette& theme : themes) {

@@ -400,7 +400,7 @@ class NoticeCard : public View {
   public:
     NoticeCard(const QString& text, const Icon& icon) : icon_(new ImageView(this)), label_(new Label(this)) {
         setColors(Theme::current().palette().overFilm());
-        setBackground(QColor(0x2a, 0x2f, 0x3a, 240));
+        setBackground(QColor(0x2a, 0x2f, 0x3a));  // opaque, since it may lie over a subtitle
         setCornerRadius(measure::radiusLarge);
         icon_->setIcon(icon, ColorRole::Accent);
         icon_->setVisible(!icon.isNull());

@@ -15,7 +15,6 @@ QList<Line> breakLines(const QString& text, const QFont& font, int width, int ma
     QList<Line> lines;
     const QFontMetricsF metrics(font);
     for (const QString& paragraph : text.split('\n')) {
-        if (paragraph.isEmpty()) lines.append({QString(), 0});
         QTextLayout layout(paragraph, font);
         QTextOption option;
         option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
