@@ -92,8 +92,12 @@ class EditToolbar : public View {
     QList<Button*> buttons_;
 };
 
+// In English the month has its name, since nobody can be sure which day "3/4/26" is.
 QString dateText(qint64 seconds) {
-    return QLocale().toString(QDateTime::fromSecsSinceEpoch(seconds).date(), QLocale::ShortFormat);
+    const QDate date = QDateTime::fromSecsSinceEpoch(seconds).date();
+    const QLocale locale;
+    return locale.language() == QLocale::English ? locale.toString(date, u"d MMM yyyy")
+                                                 : locale.toString(date, QLocale::ShortFormat);
 }
 
 QString clockText(qint64 seconds) {

@@ -8,6 +8,7 @@ KViTunesSearchViewController::KViTunesSearchViewController(StoreContentType sear
 
 void KViTunesSearchViewController::viewDidLoad() {
     FeedListController::viewDidLoad();
+    tableView()->setEmptyText(localized("Search the store"), localized("Type a title or a name above."));
     searchBar_ = new SearchBar(view());
     connect(searchBar_, &SearchBar::searched, this, [this](const QString& term) {
         setDataSource(std::make_unique<KVITunesFeedDataSource>(searchType_, term), CachePolicy::network);

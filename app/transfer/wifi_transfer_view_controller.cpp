@@ -70,7 +70,7 @@ void WIFITransferViewController::dynPortView() {
 void WIFITransferViewController::displayInfoUpdate() {
     QString problem;
     if (ip_ && ip_->isEmpty())
-        problem = localized("There is no network. Connect this device to Wi-Fi.");
+        problem = localized("No network. Connect this device to Wi-Fi.");
     else if (ports_ && (ports_->http == 0 || ports_->ftp == 0))
         problem = localized("Another program is using the port. Close it, or change the port.");
     describeInfo_->setColor(problem.isEmpty() ? ColorRole::Secondary : ColorRole::Warning);

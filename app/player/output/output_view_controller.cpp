@@ -95,7 +95,8 @@ QString OutputViewController::footerText(int) {
                "You can use one of the following ways to stream content to TV:\n1) AirPlay with Mirroring on.\n"
                "2) HDMI wire + Digital AV Adapter.\n3) VGA wire + Apple VGA Adapter.\n4) Apple Composite AV.\n"
                "5) Google Chromecast.") +
-           "\n\n" + localized("Tip : For AirPlay, please turn Mirroring on");
+           "\n\n" + localized("Tip : For AirPlay, please turn Mirroring on") + "\n\n" +
+           localized("On this device, use a cable or a Chromecast. It has no AirPlay.");
 }
 
 void OutputViewController::rowTapped(RowIndex row) {

@@ -166,7 +166,7 @@ TEST_F(StoreTest, SearchesForTheTermAsTypedAndOpensOnlyPages) {
     store.answer("/search?term=A%2FB%20%26media%3Dx%2B%251%C3%A9&country=us&media=music&limit=100/json",
                  FakeStore::ok(results));
     choose("Music", "Search");
-    EXPECT_EQ(shown(), "");
+    EXPECT_EQ(shown(), "Type a title or a name above.");
     search("A/B &media=x+%1é");
     ASSERT_EQ(shown(), "Tide | Coast | BUY 0.99 USD; Winter | --:--") << store.lastRequest.toStdString();
     tapRow(list(), "Tide");

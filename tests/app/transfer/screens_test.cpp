@@ -68,7 +68,7 @@ TEST_F(TransferScreenTest, SaysWhatIsWrongAndRecovers) {
     QTcpServer other;
     ASSERT_TRUE(other.listen(QHostAddress::AnyIPv4, 55555));
     open({360, 720});
-    EXPECT_TRUE(shows("There is no network"));
+    EXPECT_TRUE(shows("No network"));
     plugIn();
     EXPECT_TRUE(shows("Another program") && shows("Stopped"));
     EXPECT_EQ(text("http://"), "");
