@@ -211,13 +211,6 @@ QStringList Alert::buttons() const {
     return titles;
 }
 
-void Alert::setMessage(const QString& message) {
-    if (!panel_) return;
-    panel_->message->setText(message);
-    panel_->message->setVisible(!message.isEmpty());
-    if (panel_->layer) panel_->layer->setNeedsLayout();
-}
-
 void Alert::setCancelButton(int index) {
     if (panel_) panel_->cancelButton = index;
 }

@@ -25,8 +25,7 @@ class Alert : public QObject {
     QString title() const;
     QString message() const;
     QStringList buttons() const;
-    void setMessage(const QString& message);  // also while it shows
-    void setCancelButton(int index);          // what Escape answers; the first one by default
+    void setCancelButton(int index);  // what Escape answers; the first one by default
     void setDangerButton(int index);
     void setContent(QWidget* content);  // below the message; owned by the alert; may change while it shows
     TextField* addField(const QString& placeholder, bool secure = false);

@@ -29,15 +29,6 @@ AppWindow* AppWindow::main() {
     return first;
 }
 
-QSize AppWindow::mainSize() {
-    return first ? first->size() : QSize(1024, 768);
-}
-
-Orientation AppWindow::mainOrientation() {
-    const QSize size = mainSize();
-    return size.width() > size.height() ? Orientation::Landscape : Orientation::Portrait;
-}
-
 void AppWindow::setRoot(ViewController* controller) {
     if (root_ == controller) return;
     if (root_) {

@@ -13,8 +13,6 @@ class AppWindow : public View {
     void setRoot(ViewController* controller);  // adopted if it has no parent
 
     static AppWindow* main();  // the first one that was made; null if there is none
-    static QSize mainSize();   // 1024 x 768 until there is one
-    static Orientation mainOrientation();
 
   signals:
     void rotated(Orientation orientation);

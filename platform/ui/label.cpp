@@ -155,11 +155,6 @@ void Label::setTabular(bool tabular) {
     update();
 }
 
-void Label::setShadow(bool shadow) {
-    shadow_ = shadow;
-    update();
-}
-
 QSize Label::sizeHint() const {
     const QFontMetricsF metrics(font());
     double width = 0;
@@ -183,12 +178,6 @@ int Label::heightForWidth(int width) const {
 
 int Label::textWidth(const QString& text, const QFont& font) {
     return int(std::ceil(QFontMetricsF(font).horizontalAdvance(text)));
-}
-
-int Label::textHeight(const QString& text, const QFont& font, int width, int maximum) {
-    const double line = QFontMetricsF(font).height();
-    const int lines = breakLines(text, font, width, 0, Qt::ElideNone).size();
-    return std::min(maximum, int(std::ceil(lines * line)));
 }
 
 void Label::paintEvent(QPaintEvent* event) {
@@ -221,17 +210,8 @@ void Label::paintEvent(QPaintEvent* event) {
         if (alignment_ & Qt::AlignHCenter) x = (width() - line.width) / 2;
         if (alignment_ & Qt::AlignRight) x = width() - line.width;
         const QPointF baseline(x, std::round(y + metrics.ascent()));
-        auto draw = [&](QPointF place) {
-            tabular_ ? drawTabular(painter, place, line.text) : painter.drawText(place, line.text);
-        };
-        if (shadow_) {
-            painter.setPen(QColor(0, 0, 0, 90));
-            for (QPointF offset : {QPointF(0, 1.5), QPointF(-1, 0.5), QPointF(1, 0.5), QPointF(0, -0.5)}) {
-                draw(baseline + offset);
-            }
-        }
         painter.setPen(color);
-        draw(baseline);
+        tabular_ ? drawTabular(painter, baseline, line.text) : painter.drawText(baseline, line.text);
         y += metrics.height();
     }
 }

@@ -20,7 +20,6 @@ class Label : public View {
     void setLines(int lines);                    // 1 by default; 0 for as many as it takes
     void setElide(Qt::TextElideMode mode);       // the middle by default
     void setTabular(bool tabular);               // all figures equally wide, for times that run
-    void setShadow(bool shadow);                 // readable on any picture
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;
@@ -28,7 +27,6 @@ class Label : public View {
     int heightForWidth(int width) const override;
 
     static int textWidth(const QString& text, const QFont& font);
-    static int textHeight(const QString& text, const QFont& font, int width, int maximum = 16777215);
 
   protected:
     void paintEvent(QPaintEvent* event) override;
@@ -42,5 +40,4 @@ class Label : public View {
     int lines_ = 1;
     Qt::TextElideMode elide_ = Qt::ElideMiddle;
     bool tabular_ = false;
-    bool shadow_ = false;
 };

@@ -260,7 +260,7 @@ void NavigationController::updatePreferredSize() {
 }
 
 bool NavigationController::isBarShown() const {
-    return !barHidden_ && top() && !top()->hidesNavigationBar();
+    return top() && !top()->hidesNavigationBar();
 }
 
 bool NavigationController::canGoBack() const {
@@ -276,12 +276,6 @@ void NavigationController::updateBar() {
         bar_->setVisible(isBarShown());
         viewDidLayout();
     }
-}
-
-void NavigationController::setBarHidden(bool hidden) {
-    barHidden_ = hidden;
-    updateBar();
-    updatePreferredSize();
 }
 
 void NavigationController::setRootBack(const QString& title, std::function<void()> back) {

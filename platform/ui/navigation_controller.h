@@ -49,7 +49,6 @@ class NavigationController : public ViewController {
     const QList<ViewController*>& stack() const { return stack_; }
 
     NavigationBar* bar();
-    void setBarHidden(bool hidden);  // for all screens; ViewController::setHidesNavigationBar() is for one
     // A way back from the first screen, for a stack that lies on something else (one pane at a time on a phone).
     void setRootBack(const QString& title, std::function<void()> back);
 
@@ -75,7 +74,6 @@ class NavigationController : public ViewController {
     QList<ViewController*> stack_;
     QPointer<NavigationBar> bar_;
     QPointer<View> container_;
-    bool barHidden_ = false;
     QString rootBackTitle_;
     std::function<void()> rootBack_;
 };

@@ -59,7 +59,6 @@ class Popover::Panel : public CardLayer {
         }
         QSize sizeHint() const override {
             if (!popover_) return usualSize;
-            if (!popover_->size_.isEmpty()) return popover_->size_;
             const QSize preferred = popover_->content_ ? popover_->content_->preferredSize() : QSize();
             return preferred.isEmpty() ? usualSize : preferred;
         }
@@ -93,11 +92,6 @@ Popover::~Popover() {
         panel_->letGo();
         panel_->close(0);
     }
-}
-
-void Popover::setContentSize(const QSize& size) {
-    size_ = size;
-    if (panel_) panel_->setNeedsLayout();
 }
 
 void Popover::present(QWidget* from, const QRect& rect, Arrow arrow) {

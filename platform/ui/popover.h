@@ -13,7 +13,6 @@ class Popover : public QObject {
     ~Popover() override;
 
     ViewController* content() const { return content_; }
-    void setContentSize(const QSize& size);  // otherwise what the content prefers, or 320 x 300
 
     // Also moves one that shows, for instance after the window has turned.
     void present(QWidget* from, const QRect& rect = {}, Arrow arrow = Arrow::Any);
@@ -27,5 +26,4 @@ class Popover : public QObject {
     class Panel;
     QPointer<ViewController> content_;
     QPointer<Panel> panel_;
-    QSize size_;
 };

@@ -141,37 +141,6 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
         });
 }
 
-void TableView::insertRows(const QList<RowIndex>& rows) {
-    const QPointF offset = this->offset();
-    auto follow = [&](std::optional<RowIndex>& row) {
-        if (!row) return;
-        QList<RowIndex> sorted = rows;
-        std::sort(sorted.begin(), sorted.end());
-        for (RowIndex added : sorted) {
-            if (added.section == row->section && added.row <= row->row) ++row->row;
-        }
-    };
-    follow(selected_);
-    follow(d->focused);
-    reload();
-    setOffset(offset);
-    for (RowIndex row : rows) {
-        if (!d->has(row)) continue;
-        const Private::Section& section = d->sections[row.section];
-        d->gaps.push_back({section.rowTop(row.row) + 1, -section.rowHeight(row.row)});
-    }
-    animation::run(
-        this, "gaps", animation::slide,
-        [this](double part) {
-            d->gapPart = 1 - part;
-            d->place();
-        },
-        [this] {
-            d->closeGaps();
-            d->place();
-        });
-}
-
 int TableView::sectionCount() const {
     return int(d->sections.size());
 }

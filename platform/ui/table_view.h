@@ -61,7 +61,6 @@ class TableView : public ScrollView {
     void reload();                        // keeps the place and the selection as far as the rows are still there
     void reloadRow(RowIndex row);
     void deleteRows(const QList<RowIndex>& rows);  // fade away; the source has removed them already
-    void insertRows(const QList<RowIndex>& rows);  // the source has them already
 
     // A cell for cellForRow(): one that left the screen, or a new one. Cells with the same `kind` replace each other.
     template <class Cell = TableCell>

@@ -20,14 +20,6 @@ View::~View() {
     qDeleteAll(QList(recognizers_));
 }
 
-QWidget* View::viewWithTag(int tag) {
-    if (tag_ == tag) return this;
-    for (View* view : findChildren<View*>()) {
-        if (view->tag_ == tag) return view;
-    }
-    return nullptr;
-}
-
 void View::setBackground(const ThemeColor& color) {
     if (background_ == color) return;
     background_ = color;

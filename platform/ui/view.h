@@ -24,7 +24,6 @@ class View : public QWidget {
 
     int tag() const { return tag_; }
     void setTag(int tag) { tag_ = tag; }
-    QWidget* viewWithTag(int tag);  // itself or the first view below it; null if there is none
 
     void setBackground(const ThemeColor& color);
     void setCornerRadius(int radius);
