@@ -1,5 +1,7 @@
 #include "app/playback/play_session.h"
 
+#include <malloc.h>
+
 #include <QCoreApplication>
 #include <QUrl>
 #include <cmath>
@@ -266,6 +268,10 @@ void PlaySession::wayLoaded() {
     subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
     if (!request_.inMoviePlayer) listAsPlayed();
+#ifdef __GLIBC__
+    // Opening and the screen's coming have used pictures as large as the window, which the heap would keep for good.
+    delayed_.after(6000, "trim", [] { runInBackground([] { malloc_trim(0); }); });
+#endif
     emit positionChanged();
     emit loaded();
     emit playbackChanged();
