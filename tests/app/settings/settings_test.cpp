@@ -304,6 +304,20 @@ TEST_F(SettingsTest, WaysToTheMakersShowOnceTheyAreKnown) {
     Contact::current() = {};
 }
 
+TEST_F(SettingsTest, TheQuestionsShowAsHeadingsAndParagraphs) {
+    auto* help = show<ZuHelpViewController>();
+    help->table()->tap(*find(help, "FAQ"));
+    QCoreApplication::processEvents();
+    const QList<Label*> labels = navigation->top()->view()->findChildren<Label*>();
+    ASSERT_GT(labels.size(), 10);
+    int bottom = 0;
+    for (const Label* label : labels) {
+        EXPECT_FALSE(label->text().startsWith('#'));
+        EXPECT_GE(label->y(), bottom) << label->text().toStdString();
+        bottom = label->y() + label->heightForWidth(label->width());
+    }
+}
+
 TEST_F(SettingsTest, TheHelpPageLeadsToItsChaptersAndBack) {
     window.resize(360, 360);
     for (const char* language : {"ru", "zh-Hans", "zh-Hant", "en"}) {

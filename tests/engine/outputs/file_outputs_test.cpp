@@ -106,6 +106,18 @@ TEST_F(FileOutputs, DigestsAreThoseOfThePictures) {
     EXPECT_EQ(count, 12);
 }
 
+TEST_F(FileOutputs, ShowWhatTheNamedDecoderMakesOfThePictures) {
+    const auto digests = [](const std::string& options) {
+        std::filesystem::remove("md5sums");
+        EXPECT_EQ(play("-vo md5sum -ao pcm " + options, film), "") << options;
+        return contents("md5sums");
+    };
+    const std::string plain = digests(""), with_arrows = digests("-lavdopts vismv=7");
+    EXPECT_TRUE(with_arrows.size() == plain.size() && with_arrows != plain);
+    EXPECT_EQ(digests("-vc null"), "");
+    EXPECT_EQ(digests("-vc +cvidxa,"), plain) << "a plug-in is never loaded: the next row decodes";
+}
+
 TEST_F(FileOutputs, Ac3KeepsEachChannelInItsPlace) {
     const auto levels = [](const std::string& input) {
         const std::string bytes = by_ffmpeg(input + " -f f32le");

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "app/convert/background_conversion.h"
+#include "app/convert/converting_view_controller.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
@@ -189,6 +190,18 @@ TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
     touch::button(list->view()->window(), "OK")->click();
     ASSERT_TRUE(playsBy(Way::system));
     EXPECT_EQ(session().title(), "plain_sound.mov");
+}
+
+TEST_F(WaysTest, TheListOfConversionsFollowsTheOneThatRuns) {
+    auto* list = new ConvertingViewController;
+    RunningApp::delegate->rootController()->present(list);
+    auto* table = list->view()->findChild<TableView*>();
+    BackgroundConversion::shared().convertFullMovie(film("convert/film.mkv", "long.mkv"),
+                                                    inLibrary("long_Preview.mp4"));
+    EXPECT_EQ(table->visibleRows().size(), 1);
+    EXPECT_TRUE(eventually([&] { return table->visibleRows().isEmpty(); }));
+    EXPECT_TRUE(QFile::remove(inLibrary("long.mp4")));
+    list->dismiss();
 }
 
 TEST_F(WaysTest, TheLibrarySaysWhyItDoesNotConvert) {
