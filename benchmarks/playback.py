@@ -39,10 +39,10 @@ class Display:
         """How many different pictures were there?"""
         count, last, end = 0, None, time.monotonic() + seconds
         while time.monotonic() < end:
-            image = ctypes.c_void_p(self.x.XGetImage(self.connection, self.window, width // 3, height // 2, 64, 8,
+            image = ctypes.c_void_p(self.x.XGetImage(self.connection, self.window, 0, height // 3, width, 1,
                                                      ctypes.c_ulong(0xFFFFFF), 2))
             data = ctypes.cast(image, ctypes.POINTER(ctypes.c_void_p))[2]  # after width, height, xoffset and format
-            shown = ctypes.string_at(data, 64 * 8 * 4)
+            shown = ctypes.string_at(data, width * 4)
             self.x.XDestroyImage(image)
             count += shown != last
             last = shown
@@ -68,6 +68,15 @@ def processor_time(process):
     return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
 
 
+def end(process):
+    process.terminate()
+    try:
+        process.wait(10)
+    except subprocess.TimeoutExpired:  # ffplay sometimes hangs
+        process.kill()
+        process.wait()
+
+
 def from_start(display, command, quiet):
     """Milliseconds from the start of a program to its first picture: the middle of seven starts."""
     times = []
@@ -76,8 +85,7 @@ def from_start(display, command, quiet):
         start = time.monotonic()
         process = subprocess.Popen(command, **quiet)
         times.append(display.wait(True, start))
-        process.terminate()
-        process.wait()
+        end(process)
     return statistics.median(times)
 
 
@@ -87,8 +95,7 @@ def playing(display, process, seconds):
     pictures = display.pictures(seconds)
     used = processor_time(process) - start
     memory = int(pathlib.Path(f"/proc/{process.pid}/statm").read_text().split()[1]) * os.sysconf("SC_PAGESIZE")
-    process.terminate()
-    process.wait()
+    end(process)
     return f"{pictures:4.1f} pictures a second, processor {100 * used / seconds:3.0f} %, memory {memory >> 20} MiB"
 
 
