@@ -35,8 +35,10 @@ bool canBeAskedFor(const QByteArray& name) {
 // drwxr-xr-x   2 anna  users   4096 Mar 21 14:05 Films
 std::optional<FtpListingEntry> FtpListing::unixEntry(const QString& line) const {
     static const QRegularExpression form(
-        R"(^(?<kind>[-dlbcps])[-a-zA-Z]{9}.*? (?<size>\d+) +)"
-        R"((?:(?<iso>\d{4}-\d\d-\d\d)|(?<month>[^ \d][^ ]*) +(?<day>\d\d?)|(?<dayFirst>\d\d?) (?<monthLast>[^ \d]+)))"
+        // Links, owner and group as most servers have them: "root 0 4096" could also be a date.
+        R"(^(?<kind>[-dlbcps])[-a-zA-Z]{9}(?:[^ ]*(?: +[^ ]+){3}|.*?) +(?<size>\d+) +)"
+        R"((?:(?<iso>\d{4}-\d\d-\d\d)|(?<month>\d{0,2}[^ \d][^ ]*) +(?<day>\d\d?))"
+        R"(|(?<dayFirst>\d\d?) (?<monthLast>[^ \d]+)))"
         R"( +(?:(?<hour>\d\d?):(?<minute>\d\d)|(?<year>\d{4})) (?<name>.+)$)");
     const QRegularExpressionMatch found = form.match(line);
     if (!found.hasMatch()) return {};

@@ -12,6 +12,7 @@ TEST(FtpListingTest, ReadsWhatServersSend) {
         {"-rw-r--r--   1 anna users 5000000000 Mar 21  2019  2 May 2001 x.avi",
          " 2 May 2001 x.avi|5000000000|2019-03-21 00:00"},
         {"drwxr-xr-x+ 2 0 0 4096 Dec  3 14:05 Films\r", "Films/|4096|2023-12-03 14:05"},
+        {"drwxr-xr-x 2 root 0 4096 Mar 21 14:05 Films", "Films/|4096|2024-03-21 14:05"},
         {"-rw-r--r-- 1 nogroup 7 Feb 29 09:00 a", "a|7|2024-02-29 09:00"},
         {"-rw-r--r-- 1 a b 7 21 Mar 2019 a", "a|7|2019-03-21 00:00"},
         {"-rw-r--r-- 1 a b 7 2019-03-21 14:05 a", "a|7|2019-03-21 14:05"},
