@@ -109,7 +109,7 @@ QString fetchFromSmb(const DownloadRecord& record, const QString& password, Down
     SmbConnection connection = connectionFor(login, stop);
     const int64_t size = connection.open(escaped(record.fileURL).toStdString());
     if (size < 0) return reasonFor(size, record.fileURL, login);
-    if (!file.begin(file.size(), size)) return {};
+    if (!file.goOn(record.fileDesiredLen, size)) return {};
     const auto write = [&](const char* bytes, int64_t count) { return file.write(bytes, count); };
     return connection.copy(file.size(), size, write) < 0 ? localized("The connection to the server was lost.")
                                                          : QString();

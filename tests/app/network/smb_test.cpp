@@ -159,6 +159,10 @@ TEST_F(SmbTest, ADownloadAbove4GiBGoesOnAfterItsServerWasKilled) {
     QFile file(local);
     ASSERT_TRUE(file.open(QIODevice::ReadOnly) && file.seek(there));
     EXPECT_EQ(file.readAll(), "head and tail");
+
+    DownloadFile ofOtherFilm(local, [](auto&&...) {});
+    fetchFromSmb({"SMB", row.fileURL, there, "root"}, "geheim", ofOtherFilm, {});
+    EXPECT_TRUE(ofOtherFilm.failure().startsWith("The file on the server has changed"));
 }
 
 using ServerListsTest = NetworkTestScreen;
