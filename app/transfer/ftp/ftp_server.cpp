@@ -22,7 +22,7 @@ constexpr int mostOfOnePeer = 16, mostClients = 64;
 QByteArray chosenEncoding() {
     const TextEncoding* encoding = TextEncodings::named(SettingsStore::text("FTPEncodingKey"));
     // Verbs and line ends are ASCII in any case.
-    if (!encoding || qstrcmp(encoding->name, "Unicode (UTF-16)") == 0) encoding = &TextEncodings::utf8();
+    if (!encoding || TextEncodings::encode("a", encoding->charset) != "a") encoding = &TextEncodings::utf8();
     return encoding->charset;
 }
 
