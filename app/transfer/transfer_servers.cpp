@@ -49,15 +49,16 @@ TransferServers::~TransferServers() {
 
 void TransferServers::start(quint16 httpPort) {
     const int turn = turn_ = ++latestTurn;
-    const auto work = [turn, httpPort, password = ftpPassword_]() -> Ports {
+    const auto work = [turn, httpPort, password = ftpPassword_]() -> Endpoints {
         const std::lock_guard lock(runningMutex);
         if (turn != latestTurn) return {};
         running.emplace(httpPort, password);
         removeLeftovers();
-        return {running->http.port(), running->ftp.port()};
+        return {running->http.port(), running->ftp.port(),
+                running->announcement ? running->announcement->host() : QString()};
     };
-    runInBackground(this, work, [this, turn](Ports ports) {
-        if (turn == turn_) emit started(ports);
+    runInBackground(this, work, [this, turn](Endpoints endpoints) {
+        if (turn == turn_) emit started(endpoints);
     });
 }
 

@@ -9,8 +9,9 @@ class TransferServers : public QObject {
   public:
     static constexpr quint16 usualHttpPort = 55555, ftpPort = 2121;
 
-    struct Ports {  // 0 for a server that couldn't listen
+    struct Endpoints {  // 0 for a server that couldn't listen
         quint16 http = 0, ftp = 0;
+        QString bonjourHost;  // where Bonjour finds them; empty if that isn't known
     };
 
     TransferServers();
@@ -21,7 +22,7 @@ class TransferServers : public QObject {
     const QString& ftpPassword() const { return ftpPassword_; }  // six digits, other ones for each object
 
   signals:
-    void started(TransferServers::Ports ports);
+    void started(TransferServers::Endpoints endpoints);
 
   private:
     const QString ftpPassword_;

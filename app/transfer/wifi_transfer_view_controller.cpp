@@ -34,8 +34,8 @@ View* WIFITransferViewController::loadView() {
 
 void WIFITransferViewController::viewDidLoad() {
     setLeftItems({closeButton(this)});
-    connect(&servers_, &TransferServers::started, this, [this](TransferServers::Ports ports) {
-        ports_ = ports;
+    connect(&servers_, &TransferServers::started, this, [this](TransferServers::Endpoints endpoints) {
+        endpoints_ = endpoints;
         displayInfoUpdate();
     });
     NotificationCenter::defaultCenter().addObserver(
@@ -52,7 +52,7 @@ void WIFITransferViewController::viewDidLoad() {
 }
 
 void WIFITransferViewController::start(quint16 httpPort) {
-    ports_.reset();
+    endpoints_.reset();
     servers_.start(httpPort);
     if (!awake_) awake_.emplace(localized("WiFi Transfer"));
     displayInfoUpdate();
@@ -71,7 +71,7 @@ void WIFITransferViewController::displayInfoUpdate() {
     QString problem;
     if (ip_ && ip_->isEmpty())
         problem = localized("No network. Connect this device to Wi-Fi.");
-    else if (ports_ && (ports_->http == 0 || ports_->ftp == 0))
+    else if (endpoints_ && (endpoints_->http == 0 || endpoints_->ftp == 0))
         problem = localized("Another program is using the port. Close it, or change the port.");
     describeInfo_->setColor(problem.isEmpty() ? ColorRole::Secondary : ColorRole::Warning);
     describeInfo_->setText(
@@ -85,11 +85,12 @@ int WIFITransferViewController::contentHeight() const {
 }
 
 QString WIFITransferViewController::addressText(int section) const {
-    if (!ip_ || !ports_) return {};
+    if (!ip_ || !endpoints_) return {};
     if (ip_->isEmpty()) return section == http ? localized("Stopped") : QString();
-    const quint16 port = section == ftp ? ports_->ftp : ports_->http;
+    const quint16 port = section == ftp ? endpoints_->ftp : endpoints_->http;
     if (port == 0) return localized("Stopped");
-    const QString host = section == bonjour ? QSysInfo::machineHostName().section(u'.', 0, 0) + ".local" : *ip_;
+    QString host = section == bonjour ? endpoints_->bonjourHost : *ip_;
+    if (host.isEmpty()) host = QSysInfo::machineHostName().section(u'.', 0, 0) + ".local";
     return QStringLiteral("%1://%2:%3").arg(section == ftp ? "ftp" : "http", host).arg(port);
 }
 

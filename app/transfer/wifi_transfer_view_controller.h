@@ -40,8 +40,8 @@ class WIFITransferViewController : public ViewController, private TableSource {
     bool canTap(RowIndex) override { return false; }
 
     TransferServers servers_;
-    std::optional<TransferServers::Ports> ports_;  // none while they start
-    std::optional<QString> ip_;                    // none until it has been looked for; empty without a network
+    std::optional<TransferServers::Endpoints> endpoints_;  // none while they start
+    std::optional<QString> ip_;                            // none until it has been looked for; empty without a network
     std::optional<KeepAwake> awake_;
     QPointer<TableView> serversTableView_;
     Label* describeInfo_ = nullptr;

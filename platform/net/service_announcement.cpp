@@ -24,7 +24,8 @@ ServiceAnnouncement::ServiceAnnouncement(const QString& type, quint16 port)
     if (group_.isEmpty()) return;
     constexpr int anyInterface = -1, ipv4 = 0;
     constexpr uint noFlags = 0;
-    const QString name = askAvahi("/", "Server", "GetHostName").toString(), thisHost = "";
+    host_ = askAvahi("/", "Server", "GetHostNameFqdn").toString();
+    const QString name = host_.section(u'.', 0, 0), thisHost = "";
     QDBusArgument noText;
     noText.beginArray(QMetaType::fromType<QByteArray>());
     noText.endArray();

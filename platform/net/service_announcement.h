@@ -11,6 +11,11 @@ class ServiceAnnouncement {
     ServiceAnnouncement(const ServiceAnnouncement&) = delete;
     ServiceAnnouncement& operator=(const ServiceAnnouncement&) = delete;
 
+    // This device's address there, such as "phone.local"; another one may have taken the name that the system knows.
+    // Empty without a daemon.
+    const QString& host() const { return host_; }
+
   private:
     QString group_;  // the daemon's object for it
+    QString host_;
 };
