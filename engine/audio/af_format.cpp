@@ -51,7 +51,9 @@ constexpr format_name af_fmtstr_table[] = {
 }  // namespace
 
 int af_fmt2bits(int format) {
-    if ((format & AF_FORMAT_SPECIAL_MASK) == AF_FORMAT_AC3) return 16;
+    // Frames that are passed on coded take the room of the samples that they stand for.
+    const int special = format & AF_FORMAT_SPECIAL_MASK;
+    if (special == AF_FORMAT_AC3 || special == AF_FORMAT_MPEG2) return 16;
     return (format & AF_FORMAT_BITS_MASK) + 8;
 }
 

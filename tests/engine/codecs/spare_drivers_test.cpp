@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "engine/audio/af_format.h"
 #include "engine/base/bit_reader.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
@@ -169,6 +170,7 @@ std::string listen(const std::string& name, const char* row) {
     auto* const sh = static_cast<sh_audio_t*>(demuxer->audio->sh);
     std::string heard;
     if (init_best_audio_codec(sh, {row}, {})) {
+        EXPECT_EQ(af_fmt2bits(sh->sample_format), 8 * sh->samplesize) << "the output would keep another time";
         uint8_t* const buffer = sh->a_buffer.data();
         for (int length; (length = sh->ad_driver->decode_audio(*sh, buffer, 1, int(sh->a_buffer.size()))) > 0;)
             heard.append(buffer, buffer + length);
