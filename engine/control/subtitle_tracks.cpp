@@ -80,17 +80,25 @@ int add_text_subtitles(mp_context_t& player, const std::string& path, bool quiet
     return id;
 }
 
+// Of the container's own tracks: by language, then what it prefers. Whoever names a file of subtitles wants some.
+int preferred_track(demuxer_t& demuxer) {
+    int id = dvdsub_lang.empty() ? -1 : demuxer_sub_track_by_lang(&demuxer, dvdsub_lang);
+    if (id == -1) id = demuxer_default_sub_track(&demuxer);
+    const auto first = std::ranges::find_if(demuxer.s_streams, [](const sh_sub_t* sh) { return sh; });
+    return id == -1 && demuxer.sub->non_interleaved && first != demuxer.s_streams.end() ? (*first)->sid : id;
+}
+
 // What the user has named comes first, then what lies beside the film, then what the film prefers.
 int first_id(mp_context_t& player, int named_file) {
     if (named_file >= 0) return named_file;
     if (dvdsub_id != -1) return dvdsub_id;
+    if (player.demuxer->sub->non_interleaved) return preferred_track(*player.demuxer);
     if (!player.text_subtitles.empty()) return first_file_id;
     if (vo_vobsub) {
         const int preferred = vobsub_option >= 0 ? vobsub_option : vo_vobsub->langidx;
         return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, dvdsub_lang, preferred);
     }
-    const int id = dvdsub_lang.empty() ? -1 : demuxer_sub_track_by_lang(player.demuxer, dvdsub_lang);
-    return id == -1 ? demuxer_default_sub_track(player.demuxer) : id;
+    return preferred_track(*player.demuxer);
 }
 
 }  // namespace
@@ -105,6 +113,9 @@ void select_subtitles(mp_context_t& player, int id) {
     const int slot = id >= 0 ? slot_of(*player.demuxer, id) : -2;
     demux_stream_t& ds = *player.demuxer->sub;
     update_subtitles(player.screen.position(), &ds, true);
+    // Those of a file of their own are read before they are due, and wouldn't come again.
+    if (auto* const present = static_cast<sh_sub_t*>(ds.sh))
+        for (const demux_packet_ptr& packet : ds.queue) keep_subtitle(*present, *packet);
     ds_free_packs(&ds);
     ds.id = slot;
     ds.sh = slot >= 0 ? player.demuxer->s_streams[slot] : nullptr;
@@ -152,11 +163,12 @@ void read_subtitles_before(mp_context_t& player, double position) {
     if (!stream || !(stream->track || is_drawn(*stream)) || !demuxer.video->sh || player.stream->info->remote) return;
     const uint32_t start = GetTimer();
     demux_seek(&demuxer, float(std::max(position - long_subtitle, 0.)), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+    const bool own_file = demuxer.sub->non_interleaved;  // which the pictures don't come from
+    const auto& pace = own_file ? demuxer.sub->queue : demuxer.video->queue;
     bool arrived = false;
-    int64_t read = 0;
+    int64_t read = own_file ? little : 0;
     while (!arrived && (read < little || GetTimer() - start < unnoticed) && demux_fill_buffer(&demuxer, demuxer.sub)) {
-        const auto& pictures = demuxer.video->queue;
-        arrived = !pictures.empty() && pictures.back()->pts >= position + player.start_pts;
+        arrived = !pace.empty() && pace.back()->pts >= position + player.start_pts;
         read += demuxer.video->bytes + demuxer.audio->bytes;
         ds_free_packs(demuxer.video);
         ds_free_packs(demuxer.audio);

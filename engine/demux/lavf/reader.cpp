@@ -66,7 +66,8 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: %zu audio and %zu video streams found\n", priv.audio.size(), priv.video.size());
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: build %d\n", LIBAVFORMAT_BUILD);
     demuxer.seekable = can_seek(demuxer, priv);
-    if (priv.audio.empty() && priv.video.empty()) {
+    const bool only_subtitles = demuxer.audio->id == -2 && demuxer.video->id == -2 && !priv.subs.empty();
+    if (priv.audio.empty() && priv.video.empty() && !only_subtitles) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF: no audio or video headers found - broken file?\n");
         return nullptr;
     }

@@ -8,6 +8,7 @@
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/hardware_subtitles.h"
+#include "engine/demux/demuxer.h"
 #include "engine/subtitles/subtitles.h"
 #include "tests/support/engine_bridge.h"
 
@@ -92,6 +93,20 @@ TEST_F(Subtitles, OfAFilmAppearWithTheirPictures) {
         fast_mode = false;
         expect_texts({{0.5, "Good morning."}, {1.2, ""}, {1.5, "It is late."}, {2.5, ""}});
     }
+}
+
+TEST_F(Subtitles, OfASeparateSourceAreReadInTime) {
+    sub_stream = VESMIRA_MEDIA "/texts/english.srt";
+    fast_mode = true;
+    load(film);
+    EXPECT_TRUE(played());
+    expect_texts({{0.5, "Good morning."}, {1.2, ""}, {1.5, "It is late."}, {2.5, ""}});
+    reset_bridge();
+    fast_mode = false;
+    load(film, {.seek_to_sec = 2.2});
+    EXPECT_TRUE(shows("It is late."));
+    CorePlayerStop();
+    sub_stream.clear();
 }
 
 TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
