@@ -33,6 +33,8 @@ QString describe(TransferError error, const QString& host) {
             return localized("The server has a problem of its own.");
         case nonsense:
             return localized("The server's answer makes no sense.");
+        case webPage:
+            return localized("The server sent a web page instead of the file.");
         case cannotResume:
             return localized("The server can't continue a download. Delete this one and start it again.");
         case noDataConnection:

@@ -18,6 +18,7 @@ enum class TransferError {
     refused,
     serverFault,
     nonsense,
+    webPage,  // instead of a file
     cannotResume,
     noDataConnection,  // of FTP
     noFtpLibrary,

@@ -4,7 +4,8 @@ servers.py http|https|ftp|smb|dropbox FOLDER    prints its port, then serves FOL
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
-/unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /error/CODE.
+/unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /page/ANYTHING (a web page),
+/error/CODE.
 Any other path is a file, with ranges. /log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
@@ -33,6 +34,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(200, "".join(log).encode())
         if way == "error":
             return self.send(int(name), b"No.")
+        if way == "page":
+            return self.send(200, b"<html>Who are you?</html>", **{"Content-Type": "text/html; charset=utf-8"})
         if way == "silent":
             return time.sleep(60)
         if way == "redirect":

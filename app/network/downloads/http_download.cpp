@@ -35,6 +35,11 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
 
     TransferError refusal = TransferError::none;
     const auto takeHead = [&](const HttpClient::Head& head) {
+        // The login page of a public Wi-Fi, say. It must not replace what is here of a film.
+        if (head.status / 100 == 2 && head.headers.value("content-type").toLower().startsWith("text/html")) {
+            refusal = TransferError::webPage;
+            return false;
+        }
         const ContentRange range = rangeOf(head);
         if (head.status == 200) return file.begin(0, head.length(), head.fileName());
         if (head.status == 206 && range.first == present) return file.goOn(record.fileDesiredLen, range.total);

@@ -45,6 +45,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         {"film.avi", 1234, film.size(), "whole"},
         {"plain/film.avi", 1234, film.size(), "whole"},  // which ignores the range
         {"film.avi", film.size(), film.size(), "whole"},
+        {"page/film.avi", 1234, film.size(), "The server sent a web page instead of the file."},
         {"film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
     };
     for (const auto& [path, present, formerTotal, expected] : cases) {
@@ -52,6 +53,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         request.record.fileDesiredLen = formerTotal;
         resumeWith(request, film.left(present));
         EXPECT_EQ(outcome(), expected) << path << ' ' << present;
+        EXPECT_GE(QFileInfo(queue().rows().last().localFile()).size(), present);
     }
 
     const QString filePath = queue().add(link("drop/film.avi"));
