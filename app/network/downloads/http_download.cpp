@@ -18,6 +18,16 @@ ContentRange rangeOf(const HttpClient::Head& head) {
     return {number(1), number(2)};
 }
 
+bool saysWebPage(const HttpClient::Head& head) {
+    return head.status / 100 == 2 && head.headers.value("content-type").toLower().startsWith("text/html");
+}
+
+bool isWebPage(QByteArrayView start) {
+    static const QRegularExpression form(R"(^[^<]{0,9}<(!doctype\s+html|html|head)\b)",  // after a byte order mark
+                                         QRegularExpression::CaseInsensitiveOption);
+    return form.match(QString::fromLatin1(start.first(std::min<qsizetype>(start.size(), 100)))).hasMatch();
+}
+
 }  // namespace
 
 DownloadRequest downloadOfLink(const QUrl& link) {
@@ -34,12 +44,7 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     if (present > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(present) + '-');
 
     TransferError refusal = TransferError::none;
-    const auto takeHead = [&](const HttpClient::Head& head) {
-        // The login page of a public Wi-Fi, say. It must not replace what is here of a film.
-        if (head.status / 100 == 2 && head.headers.value("content-type").toLower().startsWith("text/html")) {
-            refusal = TransferError::webPage;
-            return false;
-        }
+    const auto begin = [&](const HttpClient::Head& head) {
         const ContentRange range = rangeOf(head);
         if (head.status == 200) return file.begin(0, head.length(), head.fileName());
         if (head.status == 206 && range.first == present) return file.goOn(record.fileDesiredLen, range.total);
@@ -53,7 +58,17 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
             refusal = TransferError::loginRefused;
         return false;
     };
-    const auto write = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); };
+    // The login page of a public Wi-Fi, say, must not replace what is here of a film. But scripts call films so too.
+    std::optional<HttpClient::Head> doubtful;
+    const auto takeHead = [&](const HttpClient::Head& head) {
+        if (saysWebPage(head)) doubtful = head;
+        return doubtful || begin(head);
+    };
+    const auto write = [&](QByteArrayView bytes) {
+        if (doubtful && isWebPage(bytes)) refusal = TransferError::webPage;
+        if (refusal != TransferError::none || (doubtful && !begin(*std::exchange(doubtful, {})))) return false;
+        return file.write(bytes.data(), bytes.size());
+    };
     const TransferError error = HttpClient::fetch(request, takeHead, write, stop);
     return describe(refusal == TransferError::none ? error : refusal, request.url.host());
 }

@@ -45,6 +45,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         {"film.avi", 1234, film.size(), "whole"},
         {"plain/film.avi", 1234, film.size(), "whole"},  // which ignores the range
         {"film.avi", film.size(), film.size(), "whole"},
+        {"script/film.avi", 1234, film.size(), "whole"},  // a film, though called a page
         {"page/film.avi", 1234, film.size(), "The server sent a web page instead of the file."},
         {"film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
     };
