@@ -58,6 +58,7 @@ void ServerSettingsViewController::viewDidLoad() {
     updateSaveButton();
     ServerLists::withPassword(serverConfig_, this, [this](const ServerRecord& record) {
         if (std::exchange(hasPassword_, true)) return;
+        isPasswordLost_ = !record.password && !record.username.isEmpty();
         values_[password] = record.password.value_or(QString());
         if (!values_[password].isEmpty()) table_->reloadRow({1, 1});
         updateSaveButton();
@@ -104,7 +105,7 @@ TableCell* ServerSettingsViewController::cellForRow(TableView& table, RowIndex r
     cell->setLabelWidth(widest);
     cell->edited = [this, which](const QString& text) {
         values_[which] = text;
-        if (which == password) hasPassword_ = true;
+        if (which == password) hasPassword_ = true, isPasswordLost_ = false;
         updateSaveButton();
     };
     TextField* field = cell->field();
@@ -123,7 +124,7 @@ void ServerSettingsViewController::saveFile() {
     record.host = values_[host].trimmed();
     record.port = values_[port].trimmed();
     record.username = values_[username];
-    record.password = values_[password];
+    if (!isPasswordLost_) record.password = values_[password];
     record.title = values_[title];
     isFromAutoScan() ? ServerLists::remember(record) : ServerLists::save(record, editIndex_);
     dismiss();

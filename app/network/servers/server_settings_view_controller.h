@@ -38,8 +38,9 @@ class ServerSettingsViewController : public ViewController, private TableSource 
     const ServerRecord serverConfig_;
     const bool isEdit_;
     const std::optional<int> editIndex_;
-    QStringList values_;        // by field
-    bool hasPassword_ = false;  // it has come from the credential store, or was typed
+    QStringList values_;           // by field
+    bool hasPassword_ = false;     // it has come from the credential store, or was typed
+    bool isPasswordLost_ = false;  // the store has none for this user: whoever opens the server is asked for it
     bool passwordsAreKept_ = true;
     TableView* table_ = nullptr;
     Button* saveButton_ = nullptr;

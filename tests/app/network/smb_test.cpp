@@ -199,6 +199,12 @@ TEST_F(ServerListsTest, PasswordsLeaveOldFilesAndFollowTheirRecords) {
     ServerLists::remove(1);
     EXPECT_EQ(passwordOf(after), "none");
     EXPECT_EQ(file.list(), QVariantList{unknown});
+
+    ServerLists::save(after);  // whose password is lost, as after a restart without a keyring
+    tap(row(sources->table(), "Attic"), "Edit Server");
+    ASSERT_TRUE(waitFor([] { return touch::button(sheet(), "Save")->isEnabled(); }));
+    tap(sheet(), "Save");
+    EXPECT_EQ(passwordOf(after), "none") << "it must be asked for, not taken for an empty one";
 }
 
 }  // namespace
