@@ -181,18 +181,28 @@ void SourcesViewController::openSaved(const ServerRecord& server) {
     }
     const std::optional<ServerKind> kind = serverKind(server.type);
     if (!kind || (kind->mayOpen && !kind->mayOpen())) return table_->deselect();
-    const auto open = [this, kind](const ServerRecord& whole) { showPane(kind->browser(whole), titleOf(whole)); };
-    if (!kind->hasLogin) return open(server);
+    const auto open = [this, kind](const ServerRecord& whole) {
+        RemoteFolderViewController* browser = kind->browser(whole);
+        showPane(browser, titleOf(whole));
+        return browser;
+    };
+    if (!kind->hasLogin) return void(open(server));
     ServerLists::withPassword(server, this, [this, open, choice = choice_](const ServerRecord& found) {
         if (choice != choice_) return;
-        if (found.password || found.username.isEmpty()) return open(found);
+        if (found.password || found.username.isEmpty()) return void(open(found));
         // There is no keyring, or it has lost the password.
-        askForLogin(this, titleOf(found), {}, found.username, [found, open](const Login& login) {
+        const std::optional<RowIndex> row = table_->selectedRow();
+        table_->deselect();
+        askForLogin(this, titleOf(found), {}, found.username, [this, found, open, row](const Login& login) {
+            if (row) table_->select(*row);
             ServerRecord typed = found;
-            typed.password = login.password;
-            if (login.user == found.username) ServerLists::keepPassword(typed);
             typed.username = login.user;
-            open(typed);
+            typed.password = login.password;
+            RemoteFolderViewController* browser = open(typed);
+            if (login.user != found.username) return;
+            connect(browser, &RemoteFolderViewController::listed, browser, [typed](bool succeeded) {
+                if (succeeded) ServerLists::keepPassword(typed);  // else it is asked for again
+            });
         });
     });
 }

@@ -12,7 +12,7 @@
 namespace {
 
 template <class Screen>
-ViewController* browser(const ServerRecord& record) {
+RemoteFolderViewController* browser(const ServerRecord& record) {
     return new Screen(record);
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/network/servers/server_record.h"
 
+class RemoteFolderViewController;
 class ViewController;
 
 // What the Sources pane and its chooser need to know of a kind of server.
@@ -13,7 +14,7 @@ struct ServerKind {
     // Edits the saved record at `index`, or makes a new one.
     ViewController* (*editor)(const QString& type, std::optional<int> index);
     // The first level. The record has its password, if the kind has a login.
-    ViewController* (*browser)(const ServerRecord& record);
+    RemoteFolderViewController* (*browser)(const ServerRecord& record);
     bool hasLogin = true;
     bool (*mayOpen)() = nullptr;  // tells the user why not
     void (*willBeDeleted)(const ServerRecord& record) = nullptr;
