@@ -31,6 +31,9 @@ bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
 }
 
 bool DownloadFile::write(const char* bytes, qint64 count) {
+    // Somebody has deleted what was there of it: all further bytes would vanish too, and pass for a file that arrived.
+    struct stat status {};
+    if (fstat(file_.handle(), &status) == 0 && status.st_nlink == 0) return fail(ENOENT);
     while (count > 0) {
         const ssize_t written = ::write(file_.handle(), bytes, size_t(count));
         if (written < 0 && errno == EINTR) continue;
@@ -48,9 +51,12 @@ QString DownloadFile::finish() {
 }
 
 bool DownloadFile::fail(int error) {
-    const bool full = error == ENOSPC || error == EDQUOT || error == EFBIG;
-    failure_ =
-        full ? localized("There is no room left on this disk.") : localized("Nothing can be written to this folder.");
+    if (error == ENOENT)
+        failure_ = localized("The file was deleted meanwhile.");
+    else if (error == ENOSPC || error == EDQUOT || error == EFBIG)
+        failure_ = localized("There is no room left on this disk.");
+    else
+        failure_ = localized("Nothing can be written to this folder.");
     return false;
 }
 

@@ -118,6 +118,15 @@ TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {
     EXPECT_EQ(contentOf(root + path), film);
 }
 
+TEST_F(DownloadQueueTest, AFileThatIsDeletedMeanwhileHasNotArrived) {
+    const QString path = add("a.avi");
+    ASSERT_TRUE(reaches(path, FileStatusDownloading));
+    QFile::remove(root + path);
+    bytes.release(10);
+    ASSERT_TRUE(reaches(path, FileStatusStopped));
+    EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | The file was deleted meanwhile.");
+}
+
 TEST_F(DownloadQueueTest, AFullDiskStopsTheRow) {
     QDir().mkpath(root + "/Small");
     const QByteArray small = QFile::encodeName(root + "/Small");
