@@ -18,6 +18,7 @@
 #include "app/shell/store_notices.h"
 #include "app/shell/theme_manager.h"
 #include "app/shell/unlock_view_controller.h"
+#include "app/transfer/transfer_servers.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
@@ -77,8 +78,9 @@ void Application::launch(const QStringList& addresses) {
     }
     showWindow();
 
-    // What a conversion left behind when it was cut short.
+    // What conversions and uploads left behind when they were cut short.
     deleteConvertFolder();
+    TransferServers::removeLeftovers();
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
     play(addresses);

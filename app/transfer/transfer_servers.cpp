@@ -30,13 +30,20 @@ std::atomic<int> latestTurn = 0;
 std::mutex runningMutex;
 auto& running = *new std::optional<Running>;
 
-void removeLeftovers() {
+void deleteLeftovers() {
     QSet<QString> folders{KavendorUtility::newRootDocPath()};
     for (const WIFIUploadRecord& record : WIFIUploadRecord::all()) folders.insert(QFileInfo(record.path).path());
     for (const QString& folder : folders) IncomingFile::removeLeftovers(folder);
 }
 
 }  // namespace
+
+// The list of uploads lasts until its screen is closed, so that there usually is none.
+void TransferServers::removeLeftovers() {
+    runInBackground([] {
+        if (QFile::exists(WIFIUploadRecord::storePath())) deleteLeftovers();
+    });
+}
 
 TransferServers::TransferServers()
     : ftpPassword_(QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0')) {
@@ -53,7 +60,7 @@ void TransferServers::start(quint16 httpPort) {
         const std::lock_guard lock(runningMutex);
         if (turn != latestTurn) return {};
         running.emplace(httpPort, password);
-        removeLeftovers();
+        deleteLeftovers();
         return {running->http.port(), running->ftp.port(),
                 running->announcement ? running->announcement->host() : QString()};
     };

@@ -14,6 +14,9 @@ class TransferServers : public QObject {
         QString bonjourHost;  // where Bonjour finds them; empty if that isn't known
     };
 
+    // At launch: what half an upload left in the library when the last run was killed. It is hidden, but may be large.
+    static void removeLeftovers();
+
     TransferServers();
     ~TransferServers() override;
 
