@@ -3,6 +3,7 @@
 #include "app/data/settings_store.h"
 #include "app/network/ftp/ftp_folder.h"
 #include "app/playback/play_request.h"
+#include "platform/foundation/text_encoding.h"
 
 FTPViewController::FTPViewController(const ServerRecord& server)
     : FTPViewController(std::make_shared<FtpFolder>(server)) {}
@@ -16,5 +17,5 @@ RemoteFolderViewController* FTPViewController::screenFor(std::shared_ptr<const R
 
 // Whoever sees unreadable names learns here what to change.
 QString FTPViewController::footerText(int section) {
-    return fileArray().isEmpty() ? QString() : SettingsStore::text("FTPEncodingKey");
+    return fileArray().isEmpty() ? QString() : TextEncodings::shownName(SettingsStore::text("FTPEncodingKey"));
 }
