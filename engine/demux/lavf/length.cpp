@@ -13,12 +13,10 @@ constexpr int64_t SAMPLE = 4 << 20, TAIL = 2 << 20;
 constexpr int64_t AVI_PLACEHOLDER = 1 << 30;  // frames, when the writer couldn't go back to count them
 
 bool states_length(const AVFormatContext& avfc) {
-    for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams)) {
-        if (st->codecpar->codec_type != AVMEDIA_TYPE_VIDEO || st->disposition & AV_DISPOSITION_ATTACHED_PIC) continue;
-        // FFmpeg's guess mostly goes by the rate of the sound alone.
-        if (avfc.duration_estimation_method == AVFMT_DURATION_FROM_BITRATE) return false;
-        if (st->nb_frames >= AVI_PLACEHOLDER) return false;
-    }
+    // FFmpeg's guess goes by the first few frames of sound, which may be silence.
+    if (avfc.duration_estimation_method == AVFMT_DURATION_FROM_BITRATE) return false;
+    for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams))
+        if (st->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && st->nb_frames >= AVI_PLACEHOLDER) return false;
     return has_duration(&avfc);
 }
 
@@ -51,8 +49,13 @@ bool open_second(demuxer_t& demuxer, const lavf_priv& priv, lavf_priv& second) {
     stream_reset(demuxer.stream);
     second.avfc = avformat_alloc_context();
     second.packet = av_packet_alloc();
-    return second.avfc && second.packet && stream_seek(demuxer.stream, demuxer.stream->start_pos) &&
-           make_input(demuxer, second) && avformat_open_input(&second.avfc, priv.avfc->url, priv.avif, nullptr) >= 0;
+    if (!second.avfc || !second.packet || !stream_seek(demuxer.stream, demuxer.stream->start_pos) ||
+        !make_input(demuxer, second) || avformat_open_input(&second.avfc, priv.avfc->url, priv.avif, nullptr) < 0)
+        return false;
+    // Frames of bare sound get times once its rate is known.
+    const bool is_bare =
+        second.avfc->nb_streams == 1 && second.avfc->streams[0]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+    return !is_bare || avformat_find_stream_info(second.avfc, nullptr) >= 0;
 }
 
 // When a file of that size would end if it went on as it begins.

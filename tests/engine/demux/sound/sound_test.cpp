@@ -164,6 +164,18 @@ TEST(Adts, RefusesFramesShorterThanTheirHeader) {
     EXPECT_FALSE(opened_file(file.stream(), "aac"));
 }
 
+TEST(Adts, TellsItsLengthAlsoWhenItBeginsQuietly) {
+    const auto frames = [](int count, int padding) {
+        const auto frame = bytes().be32(0xFFF15040).be((13 + padding) << 13 | 0x1FFC, 3).be32(0x00C80080).be16(0x2380);
+        byte_composer result;
+        while (count--) result.add(frame).fill(padding);
+        return result;
+    };
+    const opened_file file(frames(300, 0).add(frames(700, 400)).stream());
+    ASSERT_TRUE(file);
+    EXPECT_NEAR(demuxer_get_time_length(file), 1000 * 1024 / 44100.0, 0.1);
+}
+
 TEST(RawAudio, SeeksToWholeSamples) {
     const opened_file file(bytes().fill(400'000).stream(), "rawaudio");
     ASSERT_TRUE(file);
