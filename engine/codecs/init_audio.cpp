@@ -115,11 +115,17 @@ bool open_row(sh_audio_t* sh, bool asked_for) {
     return true;
 }
 
+// Hands the sound on for a receiver to decode. Few devices take that, so somebody must ask for it.
+bool is_pass_through(const codecs_t& row) {
+    return row.drv == "spdif" || row.drv == "hwac3" || row.drv == "hwmpa";
+}
+
 // Tries the rows of the codec table that fit, until a decoder runs. An empty name or family fits all.
 bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int status, std::set<std::string>& tried) {
     const uint16_t tag = sh->wf ? sh->wf->wFormatTag : 0;
     const bool force = name.starts_with('+');
     if (force) name.erase(0, 1);
+    const bool asked_for = !name.empty() || !family.empty();
     sh->codec = nullptr;
     for (;;) {
         sh->ad_driver = nullptr;
@@ -128,11 +134,12 @@ bool init_audio(sh_audio_t* sh, std::string name, const std::string& family, int
         if (sh->wf) sh->wf->wFormatTag = sh->codec ? uint16_t(mapped) : tag;
         if (!sh->codec) return false;
         if (tried.contains(sh->codec->name) || (!name.empty() && sh->codec->name != name) ||
-            (!family.empty() && sh->codec->drv != family) || (!force && sh->codec->status < status)) {
+            (!family.empty() && sh->codec->drv != family) || (!force && sh->codec->status < status) ||
+            (!asked_for && is_pass_through(*sh->codec))) {
             continue;
         }
         tried.insert(sh->codec->name);
-        if (open_row(sh, !name.empty() || !family.empty())) return true;
+        if (open_row(sh, asked_for)) return true;
     }
 }
 

@@ -274,6 +274,12 @@ TEST_F(AudioDecoding, FollowsAStreamThatChangesItsRate) {
     EXPECT_NEAR(double(got.heard.size()) / 2 / 44100, 2.1, 0.05);
 }
 
+TEST_F(AudioDecoding, ADamagedBeginningCostsNoMoreThanItself) {
+    const std::string file = folder + "damaged";
+    ffmpeg("-f lavfi -i sine=500:d=12 -c:a aac -bsf:a \"noise=amount='lt(n,350)'\" -f matroska " + file);
+    EXPECT_NEAR(double(decode(file).heard.size()) / 44100, 12 - 350 * 1024 / 44100.0, 0.1);
+}
+
 TEST_F(AudioDecoding, FiltersSoundAgain) {
     ffmpeg("-f lavfi -i sine=500:d=2 -c:a flac -f flac " + folder + "sine");
     open_file file(folder + "sine");
