@@ -163,7 +163,7 @@ const property_row properties[] = {
      [](mp_context_t& player, double chapter) {
          float position = -1;
          if (demuxer_seek_chapter(player.demuxer, int(chapter), 1, &position, nullptr, nullptr) >= 0 && position >= 0)
-             seek_player(player, position, SEEK_TO_SECONDS);
+             seek_player(player, position - player.start_pts, SEEK_TO_SECONDS);  // chapters count as time stamps do
      },
      0, 65535},
     {"angle",
