@@ -15,6 +15,9 @@ constexpr struct {
     const char* letter;
 } unlike_ascii[] = {{0x2A, "á"}, {0x5C, "é"}, {0x5E, "í"}, {0x5F, "ó"}, {0x60, "ú"},
                     {0x7B, "ç"}, {0x7C, "÷"}, {0x7D, "Ñ"}, {0x7E, "ñ"}, {0x7F, "¤"}};
+// These need a code of two bytes, from 0x1130 on.
+constexpr const char* special_letters[16] = {"®", "°", "½", "¿", "™", "¢", "£", "♪",
+                                             "à", " ", "è", "â", "ê", "î", "ô", "û"};
 
 enum command {
     POP_ON = 0x20,
@@ -35,13 +38,15 @@ class caption_decoder {
         if ((is_command || c1 & 0x60) && channel_ != wanted_channel) return;
         const bool is_repeated = std::exchange(last_code_, c1 << 8 | c2) == (c1 << 8 | c2);  // commands come twice
         if (c1 & 0x60) {
-            append(c1);
-            if (c2 & 0x60) append(c2);
+            append(letter_of(c1));
+            if (c2 & 0x60) append(letter_of(c2));
         } else if (is_command && !is_repeated) {
             if (c2 & 0x40)
                 break_line();  // it names a row and a column
             else if ((c1 & ~9) == 0x14)
                 run(c2);
+            else if ((c1 & ~8) == 0x11 && c2 & 0x20)
+                append_special(c2);
         }
     }
 
@@ -95,7 +100,20 @@ class caption_decoder {
         set_osd_subtitle(&back_);
     }
 
-    void append(int code) {
+    static std::string letter_of(int code) {
+        for (const auto& special : unlike_ascii)
+            if (special.code == code) return special.letter;
+        return std::string(1, char(code));
+    }
+
+    void append_special(int code) {
+        if (code & 0x10)
+            append(special_letters[code & 15]);
+        else if (!back_.text.empty() && !back_.text.back().empty())
+            append(" ");  // a change of colour stands where a blank would
+    }
+
+    void append(const std::string& letter) {
         if (back_.text.empty()) {
             back_.text.emplace_back();
             cursor_ = 0;
@@ -104,9 +122,6 @@ class caption_decoder {
             mp_msg(MSGT_SUBREADER, MSGL_V, "CC: append_char() reached CC_MAX_LINE_LENGTH!\n");
             return;
         }
-        std::string letter(1, char(code));
-        for (const auto& special : unlike_ascii)
-            if (special.code == code) letter = special.letter;
         back_.text.back() += letter;
         cursor_++;
         if (!rolling_rows_) return;
