@@ -202,6 +202,7 @@ int init(sh_audio_t& sh) {
         context.bits_per_coded_sample = sh.wf->wBitsPerSample;
     }
     if (channels > 0) context.ch_layout = {.order = AV_CHANNEL_ORDER_UNSPEC, .nb_channels = channels};
+    if (const uint32_t speakers = speakers_of(sh)) av_channel_layout_from_mask(&context.ch_layout, speakers);
     context.codec_tag = sh.format;
     context.pkt_timebase = microseconds;
     context.flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;  // the front end cuts the padding off

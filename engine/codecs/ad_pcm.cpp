@@ -4,6 +4,7 @@
 #include "engine/audio/af_format.h"
 #include "engine/audio/reorder_ch.h"
 #include "engine/base/ffmpeg.h"
+#include "engine/codecs/frame_samples.h"
 #include "engine/codecs/plain_samples.h"
 #include "engine/demux/demuxer.h"
 
@@ -65,6 +66,9 @@ encoding find_encoding(uint32_t tag, int size) {
 
 int init(sh_audio_t& sh) {
     if (!take_container_format(sh)) return 0;
+    // Speakers elsewhere than usual are for FFmpeg's decoder, whose samples are put in their places.
+    const uint32_t speakers = speakers_of(sh);
+    if (speakers ? !is_engine_layout(speakers) : sh.channels == 7) return 0;
     const int size = (sh.wf->wBitsPerSample + 7) / 8;
     const encoding found = find_encoding(sh.format, size);
     // Some containers give others the same tags.

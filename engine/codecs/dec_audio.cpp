@@ -1,12 +1,14 @@
 #include "engine/codecs/dec_audio.h"
 
 #include <algorithm>
+#include <bit>
 #include <climits>
 #include <cmath>
 #include <cstring>
 #include <utility>
 
 #include "engine/audio/af.h"
+#include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 
@@ -109,6 +111,17 @@ bool take_container_format(sh_audio_t& sh) {
     sh.channels = sh.wf->nChannels;
     sh.samplerate = int(sh.wf->nSamplesPerSec);
     return sh.channels > 0 && sh.samplerate > 0;
+}
+
+uint32_t speakers_of(const sh_audio_t& sh) {
+    // The extension of a WAVE header: two bytes, the mask, and the name of a format, which ends like this.
+    constexpr uint8_t name_end[] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+    constexpr size_t name_end_at = 10;
+    if (sh.wf.extra_size() < name_end_at + sizeof name_end ||
+        !std::equal(std::begin(name_end), std::end(name_end), sh.wf.extra() + name_end_at))
+        return 0;
+    const uint32_t mask = byte_reader({sh.wf.extra() + 2, 4}).le32();
+    return sh.wf->nChannels > 2 && std::popcount(mask) == sh.wf->nChannels ? mask : 0;
 }
 
 bool audio_gap(sh_audio_t& sh, double pts) {

@@ -40,6 +40,8 @@ int trim_padding(sh_audio_t& sh, uint8_t* samples, int length);
 inline constexpr int highest_sample_rate = 10'000'000;  // more is damage
 // Believes the container about channels and sample rate. False when it says nothing, or what can't be.
 bool take_container_format(sh_audio_t& sh);
+// The speakers of surround sound as a WAVE header names them, which is a mask of FFmpeg's too. 0 when it doesn't.
+uint32_t speakers_of(const sh_audio_t& sh);
 // True when a sample with this time comes so late that silence is due first. The driver then returns what it has; it's
 // called again when the silence is over.
 bool audio_gap(sh_audio_t& sh, double pts);

@@ -30,15 +30,7 @@ format_pair packed_format(int format) {
 // The engine knows one layout for each number of channels. Others are brought to the next larger one that has a place
 // for every speaker.
 uint64_t engine_layout(const AVChannelLayout& layout) {
-    static constexpr uint64_t known[] = {
-        AV_CH_LAYOUT_MONO,         AV_CH_LAYOUT_STEREO,  AV_CH_LAYOUT_SURROUND,     AV_CH_LAYOUT_2POINT1,
-        AV_CH_LAYOUT_QUAD,         AV_CH_LAYOUT_2_2,     AV_CH_LAYOUT_5POINT0_BACK, AV_CH_LAYOUT_5POINT0,
-        AV_CH_LAYOUT_5POINT1_BACK, AV_CH_LAYOUT_5POINT1, AV_CH_LAYOUT_7POINT1,
-    };
-    if (layout.order == AV_CHANNEL_ORDER_NATIVE &&
-        std::find(std::begin(known), std::end(known), layout.u.mask) != std::end(known)) {
-        return layout.u.mask;
-    }
+    if (layout.order == AV_CHANNEL_ORDER_NATIVE && is_engine_layout(layout.u.mask)) return layout.u.mask;
     const bool low = av_channel_layout_index_from_channel(&layout, AV_CHAN_LOW_FREQUENCY) >= 0;
     return layout.nb_channels > 6 ? AV_CH_LAYOUT_7POINT1 : low ? AV_CH_LAYOUT_5POINT1_BACK : AV_CH_LAYOUT_5POINT0_BACK;
 }
@@ -55,6 +47,15 @@ AVChannelLayout usual_layout(int channels) {
 }
 
 }  // namespace
+
+bool is_engine_layout(uint64_t mask) {
+    static constexpr uint64_t known[] = {
+        AV_CH_LAYOUT_MONO,         AV_CH_LAYOUT_STEREO,  AV_CH_LAYOUT_SURROUND,     AV_CH_LAYOUT_2POINT1,
+        AV_CH_LAYOUT_QUAD,         AV_CH_LAYOUT_2_2,     AV_CH_LAYOUT_5POINT0_BACK, AV_CH_LAYOUT_5POINT0,
+        AV_CH_LAYOUT_5POINT1_BACK, AV_CH_LAYOUT_5POINT1, AV_CH_LAYOUT_7POINT1,
+    };
+    return std::ranges::count(known, mask);
+}
 
 bool frame_samples::set_up(const AVFrame& frame) {
     if (converter_ && frame_format_ == frame.format && av_channel_layout_compare(&layout_, &frame.ch_layout) == 0) {

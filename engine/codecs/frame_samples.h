@@ -7,6 +7,9 @@
 
 #include "engine/base/ffmpeg.h"
 
+// Do the filters have each speaker of this layout in its place? `mask` is one of FFmpeg's.
+bool is_engine_layout(uint64_t mask);
+
 class frame_samples {
   public:
     ~frame_samples() { av_channel_layout_uninit(&layout_); }
