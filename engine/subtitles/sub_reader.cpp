@@ -14,8 +14,9 @@
 namespace {
 
 constexpr int detection_lines = 100;
-constexpr uint32_t longest = 600;       // hundredths of a second that an entry without an end stays
-constexpr uint32_t short_overlap = 20;  // one that two entries share
+constexpr size_t guessed_from = 1 << 20;  // bytes, which take a second; and some files are no text at all
+constexpr uint32_t longest = 600;         // hundredths of a second that an entry without an end stays
+constexpr uint32_t short_overlap = 20;    // one that two entries share
 
 // Texts without a mark are UTF-16 when every other byte is nearly always 0.
 const char* utf16_without_mark(std::string_view bytes) {
@@ -40,7 +41,7 @@ bool mostly_utf8(std::string_view bytes) {
 
 std::string guessed_charset(const std::string& bytes) {
     const std::unique_ptr<uchardet, decltype(&uchardet_delete)> detector(uchardet_new(), uchardet_delete);
-    uchardet_handle_data(detector.get(), bytes.data(), bytes.size());
+    uchardet_handle_data(detector.get(), bytes.data(), std::min(bytes.size(), guessed_from));
     uchardet_data_end(detector.get());
     const std::string name = uchardet_get_charset(detector.get());
     return name.empty() ? "WINDOWS-1252" : name;

@@ -5,6 +5,7 @@
 
 #include <QFile>
 #include <QStringConverter>
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 #include <string>
@@ -215,8 +216,9 @@ std::optional<QString> readFile(const QString& path, const QByteArray& charset, 
 }
 
 QByteArray detect(const QByteArray& bytes) {
+    constexpr qsizetype enough = 1 << 20;  // it takes a second
     const std::unique_ptr<uchardet, decltype(&uchardet_delete)> detector(uchardet_new(), uchardet_delete);
-    if (uchardet_handle_data(detector.get(), bytes.constData(), size_t(bytes.size())) != 0) return {};
+    if (uchardet_handle_data(detector.get(), bytes.constData(), size_t(std::min(bytes.size(), enough))) != 0) return {};
     uchardet_data_end(detector.get());
     return uchardet_get_charset(detector.get());
 }
