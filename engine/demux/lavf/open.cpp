@@ -1,7 +1,9 @@
 // Recognises a container, gives FFmpeg its input and has it read the headers.
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/byte_window.h"
 #include "engine/demux/lavf/lavf.h"
+#include "engine/demux/ogg/ogg.h"
 #include "engine/stream/cache.h"
 #include "engine/stream/ffmpeg_io.h"
 
@@ -212,6 +214,10 @@ int lavf_check_file(demuxer_t& demuxer) {
 int lavf_check_preferred_file(demuxer_t& demuxer) {
     if (!lavf_check_file(demuxer)) return 0;
     const AVInputFormat* format = priv_of(demuxer).avif;
+    // Of several songs in one file, FFmpeg tells one's length and never finds the others in a seek.
+    if (format && !strcmp(format->name, "ogg") && !demuxer.forced && is_local_file(demuxer.stream) &&
+        ogg_joins_songs(demuxer.stream))
+        return DEMUXER_TYPE_OGG;
     return format && is_one_of(preferred_list, format->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
 }
 

@@ -101,6 +101,21 @@ std::optional<seek_point> find_key(demuxer_t& demuxer, ogg_demux_priv_t& priv, o
 
 }  // namespace
 
+bool ogg_joins_songs(stream_t* stream) {
+    constexpr int64_t LARGEST_PAGE = 64 << 10;
+    ogg_page_finder pages;
+    pages.jump(stream, stream->start_pos);
+    auto page = pages.read(stream);
+    if (!page || !page->begins_stream()) return false;
+    const int first = page->serial();
+    page = pages.read(stream);
+    if (!page || page->begins_stream()) return false;  // several tracks
+    int last = first;
+    for (pages.jump(stream, std::max(stream->end_pos - LARGEST_PAGE, page->pos)); (page = pages.read(stream));)
+        last = page->serial();
+    return last != first;
+}
+
 void ogg_scan_granules(demuxer_t& demuxer) {
     auto& priv = demuxer.priv.get<ogg_demux_priv_t>();
     ogg_track* reference = reference_track(demuxer, priv);

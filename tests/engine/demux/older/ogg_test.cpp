@@ -17,7 +17,7 @@ const reader_case cases[] = {
 };
 INSTANTIATE_TEST_SUITE_P(Ogg, Reader, testing::ValuesIn(cases), reader_case_name);
 
-TEST(Ogg, StaysWithFfmpegUnlessNamed) {
+TEST(Ogg, StaysWithFfmpegUnlessNamedOrJoined) {
     EXPECT_STREQ(opened_file(folder + "song.ogg")->desc->name, "lavfpref");
     const opened_file theora(open_stream(VESMIRA_MEDIA "/containers/film.ogv"), "ogg");
     EXPECT_FALSE(theora->video->sh);
@@ -33,7 +33,8 @@ TEST(Ogg, CutsThePaddingOffItsEnd) {
 }
 
 TEST(Ogg, PlaysAndSeeksThroughJoinedSongs) {
-    const opened_file file(open_stream(folder + "chained.ogg"), "ogg");
+    const opened_file file(folder + "chained.ogg");  // chosen without its name: FFmpeg knows only one song's length
+    ASSERT_TRUE(file);
     EXPECT_NEAR(file->duration, 8, 0.001);
     EXPECT_NEAR(read_all(file->audio).back().pts, 8, 0.03);
     for (const auto& [place, title] : {std::pair{1.f, "First"}, {6.5f, "Second"}, {4.2f, "Second"}, {0.f, "First"}}) {
