@@ -28,6 +28,7 @@ struct asf_track {
     int filled = 0;
     uint32_t object_size = 0;  // 0: it ends when the next one begins
     bool awaits_key = false;
+    int64_t first_packet = 0;  // position: after a seek, what comes before it is passed over
 };
 
 struct asf_payload {

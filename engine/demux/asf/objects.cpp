@@ -42,6 +42,7 @@ void begin_object(demuxer_t& demuxer, asf_track& track, demux_stream_t& ds, cons
 
 void demux_asf_read_packet(demuxer_t& demuxer, asf_priv_t& priv, demux_stream_t& ds, asf_payload& payload) {
     asf_track& track = priv.tracks.at(payload.stream);
+    if (demuxer.filepos < track.first_packet) return;
     const bool by_frames = priv.dvr_ms && track.video;
     if (priv.dvr_ms) {
         by_frames ? priv.clock.stamp_video(track, payload) : priv.clock.stamp_audio(track, payload);

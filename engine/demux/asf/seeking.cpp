@@ -53,23 +53,45 @@ std::optional<seek_point> find_entry(demuxer_t& demuxer, asf_priv_t& priv, int s
     return {};
 }
 
-int64_t find_packet(demuxer_t& demuxer, asf_priv_t& priv, int stream, double time) {
-    if (time <= demuxer.start_time) return demuxer.movi_start;
+seek_point find_packet(demuxer_t& demuxer, asf_priv_t& priv, int stream, double time) {
+    seek_point first{demuxer.start_time, demuxer.movi_start};
+    if (time <= first.time) return first;
     const point_finder find = [&](int64_t from, int64_t limit) {
         return find_entry(demuxer, priv, stream, from, limit);
     };
     const asf_track& track = priv.tracks.at(stream);
     if (track.video && !priv.index_was_read) read_indexes(demuxer, priv);
+    seek_point end{demuxer.start_time + demuxer.duration, demuxer.movi_end};
     // Writers round the moments of their rows either way, so the packet has the last word.
     if (track.index.after(time - 1) && !priv.dvr_ms) {
         for (const double moment : {time + 1, time, time - 1}) {
             const int64_t position = track.index.at_or_before(moment)->pos;
             const auto entry = find(position, position + 1);
-            if (entry && entry->time <= time + 0.0005) return position;
+            if (entry && entry->time <= time + 0.0005) {
+                // Between two rows there may be later ones, but to look for them costs a server more than it saves.
+                if (moment > time || !is_local_file(demuxer.stream)) return *entry;
+                first = *entry;
+                break;
+            }
+            if (entry) end = *entry;
         }
     }
-    const seek_point end{demuxer.start_time + demuxer.duration, demuxer.movi_end};
-    return bisect_by_time({demuxer.start_time, demuxer.movi_start}, end, time, find).pos;
+    return bisect_by_time(first, end, time, find);
+}
+
+// The sound that belongs to a picture may lie seconds before it. A server isn't asked for so much more.
+int64_t find_its_sound(demuxer_t& demuxer, asf_priv_t& priv, int stream, seek_point picture) {
+    constexpr int64_t FARTHEST = 4 << 20;
+    constexpr double UNHEARD = 0.05;
+    if (!is_local_file(demuxer.stream) || priv.dvr_ms) return picture.pos;
+    const point_finder find = [&](int64_t from, int64_t limit) {
+        return find_entry(demuxer, priv, stream, from, limit);
+    };
+    const auto next = find(picture.pos, picture.pos + FARTHEST);
+    if (next && next->time <= picture.time + UNHEARD) return picture.pos;
+    const seek_point first{demuxer.start_time, std::max(picture.pos - FARTHEST, demuxer.movi_start)};
+    const int64_t found = bisect_by_time(first, picture, picture.time, find).pos;
+    return found == first.pos && found > demuxer.movi_start ? picture.pos : found;
 }
 
 }  // namespace
@@ -77,12 +99,17 @@ int64_t find_packet(demuxer_t& demuxer, asf_priv_t& priv, int stream, double tim
 void demux_seek_asf(demuxer_t& demuxer, float x, float, int flags) {
     auto& priv = demuxer.priv.get<asf_priv_t>();
     const double time = priv.last_time = seek_target(demuxer, x, flags, priv.last_time);
-    if (demuxer.video->sh)
-        priv.next_packet = find_packet(demuxer, priv, demuxer.video->id, time);
-    else if (demuxer.audio->sh)
-        priv.next_packet = find_packet(demuxer, priv, demuxer.audio->id, time - PREROLL);
+    for (auto& [number, track] : priv.tracks) track.first_packet = 0;
+    if (demuxer.video->sh) {
+        const seek_point picture = find_packet(demuxer, priv, demuxer.video->id, time);
+        priv.tracks.at(demuxer.video->id).first_packet = priv.next_packet = picture.pos;
+        if (demuxer.audio->sh) priv.next_packet = find_its_sound(demuxer, priv, demuxer.audio->id, picture);
+    } else if (demuxer.audio->sh) {
+        priv.next_packet = find_packet(demuxer, priv, demuxer.audio->id, time - PREROLL).pos;
+    }
     priv.clock = {};
-    for (auto& [number, track] : priv.tracks) track.awaits_key = priv.next_packet > demuxer.movi_start;
+    for (auto& [number, track] : priv.tracks)
+        track.awaits_key = std::max(priv.next_packet, track.first_packet) > demuxer.movi_start;
 }
 
 double last_asf_time(demuxer_t& demuxer, asf_priv_t& priv) {

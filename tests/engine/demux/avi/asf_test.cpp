@@ -15,9 +15,10 @@ byte_composer object(const asf_guid& name, const byte_composer& body) {
     return guid(name).le(24 + body.size(), 8).add(body);
 }
 
-byte_composer stream_object(uint32_t type, const byte_composer& format, const byte_composer& spread = {}) {
+byte_composer stream_object(uint32_t type, const byte_composer& format, const byte_composer& spread = {},
+                            int stream = 1) {
     auto body = bytes().le32(type).fill(12).le32(spread.empty() ? 0u : ASF_AUDIO_SPREAD).fill(20);
-    body.le32(format.size()).le32(spread.size()).le16(1).le32(0).add(format).add(spread);
+    body.le32(format.size()).le32(spread.size()).le16(stream).le32(0).add(format).add(spread);
     return object(asf_stream_header_guid, body);
 }
 
@@ -25,8 +26,9 @@ byte_composer sound(const byte_composer& spread = {}) {
     return stream_object(ASF_AUDIO, bytes().le16(1).le16(1).le32(8000).le32(8000).le16(1).le16(8).le16(999), spread);
 }
 
-byte_composer payload(int number, int offset, const byte_composer& replicated, const byte_composer& data) {
-    return bytes().u8(1).u8(number).le32(offset).u8(replicated.size()).add(replicated).le16(data.size()).add(data);
+byte_composer payload(int number, int offset, const byte_composer& replicated, const byte_composer& data,
+                      int stream = 1) {
+    return bytes().u8(stream).u8(number).le32(offset).u8(replicated.size()).add(replicated).le16(data.size()).add(data);
 }
 
 byte_composer timed(int size, int ms) {
@@ -107,6 +109,27 @@ TEST(Asf, TimesTelevisionRecordingsByTheirKeyFrames) {
     ASSERT_TRUE(file);
     EXPECT_EQ(objects_of(file->video), (objects{{7000, {2, 3}}, {7040, {4}}}));
     expect_damage_ends(data, "asf");
+}
+
+TEST(Asf, SeeksToAPictureAndTheSoundThatLiesFarBeforeIt) {
+    constexpr int KEY = 0x80;
+    const auto picture = bytes().fill(11).le32(40).fill(12).text("MJPG").fill(20);
+    const auto header = sound().add(stream_object(ASF_VIDEO, picture, {}, 2));
+    std::vector<byte_composer> packets;
+    uint8_t number = 0;
+    const auto add = [&](int stream, int ms) {
+        number++;
+        packets.push_back(payload(number, 0, timed(1, ms), {number}, stream));
+    };
+    for (int ms = 0; ms < 4000; ms += 100) {
+        add(1, ms + 1000);
+        add(ms % 1000 ? 2 : 2 | KEY, ms);
+    }
+    const opened_file file(asf_file(header, packets).stream());
+    ASSERT_TRUE(file);
+    demux_seek(file, 2.5, 0, SEEK_ABSOLUTE);
+    EXPECT_EQ(objects_of(file->video).at(0).first, 2000);
+    EXPECT_EQ(objects_of(file->audio).at(0).first, 2000);
 }
 
 TEST(Asf, HasChapters) {
