@@ -43,14 +43,19 @@ bool gives(const sh_video_t& sh, uint32_t fmt) {
     return fmt == stream_format(sh) || (fmt == IMGFMT_YUY2 && stream_format(sh) == yuv2);
 }
 
-bool is_upside_down(const sh_video_t& sh) {
+bool has_bottom_up_mark(const sh_video_t& sh) {
     const size_t size = sh.bih.extra_size(), length = sizeof bottom_up_mark;
     return size >= length && !memcmp(sh.bih.extra() + size - length, bottom_up_mark, length);
 }
 
+// The only row for pictures of one bit turns them all, though just those without a tag are stored from the bottom up.
+bool is_upside_down(const sh_video_t& sh) {
+    return has_bottom_up_mark(sh) || (sh.format && stream_format(sh) == IMGFMT_BGR1);
+}
+
 // Films with few colours bring a short one.
 void keep_palette(sh_video_t& sh) {
-    const size_t size = sh.bih.extra_size() - (is_upside_down(sh) ? sizeof bottom_up_mark : 0);
+    const size_t size = sh.bih.extra_size() - (has_bottom_up_mark(sh) ? sizeof bottom_up_mark : 0);
     if (size) std::copy_n(sh.bih.extra(), std::min(size, sizeof(palette_t)), sh.context.make<palette_t>().begin());
 }
 

@@ -136,11 +136,16 @@ TEST_F(SpareDrivers, RawPicturesAreKnownByTheirOtherTags) {
 TEST_F(SpareDrivers, BitmapsWithFewColoursMayHavePaddedRows) {
     for (const std::string format : {"pal8", "monow"}) {
         make("raw.avi", "-f lavfi -i testsrc=s=34x32 -frames:v 1 -v fatal -c:v rawvideo -pix_fmt " + format);
-        film film(folder + "raw.avi");
-        ASSERT_TRUE(film);
-        const shown_picture& shown = *film.all().at(0);
-        const auto expected = reference_pictures(folder + "raw.avi", shown, "-vf scale=out_range=pc -pix_fmt yuv444p");
-        EXPECT_GE(psnr(raw_planes(shown), expected.at(0)), 45) << format;
+        for (const char* reader : {"", "avi"}) {
+            demuxer_name = reader;
+            film film(folder + "raw.avi");
+            demuxer_name.clear();
+            ASSERT_TRUE(film);
+            const shown_picture& shown = *film.all().at(0);
+            const auto expected =
+                reference_pictures(folder + "raw.avi", shown, "-vf scale=out_range=pc -pix_fmt yuv444p");
+            EXPECT_GE(psnr(raw_planes(shown), expected.at(0)), 45) << format << " by " << reader;
+        }
     }
 }
 
