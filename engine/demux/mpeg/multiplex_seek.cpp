@@ -1,5 +1,6 @@
 // Length and seeking, by the time stamps that are found here and there in the stream.
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "engine/base/abort_flag.h"
@@ -20,7 +21,8 @@ constexpr double SLACK = 0.5;             // seconds that a guessed place may be
 constexpr double PREROLL = 0.2;           // sound decoders need some frames before theirs is right
 constexpr double ROUNDING = 0.004;        // times come as floats
 constexpr double REORDERING = 1;
-constexpr int MOST_GATHERED = 2000;  // packets in a queue on the way from a key frame to the wanted time
+constexpr double SHORTEST_LEAP = 60;  // seconds; shorter ones may be a film's own
+constexpr int MOST_GATHERED = 2000;   // packets in a queue on the way from a key frame to the wanted time
 
 void drop_first(demux_stream_t& ds, int count) {
     for (; count > 0; count--) {
@@ -116,6 +118,22 @@ double multiplex::sampled_length() {
     return double(size) * (seconds > 0 && bytes > 0 ? seconds / bytes : 1 / USUAL_RATE);
 }
 
+// A recording that was appended to another often begins hours later. Then much of the time passes within a few bytes.
+bool multiplex::has_leap() {
+    const auto& points = places_.points();
+    const double much = std::max(demuxer_.duration / 4, SHORTEST_LEAP);
+    seek_point first = points.front(), last = first;
+    for (size_t i = 1; i < points.size(); i++)
+        if (points[i].time - points[i - 1].time > last.time - first.time) first = points[i - 1], last = points[i];
+    while (last.time - first.time > much && ContinueCacheLoop()) {
+        if (last.pos - first.pos < WALKED) return true;
+        const int64_t middle = std::midpoint(first.pos, last.pos);
+        const double time = first_time_in(middle, last.pos).value_or(last.time);
+        (time - first.time > last.time - time ? last : first) = {time, middle};
+    }
+    return false;
+}
+
 void multiplex::find_length() {
     for (const demux_stream_t* ds : {demuxer_.audio, demuxer_.video})
         if (track* played = selected(*ds); played && played->first_pts != MP_NOPTS_VALUE) leader_ = played;
@@ -141,10 +159,10 @@ void multiplex::find_length() {
     if (rising && end > std::max(latest, demuxer_.start_time)) {
         demuxer_.duration = end - demuxer_.start_time;
         places_.add({end, demuxer_.movi_end});
-    } else {
-        times_ = times::jumping;
-        demuxer_.duration = sampled_length();
+        if (demuxer_.stream->keeps_head || !has_leap()) return;
     }
+    times_ = times::jumping;
+    demuxer_.duration = sampled_length();
 }
 
 double multiplex::untimed_length() {

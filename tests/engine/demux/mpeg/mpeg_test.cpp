@@ -110,12 +110,20 @@ TEST(Mpeg, AShortStepForwardNeverGoesBack) {
 
 TEST(Mpeg, RecordingsThatWerePutTogetherPlayAsOne) {
     const byte_composer once = file_bytes(media("mpeg/h264.ts"));
-    const opened_file file(bytes().add(once).add(once).stream());
-    ASSERT_TRUE(file);
-    EXPECT_NEAR(file->duration, 12, 0.5);
-    const auto times = picture_times(file);
-    EXPECT_NEAR(std::ranges::max(times) - times[0], 12, 0.2);
-    EXPECT_NEAR(picture_after_seek(file, 9), 8.4, 0.7);
+    const byte_composer hours_later = repacked("mpeg/h264.ts", [](byte_composer& packet, int pid) {
+        if (!(packet[1] & 0x40) || pid < 0x100 || pid > 0x101) return;
+        uint8_t* const header = &packet[4 + (packet[3] & 0x20 ? 1 + packet[4] : 0)];
+        header[9] |= 2;
+        if (header[7] & 0x40) header[14] |= 2;
+    });
+    for (const byte_composer& second : {once, hours_later}) {
+        const opened_file file(bytes().add(once).add(second).stream());
+        ASSERT_TRUE(file);
+        EXPECT_NEAR(file->duration, 12, 0.5);
+        const auto times = picture_times(file);
+        EXPECT_NEAR(std::ranges::max(times) - times[0], 12, 0.2);
+        EXPECT_NEAR(picture_after_seek(file, 9), 8.4, 0.7);
+    }
 }
 
 TEST(TransportStream, FindsItsWayInOtherForms) {
