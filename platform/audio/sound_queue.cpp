@@ -191,19 +191,20 @@ void SoundQueue::pause() {
         std::condition_variable_any().wait_for(lock, resumed, kRestAfter, [] { return false; });
         if (resumed.stop_requested()) return;
         device_.reset();
-        silent_ = true;
+        silent_ = resting_ = true;
     });
 }
 
 void SoundQueue::resume() {
     closer_ = {};
-    paused_ = false;
+    paused_ = resting_ = false;
     if (!device_) openDevice();
 }
 
 void SoundQueue::reset() {
     dropped_ = written_.load();
     epoch_ = kNever;
+    if (resting_) read_ = written_.load();  // or there'd be no room left after a few times
 }
 
 void SoundQueue::play(int16_t* out, int frames) {

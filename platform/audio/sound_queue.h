@@ -55,6 +55,7 @@ class SoundQueue {
     std::atomic<int64_t> written_ = 0, read_ = 0;
     std::atomic<int64_t> dropped_ = -1;  // a reset dropped everything before this frame
     std::atomic<bool> paused_ = false;
+    std::atomic<bool> resting_ = false;  // there is no device: the owner may move `read_` as well
     // When frame 0 would have been heard, had everything been played since without a gap. It only moves when there is
     // one, so the delay can be told at any moment without asking the device. Nanoseconds.
     std::atomic<int64_t> epoch_;

@@ -96,11 +96,16 @@ TEST(SoundQueue, TheDeviceRestsInALongPauseAndNothingIsLost) {
         const auto awake = threads();
         for (int wait = 0; wait < 600 && threads() > awake - 2; wait++) std::this_thread::sleep_for(50ms);
         ASSERT_FALSE(isOpen());
+        for (int change = 0; change < 10; change++) {
+            queue.reset();
+            EXPECT_EQ(queue.write(written.data(), int(written.size())), int(written.size()));
+        }
         queue.resume();
         wait(queue);
     }
     const auto played = recording.samples();
-    EXPECT_FALSE(std::ranges::search(played, written).empty());
+    const auto softened = written.begin() + kRate / 100;  // the beginning, since a reset has gone before
+    EXPECT_NE(std::search(played.begin(), played.end(), softened, written.end()), played.end());
 }
 
 TEST(SoundQueue, NeverClicks) {
