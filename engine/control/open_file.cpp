@@ -157,6 +157,22 @@ void choose_tracks(mp_context_t& player, open_choice open) {
     player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
 }
 
+// When nobody can decode the sound that the file begins with, perhaps another track will do.
+void start_sound(mp_context_t& player, bool may_choose) {
+    demuxer_t& demuxer = *player.demuxer;
+    const sh_audio_t* const first = player.sh_audio;
+    if (reinit_audio_chain(player)) return;
+    for (const sh_audio_t* sh : demuxer.a_streams) {
+        if (!first || !may_choose || player.initialized & INITIALIZED_ACODEC) break;  // it was the device
+        if (!sh || sh == first) continue;
+        demuxer_switch_audio(&demuxer, sh->aid);
+        if (demuxer.seekable) demux_seek(&demuxer, 0, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+        player.sh_audio = static_cast<sh_audio_t*>(demuxer.audio->sh);
+        if (reinit_audio_chain(player)) return;
+    }
+    lose_sound(player);
+}
+
 // The time stamp of position 0.
 double first_pts(const mp_context_t& player) {
     double start = 0;
@@ -177,7 +193,7 @@ bool open_file(mp_context_t& player) {
     if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
     choose_tracks(player, open);
     if (!reinit_video_chain(player)) lose_video(player);
-    if (!reinit_audio_chain(player)) lose_sound(player);
+    start_sound(player, open.audio);
     if (!player.sh_video && !player.sh_audio) {
         fail(player, failure_code::no_decoder);
         return false;

@@ -19,6 +19,7 @@ bool starts_late(mp_context_t& player, double now) {
 void switch_audio(mp_context_t& player, int id) {
     const sh_audio_t* present = player.sh_audio;
     if (present && present->aid == id) return;
+    const int before = present ? present->aid : -2;
     const double position = playing_position(player);
     double resume_at = player.heard.started() ? player.heard.written() : player.start_pts + position;
     demuxer_switch_audio(player.demuxer, id);
@@ -35,7 +36,10 @@ void switch_audio(mp_context_t& player, int id) {
             resume_at = player.place_sound_at;
         }
     }
-    if (!reinit_audio_chain(player)) lose_sound(player);
+    if (!reinit_audio_chain(player)) {
+        lose_sound(player);
+        if (chosen && before != -2) return switch_audio(player, before);  // better than none
+    }
     // What the device still holds of the old track bridges most of the gap until the reader's place.
     player.sound_ended = player.sound_placed = false;
     player.exact_sound = true;
@@ -46,13 +50,17 @@ void switch_audio(mp_context_t& player, int id) {
 void switch_video(mp_context_t& player, int id) {
     const sh_video_t* present = player.sh_video;
     if (present && present->vid == id) return;
+    const int before = present ? present->vid : -2;
     const double position = playing_position(player);
     demuxer_switch_video(player.demuxer, id);
     auto* chosen = static_cast<sh_video_t*>(player.demuxer->video->sh);
     if (chosen == present) return;
     uninit_player(player, INITIALIZED_VCODEC);
     player.sh_video = chosen;
-    if (!reinit_video_chain(player)) lose_video(player);
+    if (!reinit_video_chain(player)) {
+        lose_video(player);
+        if (chosen && before != -2) return switch_video(player, before);
+    }
     CorePlayerAudioOnly = !player.sh_video;
     player.screen.start(fast_mode, player.start_pts + position, playback_speed);
     if (player.sh_video) seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame

@@ -56,13 +56,20 @@ uint32_t container_tag(const lavf_priv& priv, const AVCodecParameters& par) {
     return strcmp(priv.avif->name, "mpegts") ? par.codec_tag : 0;
 }
 
+// For the codec table. What nobody knows must not be taken for plain samples, which need no tag: it would be noise.
+uint32_t tag_of(const lavf_priv& priv, const AVCodecParameters& par) {
+    constexpr uint32_t known_to_nobody = ~0u;
+    const uint32_t tag = mp_codec_id2tag(par.codec_id, container_tag(priv, par), par.codec_type == AVMEDIA_TYPE_AUDIO);
+    return tag ? tag : known_to_nobody;
+}
+
 sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
     const AVCodecParameters& par = *st.codecpar;
     int vid = int(priv.video.size());
     sh_video_t* sh = new_sh_video_vid(&demuxer, st.index, vid);
     if (!sh) return nullptr;
     priv.video.push_back(st.index);
-    sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), false);
+    sh->format = tag_of(priv, par);
     sh->av_codec = par.codec_id;
 
     BITMAPINFOHEADER& bih = sh->bih.make(par.extradata_size);
@@ -101,7 +108,7 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh_audio_t* sh = new_sh_audio_aid(&demuxer, st.index, aid, tag(st.metadata, "language"), tag(st.metadata, "title"));
     if (!sh) return nullptr;
     priv.audio.push_back(st.index);
-    sh->format = mp_codec_id2tag(par.codec_id, container_tag(priv, par), true);
+    sh->format = tag_of(priv, par);
     sh->av_codec = par.codec_id;
 
     // Comments with a cover picture make Vorbis headers larger than a RIFF record can say.

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "engine/base/globals.h"
 #include "engine/control/commands.h"
@@ -138,6 +139,24 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     sound_listener = nullptr;
     EXPECT_GT(sound, 1.2);
     EXPECT_LT(sound, 2);
+}
+
+TEST_F(Playback, SoundThatNobodyCanDecodeGivesWayToAnotherTrack) {
+    const std::string codec = "A_AAC", path = testing::TempDir() + "/unknown.mkv";
+    std::ostringstream bytes;
+    bytes << std::ifstream(film, std::ios::binary).rdbuf();
+    const size_t first = bytes.str().find(codec), second = bytes.str().find(codec, first + 1);
+    const auto selects = [](int id) {
+        return wait_for(5, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; });
+    };
+    for (const auto& [place, left] : {std::pair(first, 1), {second, 0}}) {
+        std::ofstream(path, std::ios::binary) << bytes.str().replace(place, codec.size(), "A_???");
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(path)));
+        EXPECT_TRUE(selects(left));
+        reset_bridge();
+        send(("switch_audio " + std::to_string(1 - left)).c_str());
+        EXPECT_TRUE(selects(left));
+    }
 }
 
 TEST_F(Playback, WithoutAClockSoundAndPicturesStayTogether) {
