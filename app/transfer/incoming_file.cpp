@@ -10,6 +10,7 @@
 
 #include "app/library/files/file_operations.h"
 #include "app/transfer/wifi_upload_record.h"
+#include "platform/foundation/localization.h"
 
 namespace {
 
@@ -43,7 +44,8 @@ void IncomingFile::showInList(const QString& name, qint64 desiredLength) {
 }
 
 bool IncomingFile::write(QByteArrayView bytes) {
-    if (isOpen() && file_.write(bytes.data(), bytes.size()) != bytes.size()) discard();
+    if (isOpen() && file_.write(bytes.data(), bytes.size()) != bytes.size())
+        discard(errno == ENOSPC || errno == EDQUOT ? localized("There is no room left on this disk.") : QString());
     return isOpen();
 }
 
@@ -68,10 +70,10 @@ IncomingFile::Result IncomingFile::finish() {
     return Result::stored;
 }
 
-void IncomingFile::discard() {
+void IncomingFile::discard(const QString& why) {
     file_.close();
     QFile::remove(file_.fileName());  // first, since the record needs room on the disk too
-    if (listed_) WIFIUploadRecord::failed(file_.fileName());
+    if (listed_) WIFIUploadRecord::failed(file_.fileName(), why);
 }
 
 void IncomingFile::removeLeftovers(const QString& folder) {

@@ -21,7 +21,7 @@ class IncomingFile {
     static void removeLeftovers(const QString& folder);
 
   private:
-    void discard();
+    void discard(const QString& why = {});
 
     const QString path_;
     const IfTaken ifTaken_;

@@ -26,7 +26,7 @@ void UploadCell::setUpload(const UploadProgress& upload) {
     setIcon(iconOf(record.name));
     setText(record.name.section(u'/', -1));
     if (hasFailed)
-        setDetail(localized("Didn't arrive. Send it again."));
+        setDetail(record.failure.isEmpty() ? localized("Didn't arrive. Send it again.") : record.failure);
     else
         setDetail(isCompleted ? record.path : progressText(size, desired, " / "));
     detailLabel()->setColor(hasFailed ? ColorRole::Warning : ColorRole::Secondary);

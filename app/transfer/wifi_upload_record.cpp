@@ -11,7 +11,7 @@
 namespace {
 
 constexpr char nameKey[] = "FileURL", pathKey[] = "FilePath", lengthKey[] = "FileDesiredLen",
-               statusKey[] = "FileStatus";
+               statusKey[] = "FileStatus", failureKey[] = "FileFailure";
 
 PropertyList& store() {
     return PropertyList::at(WIFIUploadRecord::storePath());
@@ -51,8 +51,8 @@ void WIFIUploadRecord::arrived(const QString& localPath, const QString& finalPat
     updateAt(localPath, {{pathKey, finalPath}, {lengthKey, length}});
 }
 
-void WIFIUploadRecord::failed(const QString& localPath) {
-    updateAt(localPath, {{statusKey, qint64(stopped)}});
+void WIFIUploadRecord::failed(const QString& localPath, const QString& failure) {
+    updateAt(localPath, {{statusKey, qint64(stopped)}, {failureKey, failure}});
 }
 
 QString WIFIUploadRecord::storePath() {
@@ -64,7 +64,7 @@ QList<WIFIUploadRecord> WIFIUploadRecord::all() {
     for (const QVariant& one : store().list()) {
         const QVariantMap record = one.toMap();
         records.append({record[nameKey].toString(), record[pathKey].toString(), record[lengthKey].toLongLong(),
-                        record[statusKey].toInt()});
+                        record[statusKey].toInt(), record[failureKey].toString()});
     }
     return records;
 }

@@ -11,11 +11,12 @@ struct WIFIUploadRecord {
     QString path;              // where its bytes are now
     qint64 desiredLength = 0;  // 0 while unknown
     int status = receiving;    // stays so when the file has arrived
+    QString failure;           // localized; empty unless more is known than that it didn't arrive
 
     static constexpr char newFile[] = "NewWIFIUploadFile";  // posted on the main thread after each of the next three
     static void notifyWIFIUpload(const QString& name, const QString& localPath, qint64 desiredLength);
     static void arrived(const QString& localPath, const QString& finalPath, qint64 length);
-    static void failed(const QString& localPath);
+    static void failed(const QString& localPath, const QString& failure);
 
     static QString storePath();
     static QList<WIFIUploadRecord> all();  // oldest first
