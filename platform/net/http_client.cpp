@@ -122,10 +122,9 @@ TransferError fetch(const Request& request, const std::function<bool(const Head&
     };
     QObject context;  // goes first, so that nothing is called while the reply is taken apart
     QObject::connect(reply.get(), &QNetworkReply::redirected, reply.get(), &QNetworkReply::redirectAllowed);
-    // Or else a server that is quicker than the disk fills the memory. Qt loses a limit that is set before it has
-    // begun, and one that comes while bytes do is late.
-    for (const auto signal : {&QNetworkReply::socketStartedConnecting, &QNetworkReply::requestSent})
-        QObject::connect(reply.get(), signal, &context, [&] { reply->setReadBufferSize(readAhead); });
+    // Or else a server that is quicker than the disk fills the memory. Qt loses a limit that is set before it has sent.
+    QObject::connect(reply.get(), &QNetworkReply::metaDataChanged, &context,
+                     [&] { reply->setReadBufferSize(readAhead); });
     QObject::connect(reply.get(), &QNetworkReply::readyRead, &context, pass);
     QObject::connect(reply.get(), &QNetworkReply::finished, &context, [&] {
         const TransferError error = errorOf(*reply);

@@ -25,15 +25,14 @@ TEST(HttpClientTest, ASlowDiskDoesNotFillTheMemory) {
             while (client->bytesToWrite() > 0 && !stop.stop_requested()) client->waitForBytesWritten(50);
         }
     });
-    qint64 sentMeanwhile = -1;
     const auto storeSlowly = [&](QByteArrayView) {
-        while (std::exchange(sentMeanwhile, sent.load()) != sent)
+        for (qint64 before = -1; std::exchange(before, sent.load()) != sent;)
             std::this_thread::sleep_for(std::chrono::milliseconds(500));
         return false;
     };
     const HttpClient::Request request{QUrl(QString("http://127.0.0.1:%1/").arg(port.get_future().get()))};
     EXPECT_EQ(HttpClient::fetch(request, [](auto&&) { return true; }, storeSlowly, {}), TransferError::none);
-    EXPECT_LT(sentMeanwhile, much / 2);
+    EXPECT_LT(sent, much / 2);
 }
 
 }  // namespace
