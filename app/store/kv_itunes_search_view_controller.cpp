@@ -11,6 +11,7 @@ void KViTunesSearchViewController::viewDidLoad() {
     tableView()->setEmptyText(localized("Search the store"), localized("Type a title or a name above."));
     searchBar_ = new SearchBar(view());
     connect(searchBar_, &SearchBar::searched, this, [this](const QString& term) {
+        if (term.trimmed().isEmpty()) return;
         setDataSource(std::make_unique<KVITunesFeedDataSource>(searchType_, term), CachePolicy::network);
         searchBar_->endEditing();
     });

@@ -19,8 +19,10 @@ class FakeStore : public QTcpServer {
 
     QByteArray address() const { return "http://127.0.0.1:" + QByteArray::number(serverPort()); }
 
+    // With its length: where only the end of the connection ends an answer, Qt now and then asks a second time.
     static QByteArray ok(const QByteArray& body, const QByteArray& headers = {}) {
-        return "HTTP/1.1 200 OK\r\nConnection: close\r\n" + headers + "\r\n" + body;
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n" +
+               headers + "\r\n" + body;
     }
     static QByteArray status(int code) {
         return "HTTP/1.1 " + QByteArray::number(code) + " So\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";

@@ -141,8 +141,8 @@ TEST_F(StoreTest, SaysWhenItFailsAndTriesAgain) {
     const std::pair<const char*, QByteArray> failures[] = {
         {"error", FakeStore::status(503)},
         {"malformed", FakeStore::ok("<html>")},
-        {"cut short", FakeStore::ok(chart, "Content-Length: 9000\r\n")},
-        {"huge", FakeStore::ok(chart + QByteArray(20 << 20, ' '))},
+        {"cut short", "HTTP/1.1 200 OK\r\nContent-Length: 9000\r\n\r\n" + QByteArray(chart)},
+        {"huge, and doesn't say so", "HTTP/1.1 200 OK\r\n\r\n" + QByteArray(chart) + QByteArray(20 << 20, ' ')},
         {"silent", {}},
     };
     for (const auto& [name, response] : failures) {
@@ -166,6 +166,7 @@ TEST_F(StoreTest, SearchesForTheTermAsTypedAndOpensOnlyPages) {
     store.answer("/search?term=A%2FB%20%26media%3Dx%2B%251%C3%A9&country=us&media=music&limit=100/json",
                  FakeStore::ok(results));
     choose("Music", "Search");
+    search(" ");
     EXPECT_EQ(shown(), "Type a title or a name above.");
     search("A/B &media=x+%1é");
     ASSERT_EQ(shown(), "Tide | Coast | BUY 0.99 USD; Winter | --:--") << store.lastRequest.toStdString();
@@ -214,7 +215,6 @@ TEST_F(StoreTest, ListsGenresAndTheirChartsInTheChosenCountry) {
     KVCountryHelper::saveCountryName("Albania");  // has no storefront
     choose("Music", "Just Added");
     EXPECT_EQ(shown(), "No media in your country or region");
-    store.asked.erase(std::unique(store.asked.begin(), store.asked.end()), store.asked.end());  // Qt may send one again
     EXPECT_EQ(store.asked.size(), 2) << store.asked.join(' ').toStdString();
 }
 
