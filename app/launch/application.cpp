@@ -88,6 +88,7 @@ void Application::launch(const QStringList& addresses) {
 }
 
 void Application::open(const QStringList& addresses) {
+    window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);  // show() leaves it there
     window()->show();
     window()->raise();
     window()->activateWindow();

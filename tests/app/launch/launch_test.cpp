@@ -1,15 +1,22 @@
 // A real start, of which there is one in a process.
 #include <gtest/gtest.h>
 
+#include <QTcpServer>
+
 #include "app/data/kavendor_utility.h"
 #include "app/data/passcodes.h"
 #include "app/launch/application.h"
+#include "app/launch/single_instance.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "platform/ui/text_field.h"
+#include "tests/support/program.h"
+#include "tests/support/session_bus.h"
 #include "tests/support/touch.h"
 
 namespace {
+
+const SessionBus bus;
 
 TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     ASSERT_TRUE(Passcodes::set(PasscodeOf::application, "1234"));
@@ -32,6 +39,32 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
         delegate.open({link});
         EXPECT_EQ(delegate.globalPlayViewController()->url(), "http://127.0.0.1:1/a.mkv");
     }
+    Passcodes::set(PasscodeOf::application, {});
+}
+
+TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
+    if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    const QString folder = KavendorUtility::newRootDocPath();
+    qunsetenv("VESMIRA_HOME");  // with a library of its own, each start stands alone
+    Application delegate;
+    delegate.launch();
+    SingleInstance::answerFor(delegate);
+    const auto startAgain = [&](const QStringList& words) {
+        const QString program = QCoreApplication::applicationDirPath() + "/vesmira";
+        return runProgram("env", QStringList{"-C", folder, "HOME=" + folder, program} + words).code;
+    };
+
+    delegate.window()->showMinimized();
+    EXPECT_EQ(startAgain({}), 0);
+    EXPECT_FALSE(delegate.window()->isMinimized());
+    EXPECT_FALSE(delegate.globalPlayViewController());
+
+    QTcpServer silent;  // so that the player waits
+    silent.listen(QHostAddress::LocalHost);
+    const QString address = QString("http://127.0.0.1:%1/a.mkv").arg(silent.serverPort());
+    EXPECT_EQ(startAgain({address, "50% off #1.mkv"}), 0);
+    ASSERT_TRUE(delegate.globalPlayViewController());
+    EXPECT_EQ(delegate.globalPlayViewController()->playlistArray(), (QStringList{address, folder + "/50% off #1.mkv"}));
 }
 
 }  // namespace

@@ -3,26 +3,13 @@
 #include <QDBusPendingCall>
 #include <QDBusPendingReply>
 #include <QDBusVariant>
-#include <csignal>
-#include <cstdio>
 
 #include "tests/app/player/player_test_screen.h"
+#include "tests/support/session_bus.h"
 
 namespace {
 
-// A session bus of our own, from before anybody looks for one.
-struct Bus {
-    Bus() {
-        FILE* daemon = popen("dbus-daemon --session --fork --print-address=1 --print-pid=1 2>/dev/null", "r");
-        char address[512] = {};
-        if (fscanf(daemon, "%511s %d", address, &pid) == 2) setenv("DBUS_SESSION_BUS_ADDRESS", address, 1);
-        pclose(daemon);
-    }
-    ~Bus() {
-        if (pid > 0) kill(pid, SIGTERM);
-    }
-    int pid = 0;
-} bus;
+const SessionBus bus;
 
 class MediaPlayerServiceTest : public PlayerTestScreen {
   protected:
