@@ -27,6 +27,10 @@ SimpleInputViewController::SimpleInputViewController(const Input& input) : input
     setTitle(input.title);
 }
 
+SimpleInputViewController::~SimpleInputViewController() {
+    if (isVisible()) save();  // the window was closed over it
+}
+
 void SimpleInputViewController::viewDidLoad() {
     setRightItems({closeButton(this)});
     field_ = new TextField(view());

@@ -15,6 +15,7 @@ class SimpleInputViewController : public ViewController {
         QString unit;
     };
     explicit SimpleInputViewController(const Input& input);
+    ~SimpleInputViewController() override;
 
     TextField* field() const { return field_; }
 

@@ -211,7 +211,10 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
     } else if (event->type() == QEvent::FocusIn) {
-        if (clearsOnBegin_) input_->clear();
+        // Coming back from its own menu or from another window isn't the beginning.
+        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+        const bool returns = reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason;
+        if (clearsOnBegin_ && !returns) input_->clear();
         updateClearButton();
         update();
         emit began();

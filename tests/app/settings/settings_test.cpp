@@ -234,6 +234,20 @@ TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {
     }
 }
 
+TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
+    {
+        touch::Window closing(new ViewController);
+        auto* input = new SimpleInputViewController({"Some", "Some", {}, Keyboard::Number, "sec"});
+        closing.root()->present(new NavigationController(input));
+        touch::tap(input->field());
+        input->field()->setText("30");
+        QFocusEvent back(QEvent::FocusIn, Qt::ActiveWindowFocusReason);
+        QCoreApplication::sendEvent(input->field()->focusProxy(), &back);
+        closing.close();
+    }
+    EXPECT_EQ(SettingsStore::file().value("Some"), 30);
+}
+
 TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
     PropertyList& records = PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
     const QVariantList kept{QVariantMap{{"FilePath", "/a.mkv"}}};
