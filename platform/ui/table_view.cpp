@@ -61,6 +61,7 @@ void TableView::reload() {
     for (const auto& [row, cell] : std::exchange(d->cells, {})) d->recycle(cell);
     d->build();
     if (d->source) d->measureRows();
+    if (d->drag && !d->has(d->drag->from)) d->drag.reset(), d->dragTimer.stop();
     if (selected_ && !d->has(*selected_)) selected_.reset();
     if (d->focused && !d->has(*d->focused)) d->focused.reset();
     setContentSize(QSizeF(width(), d->source ? d->height : 0));
