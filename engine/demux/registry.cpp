@@ -271,7 +271,7 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
 
     demuxer_t* main = demux_open_stream(stream, type, file_format, force, audio_source ? -2 : audio_id, video_id,
                                         sub_source ? -2 : sub_id, filename);
-    if (!main) return nullptr;
+    if (!main || main->type == DEMUXER_TYPE_PLAYLIST) return main;  // each of its films gets the separate files
     demuxer_t *audio = nullptr, *sub = nullptr;
     if (audio_source) {
         audio = demux_open_stream(audio_source.get(), audio_type, audio_format, audio_force, audio_id, -2, -2,
