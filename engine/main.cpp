@@ -117,7 +117,8 @@ std::string json_driver(const sh_common_t* sh) {
 }
 
 void report(const mp_context_t& player) {
-    if (!player.demuxer && player.eof == file_end::finished) return;  // a playlist: its files follow
+    const bool opened = player.demuxer && player.demuxer->type != DEMUXER_TYPE_PLAYLIST;
+    if (!opened && player.eof == file_end::finished) return;  // a playlist: its files follow
     const bool played = player.eof == file_end::finished;
     const std::string error = player.eof == file_end::stopped ? "It was stopped." : player.error.text();
     const int frame = ao_data.channels * 2;
