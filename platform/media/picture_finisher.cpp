@@ -19,7 +19,10 @@ constexpr const char* turnFilters[4][2] = {{"", "vflip,"},
                                            {"hflip,vflip,", "hflip,"},
                                            {"transpose=cclock,", "transpose=clock_flip,"}};
 
-MoviePicture::Matrix matrixOf(AVColorSpace space) {
+// Films that don't tell theirs go by their size, as in the engine: high definition has its own.
+MoviePicture::Matrix matrixOf(const AVFrame& frame) {
+    const AVColorSpace space = frame.colorspace;
+    if (space == AVCOL_SPC_UNSPECIFIED && (frame.width >= 1280 || frame.height > 576)) return MoviePicture::bt709;
     if (space == AVCOL_SPC_BT709 || space == AVCOL_SPC_SMPTE240M) return MoviePicture::bt709;
     if (space == AVCOL_SPC_BT2020_NCL || space == AVCOL_SPC_BT2020_CL) return MoviePicture::bt2020;
     return MoviePicture::bt601;
@@ -74,7 +77,7 @@ std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
     const bool isFullFormat = std::ranges::count(fullFormats, format);
     if (!(layout->flags & (AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL))) {
         picture.fullRange = isFullFormat || frame->color_range == AVCOL_RANGE_JPEG;
-        picture.matrix = matrixOf(frame->colorspace);
+        picture.matrix = matrixOf(*frame);
     }
 
     if (!turns_.empty() || !(isFullFormat || std::ranges::count(limitedFormats, format))) {

@@ -74,6 +74,17 @@ TEST(MoviePlayerTest, ShowsThePictureThatFfmpegHasThere) {
     }
 }
 
+TEST(MoviePlayerTest, KnowsTheColoursOfFilmsThatDontTellThem) {
+    const QTemporaryDir folder;
+    for (const auto& [size, matrix] : {std::pair("1280x536", MoviePicture::bt709), {"720x576", MoviePicture::bt601}}) {
+        const QString path = folder.filePath(QString("%1.mp4").arg(size));
+        ffmpeg({"-f", "lavfi", "-i", QString("color=red:d=0.1:s=%1").arg(size), "-c:v", "libx264", path});
+        Watched movie({.address = path.toStdString()});
+        ASSERT_TRUE(movie.showsOne());
+        EXPECT_EQ(movie.pictures.front().matrix, matrix);
+    }
+}
+
 TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
     for (const char* name : {"convert/slides.mp4", "convert/short_sound.mp4"}) {
         SCOPED_TRACE(name);
