@@ -43,7 +43,7 @@ PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
     new PreviewFollower(*this);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::updateMoviePosition);
     connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path) {
-        if (!movieLoadedDone_ || !playback_->addSubtitleFile(path)) return;
+        if (!movieLoadedDone_ || !playback_->addSubtitleFile(path, wantsSubtitleFile_)) return;
         item_->configuration.subtitleEncoding = subtitleLoader_.encoding();  // for a way that takes over
         takeTracks();
         emit subtitleFileAdded();
@@ -113,6 +113,7 @@ void PlaySession::openItem(int index) {
     length_ = 0;
     tracksBefore_ = {};
     subtitleLoader_.forget();
+    wantsSubtitleFile_ = true;
     emit itemChanged();
     switchTo(chooseWay(*item_), std::exchange(request_.start, {}).value_or(item_->configuration.load.seek_to_sec));
 }
@@ -426,9 +427,17 @@ void PlaySession::setVolume(double volume) {
 
 void PlaySession::selectTrack(TrackKind kind, int id) {
     if (!movieLoadedDone_) return;
-    if (kind == TrackKind::subtitles) emit subtitleChanged({});
+    if (kind == TrackKind::subtitles) {
+        wantsSubtitleFile_ = id >= PlayerTracks::firstFile || id == PlayerTracks::unreadable;
+        emit subtitleChanged({});
+    }
     playback_->selectTrack(kind, id == PlayerTracks::unreadable ? -1 : id);
     takeTracks();
+}
+
+void PlaySession::loadSubFile(const QString& encoding) {
+    wantsSubtitleFile_ = true;
+    subtitleLoader_.loadSubFile(encoding);
 }
 
 void PlaySession::takeTracks() {

@@ -79,7 +79,8 @@ class PlaySession : public QObject {
 
     const PlayerTracks& tracks() const { return tracks_; }
     void selectTrack(TrackKind kind, int id);
-    SubtitleLoader& subtitleLoader() { return subtitleLoader_; }
+    const SubtitleLoader& subtitleLoader() const { return subtitleLoader_; }
+    void loadSubFile(const QString& encoding);  // shows the item's subtitle file, read in this one
 
   signals:
     void itemWillGo();  // it is still the current one
@@ -135,6 +136,7 @@ class PlaySession : public QObject {
     PlayerTracks tracksBefore_;  // as the last way had them, for the one that takes over
     KVMusicMetaInfo musicInfo_;
     SubtitleLoader subtitleLoader_;
+    bool wantsSubtitleFile_ = true;  // until the user has chosen something else for this item
     bool movieLoadedDone_ = false;
     bool isPastFirstFile_ = false;              // of an item that lists several
     std::unique_ptr<NetworkActivity> opening_;  // of a remote item

@@ -11,8 +11,9 @@ struct PlayerTracks {
     QStringList subTrackArray;  // starts with "-1", the way to have none
 
     static constexpr int unknown = -100;
-    static constexpr int unreadable = -2;  // a subtitle file that waits for another encoding
-    static constexpr int captions = 9900;  // those inside the pictures, in every way; listed once some are met
+    static constexpr int unreadable = -2;     // a subtitle file that waits for another encoding
+    static constexpr int captions = 9900;     // those inside the pictures, in every way; listed once some are met
+    static constexpr int firstFile = 10'000;  // subtitle files count from here, in every way
     int selectedVideoID = unknown, selectedAudioID = unknown, selectedSubID = unknown;
     bool hasExternalTextSub = false;  // its encoding can be chosen
 

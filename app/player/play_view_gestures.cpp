@@ -227,7 +227,7 @@ void PlayViewController::chooseSubtitleEncoding() {
     encodings.staysOpen = true;  // so that they can be tried in turn
     auto* picker =
         new PickerViewController(encodings, session_.subtitleLoader().encoding(), [this](const QString& name) {
-            session_.subtitleLoader().loadSubFile(name);
+            session_.loadSubFile(name);
             if (infoPanel_) infoPanel_->setState(infoState());
         });
     picker->setPreferredSize(encodingListSize);

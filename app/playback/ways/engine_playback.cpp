@@ -100,8 +100,9 @@ void EnginePlayback::selectTrack(TrackKind kind, int id) {
     sendToEngine(command, {id}, PAUSING_KEEP);
 }
 
-bool EnginePlayback::addSubtitleFile(const QString& path) {
+bool EnginePlayback::addSubtitleFile(const QString& path, bool selected) {
     if (!sendToEngine("sub_load", {DiskNames::pathOnDisk(path).toStdString()}, PAUSING_KEEP)) return false;
+    if (!selected) sendToEngine("sub_select", {std::max(tracks_.selectedSubID, -1)}, PAUSING_KEEP);
     tracks_.hasExternalTextSub = true;
     return true;
 }

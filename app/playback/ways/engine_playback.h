@@ -17,7 +17,7 @@ class EnginePlayback : public Playback, private EngineListener {
     void seekTo(double position) override;
     void seekBy(double seconds) override;
     void selectTrack(TrackKind kind, int id) override;
-    bool addSubtitleFile(const QString& path) override;
+    bool addSubtitleFile(const QString& path, bool selected) override;
     double position() const override;
     double length() const override;
     bool isAudioOnly() const override;

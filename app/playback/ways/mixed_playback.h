@@ -18,7 +18,7 @@ class MixedPlayback : public Playback {
     void adjust(const Adjustments& adjustments) override;
     void seekTo(double position) override;
     void selectTrack(TrackKind kind, int id) override { sound_.selectTrack(kind, id); }
-    bool addSubtitleFile(const QString& path) override { return sound_.addSubtitleFile(path); }
+    bool addSubtitleFile(const QString& path, bool selected) override { return sound_.addSubtitleFile(path, selected); }
     double position() const override;
     double length() const override { return sound_.length(); }
     bool isAudioOnly() const override { return false; }

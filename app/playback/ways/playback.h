@@ -42,8 +42,9 @@ class Playback : public QObject {
     // Only after loaded(). Seconds throughout.
     virtual void seekTo(double position) = 0;
     virtual void seekBy(double seconds) { seekTo(position() + seconds); }
-    virtual void selectTrack(TrackKind kind, int id) {}                  // tracks() has it at once; -1 for no subtitles
-    virtual bool addSubtitleFile(const QString& path) { return false; }  // in UTF-8; false when it isn't taken
+    virtual void selectTrack(TrackKind kind, int id) {}  // tracks() has it at once; -1 for no subtitles
+    // In UTF-8; false when it isn't taken. Either it is selected, or what is selected stays.
+    virtual bool addSubtitleFile(const QString& path, bool selected) { return false; }
     virtual double position() const = 0;
     virtual double length() const = 0;  // 0 while it isn't known
     virtual bool isAudioOnly() const = 0;

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int firstFileId = 10000;  // subtitle files count from here, behind the film's own tracks
-
 QString nameOf(const MovieTrack& track) {
     const QString title = QString::fromStdString(track.title);
     const QString language = track.language == "und" ? QString() : QString::fromStdString(track.language);
@@ -151,17 +149,17 @@ void SystemPlayback::selectTrack(TrackKind kind, int id) {
         handOver(isAudioOnly() ? Way::engine : Way::mixed);
 }
 
-bool SystemPlayback::addSubtitleFile(const QString& path) {
+bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
     const double rate = currentPlayer_->info().frameRate;
     const auto read = [file = path.toStdString(), rate = rate > 0 ? float(rate) : hardware_subtitle_fps] {
         return add_subtitles_for_hardwaredecoding(file, rate, true);
     };
-    runInBackground(this, read, [this, path, serial = serial_](bool added) {
+    runInBackground(this, read, [this, path, selected, serial = serial_](bool added) {
         if (!added || serial != serial_) return;
         if (!subtitleFiles_.contains(path)) subtitleFiles_.append(path);
-        const int id = firstFileId + int(subtitleFiles_.indexOf(path));
+        const int id = PlayerTracks::firstFile + int(subtitleFiles_.indexOf(path));
         tracks_.addTextSubTrack(id, path.section('/', -1));
-        selectTrack(TrackKind::subtitles, id);
+        if (selected) selectTrack(TrackKind::subtitles, id);
         emit tracksChanged();
     });
     tracks_.hasExternalTextSub = true;
@@ -172,8 +170,8 @@ void SystemPlayback::check_subtitle(double position) {
     const int id = tracks_.selectedSubID;
     const double time = position - adjustments_.subtitleDelay;
     QString text;
-    if (id >= firstFileId) {
-        text = subtitleText(hardware_subtitles_at(id - firstFileId, time));
+    if (id >= PlayerTracks::firstFile) {
+        text = subtitleText(hardware_subtitles_at(id - PlayerTracks::firstFile, time));
     } else if (id >= 0 && currentPlayer_) {
         text = subtitleText({{.Text = currentPlayer_->textAt(id, time)}});
     }

@@ -18,7 +18,7 @@ class SystemPlayback : public Playback {
     void adjust(const Adjustments& adjustments) override;
     void seekTo(double position) override;
     void selectTrack(TrackKind kind, int id) override;
-    bool addSubtitleFile(const QString& path) override;
+    bool addSubtitleFile(const QString& path, bool selected) override;
     double position() const override;
     double length() const override;
     bool isAudioOnly() const override;

@@ -62,6 +62,15 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     EXPECT_EQ(copy(), QString::fromUtf8("[10][20]Αβγδ\n"));
     EXPECT_EQ((*Record::load(key))[Record::encodingMethod], "Greek (ISO 8859-7)");
     closePopover();
+
+    // Whoever has switched subtitles off doesn't get them back when the film is opened in another way.
+    screen->session().selectTrack(TrackKind::subtitles, -1);
+    screen->session().switchTo(Way::engine, 10);
+    commands();
+    CorePlayerLoadSerial = load->serial;
+    notify(player_notice::MovieLoadedDone);
+    copy();
+    EXPECT_EQ(command(), "pausing_keep sub_select -1");
 }
 
 TEST_F(PanelsTest, ChooseTracks) {
