@@ -24,12 +24,13 @@ void PlayOrder::setCount(int count) {
     randomArray_.clear();
 }
 
-std::optional<int> PlayOrder::getRandomIndex() {
+std::optional<int> PlayOrder::getRandomIndex(int playing) {
     if (count_ <= 0) return {};
     if (randomArray_.empty()) {
         randomArray_.resize(count_);
         std::iota(randomArray_.begin(), randomArray_.end(), 0);
         std::shuffle(randomArray_.begin(), randomArray_.end(), *QRandomGenerator::global());
+        if (randomArray_.back() == playing) std::swap(randomArray_.front(), randomArray_.back());
     }
     const int index = randomArray_.back();
     randomArray_.pop_back();
@@ -52,11 +53,11 @@ std::optional<int> PlayOrder::afterEnd(RepeatMode mode, int index) {
 }
 
 std::optional<int> PlayOrder::next(RepeatMode mode, int index) {
-    if (mode == RepeatMode::random) return getRandomIndex();
+    if (mode == RepeatMode::random) return getRandomIndex(index);
     return count_ > 0 ? std::optional((index + 1) % count_) : std::nullopt;
 }
 
 std::optional<int> PlayOrder::previous(RepeatMode mode, int index) {
-    if (mode == RepeatMode::random) return getRandomIndex();
+    if (mode == RepeatMode::random) return getRandomIndex(index);
     return count_ > 0 ? std::optional(index > 0 ? index - 1 : count_ - 1) : std::nullopt;
 }

@@ -6,7 +6,8 @@
 
 enum class RepeatMode { off, offOne, one, all, random };
 
-// What comes next in a playlist. The shuffled order plays every item once before any comes again.
+// What comes next in a playlist. The shuffled order plays every item once before any comes again, and
+// none twice in a row.
 class PlayOrder {
   public:
     // The user's choice, as it is stored and shown; anything unknown repeats all.
@@ -23,7 +24,7 @@ class PlayOrder {
     std::optional<int> previous(RepeatMode mode, int index);
 
   private:
-    std::optional<int> getRandomIndex();
+    std::optional<int> getRandomIndex(int playing);
 
     int count_ = 0;
     std::vector<int> randomArray_;  // still to come

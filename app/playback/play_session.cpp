@@ -301,7 +301,8 @@ void PlaySession::wayFailed(const QString& reason) {
     emit failed();
     const qsizetype count = request_.playlist.size();
     const auto goOn = [this, count, title = title(), reason] {
-        const RepeatMode mode = PlayOrder::storedMode();
+        RepeatMode mode = PlayOrder::storedMode();
+        if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
         std::optional<int> next;
         if (count > 1)
             next = stepsBack_ ? order_.previous(mode, request_.index) : order_.afterEnd(mode, request_.index);

@@ -83,9 +83,14 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
     order.setCount(9);
     order.next(RepeatMode::random, 0);
     order.setCount(4);  // what was left of nine mustn't come
-    for (int cycle = 0; cycle < 3; ++cycle) {
+    int playing = 0;
+    for (int cycle = 0; cycle < 9; ++cycle) {
         std::set<int> seen;
-        for (int i = 0; i < 4; ++i) seen.insert(*order.afterEnd(RepeatMode::random, 0));
+        for (int i = 0; i < 4; ++i) {
+            const int before = std::exchange(playing, *order.afterEnd(RepeatMode::random, playing));
+            EXPECT_NE(playing, before);
+            seen.insert(playing);
+        }
         EXPECT_EQ(seen, (std::set<int>{0, 1, 2, 3}));
     }
 }
@@ -161,6 +166,7 @@ TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
         CorePlayerLoadSerial = load->serial;
         return name;
     };
+    PropertyList::at(KavendorUtility::newMergedConfigFilePath()).setMap({{"RepeatModeKey", "Repeat One"}});
     open({"0", "broken", "2"}, 1);
     notify(Notice::MoviePlayError, failure_code::empty_file);
     EXPECT_EQ(opened(), "2 0");
