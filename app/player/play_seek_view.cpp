@@ -94,7 +94,7 @@ void PlaySeekView::setSeekViewMaxValue(double seconds) {
 }
 
 void PlaySeekView::reset() {
-    seeking_ = false;
+    if (std::exchange(seeking_, false)) emit scrubbingEnded();
     maximum_ = 0;
     slider_->setRange(0, 1);
     slider_->setValue(0);

@@ -250,6 +250,8 @@ void PlayViewController::itemChanged() {
     subtitlePlace_.load(session_.fileKey());
     subtitleImageView_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
     controls_->seekView->reset();
+    ignoresFinger_ = true;
+    seekTimeLabel_->setText({});
     controls_->movieTitleLabel->setText(title());
     controls_->rightBarTopLabel->setText(QString("%1 / %2").arg(playlistIndex() + 1).arg(playlistArray().size()));
 }

@@ -168,7 +168,7 @@ class PlayViewController : public ViewController {
     QPointF initalPos_;
     double preDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;
-    bool hadSecondFinger_ = false;  // the one that stays longer means nothing by it
+    bool ignoresFinger_ = false;  // it is left of a pinch, or has touched the film before
     SlideSeek slideSeek_;
 
     bool hiddenControl_ = false;

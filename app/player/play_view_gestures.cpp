@@ -51,7 +51,7 @@ void PlayViewController::touchesBegan(const TouchEvent& event) {
         if (touch.tapCount != 2) continue;
         for (const char* call : {"toggle", "autohide", "seekLabel"}) delayed_.cancel(call);
     }
-    hadSecondFinger_ = event.all.size() > 1;
+    ignoresFinger_ = event.all.size() > 1;
     seekTimeLabel_->setText({});
     if (event.all.size() == 2) {
         preDistance_ = distance(event.all);
@@ -70,7 +70,7 @@ void PlayViewController::touchesMoved(const TouchEvent& event) {
             resizeSubtitleView();
         }
         preDistance_ = apart;
-    } else if (event.all.size() == 1 && !hadSecondFinger_) {
+    } else if (event.all.size() == 1 && !ignoresFinger_) {
         dragged(event.all[0]);
     }
 }
@@ -100,7 +100,7 @@ void PlayViewController::dragged(const Touch& touch) {
 void PlayViewController::touchesEnded(const TouchEvent& event) {
     const Touch& touch = event.touches[0];
     preDistance_ = 0;
-    if (hadSecondFinger_ || event.all.size() > 1) {
+    if (ignoresFinger_ || event.all.size() > 1) {
         isInSubtitleArea_ = true;
         return;
     }

@@ -131,6 +131,31 @@ TEST_F(GesturesTest, TheFingerThatStaysAfterAPinchDoesntSeek) {
     EXPECT_EQ(command(), "");
 }
 
+TEST_F(GesturesTest, AFingerOnTheLastFilmDoesntSeekInTheNext) {
+    SettingsStore::setOn("SimpleUI", true);
+    start(3590);
+    const auto nextOpens = [&] {
+        notify(player_notice::MoviePlayedDone);
+        commands();
+        CorePlayerLoadSerial = load->serial;
+        loaded(60);
+    };
+    slide({300, 300}, {-40, 0});
+    nextOpens();
+    EXPECT_EQ(labelText("(00:"), "");
+    lift({260, 300});
+    EXPECT_TRUE(commands().empty());
+
+    screen->hideControls();
+    Slider* slider = screen->controls()->seekView->seekSlider();
+    touch::drag(slider, {12, 20}, {40, 20}, 40, false);
+    EXPECT_NE(labelText("Scrubbing"), "");
+    nextOpens();
+    EXPECT_EQ(labelText("Scrubbing"), "");
+    lift(slider->mapTo(&window, QPoint(40, 20)));
+    EXPECT_TRUE(commands().empty());
+}
+
 TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
     window.resize(360, 720);
     open({"a.mkv"});
