@@ -61,10 +61,11 @@ std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
                         record.value("SubDelayTime").toFloat(), record.value("MySubDelayTime").toFloat()};
 }
 
-void ResumeRecords::save(const QString& url, const ResumeRecord& record) {
+void ResumeRecords::save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted) {
     const QString key = KavendorUtility::recordKey(url);
     if (key.isEmpty()) return;
     store().changeList([&](QVariantList& records) {
+        if (isWanted && !isWanted()) return;
         records.removeIf(holdsPassword);
         auto found = findRecord(records, key);
         if (found == records.end()) found = records.insert(records.end(), QVariantMap{{"FilePath", key}});

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 #include <optional>
 
 struct ResumeRecord {
@@ -14,7 +15,8 @@ namespace ResumeRecords {
 
 bool exist();  // has any film ever been left?
 std::optional<ResumeRecord> find(const QString& url);
-void save(const QString& url, const ResumeRecord& record);
+// `isWanted` is asked just before anything changes, when no other change can come between.
+void save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted = {});
 void remove(const QString& url);
 
 }  // namespace ResumeRecords

@@ -254,7 +254,7 @@ void PlaySession::answerRepairQuestion(bool repair) {
 
 void PlaySession::wayLoaded() {
     // The next file of an M3U list. A place in it would be looked for in the first one.
-    if (movieLoadedDone_ && keepsPlace()) ResumeRecords::remove(item_->url);
+    if (movieLoadedDone_ && keepsPlace()) forgetPlace(item_->url);
     isPastFirstFile_ = movieLoadedDone_;
     movieLoadedDone_ = true;
     opening_.reset();
@@ -268,7 +268,8 @@ void PlaySession::wayLoaded() {
     tracks_ = playback_->tracks();
     subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
-    if (!request_.inMoviePlayer) listAsPlayed();
+    // A password may go to the keyring, which may ask its user.
+    if (!request_.inMoviePlayer) runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
 #ifdef __GLIBC__
     // Opening and the screen's coming have used pictures as large as the window, which the heap would keep for good.
     delayed_.after(6000, "trim", [] { runInBackground([] { malloc_trim(0); }); });
@@ -278,16 +279,9 @@ void PlaySession::wayLoaded() {
     emit playbackChanged();
 }
 
-void PlaySession::listAsPlayed() {
-    if (isLocal())
-        addToRecentPlayedList(title(), url());
-    else  // a password may go to the keyring, which may ask its user
-        runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
-}
-
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
-    if (keepsPlace()) ResumeRecords::remove(item_->url);
+    if (keepsPlace()) forgetPlace(item_->url);
     const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index);
     if (next && currentConvertIndex() != ConvertMethod::hybrid && !request_.inMoviePlayer)
         openItem(*next);
@@ -338,8 +332,11 @@ void PlaySession::wayMoved() {
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
     emit positionChanged();
-    // Batteries run out in the middle of films.
-    if (!delayed_.isPending("keepPosition")) delayed_.after(30'000, "keepPosition", [this] { updateMoviePosition(); });
+    // Batteries run out in the middle of films, which don't wait for the disk meanwhile.
+    if (!delayed_.isPending("keepPosition"))
+        delayed_.after(30'000, "keepPosition", [this] {
+            if (const auto keep = keepingOfPlace()) runInBackground(keep);
+        });
     checkSkipEnding();
 }
 
@@ -376,12 +373,24 @@ void PlaySession::headFor(double position) {
 }
 
 void PlaySession::updateMoviePosition() {
-    if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || KavendorUtility::isSubtitleType(url())) return;
+    if (const auto keep = keepingOfPlace()) keep();
+}
+
+// Null when there is nothing to remember. It does nothing once a later place has been kept or forgotten.
+std::function<void()> PlaySession::keepingOfPlace() {
+    if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || KavendorUtility::isSubtitleType(url())) return {};
     const float delay = adjustments_.subtitleDelay;
     const ResumeRecord record{qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay};
-    ResumeRecords::save(item_->url, record);
-    if (item_->currentConvertIndex == ConvertMethod::preview)
-        ResumeRecords::save(BackgroundConversion::wholeFileOf(url()), record);
+    QStringList files{item_->url};
+    if (item_->currentConvertIndex == ConvertMethod::preview) files << BackgroundConversion::wholeFileOf(url());
+    return [files, record, latest = latestPlace_, place = ++*latestPlace_] {
+        for (const QString& file : files) ResumeRecords::save(file, record, [&] { return *latest == place; });
+    };
+}
+
+void PlaySession::forgetPlace(const QString& url) {
+    ++*latestPlace_;
+    ResumeRecords::remove(url);
 }
 
 // How it plays

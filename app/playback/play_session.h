@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QColor>
+#include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -105,6 +107,8 @@ class PlaySession : public QObject {
 
   private:
     bool keepsPlace() const;
+    std::function<void()> keepingOfPlace();
+    void forgetPlace(const QString& url);
     void leaveItem();
     void openItem(int index);
     void useWay(Way way);
@@ -115,7 +119,6 @@ class PlaySession : public QObject {
     void readMusicInfo();
     void keepShortItemWhole();
     void checkSkipEnding();
-    void listAsPlayed();
 
     void wayLoaded();
     void wayMoved();
@@ -143,6 +146,7 @@ class PlaySession : public QObject {
     bool audioOnly_ = false;
     double length_ = 0;
     std::optional<double> headingFor_ = 0;
+    const std::shared_ptr<std::atomic<int>> latestPlace_ = std::make_shared<std::atomic<int>>(0);
 
     Way way_ = Way::engine;
     Playback* playback_ = nullptr;  // a child; there from the first play()

@@ -27,7 +27,10 @@ TEST(DeviceItemsTest, PlayFromTheirFilesAndOnlyTheLibrarysAreRemembered) {
 
         EXPECT_EQ(ResumeRecords::find(path).has_value(), !fromCamera);
         const QVariantMap recent{{"RecentPlayedName", address}, {"RecentPlayedUrl", address}};
-        EXPECT_EQ(PropertyList::at(KavendorUtility::recentPlayedFilePath()).list().contains(recent), !fromCamera);
+        const auto isListed = [&] {
+            return PropertyList::at(KavendorUtility::recentPlayedFilePath()).list().contains(recent);
+        };
+        EXPECT_EQ(fromCamera ? isListed() : touch::waitFor(isListed), !fromCamera);
     }
 }
 
