@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <QUrl>
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 
@@ -98,7 +99,8 @@ void PlaySession::openItem(int index) {
     helper.setUrl(url_);
     const bool local = helper.isLocalFile() || Paths::isLocal(url);
     *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local), request_.inMoviePlayer};
-    if (MediaAddress::isCameraVideo(url_)) item_->configuration.load.seek_to_sec = 0;
+    // Whoever has just had a preview made wants to see it whole.
+    if (MediaAddress::isCameraVideo(url_) || isPreviewMode()) item_->configuration.load.seek_to_sec = 0;
     if (request_.start) item_->configuration.skipsBeginning = false;
     item_->currentConvertIndex = request_.currentConvertIndex;
     item_->originalConvertPath = request_.originalConvertPath;
@@ -129,9 +131,9 @@ void PlaySession::close() {
 }
 
 bool PlaySession::deleteItem() {
-    const bool deleted = std::remove(DiskNames::pathOnDisk(Paths::fromUrl(url())).constData()) == 0;
+    const bool deleted = std::remove(DiskNames::pathOnDisk(Paths::fromUrl(url())).constData()) == 0 || errno == ENOENT;
     close();
-    if (deleted) ResumeRecords::remove(url());
+    if (deleted) forgetPlace(url());
     return deleted;
 }
 

@@ -75,13 +75,13 @@ QString getSubFromMoviePath(const QString& moviePath) {
     const QFileInfo movie(moviePath);
     QStringList names = DiskNames::filesIn(movie.path());
     if (!names.contains(movie.fileName()) && !movie.exists()) return {};
+    names.removeIf([&](const QString& name) {
+        return !KavendorUtility::isSubtitleType(name) ||
+               QFileInfo(name).completeBaseName().compare(movie.completeBaseName(), Qt::CaseInsensitive) != 0;
+    });
     names.sort(Qt::CaseInsensitive);
     QFileInfoList files;
     for (const QString& name : names) files.append(QFileInfo(movie.dir(), name));
-    files.removeIf([&](const QFileInfo& file) {
-        return file.completeBaseName().compare(movie.completeBaseName(), Qt::CaseInsensitive) != 0 ||
-               !KavendorUtility::isSubtitleType(file.fileName());
-    });
     const auto best = std::min_element(files.begin(), files.end(),
                                        [](const QFileInfo& a, const QFileInfo& b) { return rankOf(a) < rankOf(b); });
     return best == files.end() ? QString() : best->filePath();
