@@ -111,7 +111,8 @@ QString resumeText(qint64 position, qint64 end) {
 }
 
 Icon iconOf(const QString& fileName) {
-    if (KavendorUtility::isMoviesType(fileName)) return "video";
+    if (KavendorUtility::isMoviesType(fileName))
+        return KavendorUtility::isQuickTimeSupportMovie(fileName) ? "video-hardware" : "video";
     if (KavendorUtility::isMusicType(fileName)) return "music";
     if (KavendorUtility::isSubtitleType(fileName)) return "subtitles";
     if (KavendorUtility::isPictureType(fileName)) return "picture";
@@ -164,10 +165,8 @@ void FileListViewController::viewDidLoad() {
     busy_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     busy_->hide();
     setRightItems({editButton()});
-    for (const char* notice : {"CurrentPlayChanged", "PlayClosed"}) {
-        NotificationCenter::defaultCenter().addObserver(this, notice, [this](const Notification&) {
-            for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
-        });
+    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "FolderLocksChanged"}) {
+        NotificationCenter::defaultCenter().addObserver(this, notice, [this](const Notification&) { refresh(); });
     }
     readDir();
 }
@@ -245,11 +244,19 @@ void FileListViewController::setWaiting(bool waiting) {
 void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading != reading_) return;
     reading_.reset();
-    fileArray_ = std::move(reading->files);
+    if (reading->sortWay != sortWay_) sortFiles(reading->files, sortWay_.column, sortWay_.ascending);
+    const QList<FileEntry> before = std::exchange(fileArray_, std::move(reading->files));
     if (!rowsAreComing_ || !fileArray_.isEmpty()) busy_->stop();
-    if (reading->sortWay != sortWay_) sortFiles(fileArray_, sortWay_.column, sortWay_.ascending);
     selected_.clear();
-    show();
+    if (fileArray_.isEmpty() || fileArray_ != before) return show();
+    // Our stores lie in such folders too. A row that somebody is just swiping or pressing stays as it is.
+    updateSegments();
+    updateSelection();
+    refresh();
+}
+
+void FileListViewController::refresh() {
+    for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
 }
 
 void FileListViewController::setRowsAreComing(bool coming) {

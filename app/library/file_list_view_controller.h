@@ -94,6 +94,7 @@ class FileListViewController : public RightViewController, protected TableSource
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);
     void show();
+    void refresh();  // what the same rows say
     void updateSegments();
     void updateSelection();
     void addToPlaylist();
@@ -126,6 +127,6 @@ class FileListViewController : public RightViewController, protected TableSource
 
 // How far a file has been seen, as "01:02:05 / 02:02:02".
 QString resumeText(qint64 position, qint64 end);
-Icon iconOf(const QString& fileName);
+Icon iconOf(const QString& fileName);  // films that the system player takes have one of their own
 // Whatever the player may know how to open: all but subtitles, pictures and archives.
 bool isPlayable(const QString& fileName);

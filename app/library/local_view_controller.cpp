@@ -112,6 +112,11 @@ FileListViewController::Rows LocalViewController::rowsFor(const QString& search)
 
 void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     FileListViewController::fillCell(cell, entry);
+    // What a search finds may lie deeper, under a name that many folders have.
+    if (const QString folder = QFileInfo(entry.path).path(); folder != currentDir_) {
+        const QString size = entry.isFolder ? QString() : "   " + KavendorUtility::displayFileSize(entry.size);
+        cell.setDetail(folder.mid(currentDir_.size() + 1) + size);
+    }
     if (isEditing()) {
         // The row's end is taken by its mark.
         if (entry.isFolder && Passcodes::isGuarded(entry.path)) cell.setIcon("folder-locked");

@@ -53,6 +53,7 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
 
     type(list->view(), "2");
     ASSERT_TRUE(shows("2.avi 2b.avi"));
+    EXPECT_EQ(row(table, "2b.avi")->detailLabel()->text(), "Series/More   4 bytes");
     tapRow(table, "2b.avi");
     EXPECT_EQ(playlist(), "Series/2.avi *Series/More/2b.avi");
     player()->closeScreen();
