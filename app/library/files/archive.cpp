@@ -187,8 +187,14 @@ Outcome unpack(const QString& archive, const QString& folder, const QString& new
     const QString place = newFolder.isEmpty() ? work.path() : work.path() + u'/' + newFolder;
     Outcome outcome = Unpacker(archive, place, progress).run();
     if (outcome != Outcome::done) return outcome;
-    for (const QString& name : QDir(work.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
-        if (FileOperations::moveInto(folder, work.path() + u'/' + name).isEmpty()) outcome = outcomeOf(errno);
+    // Many hold nothing but a folder of their own name, which needn't lie in another one.
+    const auto namesIn = [](const QString& path) {
+        return QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    };
+    const bool isFolded = QFileInfo(place + u'/' + newFolder).isDir() && namesIn(place) == QStringList(newFolder);
+    const QString ready = isFolded ? place : work.path();
+    for (const QString& name : namesIn(ready)) {
+        if (FileOperations::moveInto(folder, ready + u'/' + name).isEmpty()) outcome = outcomeOf(errno);
     }
     return outcome;
 }

@@ -137,7 +137,10 @@ TEST_F(ArchiveTest, UnpacksAllKindsBesideWhatIsThere) {
     for (const char* name : {"/Holiday", "/Holiday 2", "/Holiday 3"}) EXPECT_EQ(filesIn(folder + name), expected);
     EXPECT_EQ(Archive::unpack(write(zip({{"Holiday", "new"}})), folder, {}), Archive::Outcome::done);
     EXPECT_EQ(filesIn(folder).value("Holiday 4"), "new");
-    EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 4);
+    EXPECT_EQ(Archive::unpack(write(zip({{"Series/1.avi"}, {"Series/2.avi"}})), folder, "Series"),
+              Archive::Outcome::done);
+    EXPECT_EQ(filesIn(folder + "/Series").keys(), (QStringList{"1.avi", "2.avi"})) << "in one folder, not in two";
+    EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 5);
 }
 
 TEST_F(ArchiveTest, LeavesOutWhatWouldHarm) {
