@@ -133,13 +133,14 @@ void PlayViewController::hideControls(bool automatic) {
     resizeSubtitleView();
 }
 
-// Not while somebody uses them, or looks at them in a pause.
+// Not while somebody uses them, or looks at them in a pause. They cover nothing while a television shows the film.
 void PlayViewController::hideControlsAfter(int milliseconds) {
     delayed_.after(milliseconds, "autohide", [this, milliseconds] {
         const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld();
         const bool asks = question_ || (popController_ && popController_->isVisible());
         const bool pointedAt = pointer_ && controls_->covers(*pointer_);
-        if (held || asks || pointedAt || session_.isPaused() || !session_.isLoaded())
+        const bool isRemoteControl = !session_.capabilities().picture;
+        if (held || asks || pointedAt || isRemoteControl || session_.isPaused() || !session_.isLoaded())
             hideControlsAfter(milliseconds);
         else
             hideControls(true);

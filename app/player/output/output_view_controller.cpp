@@ -91,12 +91,16 @@ QString OutputViewController::headerText(int) {
 
 QString OutputViewController::footerText(int) {
     if (hasConnection()) return tvoutArray_.isEmpty() ? localized("Only MP4 and WebM films can be cast.") : QString();
+    if (castDeviceController().selectedDevice()) return {};  // it is being connected to
+    QString hint = localized("On this device, use a cable or a Chromecast. It has no AirPlay.");
+    if (output_ && !castDeviceController().devices().isEmpty())
+        hint += "\n\n" + (output_->isCastType() ? localized("Tap the button above to choose a Chromecast.")
+                                                : localized("Only MP4 and WebM films can be cast."));
     return localized(
                "You can use one of the following ways to stream content to TV:\n1) AirPlay with Mirroring on.\n"
                "2) HDMI wire + Digital AV Adapter.\n3) VGA wire + Apple VGA Adapter.\n4) Apple Composite AV.\n"
                "5) Google Chromecast.") +
-           "\n\n" + localized("Tip : For AirPlay, please turn Mirroring on") + "\n\n" +
-           localized("On this device, use a cable or a Chromecast. It has no AirPlay.");
+           "\n\n" + localized("Tip : For AirPlay, please turn Mirroring on") + "\n\n" + hint;
 }
 
 void OutputViewController::rowTapped(RowIndex row) {
