@@ -4,6 +4,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
+#include "engine/subtitles/markup.h"
 #include "engine/subtitles/osd/osd.h"
 
 namespace {
@@ -21,9 +22,11 @@ constexpr const char* special_letters[16] = {"®", "°", "½", "¿", "™", "¢"
 
 enum command {
     POP_ON = 0x20,
+    BACKSPACE,
     ROLL_UP_2 = 0x25,
     ROLL_UP_3,
     ROLL_UP_4,
+    PAINT_ON = 0x29,
     ERASE_SHOWN = 0x2C,
     CARRIAGE_RETURN,
     ERASE_HIDDEN,
@@ -61,10 +64,17 @@ class caption_decoder {
             case POP_ON:
                 if (std::exchange(rolling_rows_, 0)) swap_buffers();  // what has rolled up stays while the next is made
                 break;
+            case BACKSPACE:
+                if (back_.text.empty() || back_.text.back().empty()) break;
+                back_.text.back().resize(cut_at_character(back_.text.back(), back_.text.back().size() - 1).size());
+                cursor_--;
+                break;
             case ROLL_UP_2:
             case ROLL_UP_3:
             case ROLL_UP_4:
-                rolling_rows_ = size_t(command - ROLL_UP_2 + 2);
+            case PAINT_ON:  // is written on the screen too, and has four rows at most
+                if (!rolling_rows_) back_ = {};
+                rolling_rows_ = command == PAINT_ON ? 4 : size_t(command - ROLL_UP_2 + 2);
                 break;
             case ERASE_SHOWN:
                 hide();

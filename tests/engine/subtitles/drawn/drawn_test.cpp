@@ -204,7 +204,8 @@ TEST_F(Drawn, SurvivesDamagedSetsAndFonts) {
 
 TEST_F(Drawn, DecodesCaptions) {
     const std::string pop_on = "\x14\x20", end = "\x14\x2F", roll_up = "\x14\x25", row = "\x14\x2D", erase = "\x14\x2C";
-    const std::string white = "\x11\x20", italics = "\x11\x2E", note = "\x11\x37";
+    const std::string white = "\x11\x20", italics = "\x11\x2E", note = "\x11\x37", paint_on = "\x14\x29",
+                      back = "\x14\x21";
     const std::pair<std::string, std::vector<std::string>> cases[] = {
         {pop_on + "ni~o", {}},
         {pop_on + "ni~o" + end + end, {"niño"}},
@@ -212,6 +213,7 @@ TEST_F(Drawn, DecodesCaptions) {
         {pop_on + "ab\x1C\x20xy" + end, {"ab"}},  // another channel in between
         {pop_on + italics + "ab" + white + "cd" + note + end, {"ab cd♪"}},
         {roll_up + "aa" + row + "bb" + row + "cc", {"bb", "cc"}},
+        {pop_on + "ab" + paint_on + "aa" + row + "be" + back + "cc", {"aa", "bcc"}},
         {roll_up + "aa" + pop_on + "bb" + end + pop_on + "cc", {"bb"}},
     };
     subcc_enabled = 1;
