@@ -1,29 +1,12 @@
 #include "platform/net/ftp_client.h"
 
-#include <curl/curl.h>
-
-#include <memory>
-
-#include "platform/foundation/late_library.h"
-
-// libcurl's functions are called as CURL_CALL(easy_init)().
-#define CURL_CALL(function) LATE_FUNCTION(*library(), curl_##function)
+#include "platform/net/curl_transfer.h"
 
 namespace FtpClient {
 namespace {
 
-constexpr long connectSeconds = 20, silentSeconds = 45, bufferSize = 512 << 10;
-
-// Null when it can't be used.
-const LateLibrary* library() {
-    static const LateLibrary library("libcurl.so.4");
-    static const bool isStarted = library && LATE_FUNCTION(library, curl_global_init)(CURL_GLOBAL_DEFAULT) == CURLE_OK;
-    return isStarted ? &library : nullptr;
-}
-
 struct Session {
     const Receiver& receiver;
-    std::stop_token stop;
     qint64 total = -1;
     bool isLoggedIn = false, hasBegun = false, isEnded = false;
 
@@ -46,57 +29,26 @@ size_t takeBytes(char* bytes, size_t, size_t size, Session* session) {
     return session->isEnded ? 0 : size;
 }
 
-// The library waits for some replies by itself, and asks here meanwhile.
-int isStopped(Session* session, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-    return session->stop.stop_requested();
-}
-
 // These would end a command and begin another.
 bool breaksLine(const QByteArray& text) {
     return text.contains('\r') || text.contains('\n') || text.contains('\0');
 }
 
-void configure(CURL* transfer, const Request& request, Session& session) {
-    const auto set = CURL_CALL(easy_setopt);
-    set(transfer, CURLOPT_URL, request.address.constData());
-    set(transfer, CURLOPT_PROTOCOLS_STR, "ftp");
-    set(transfer, CURLOPT_PROXY, "");  // one would turn listings into web pages
-    set(transfer, CURLOPT_USERNAME, request.user.toUtf8().constData());
-    set(transfer, CURLOPT_PASSWORD, request.password.toUtf8().constData());
-    if (request.isActive) set(transfer, CURLOPT_FTPPORT, "-");
-    set(transfer, CURLOPT_RESUME_FROM_LARGE, curl_off_t(request.from));
-    set(transfer, CURLOPT_BUFFERSIZE, bufferSize);
-    set(transfer, CURLOPT_NOSIGNAL, 1L);
-    set(transfer, CURLOPT_QUICK_EXIT, 1L);     // doesn't wait for a name that is being looked up
-    set(transfer, CURLOPT_TCP_KEEPALIVE, 1L);  // routers forget the control connection during a long download
-    set(transfer, CURLOPT_CONNECTTIMEOUT, connectSeconds);
-    set(transfer, CURLOPT_ACCEPTTIMEOUT_MS, connectSeconds * 1000);
-    set(transfer, CURLOPT_SERVER_RESPONSE_TIMEOUT, silentSeconds);
-    set(transfer, CURLOPT_LOW_SPEED_LIMIT, 1L);
-    set(transfer, CURLOPT_LOW_SPEED_TIME, silentSeconds);
-    set(transfer, CURLOPT_HEADERFUNCTION, takeReply);
-    set(transfer, CURLOPT_HEADERDATA, &session);
-    set(transfer, CURLOPT_WRITEFUNCTION, takeBytes);
-    set(transfer, CURLOPT_WRITEDATA, &session);
-    set(transfer, CURLOPT_XFERINFOFUNCTION, isStopped);
-    set(transfer, CURLOPT_XFERINFODATA, &session);
-    set(transfer, CURLOPT_NOPROGRESS, 0L);
-}
-
-// As curl_easy_perform(), which would notice a stop only once a second.
-CURLcode perform(CURL* transfer, const std::stop_token& stop) {
-    const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> loop(CURL_CALL(multi_init)(), CURL_CALL(multi_cleanup));
-    const std::stop_callback onStop(stop, [&] { CURL_CALL(multi_wakeup)(loop.get()); });
-    const auto step = CURL_CALL(multi_perform);
-    const auto wait = CURL_CALL(multi_poll);
-    CURL_CALL(multi_add_handle)(loop.get(), transfer);
-    int running = 0;
-    while (!stop.stop_requested() && step(loop.get(), &running) == CURLM_OK && running > 0)
-        wait(loop.get(), nullptr, 0, 200, nullptr);
-    const CURLMsg* message = CURL_CALL(multi_info_read)(loop.get(), &running);
-    const CURLcode result = message ? message->data.result : CURLE_ABORTED_BY_CALLBACK;
-    CURL_CALL(multi_remove_handle)(loop.get(), transfer);
-    return result;
+void configure(CurlTransfer& transfer, const Request& request, Session& session) {
+    constexpr long acceptMilliseconds = 20'000;
+    transfer.set(CURLOPT_URL, request.address.constData());
+    transfer.set(CURLOPT_PROTOCOLS_STR, "ftp");
+    transfer.set(CURLOPT_PROXY, "");  // one would turn listings into web pages
+    transfer.set(CURLOPT_USERNAME, request.user.toUtf8().constData());
+    transfer.set(CURLOPT_PASSWORD, request.password.toUtf8().constData());
+    if (request.isActive) transfer.set(CURLOPT_FTPPORT, "-");
+    transfer.set(CURLOPT_RESUME_FROM_LARGE, curl_off_t(request.from));
+    transfer.set(CURLOPT_TCP_KEEPALIVE, 1L);  // routers forget the control connection during a long download
+    transfer.set(CURLOPT_ACCEPTTIMEOUT_MS, acceptMilliseconds);
+    transfer.set(CURLOPT_HEADERFUNCTION, takeReply);
+    transfer.set(CURLOPT_HEADERDATA, &session);
+    transfer.set(CURLOPT_WRITEFUNCTION, takeBytes);
+    transfer.set(CURLOPT_WRITEDATA, &session);
 }
 
 TransferError errorOf(CURLcode code, const Session& session) {
@@ -142,11 +94,11 @@ TransferError errorOf(CURLcode code, const Session& session) {
 TransferError fetch(const Request& request, const Receiver& receiver, std::stop_token stop) {
     if (breaksLine(QByteArray::fromPercentEncoding(request.address) + (request.user + request.password).toUtf8()))
         return TransferError::badAddress;
-    if (!library()) return TransferError::noFtpLibrary;
-    Session session{receiver, stop};
-    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> transfer(CURL_CALL(easy_init)(), CURL_CALL(easy_cleanup));
-    configure(transfer.get(), request, session);
-    const CURLcode code = perform(transfer.get(), stop);
+    if (!curlLibrary()) return TransferError::noLibrary;
+    Session session{receiver};
+    CurlTransfer transfer(stop);
+    configure(transfer, request, session);
+    const CURLcode code = transfer.perform();
     if (session.isEnded || stop.stop_requested()) return TransferError::none;
     if (code == CURLE_OK) session.begin();  // there may have been no bytes to send
     return errorOf(code, session);

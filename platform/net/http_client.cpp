@@ -1,64 +1,117 @@
 #include "platform/net/http_client.h"
 
-#include <QAuthenticator>
-#include <QCoreApplication>
-#include <QEventLoop>
-#include <QNetworkAccessManager>
-#include <QNetworkReply>
+#include <QNetworkProxy>
 #include <QRegularExpression>
-#include <QSslConfiguration>
-#include <QTimer>
-#include <memory>
+
+#include "platform/net/curl_transfer.h"
 
 namespace HttpClient {
 namespace {
 
-constexpr int patience = 45'000;  // milliseconds without a byte
-constexpr qint64 readAhead = 8 << 20, piece = 1 << 20, largestAnswer = 64 << 20;
+constexpr qint64 largestAnswer = 64 << 20;
 
-QNetworkRequest requestFor(const Request& request) {
-    QNetworkRequest made(request.url.adjusted(QUrl::RemoveUserInfo));
-    made.setRawHeader("User-Agent", "Vesmira");
-    made.setRawHeader("Accept-Encoding", "identity");  // lengths and ranges then count the bytes of the file
-    for (const auto& [name, value] : request.headers.asKeyValueRange()) made.setRawHeader(name, value);
-    made.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);  // which can't be slowed down for the disk
-    made.setAttribute(QNetworkRequest::RedirectPolicyAttribute, request.headers.contains("Authorization")
-                                                                    ? QNetworkRequest::ManualRedirectPolicy
-                                                                    : QNetworkRequest::UserVerifiedRedirectPolicy);
-    return made;
+struct Session {
+    const std::function<bool(const Head&)>& takeHead;
+    const std::function<bool(QByteArrayView)>& takeBytes;
+    Head head;
+    bool hasHead = false, isEnded = false;
+
+    bool begin() { return std::exchange(hasHead, true) || takeHead(head); }
+};
+
+// One line of a head. Those of redirections and refused logins come before the last one's.
+size_t takeLine(char* text, size_t, size_t size, Session* session) {
+    const QByteArray line = QByteArray(text, qsizetype(size)).trimmed();
+    const qsizetype colon = line.indexOf(':');
+    if (session->hasHead) return size;  // behind the body
+    if (line.startsWith("HTTP/"))
+        session->head = {line.mid(line.indexOf(' ') + 1).left(3).toInt()};
+    else if (colon > 0)
+        session->head.headers.insert(line.left(colon).toLower(), line.mid(colon + 1).trimmed());
+    return size;
 }
 
-Head headOf(const QNetworkReply& reply) {
-    Head head{reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt()};
-    for (const auto& [name, value] : reply.rawHeaderPairs()) head.headers.insert(name.toLower(), value);
-    return head;
+size_t takePiece(char* bytes, size_t, size_t size, Session* session) {
+    session->isEnded = !session->begin() || !session->takeBytes({bytes, qsizetype(size)});
+    return session->isEnded ? 0 : size;
 }
 
-TransferError errorOf(const QNetworkReply& reply) {
-    switch (reply.error()) {
-        case QNetworkReply::NoError:
+// What the desktop says, as for Qt's own requests.
+QByteArray proxyFor(const QUrl& url) {
+    const QNetworkProxy proxy = QNetworkProxyFactory::proxyForQuery(QNetworkProxyQuery(url)).value(0);
+    if (proxy.type() != QNetworkProxy::HttpProxy && proxy.type() != QNetworkProxy::Socks5Proxy) return "";
+    QUrl address;
+    address.setScheme(proxy.type() == QNetworkProxy::HttpProxy ? "http" : "socks5h");
+    address.setHost(proxy.hostName());
+    address.setPort(proxy.port());
+    address.setUserName(proxy.user());
+    address.setPassword(proxy.password());
+    return address.toEncoded();
+}
+
+using HeaderLines = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+
+HeaderLines linesOf(const Request& request) {
+    curl_slist* lines = nullptr;
+    const auto add = [&](const QByteArray& line) { lines = CURL_CALL(slist_append)(lines, line.constData()); };
+    add("Accept-Encoding: identity");  // lengths and ranges then count the bytes of the file
+    for (const auto& [name, value] : request.headers.asKeyValueRange()) add(name + ": " + value);
+    return {lines, CURL_CALL(slist_free_all)};
+}
+
+void configure(CurlTransfer& transfer, const Request& request, const HeaderLines& lines, Session& session) {
+    constexpr long mostRedirections = 50;
+    const QUrl& url = request.url;
+    transfer.set(CURLOPT_URL, url.adjusted(QUrl::RemoveUserInfo | QUrl::RemoveFragment).toEncoded().constData());
+    transfer.set(CURLOPT_PROTOCOLS_STR, "http,https");
+    transfer.set(CURLOPT_PROXY, proxyFor(url).constData());
+    transfer.set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
+    transfer.set(CURLOPT_USERAGENT, "Vesmira");
+    transfer.set(CURLOPT_HTTPHEADER, lines.get());
+    if (!url.userName().isEmpty()) {
+        transfer.set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
+        transfer.set(CURLOPT_USERNAME, url.userName().toUtf8().constData());
+        transfer.set(CURLOPT_PASSWORD, url.password().toUtf8().constData());
+    }
+    if (!request.headers.contains("Authorization")) {
+        transfer.set(CURLOPT_FOLLOWLOCATION, 1L);
+        transfer.set(CURLOPT_MAXREDIRS, mostRedirections);
+    }
+    if (request.method == "HEAD") {
+        transfer.set(CURLOPT_NOBODY, 1L);
+    } else if (request.method == "POST") {
+        transfer.set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+        transfer.set(CURLOPT_POSTFIELDS, request.body.constData());
+    }
+    transfer.set(CURLOPT_HEADERFUNCTION, takeLine);
+    transfer.set(CURLOPT_HEADERDATA, &session);
+    transfer.set(CURLOPT_WRITEFUNCTION, takePiece);
+    transfer.set(CURLOPT_WRITEDATA, &session);
+}
+
+TransferError errorOf(CURLcode code) {
+    switch (code) {
+        case CURLE_OK:
             return TransferError::none;
-        case QNetworkReply::HostNotFoundError:
+        case CURLE_URL_MALFORMAT:
+            return TransferError::badAddress;
+        case CURLE_COULDNT_RESOLVE_HOST:
             return TransferError::noSuchHost;
-        case QNetworkReply::RemoteHostClosedError:
-            return TransferError::lost;
-        case QNetworkReply::TimeoutError:
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_COULDNT_RESOLVE_PROXY:
+            return TransferError::unreachable;
+        case CURLE_OPERATION_TIMEDOUT:
             return TransferError::silent;
-        case QNetworkReply::SslHandshakeFailedError:
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_PEER_FAILED_VERIFICATION:
             return TransferError::untrusted;
-        case QNetworkReply::ProtocolUnknownError:
-        case QNetworkReply::ProtocolFailure:
-        case QNetworkReply::TooManyRedirectsError:
+        case CURLE_TOO_MANY_REDIRECTS:
+        case CURLE_UNSUPPORTED_PROTOCOL:  // of a redirection, or no HTTP at all
+        case CURLE_WEIRD_SERVER_REPLY:
             return TransferError::nonsense;
         default:
-            const int status = headOf(reply).status;
-            if (status >= 400) return TransferError::none;
-            return status / 100 == 2 ? TransferError::lost : TransferError::unreachable;
+            return TransferError::lost;
     }
-}
-
-bool isSameServer(const QUrl& one, const QUrl& other) {
-    return one.scheme() == other.scheme() && one.host() == other.host() && one.port() == other.port();
 }
 
 }  // namespace
@@ -87,58 +140,15 @@ TransferError fetch(const Request& request, const std::function<bool(const Head&
                     const std::function<bool(QByteArrayView)>& takeBytes, std::stop_token stop) {
     if (request.url.host().isEmpty() || !QStringList{"http", "https"}.contains(request.url.scheme()))
         return TransferError::badAddress;
-    QEventLoop loop;
-    QNetworkAccessManager network;
-    QObject::connect(&network, &QNetworkAccessManager::authenticationRequired, &loop,
-                     [&, hasTried = false](QNetworkReply* asking, QAuthenticator* login) mutable {
-                         if (request.url.userName().isEmpty() || !isSameServer(asking->url(), request.url)) return;
-                         if (std::exchange(hasTried, true)) return;
-                         login->setUser(request.url.userName());
-                         login->setPassword(request.url.password());
-                     });
-    const std::unique_ptr<QNetworkReply> reply(
-        request.method == "HEAD" ? network.head(requestFor(request))
-                                 : network.sendCustomRequest(requestFor(request), request.method, request.body));
-
-    std::optional<TransferError> result;
-    const auto end = [&](TransferError error) {
-        if (!result) result = error;
-        loop.quit();
-    };
-    QTimer silence;
-    silence.callOnTimeout([&] { end(TransferError::silent); });
-    silence.start(patience);
-
-    QByteArray buffer(piece, Qt::Uninitialized);
-    bool hasHead = false;
-    qint64 received = 0;
-    const auto pass = [&] {
-        if (result) return;
-        if (!std::exchange(hasHead, true) && !takeHead(headOf(*reply))) return end(TransferError::none);
-        for (qint64 count; (count = reply->read(buffer.data(), piece)) > 0; received += count) {
-            if (stop.stop_requested() || !takeBytes({buffer.constData(), count})) return end(TransferError::none);
-        }
-        silence.start();
-    };
-    QObject context;  // goes first, so that nothing is called while the reply is taken apart
-    QObject::connect(reply.get(), &QNetworkReply::redirected, reply.get(), &QNetworkReply::redirectAllowed);
-    // Or else a server that is quicker than the disk fills the memory. Qt loses a limit that is set before it has sent.
-    QObject::connect(reply.get(), &QNetworkReply::metaDataChanged, &context,
-                     [&] { reply->setReadBufferSize(readAhead); });
-    QObject::connect(reply.get(), &QNetworkReply::readyRead, &context, pass);
-    QObject::connect(reply.get(), &QNetworkReply::finished, &context, [&] {
-        const TransferError error = errorOf(*reply);
-        if (hasHead || error == TransferError::none) pass();
-        // Qt doesn't always notice that a body was cut short.
-        const bool isShort = request.method != "HEAD" && received < headOf(*reply).length();
-        end(error == TransferError::none && isShort ? TransferError::lost : error);
-    });
-    const std::stop_callback onStop(stop, [&] {
-        QMetaObject::invokeMethod(
-            &context, [&] { end(TransferError::none); }, Qt::QueuedConnection);
-    });
-    loop.exec();
-    return result.value_or(TransferError::lost);
+    if (!curlLibrary()) return TransferError::noLibrary;
+    Session session{takeHead, takeBytes};
+    const HeaderLines lines = linesOf(request);
+    CurlTransfer transfer(stop);
+    configure(transfer, request, lines, session);
+    const CURLcode code = transfer.perform();
+    if (session.isEnded || stop.stop_requested()) return TransferError::none;
+    if (code == CURLE_OK) session.begin();  // there may have been no body
+    return session.head.status >= 400 ? TransferError::none : errorOf(code);
 }
 
 Answer ask(const Request& request, std::stop_token stop) {
@@ -161,44 +171,6 @@ TransferError errorOfStatus(int status) {
     if (status == 404 || status == 410) return TransferError::notFound;
     if (status >= 500) return TransferError::serverFault;
     return status >= 400 ? TransferError::refused : TransferError::nonsense;
-}
-
-void SharedGet::prepare() {
-    std::ignore = QSslConfiguration::defaultConfiguration();
-}
-
-SharedGet::SharedGet(const QUrl& url, const QHash<QByteArray, QByteArray>& headers, const Limits& limits, Done done)
-    : mostBytes_(limits.bytes), done_(std::move(done)) {
-    static auto* network = new QNetworkAccessManager(qApp);
-    QNetworkRequest request(url);
-    request.setTransferTimeout(int(limits.silence.count()));
-    for (const auto& [name, value] : headers.asKeyValueRange()) request.setRawHeader(name, value);
-    reply_ = network->get(request);
-    connect(reply_, &QNetworkReply::readyRead, this, &SharedGet::receive);
-    connect(reply_, &QNetworkReply::finished, this, &SharedGet::finish);
-    QTimer::singleShot(limits.transfer, reply_.data(), &QNetworkReply::abort);
-}
-
-SharedGet::~SharedGet() {
-    if (!reply_) return;
-    reply_->disconnect(this);
-    reply_->abort();
-    reply_->deleteLater();
-}
-
-void SharedGet::receive() {
-    body_ += reply_->read(std::min(reply_->bytesAvailable(), mostBytes_ + 1 - body_.size()));
-    if (body_.size() > mostBytes_ || headOf(*reply_).length() > mostBytes_) reply_->abort();
-}
-
-void SharedGet::finish() {
-    QNetworkReply* reply = std::exchange(reply_, nullptr);
-    reply->disconnect(this);
-    reply->deleteLater();
-    Answer answer{errorOf(*reply), headOf(*reply), std::move(body_)};
-    if (answer.body.size() > mostBytes_) answer.error = TransferError::nonsense;
-    if (answer.error == TransferError::none) answer.error = errorOfStatus(answer.head.status);
-    std::exchange(done_, {})(answer);
 }
 
 }  // namespace HttpClient

@@ -39,8 +39,8 @@ QString describe(TransferError error, const QString& host) {
             return localized("The server can't continue a download. Delete this one and start it again.");
         case noDataConnection:
             return localized("The server can't send data this way. Try switching \"Active Mode\" in the settings.");
-        case noFtpLibrary:
-            return localized("FTP needs the library libcurl, which isn't installed.");
+        case noLibrary:
+            return localized("This needs the library libcurl, which isn't installed.");
     }
     return {};
 }

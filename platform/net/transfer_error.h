@@ -21,7 +21,7 @@ enum class TransferError {
     webPage,  // instead of a file
     cannotResume,
     noDataConnection,  // of FTP
-    noFtpLibrary,
+    noLibrary,         // libcurl
 };
 
 // A localized sentence; empty for `none`.

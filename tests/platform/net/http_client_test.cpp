@@ -25,14 +25,15 @@ TEST(HttpClientTest, ASlowDiskDoesNotFillTheMemory) {
             while (client->bytesToWrite() > 0 && !stop.stop_requested()) client->waitForBytesWritten(50);
         }
     });
+    qint64 underway = -1;
     const auto storeSlowly = [&](QByteArrayView) {
-        for (qint64 before = -1; std::exchange(before, sent.load()) != sent;)
+        while (std::exchange(underway, sent.load()) != sent)
             std::this_thread::sleep_for(std::chrono::milliseconds(500));
         return false;
     };
     const HttpClient::Request request{QUrl(QString("http://127.0.0.1:%1/").arg(port.get_future().get()))};
     EXPECT_EQ(HttpClient::fetch(request, [](auto&&) { return true; }, storeSlowly, {}), TransferError::none);
-    EXPECT_LT(sent, much / 2);
+    EXPECT_LT(underway, much / 2);
 }
 
 }  // namespace

@@ -36,6 +36,12 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
     EXPECT_EQ(queue().rows().last().filePath, "/Я b.avi");
 }
 
+TEST_F(HttpDownloadTest, NothingComesFromAServerWithAFalseCertificate) {
+    const local_server impostor("https", served.path().toStdString());
+    queue().add(downloadOfLink(QUrl(QString::fromStdString(impostor.url("film.avi")))));
+    EXPECT_EQ(outcome(), "The server can't prove that it is \"localhost\".");
+}
+
 TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
     const struct {
         const char* path;
