@@ -89,6 +89,7 @@ class transport_reader : public multiplex {
     void read_clock(int pid, byte_reader field);
     void take_section(int pid, byte_span section);
     void take_program(int number);
+    track* moved_track(int number, const ts_pmt_es_t& listed);
     bool start_unit(int pid, ts_pid_t& state, piece& next);
     track* track_for(int pid, ts_pid_t& state, const pes_header& header, byte_span payload);
 
@@ -171,12 +172,27 @@ void transport_reader::read_clock(int pid, byte_reader field) {
         demuxer_.reference_clock = double((clock >> 15) * 300 + (clock & 0x1FF)) / 27e6;
 }
 
+// Stations move their streams to other PIDs at times, as for regional news. Then what is listed now goes on with the
+// track of what is missing.
+track* transport_reader::moved_track(int number, const ts_pmt_es_t& listed) {
+    const auto is_listed = [&](const track* track) {
+        return std::ranges::any_of(programs_[number].es,
+                                   [&](const ts_pmt_es_t& other) { return state_of(other.pid).stream == track; });
+    };
+    for (const auto& track : tracks_)
+        if (track->sh && track->program == number && track->type == listed.type && !is_listed(track.get()))
+            return track.get();
+    return nullptr;
+}
+
 void transport_reader::take_program(int number) {
     const ts_pmt_t& program = programs_[number];
     for (const ts_pmt_es_t& listed : program.es) {
         ts_pid_t& state = state_of(listed.pid);
         if (listed.stream_type == STREAM_TYPE_SL_SECTION) state.descriptors_of = number;
         state.is_table = state.descriptors_of || !listed.pid;
+        if (!state.stream || !state.stream->sh)
+            if (track* const moved = moved_track(number, listed)) state.stream = moved;
         if (!state.stream) state.stream = &track_at(listed.pid, listed.pid);
         track& track = *state.stream;
         if (!track.program || number == ts_prog) track.program = number;

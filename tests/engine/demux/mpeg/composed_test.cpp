@@ -1,4 +1,8 @@
 // What no program here writes into transport and program streams, and the options of their readers.
+extern "C" {
+#include <libavutil/crc.h>
+}
+
 #include "engine/base/globals.h"
 #include "engine/demux/mpeg/elementary.h"
 #include "engine/demux/mpeg/options.h"
@@ -50,7 +54,9 @@ struct transport {
         }
     }
     void add_table(int pid, int table, int number, const byte_composer& body) {
-        add(pid, bytes().u8(0).u8(table).be16(body.size() + 9).be16(number).u8(1).be16(0).add(body).fill(4));
+        const auto section = bytes().u8(table).be16(body.size() + 9).be16(number).u8(1).be16(0).add(body);
+        const uint32_t checksum = av_crc(av_crc_get_table(AV_CRC_32_IEEE), UINT32_MAX, section.data(), section.size());
+        add(pid, bytes().u8(0).add(section).le32(checksum));
     }
     void add_programs(const std::vector<byte_composer>& lists, const byte_composer& descriptors = {}) {  // from 1 on
         byte_composer programs;
@@ -129,6 +135,19 @@ TEST_F(Composed, AProgramStreamHasVc1AndAMapForItsSound) {
     expect_vc1(file);
     ASSERT_TRUE(file->audio->sh);
     EXPECT_EQ(file->audio->sh->format, ES_LATM);
+}
+
+TEST_F(Composed, AStreamGoesOnWhenItsStationMovesIt) {
+    transport station;
+    for (int part = 0; part < 3; part++) {
+        const int pid = part == 1 ? 0x200 : 0x100;
+        station.add_programs({listed(3, pid)});
+        for (int i = 0; i < FRAMES; i++) station.add(pid, pes(0xC0, part * FRAMES + i, mp2_frame()));
+    }
+    const opened_file file(station.data.stream());
+    ASSERT_TRUE(file);
+    EXPECT_NEAR(file->duration, 3 * FRAMES * 0.04, 0.05);
+    EXPECT_EQ(read_all(file->audio).size(), size_t(3 * FRAMES));
 }
 
 TEST_F(Composed, SoundKeepsToItsProgram) {
