@@ -16,8 +16,7 @@ constexpr int lowestRate = 8000, highestRate = 192000;
 std::string tempoFilters(double speed) {
     std::string filters;
     for (; speed < 0.5; speed *= 2) filters += "atempo=1/2,";
-    const long thousandths = std::lround(speed * 1000);
-    return thousandths == 1000 ? filters : filters + "atempo=" + std::to_string(thousandths) + "/1000,";
+    return filters + "atempo=" + std::to_string(std::lround(speed * 1000)) + "/1000,";
 }
 
 void dropSamples(AVFrame& frame, int count) {
@@ -60,13 +59,14 @@ bool SoundOutput::prepare(const AVFrame& frame) {
     speed_ = wantedSpeed_;
     nextOut_ = nextIn_;
     if (!mixer_.build(frame, rate_)) return false;
-    const std::string filters = tempoFilters(speed_);
-    changesTempo_ = !filters.empty();
+    if (speed_ == 1) return true;
     AVFrame mixed{};
     mixed.format = AV_SAMPLE_FMT_S16;
     mixed.sample_rate = rate_;
     mixed.ch_layout = AV_CHANNEL_LAYOUT_STEREO;
-    return !changesTempo_ || tempo_.build(mixed, filters + "aformat=s16:channel_layouts=stereo");
+    if (tempo_.build(mixed, tempoFilters(speed_) + "aformat=s16:channel_layouts=stereo")) return true;
+    mixer_.clear();  // or the next frame would pass for one that can be played
+    return false;
 }
 
 bool SoundOutput::add(libav::Frame frame, double time) {
@@ -101,7 +101,7 @@ void SoundOutput::finish() {
 void SoundOutput::pass(libav::Frame mixed) {
     if (!mixed) return;
     const int frames = mixed->nb_samples;
-    if (!changesTempo_) return append(frames, std::move(mixed));
+    if (speed_ == 1) return append(frames, std::move(mixed));
     tempo_.put(mixed.get());
     takeFiltered();
 }

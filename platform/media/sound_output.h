@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <deque>
 #include <optional>
 
@@ -13,7 +14,7 @@ class SoundOutput {
   public:
     // Drops what waits. What is added next is cut, or led by silence, so that it begins at `position`.
     void restart(double position);
-    void setSpeed(double speed) { wantedSpeed_ = speed; }
+    void setSpeed(double speed) { wantedSpeed_ = std::round(speed * 1000) / 1000; }  // as fine as the filter has it
     void setPaused(bool paused);
 
     bool add(libav::Frame frame, double time);   // NaN: it follows the last one. False when it can't be converted.
@@ -48,7 +49,6 @@ class SoundOutput {
     bool paused_ = false;
     StereoMixer mixer_;
     FilterGraph tempo_;
-    bool changesTempo_ = false;
     double speed_ = 1, wantedSpeed_ = 1;
     bool isPlaced_ = false;
     double nextIn_ = 0, nextOut_ = 0;  // positions before and behind the filters
