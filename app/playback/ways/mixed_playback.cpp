@@ -37,7 +37,7 @@ void MixedPlayback::stop() {
     follower_.stop();
     currentPlayer_.reset();
     sound_.stop();
-    soundIsOpen_ = false;
+    soundIsOpen_ = offersCaptions_ = wantsCaptions_ = false;
 }
 
 void MixedPlayback::movePicture(double position) {
@@ -52,7 +52,10 @@ void MixedPlayback::show(OwnedMoviePlayer player) {
     on(&MoviePlayer::ready, &MixedPlayback::pictureArrived);
     on(&MoviePlayer::arrived, &MixedPlayback::pictureArrived);
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
-    on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) { emit pictureReady(shownPicture(picture)); });
+    on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
+        emit pictureReady(shownPicture(picture));
+        if (picture.hasCaptions && !std::exchange(offersCaptions_, true)) emit tracksChanged();
+    });
     currentPlayer_->setHidden(false);
     if (!awaitsPicture_) followSound();
 }
@@ -116,6 +119,15 @@ void MixedPlayback::followSound() {
     currentPlayer_->follow(sound.position);
 }
 
+// Captions need an engine that has the pictures too.
+void MixedPlayback::selectTrack(TrackKind kind, int id) {
+    wantsCaptions_ = kind == TrackKind::subtitles && id == PlayerTracks::captions;
+    if (!wantsCaptions_) return sound_.selectTrack(kind, id);
+    QTimer::singleShot(0, this, [this] {
+        if (wantsCaptions_) emit handsOver(Way::engine);
+    });
+}
+
 double MixedPlayback::position() const {
     return soundIsOpen_ && !seeking_.isValid() ? CorePlayerClock().position : target_;
 }
@@ -123,5 +135,7 @@ double MixedPlayback::position() const {
 PlayerTracks MixedPlayback::tracks() const {
     PlayerTracks tracks = sound_.tracks();
     tracks.videoTrackArray.clear();
+    if (offersCaptions_) tracks.addSubTrack(PlayerTracks::captions, "CC");
+    if (wantsCaptions_) tracks.select(TrackKind::subtitles, PlayerTracks::captions);
     return tracks;
 }

@@ -17,7 +17,7 @@ class MixedPlayback : public Playback {
     void stop() override;
     void adjust(const Adjustments& adjustments) override;
     void seekTo(double position) override;
-    void selectTrack(TrackKind kind, int id) override { sound_.selectTrack(kind, id); }
+    void selectTrack(TrackKind kind, int id) override;
     bool addSubtitleFile(const QString& path, bool selected) override { return sound_.addSubtitleFile(path, selected); }
     double position() const override;
     double length() const override { return sound_.length(); }
@@ -45,6 +45,7 @@ class MixedPlayback : public Playback {
     OwnedMoviePlayer currentPlayer_;
     QTimer follower_;
     bool soundIsOpen_ = false, awaitsPicture_ = false;
+    bool offersCaptions_ = false, wantsCaptions_ = false;  // those inside the pictures
     double target_ = 0;
     QElapsedTimer seeking_;  // valid until the sound has got to the target
 };

@@ -75,12 +75,20 @@ TEST_F(WaysTest, CaptionsInsideThePicturesAreOfferedAndTakeTheEngine) {
     const QByteArray bytes = file.readAll().replace("\x05\x12\xB5", "\x04\x12\xB5");
     ASSERT_TRUE(file.seek(0) && file.write(bytes) == bytes.size() && file.flush());
 
-    play({.playlist = {file.fileName()}});
-    ASSERT_TRUE(eventually([] { return session().tracks().subTrackArray.contains("CC"); }));
-    EXPECT_EQ(session().way(), Way::system);
-    session().selectTrack(TrackKind::subtitles, PlayerTracks::captions);
-    ASSERT_TRUE(playsBy(Way::engine));
-    EXPECT_EQ(session().tracks().selectedSubID, PlayerTracks::captions);
+    for (const Way way : {Way::system, Way::mixed, Way::hybrid}) {
+        SCOPED_TRACE(int(way));
+        if (way == Way::hybrid)
+            playInSlices(file.fileName(), 0);
+        else
+            play({.playlist = {file.fileName()}});
+        if (way == Way::mixed) session().switchTo(way, 0);
+        ASSERT_TRUE(playsBy(way));
+        ASSERT_TRUE(eventually([] { return session().tracks().subTrackArray.contains("CC"); }));
+        session().selectTrack(TrackKind::subtitles, PlayerTracks::captions);
+        ASSERT_TRUE(playsBy(Way::engine));
+        EXPECT_EQ(session().tracks().selectedSubID, PlayerTracks::captions);
+        screen()->closeScreen();
+    }
 }
 
 TEST_F(WaysTest, EachFileFindsItsWay) {
