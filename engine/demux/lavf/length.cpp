@@ -1,5 +1,6 @@
 // The length of a file that states none, as recorders leave them: where its last time stamps are.
 #include <algorithm>
+#include <utility>
 
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/matroska/block_walker.h"
@@ -33,8 +34,11 @@ struct reached {
 
 reached read_to(lavf_priv& reader, int64_t limit) {
     reached last;
+    int64_t counted = 0;  // bare streams may only say how long each packet lasts
     for (AVPacket* packet = reader.packet; last.position < limit && av_read_frame(reader.avfc, packet) >= 0;) {
-        const int64_t time = packet->pts == AV_NOPTS_VALUE ? packet->dts : packet->pts;
+        int64_t time = packet->pts == AV_NOPTS_VALUE ? packet->dts : packet->pts;
+        if (time == AV_NOPTS_VALUE && reader.avfc->nb_streams == 1)
+            time = std::exchange(counted, counted + packet->duration);
         const AVRational base = reader.avfc->streams[packet->stream_index]->time_base;
         if (time != AV_NOPTS_VALUE)
             last.time = std::max(last.time, av_rescale_q(av_sat_add64(time, packet->duration), base, AV_TIME_BASE_Q));

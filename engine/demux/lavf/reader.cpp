@@ -71,7 +71,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF: no audio or video headers found - broken file?\n");
         return nullptr;
     }
-    if (demuxer.seekable) find_length(demuxer, priv);
+    find_length(demuxer, priv);
     if (priv.audio.empty()) demuxer.audio->id = -2;
     if (priv.video.empty()) demuxer.video->id = -2;
     if (priv.input && is_playlist(priv)) priv.input->read_ahead(demuxer.seekable ? READ_AHEAD : READ_AHEAD_LIVE);

@@ -130,6 +130,11 @@ TEST(OddFiles, AChosenTrackStaysEvenWhenEmpty) {
 TEST(OddFiles, RecordingsHaveTheLengthOfTheirTimeStamps) {
     for (const char* file : {"recorded.webm", "recorded.flac"}) EXPECT_NEAR(play(media + file).length, 12, 0.1) << file;
 
+    for (const char* file : {"containers/film.swf", "containers/film.mjpg"}) {  // no seeking in these, but an end
+        const outcome got = play(media + file);
+        EXPECT_NEAR(got.length, got.pictures / 25.0, 0.1) << file;
+    }
+
     const std::string whole = bytes_of("recorded.webm");
     const outcome broken_off = play_bytes(whole.substr(0, whole.size() * 3 / 5));
     EXPECT_NEAR(broken_off.length, broken_off.pictures / 25.0, 0.1);
