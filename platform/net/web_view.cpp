@@ -41,7 +41,8 @@ bool WebView::makePage() {
                 setLoading(false);
                 if (succeeded) emit finished();
             },
-        .moved = [this] { emit changed(); }};
+        .moved = [this] { emit changed(); },
+        .sentFile = [this](const QUrl& url, const QString& fileName) { emit sentFile(url, fileName); }};
     page_.reset(make(this, Paths::caches() + "/web", listener));
     page_->widget()->setGeometry(rect());
     page_->widget()->show();

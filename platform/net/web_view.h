@@ -29,8 +29,9 @@ class WebView : public View {
     void stopLoading();
 
   signals:
-    void changed();   // any of the above
-    void finished();  // a page has come whole
+    void changed();                                           // any of the above
+    void finished();                                          // a page has come whole
+    void sentFile(const QUrl& url, const QString& fileName);  // by the server, in place of a page
 
   protected:
     void layoutChildren() override;

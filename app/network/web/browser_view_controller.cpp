@@ -50,6 +50,11 @@ void BrowserViewController::viewDidLoad() {
         if (!bar_->urlField->isEditing()) showAddress(startURL_);
     });
 
+    // "download.php" may be a film too.
+    connect(browserView_, &WebView::sentFile, this, [this](const QUrl& url, const QString& fileName) {
+        if (url.scheme().startsWith(u"http") && isSupportedFile(fileName)) offer(url);
+    });
+
     bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
     connect(bar_->backButton, &Button::tapped, browserView_, &WebView::goBack);
     connect(bar_->forwardButton, &Button::tapped, browserView_, &WebView::goForward);
@@ -140,11 +145,12 @@ bool BrowserViewController::shouldStartLoad(const QUrl& url) {
     // A page mustn't lead the player to the files of this device, or to its other protocols.
     const bool isOnServer = QStringList{"http", "https", "ftp", "rtsp", "rtmp", "mms"}.contains(url.scheme());
     if (!isOnServer || !isSupportedFile(url.toString(QUrl::FullyEncoded))) return true;
-    if (isVisible() && !(offer_ && offer_->isVisible())) offer(url);
+    offer(url);
     return false;
 }
 
 void BrowserViewController::offer(const QUrl& movieUrl) {
+    if (!isVisible() || (offer_ && offer_->isVisible())) return;
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
     showAddress(address);
     QStringList buttons{localized("Play the file")};

@@ -3,6 +3,7 @@
 
 #include <QCoreApplication>
 #include <QOpenGLContext>
+#include <QWebEngineDownloadRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
@@ -60,6 +61,11 @@ class Page : public WebEnginePage {
         QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
         QObject::connect(&page_, &QWebEnginePage::loadFinished, &context_, listener.finished);
         QObject::connect(&page_, &QWebEnginePage::urlChanged, &context_, listener.moved);
+        // The request ends by itself, since nobody accepts it.
+        QObject::connect(profile, &QWebEngineProfile::downloadRequested, &context_,
+                         [this, sentFile = listener.sentFile](const QWebEngineDownloadRequest* request) {
+                             if (request->page() == &page_) sentFile(request->url(), request->downloadFileName());
+                         });
         // There is one window. It follows the links that were tapped, not those that a page opens by itself.
         QObject::connect(&page_, &QWebEnginePage::newWindowRequested, &context_,
                          [this](QWebEngineNewWindowRequest& request) {

@@ -13,6 +13,7 @@ class WebEnginePage {
         std::function<void()> started;
         std::function<void(bool succeeded)> finished;
         std::function<void()> moved;  // the address or the history has changed
+        std::function<void(const QUrl& url, const QString& fileName)> sentFile;  // which it can't show as a page
     };
 
     virtual ~WebEnginePage() = default;  // deletes its widget

@@ -112,6 +112,10 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Play the file");
     EXPECT_EQ(played(), url("film.avi").toStdString());
     ASSERT_TRUE(shows(url("page.html")));
+    enter(screen->view(), url("named/film.avi") + '#');  // not by its address
+    ASSERT_TRUE(waitFor(isOffered));
+    tap(app->window(), "Download the file");
+    EXPECT_EQ(outcome(), "whole");
 
     tap(screen->view(), "Bookmark");
     for (int twice = 0; twice < 2; twice++)
