@@ -198,7 +198,9 @@ void header_reader::read_stream_header(byte_reader body) {
     avi_track& track = priv_.tracks.emplace_back();
     AVIStreamHeader& header = track.header = take_record<AVIStreamHeader>(body);
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_strh(header, MSGL_V);
-    if ((!header.dwRate || !header.dwScale) && header.fccType == fourcc("vids")) {
+    constexpr double SLOWEST = 1e-4, FASTEST = 1e5;  // frames a second; others are damage, or were never filled in
+    const bool is_sensible = header.dwRate > SLOWEST * header.dwScale && header.dwRate <= FASTEST * header.dwScale;
+    if (header.fccType == fourcc("vids") && !is_sensible) {
         header.dwScale = avih_.dwMicroSecPerFrame ? avih_.dwMicroSecPerFrame : 40'000;
         header.dwRate = 1'000'000;
     }

@@ -165,6 +165,14 @@ TEST_F(Avi, TellsTheTrueLengthOfWhatWasWrittenToAPipe) {
     EXPECT_NEAR(demuxer_get_time_length(file), 4, 0.1);
 }
 
+TEST_F(Avi, TakesAnotherFrameRateForADamagedOne) {
+    constexpr int CHUNK_HEADER = 8, LAST_BYTE_OF_RATE = 27;
+    byte_composer data = file_bytes(indexed);
+    const auto header = std::ranges::search(data, std::string_view("strh")).begin();
+    header[CHUNK_HEADER + LAST_BYTE_OF_RATE] = 0xFF;
+    EXPECT_NEAR(opened_file(data.stream())->v_streams[0]->fps, 25, 0.01);
+}
+
 TEST_F(Avi, FindsKeyFramesWithoutAnIndex) {
     const std::string path = VESMIRA_MEDIA "/avi/reordered.avi";
     index_mode = 0;
