@@ -12,6 +12,7 @@ namespace {
 
 constexpr size_t HEADER_SIZE = 4;
 constexpr int CONVINCING_FRAMES = 12;
+constexpr int SMALLEST_FRAME = 24;  // bytes
 constexpr int DECODER_DELAY = 529;  // samples
 constexpr double RUN_UP = 0.2;      // seconds; frames of layer 3 keep bits in those before them
 
@@ -129,7 +130,8 @@ xing_header read_xing_header(const demuxer_t& demuxer, byte_window& window) {
     if (!xing) return {};
     // A file that was cut, or joined with others, still has the old numbers.
     const int64_t length = demuxer.movi_end - window.tell();
-    if (demuxer.movi_end && xing->bytes && std::abs(length - xing->bytes) > xing->bytes / 16) xing->frames = 0;
+    const bool is_other_length = xing->bytes && std::abs(length - xing->bytes) > xing->bytes / 16;
+    if (demuxer.movi_end && (is_other_length || xing->frames > length / SMALLEST_FRAME)) xing->frames = 0;
     window.skip(int64_t(size));
     return *xing;
 }

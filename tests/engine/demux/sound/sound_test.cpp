@@ -93,9 +93,11 @@ TEST(MpegAudio, NeedsTwelveFramesInARow) {
     EXPECT_FALSE(opened_file(frames(11).fill(500, 1).stream(), "audio"));
 }
 
-TEST(MpegAudio, CountsItsFramesByAVbriHeader) {
-    auto file = bytes().be32(0xFFFB1400).fill(32).text("VBRI").be16(1).fill(8).be32(1000).fill(42).add(frames(20));
-    EXPECT_NEAR(demuxer_get_time_length(opened_file(file.stream(), "audio")), 24, 1e-6);
+TEST(MpegAudio, CountsItsFramesByAVbriHeaderUnlessItCantBe) {
+    for (const auto& [count, seconds] : {std::pair{80, 1.92}, {100'000, 0.48}}) {
+        auto file = bytes().be32(0xFFFB1400).fill(32).text("VBRI").be16(1).fill(8).be32(count).fill(42).add(frames(20));
+        EXPECT_NEAR(demuxer_get_time_length(opened_file(file.stream(), "audio")), seconds, 1e-6);
+    }
 }
 
 TEST(MpegAudio, TakesNoTagForSound) {
