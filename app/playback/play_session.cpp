@@ -10,6 +10,7 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/data/device_songs.h"
+#include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/kv_player_helper.h"
 #include "app/data/resume_records.h"
@@ -135,6 +136,21 @@ bool PlaySession::deleteItem() {
     close();
     if (deleted) forgetPlace(url());
     return deleted;
+}
+
+void PlaySession::followFiles(const std::function<QString(const QString& url)>& now) {
+    for (QString& url : request_.playlist) url = now(url);
+    request_.originalConvertPath = now(request_.originalConvertPath);
+    item_->originalConvertPath = now(item_->originalConvertPath);
+    const QString url = now(url_);
+    if (isClosing_ || url == url_) return;
+    url_ = item_->url = url;
+    ++*latestPlace_;  // one that is just being kept would go by the old name
+    KVPlayerHelper::getPlayingHelper().setUrl(url_);
+    if (std::string& key = item_->configuration.load.my_file_name_as_key; !key.empty())
+        key = FileSettingsRecord::keyOf(url, DiskNames::sizeOf(url)).toStdString();
+    emit itemMoved();
+    emit playbackChanged();
 }
 
 // The item

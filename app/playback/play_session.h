@@ -32,6 +32,8 @@ class PlaySession : public QObject {
     void playPrev();
     void close();
     bool deleteItem();  // its file, and closes; false when the file stays
+    // Files have got other names or places while the list plays: `now` answers the present address for each one.
+    void followFiles(const std::function<QString(const QString& url)>& now);
     const QStringList& playlistArray() const { return request_.playlist; }
     int playlistIndex() const { return request_.index; }
     bool isClosed() const { return isClosing_; }
@@ -87,7 +89,8 @@ class PlaySession : public QObject {
   signals:
     void itemWillGo();  // it is still the current one
     void itemChanged();
-    void opening();  // a new item, or the same one by another way
+    void itemMoved();  // its file has another name or place
+    void opening();    // a new item, or the same one by another way
     void filling(double percent);
     void repairQuestion();
     void loaded();

@@ -134,6 +134,10 @@ void PlayViewController::connectSession() {
     const auto on = [this](auto signal, auto action) { connect(&session_, signal, this, action); };
     on(&PlaySession::itemWillGo, [this] { subtitlePlace_.save(session_.fileKey()); });
     on(&PlaySession::itemChanged, &PlayViewController::itemChanged);
+    on(&PlaySession::itemMoved, [this] {
+        showTitle();
+        post("CurrentPlayChanged");
+    });
     on(&PlaySession::opening, &PlayViewController::startSpinner);
     on(&PlaySession::filling, [this](double percent) {
         if (percent > 0 && !session_.isLoaded())
@@ -243,8 +247,13 @@ void PlayViewController::showMusicInfo() {
 
 // Opening and playing
 
-void PlayViewController::itemChanged() {
+void PlayViewController::showTitle() {
     setTitle(session_.title());
+    controls_->movieTitleLabel->setText(title());
+}
+
+void PlayViewController::itemChanged() {
+    showTitle();
     playerView_->clearScreen();
     musicImage_->hide();
     subtitlePlace_.load(session_.fileKey());
@@ -252,7 +261,6 @@ void PlayViewController::itemChanged() {
     controls_->seekView->reset();
     ignoresFinger_ = true;
     seekTimeLabel_->setText({});
-    controls_->movieTitleLabel->setText(title());
     controls_->rightBarTopLabel->setText(QString("%1 / %2").arg(playlistIndex() + 1).arg(playlistArray().size()));
 }
 

@@ -88,6 +88,7 @@ class PlayViewController : public ViewController {
 
     // What the session tells
     void itemChanged();
+    void showTitle();
     void startSpinner();
     void openingEnds();
     void itemLoaded();

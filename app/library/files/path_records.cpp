@@ -1,9 +1,15 @@
 #include "app/library/files/path_records.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
+#include <QHash>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
+#include "app/player/play_view_controller.h"
+#include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
@@ -12,25 +18,40 @@ bool isAtOrIn(const QString& key, const QString& place) {
     return key.startsWith(place) && (key.size() == place.size() || key[place.size()] == u'/');
 }
 
-// Where the thing with this key is now.
-QString moved(const QString& key, const PathRecords::Moves& moves) {
-    for (const auto& [from, to] : moves) {
-        if (isAtOrIn(key, from)) return to + key.mid(from.size());
+using Places = QHash<QString, QString>;  // from, to
+
+// Where the thing with this key or path is now: it may have moved itself, or a folder that it lies in.
+QString moved(const QString& key, const Places& places) {
+    for (qsizetype end = key.size(); end > 0; end = key.lastIndexOf(u'/', end - 1)) {
+        if (const auto place = places.find(key.left(end)); place != places.end()) return *place + key.mid(end);
     }
     return key;
 }
 
 // Changes the places in these records, and what they are called where that is the file's own name.
-void moveRecords(QVariantList& records, const PathRecords::Moves& moves, const char* placeKey,
-                 const char* nameKey = nullptr) {
+void moveRecords(QVariantList& records, const Places& places, const char* placeKey, const char* nameKey = nullptr) {
     for (QVariant& one : records) {
         QVariantMap record = one.toMap();
-        const QString place = record.value(placeKey).toString(), now = moved(place, moves);
+        const QString place = record.value(placeKey).toString(), now = moved(place, places);
         if (now == place) continue;
         record[placeKey] = now;
         if (nameKey && record.value(nameKey) == place.section('/', -1)) record[nameKey] = now.section('/', -1);
         one = record;
     }
+}
+
+// What plays, perhaps behind the lists, and what comes next.
+void tellPlayer(const Places& places) {
+    MainThread::post(qApp, [places] {
+        const VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
+        PlayViewController* player = application ? application->globalPlayViewController() : nullptr;
+        if (!player) return;
+        player->session().followFiles([&](const QString& url) {
+            const QString path = Paths::isLocal(url) ? KavendorUtility::iTunesPath(url) : url;
+            const QString now = moved(path, places);
+            return now == path ? url : now;
+        });
+    });
 }
 
 PropertyList* existing(const QString& path) {
@@ -45,7 +66,7 @@ namespace PathRecords {
 std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
     PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath());
     if (!locks) return QStringList();
-    const Moves move{{KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)}};
+    const Places move{{KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)}};
     QStringList added;
     const bool kept = locks->changeMap([&](QVariantMap& folders) {
         for (const QString& folder : folders.keys()) {
@@ -67,10 +88,11 @@ void unlock(const QStringList& locks) {
 
 void follow(const Moves& moves) {
     if (moves.isEmpty()) return;
-    Moves keys;
+    Places paths, keys;
     QList<std::pair<QString, QString>> settings;
     for (const auto& [from, to] : moves) {
-        keys.append({KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)});
+        paths.insert(from, to);
+        keys.insert(KavendorUtility::recordKey(from), KavendorUtility::recordKey(to));
         const QFileInfo file(to);
         if (file.fileName() == QFileInfo(from).fileName() || !file.isFile()) continue;
         settings.append({FileSettingsRecord::keyOf(from, quint64(file.size())),
@@ -109,6 +131,7 @@ void follow(const Moves& moves) {
             }
         });
     }
+    tellPlayer(paths);
 }
 
 void forget(const QStringList& paths, const QStringList& settingsKeys) {

@@ -2,6 +2,7 @@
 
 #include "app/data/passcodes.h"
 #include "app/library/files/file_task.h"
+#include "app/library/new_name_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
 
@@ -133,6 +134,21 @@ TEST_F(ListsTest, NewNamesAndNewFolders) {
     type(sheet(), "Film.avi");
     tap(sheet(), "Save");
     EXPECT_TRUE(shows("Series Film.avi"));
+}
+
+TEST_F(ListsTest, WhatPlaysBehindThemFollowsItsFiles) {
+    for (const char* name : {"Songs/a.mp3", "Songs/b.mp3"}) write(name);
+    tap(row(open()->fileListTableView(), "Songs"), "Play");
+    ASSERT_EQ(playlist(), "*Songs/a.mp3 Songs/b.mp3");
+    player()->showPlaylist();
+    ASSERT_TRUE(touch::waitFor([] { return !screens().presented(); }));
+    for (const auto& [from, to] : {std::pair("Songs", "Music"), {"Music/a.mp3", "Music/c.mp3"}}) {
+        screens().presentSheet(NewNameViewController::forRename(root + '/' + from));
+        type(sheet(), QString(to).section('/', -1));
+        tap(sheet(), "Save");
+    }
+    EXPECT_EQ(playlist(), "*Music/c.mp3 Music/b.mp3");
+    EXPECT_EQ(player()->session().title(), "c.mp3");
 }
 
 TEST_F(ListsTest, Delete) {
