@@ -98,9 +98,11 @@ void LocalViewController::viewDidLoad() {
 
 FileListViewController::Rows LocalViewController::rowsFor(const QString& search) {
     if (search.isEmpty()) return [folder = currentDir_](const auto&) { return readFolder(folder); };
-    return [folder = currentDir_, search, key = KavendorUtility::recordKey(currentDir_),
-            locked = Passcodes::guarded()](const std::function<bool()>& cancelled) {
-        // What lies in locked folders isn't found, however deep.
+    const QString key = KavendorUtility::recordKey(currentDir_);
+    // What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
+    QStringList locked = Passcodes::guarded();
+    locked.removeIf([&](const QString& one) { return (key + u'/').startsWith(one + u'/'); });
+    return [folder = currentDir_, search, key, locked](const std::function<bool()>& cancelled) {
         const auto isHidden = [&](const QString& path) {
             const QString place = (key == u"/" ? QString() : key) + path.mid(folder.size());
             return std::any_of(locked.begin(), locked.end(),

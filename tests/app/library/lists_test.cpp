@@ -204,6 +204,8 @@ TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
     ASSERT_TRUE(touch::waitFor([&] { return top<LocalViewController>() != list; }));
     list = top<LocalViewController>();
     EXPECT_TRUE(shows("Sub clip.avi"));
+    type(list->view(), "clip");
+    EXPECT_TRUE(shows("clip.avi clip2.avi"));
     SettingsStore::setOn("FolderPasswordOn", false);
     tapRow(open()->fileListTableView(), "Films");
     EXPECT_NE(top<LocalViewController>(), list) << "switched off, nothing is asked";
