@@ -10,6 +10,15 @@ namespace {
 
 QPointer<AppWindow> first;
 
+// The one that has the keyboard to itself; null if there is none.
+OverlayLayer* topLayer(const AppWindow* window) {
+    const QList<OverlayLayer*> layers = OverlayLayer::layersIn(window);
+    for (auto it = layers.rbegin(); it != layers.rend(); ++it) {
+        if (!(*it)->isClosing() && !(*it)->isHidden() && (*it)->level() != OverlayLayer::Level::Notice) return *it;
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 AppWindow::AppWindow(QWidget* parent) : View(parent) {
@@ -77,14 +86,19 @@ void AppWindow::hideEvent(QHideEvent* event) {
     if (!event->spontaneous() && root_) root_->changeAppearance(false, 0);
 }
 
+// A field that ended its editing has left the keyboard to nobody; it still belongs to what lies on top.
 void AppWindow::keyPressEvent(QKeyEvent* event) {
-    // A field that ended its editing has left the keyboard to nobody; it still belongs to what lies on top.
-    const QList<OverlayLayer*> layers = OverlayLayer::layersIn(this);
-    for (auto it = layers.rbegin(); it != layers.rend(); ++it) {
-        if ((*it)->isClosing() || (*it)->isHidden() || (*it)->level() == OverlayLayer::Level::Notice) continue;
-        QCoreApplication::sendEvent(*it, event);
+    if (OverlayLayer* layer = topLayer(this)) {
+        QCoreApplication::sendEvent(layer, event);
         return;
     }
     if (root_ && root_->offerKey(event)) return;
     event->ignore();
+}
+
+bool AppWindow::focusNextPrevChild(bool next) {
+    OverlayLayer* layer = topLayer(this);
+    if (!layer) return View::focusNextPrevChild(next);
+    layer->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
 }

@@ -30,6 +30,9 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
 
     auto* field = root->presented()->view()->findChild<TextField*>();
     EXPECT_TRUE(touch::waitFor([&] { return field->isEditing(); }));
+    field->endEditing();
+    touch::key(delegate.window(), Qt::Key_Tab);
+    EXPECT_FALSE(root->view()->isAncestorOf(delegate.window()->focusWidget())) << "it lies behind the lock";
     field->setText("1234");
     emit field->returned();
     EXPECT_TRUE(touch::waitFor([&] { return delegate.globalPlayViewController(); })) << "the film waited";
