@@ -30,7 +30,12 @@ class SoundThread {
                 decodePacket();
                 continue;
             }
-            if (wantsMore && !drained_ && pipeline_.hasReadEnough()) awaitGap();
+            if (wantsMore && !drained_) {
+                if (pipeline_.hasReadEnough())
+                    awaitGap();
+                else
+                    pipeline_.wakeReader.notify_one();  // it may rest although it could read a little more
+            }
             if (runs && !lane_.hasEnded)
                 lane_.wake.wait_for(lock_, std::chrono::duration<double>(keepTime(wantsMore)));
             else if (runs == pipeline_.clock.isRunning())
