@@ -36,7 +36,8 @@ inline void settle(int milliseconds = 0) {
     QCoreApplication::processEvents();
 }
 
-inline bool waitFor(const std::function<bool()>& condition, int milliseconds = 3000) {
+// The limit only ends a test that hangs; busy machines take their time.
+inline bool waitFor(const std::function<bool()>& condition, int milliseconds = 60'000) {
     return QTest::qWaitFor(condition, milliseconds);
 }
 

@@ -11,7 +11,7 @@
 
 class NetworkTestScreen : public LibraryTestScreen {
   protected:
-    static bool waitFor(const std::function<bool()>& condition) { return touch::waitFor(condition, 60'000); }
+    static bool waitFor(const std::function<bool()>& condition) { return touch::waitFor(condition); }
 
     static QByteArray contentOf(const QString& path) {
         QFile file(path);

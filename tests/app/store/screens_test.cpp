@@ -42,7 +42,7 @@ class StoreTest : public LibraryTestScreen {
     }
     void TearDown() override { openMenu("Store"); }
 
-    static bool waitFor(const std::function<bool()>& condition) { return touch::waitFor(condition, 60'000); }
+    static bool waitFor(const std::function<bool()>& condition) { return touch::waitFor(condition); }
     static NavigationController* firstPane() { return screens().stackScrollViewController()->panes().first(); }
     static TableView* menu() {
         ViewController* shown = qobject_cast<KVTabsViewController*>(firstPane()->root())->selectedViewController();

@@ -29,7 +29,7 @@ const bool hasTwoScreens =
     qputenv("QT_QPA_PLATFORM", "offscreen:configfile=" VESMIRA_TEST_SUPPORT "/../app/player/output/screens.json");
 
 bool eventually(const std::function<bool()>& condition) {
-    return touch::waitFor(condition, 60'000);
+    return touch::waitFor(condition);
 }
 
 class Receiver : public QProcess {
