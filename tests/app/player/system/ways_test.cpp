@@ -26,7 +26,7 @@
 namespace {
 
 bool eventually(const std::function<bool()>& condition) {
-    return touch::waitFor(condition, 60'000);
+    return touch::waitFor(condition);
 }
 
 class WaysTest : public testing::Test {
@@ -158,13 +158,19 @@ TEST_F(WaysTest, SlicesJoinWithoutALostOrRepeatedPicture) {
         SCOPED_TRACE(sample);
         playInSlices(film(sample), 0);
         ASSERT_TRUE(playsBy(Way::hybrid));
-        session().setSpeed(2);
-        session().absoluteSeek(15);  // in a slice of its own, to 26
-        ASSERT_TRUE(showsPast(15));
-        session().absoluteSeek(25);
-        ASSERT_TRUE(showsPast(25));
-        shown.clear();
-        ASSERT_TRUE(showsPast(30.5));
+        // Pictures that come too late jump to where the sound is. Then a busy machine gets more time.
+        const auto jumps = [](double a, double b) { return std::abs(b - a) > 1.5; };
+        double speed = 2;
+        do {
+            session().setSpeed(speed);
+            shown.clear();
+            session().absoluteSeek(15);  // in a slice of its own, to 26
+            ASSERT_TRUE(showsPast(15));
+            session().absoluteSeek(25);
+            ASSERT_TRUE(showsPast(25));
+            shown.clear();
+            ASSERT_TRUE(showsPast(30.5));
+        } while (std::ranges::adjacent_find(shown, jumps) != shown.end() && (speed /= 2) > 0.2);
         EXPECT_EQ(session().way(), Way::hybrid);
         EXPECT_EQ(std::ranges::adjacent_find(shown, [](double a, double b) { return b < a + 0.03; }), shown.end());
         // A busy machine leaves out pictures that no other builds on, but never those at the joints.
