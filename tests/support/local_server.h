@@ -30,7 +30,8 @@ inline local_server::local_server(const std::string& kind, const std::string& fo
     if (pid_ == 0) {
         dup2(input[0], 0);
         dup2(output[1], 1);
-        execl("/usr/bin/python3", "python3", VESMIRA_TEST_SUPPORT "/servers.py", kind.c_str(), folder.c_str(), nullptr);
+        execl("/usr/bin/python3", "/usr/bin/python3", VESMIRA_TEST_SUPPORT "/servers.py", kind.c_str(), folder.c_str(),
+              nullptr);
         _exit(127);
     }
     close(input[0]);

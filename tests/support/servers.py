@@ -137,8 +137,8 @@ def serve_dropbox():
 
 
 def serve_smb(home):
-    with socket.create_server(("127.0.0.1", 0)) as probe:
-        port = int(os.environ.get("SMB_PORT", probe.getsockname()[1]))
+    # Below the ports that the system gives out: nobody else gets this one before smbd has started.
+    port = int(os.environ.get("SMB_PORT", 10000 + os.getpid() % 20000))
     own = "\n".join(f"{name} = {home}" for name in (
         "lock directory", "state directory", "cache directory", "private dir", "pid directory", "ncalrpc dir"))
     config = home + "/smb.conf"
