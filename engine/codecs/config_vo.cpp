@@ -29,12 +29,12 @@ bool takes_any_format(vf_instance_t& vf) {
     return best_output(asking, IMGFMT_YV12);
 }
 
-// A filter takes nothing when the next one refuses all that it can give. Each such filter of the user's gets a scaler
-// behind it, the last one first. False when there is none.
+// A filter takes nothing when the next one refuses all that it can give. Each such filter, of the user's or one that
+// turns the film upright, gets a scaler behind it, the last one first. False when there is none.
 bool unblock(vf_instance_t& vf) {
     if (!vf.next) return false;
     const bool changed = unblock(*vf.next);
-    if (!vf.optional || vf.next->info == &vf_info_scale || takes_any_format(vf)) return changed;
+    if (!(vf.optional || vf.automatic) || vf.next->info == &vf_info_scale || takes_any_format(vf)) return changed;
     vf_instance_t* const scale = vf_open_filter(vf.next, "scale");
     if (!scale) return changed;
     scale->automatic = true;

@@ -14,9 +14,9 @@ struct played {
     double step;  // from picture to picture
 };
 
-played play(std::vector<std::string> arguments) {
+played play(std::vector<std::string> arguments, const std::string& film = "h264.mp4") {
     reset_bridge();
-    arguments.push_back(VESMIRA_MEDIA "/h264.mp4");
+    arguments.push_back(VESMIRA_MEDIA "/" + film);
     fast_mode = true;
     const int failed = tovarin_main(arguments);
     fast_mode = false;
@@ -45,6 +45,7 @@ TEST(filtered_film, converts_what_a_filter_gives_and_the_next_one_refuses) {
     const int pictures = play({}).pictures;
     for (const char* filters : {"format=yuy2", "2xsai", "palette", "format=rgb24,format=yuy2,hqdn3d,rgbtest"})
         EXPECT_EQ(play({"-vf", filters}).pictures, pictures) << filters;
+    EXPECT_EQ(play({"-vf", "format=yuy2"}, "portrait.mp4").pictures, play({}, "portrait.mp4").pictures);
 }
 
 }  // namespace
