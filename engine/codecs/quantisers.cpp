@@ -1,6 +1,7 @@
 #include "engine/codecs/quantisers.h"
 
 extern "C" {
+#include <libavutil/pixdesc.h>
 #include <libavutil/video_enc_params.h>
 }
 
@@ -22,15 +23,20 @@ quantiser_table quantisers_of(const AVFrame& frame) {
     const AVFrameSideData* const data = av_frame_get_side_data(&frame, AV_FRAME_DATA_VIDEO_ENC_PARAMS);
     if (!data) return table;
     auto* const parameters = reinterpret_cast<AVVideoEncParams*>(data->data);
+    if (parameters->type == AV_VIDEO_ENC_PARAMS_VP9) return table;  // numbers on a scale of its own
+    const bool h264 = parameters->type == AV_VIDEO_ENC_PARAMS_H264;
+    // The same coarseness has a higher number with more bits.
+    const int lowest = h264 ? 6 * (av_pix_fmt_desc_get(AVPixelFormat(frame.format))->comp[0].depth - 8) : 0;
+    const auto quantiser = [&](int delta) { return int8_t(std::clamp(parameters->qp + delta - lowest, -128, 127)); };
     const int rows = (frame.height + 15) / 16;
     table.stride = (frame.width + 15) / 16;
-    table.type = parameters->type == AV_VIDEO_ENC_PARAMS_H264 ? 2 : 1;
-    table.values.assign(size_t(table.stride) * size_t(rows), int8_t(std::clamp(parameters->qp, -128, 127)));
+    table.type = h264 ? 2 : 1;
+    table.values.assign(size_t(table.stride) * size_t(rows), quantiser(0));
     for (unsigned i = 0; i < parameters->nb_blocks; i++) {
         const AVVideoBlockParams& block = *av_video_enc_params_block(parameters, i);
         const int x = block.src_x / 16, y = block.src_y / 16;
         if (x >= 0 && y >= 0 && x < table.stride && y < rows)
-            table.values[size_t(y * table.stride + x)] = int8_t(std::clamp(parameters->qp + block.delta_qp, -128, 127));
+            table.values[size_t(y * table.stride + x)] = quantiser(block.delta_qp);
     }
     return table;
 }

@@ -5,11 +5,8 @@
 
 namespace {
 
-// Quantisers belong to places in the visible picture, however its rows are padded.
 void take_attributes(mp_image_t& to, const mp_image_t& from) {
     vf_clone_mpi_attributes(to, from);
-    to.qscale = to.w == from.w && to.h == from.h ? from.qscale : nullptr;
-    to.qstride = from.qstride;
     if (!(from.flags & MP_IMGFLAG_PLANAR)) to.planes[1] = from.planes[1];
 }
 

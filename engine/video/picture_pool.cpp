@@ -181,7 +181,7 @@ void vf_clone_mpi_attributes(mp_image_t& dst, const mp_image_t& src) {
     dst.qscale_type = src.qscale_type;
     dst.color_range = src.color_range;
     dst.color_space = src.color_space;
-    if (dst.width == src.width && dst.height == src.height) {
+    if (dst.w == src.w && dst.h == src.h) {  // quantisers belong to places in what is visible
         dst.qstride = src.qstride;
         dst.qscale = src.qscale;
     }

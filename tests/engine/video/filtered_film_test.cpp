@@ -48,4 +48,20 @@ TEST(filtered_film, converts_what_a_filter_gives_and_the_next_one_refuses) {
     EXPECT_EQ(play({"-vf", "format=yuy2"}, "portrait.mp4").pictures, play({}, "portrait.mp4").pictures);
 }
 
+TEST(filtered_film, tells_post_processors_how_coarsely_it_was_coded) {
+    const auto last_row = [](const char* filter, const char* film) {
+        std::vector<uint8_t> row;
+        picture_listener = [&](const shown_picture& picture) {
+            const uint8_t* const start = picture.planes[0] + (picture.height - 1) * picture.strides[0];
+            row.assign(start, start + picture.width);
+        };
+        play({"-vf", filter}, film);
+        picture_listener = {};
+        return row;
+    };
+    // VP9's numbers are on a scale of their own.
+    for (const auto& [film, tells] : {std::pair{"h264.mp4", true}, {"h264_10bit.mkv", true}, {"vp9.webm", false}})
+        EXPECT_EQ(last_row("pp7", film) != last_row("softskip", film), tells) << film;
+}
+
 }  // namespace
