@@ -15,6 +15,7 @@ struct fixpts_priv {
     double current = 0, step = 0;
     int autostart = 0, autostep = 0;
     bool has_step = false, prints = false;
+    bool jumped = false;  // the film goes on elsewhere: count on from there
 };
 
 double new_time(fixpts_priv& p, double pts) {
@@ -28,7 +29,9 @@ double new_time(fixpts_priv& p, double pts) {
         p.has_step = true;
         return p.current = pts;
     }
-    return p.has_step ? p.current += p.step : MP_NOPTS_VALUE;
+    if (!p.has_step) return MP_NOPTS_VALUE;
+    if (pts != MP_NOPTS_VALUE && std::exchange(p.jumped, false)) return p.current = pts;
+    return p.current += p.step;
 }
 
 int fixpts_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
@@ -43,6 +46,7 @@ int fixpts_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
 int fixpts_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<fixpts_priv>();
     vf.put_image = fixpts_put_image;
+    vf.forget_pictures = [](vf_instance_t& vf) { vf.priv.get<fixpts_priv>().jumped = true; };
     double start = 0, pictures = 0, seconds = 1;
     for (const char* rest = args ? args : ""; *rest;) {
         int length = 0;

@@ -301,6 +301,11 @@ TEST_F(everyday, chooses_and_times_pictures) {
         ASSERT_EQ(output.pictures.size(), times.size()) << text;
         for (size_t n = 0; n < times.size(); n++) EXPECT_NEAR(output.pictures[n].pts, times[n], 1e-9) << text;
     }
+    play("fixpts=fps=25");
+    vf_forget_pictures(head);  // as after a seek
+    feed(*source, 60);
+    feed(*source, 61);
+    EXPECT_NEAR(output.pictures.back().pts, 60.04, 1e-9);
 }
 
 TEST_F(everyday, answers_requests) {
