@@ -121,8 +121,8 @@ TEST(SoundQueue, NeverClicks) {
         queue.resume();
         std::this_thread::sleep_for(100ms);
         queue.reset();
-        queue.write(&written[77], 5000);  // runs dry
-        std::this_thread::sleep_for(250ms);
+        queue.write(&written[77], 5000);
+        wait(queue);  // until it has run dry
         queue.write(&written[133], 20000);
         std::this_thread::sleep_for(100ms);
     }
@@ -159,8 +159,8 @@ TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
             std::this_thread::sleep_for(100ms);
         }
         ASSERT_GT(held, 0.1);
-        queue.resume();
         const double resumed = secondsNow();
+        queue.resume();
         while (queue.delay() > held - 0.1) std::this_thread::sleep_for(1ms);
         EXPECT_GT(secondsNow() - resumed, 0.05);
         queue.reset();
