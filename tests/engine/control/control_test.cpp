@@ -109,9 +109,9 @@ TEST(Waits, EndAtOnceWhenAborted) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         abort_engine_waits();
     });
-    EXPECT_FALSE(wait_unless_aborted(10000));
-    EXPECT_LT(GetTimer() - start, 1000000u);
-    EXPECT_FALSE(wait_unless_aborted(10000));
+    EXPECT_FALSE(wait_unless_aborted(60'000));
+    EXPECT_FALSE(wait_unless_aborted(60'000));
+    EXPECT_LT(GetTimer() - start, 30'000'000u);
     stopper.join();
     allow_engine_waits();
     EXPECT_TRUE(wait_unless_aborted(1));

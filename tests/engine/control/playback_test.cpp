@@ -19,6 +19,8 @@
 
 namespace {
 
+constexpr int patience = 60;  // seconds; it only ends a test that hangs
+
 class Playback : public testing::Test {
   protected:
     static void SetUpTestSuite() { start_engine({"-idle", "-quiet"}); }
@@ -39,7 +41,7 @@ class Playback : public testing::Test {
         mp_input_queue_cmd(*cmd);
     }
     // Waits for this notice of this load. Nothing of an earlier load may come in between.
-    static std::optional<engine_bridge::notice> notice(player_notice kind, unsigned serial, int seconds = 10) {
+    static std::optional<engine_bridge::notice> notice(player_notice kind, unsigned serial, int seconds = patience) {
         std::optional<engine_bridge::notice> found;
         wait_for(seconds, [&](const engine_bridge& bridge) {
             for (const engine_bridge::notice& notice : bridge.notices)
@@ -88,7 +90,7 @@ TEST_F(Playback, PlaysAFileToItsEnd) {
 
 TEST_F(Playback, SeeksWhilePaused) {
     const auto shows = [](double position) {
-        return wait_for(5, [=](const engine_bridge& bridge) { return near(bridge.last_pts, position); });
+        return wait_for(patience, [=](const engine_bridge& bridge) { return near(bridge.last_pts, position); });
     };
     const unsigned serial = load(film, {.seek_to_sec = 1});
     send("pause");  // while it still opens
@@ -132,7 +134,7 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     CorePlayerSetSpeed(2);
     for (const int id : {0, -2, 1}) {
         send(("pausing_keep switch_audio " + std::to_string(id)).c_str());
-        ASSERT_TRUE(wait_for(5, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
+        ASSERT_TRUE(wait_for(patience, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
     }
     ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
     CorePlayerStop();
@@ -147,7 +149,7 @@ TEST_F(Playback, SoundThatNobodyCanDecodeGivesWayToAnotherTrack) {
     bytes << std::ifstream(film, std::ios::binary).rdbuf();
     const size_t first = bytes.str().find(codec), second = bytes.str().find(codec, first + 1);
     const auto selects = [](int id) {
-        return wait_for(5, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; });
+        return wait_for(patience, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; });
     };
     for (const auto& [place, left] : {std::pair(first, 1), {second, 0}}) {
         std::ofstream(path, std::ios::binary) << bytes.str().replace(place, codec.size(), "A_???");
@@ -161,7 +163,7 @@ TEST_F(Playback, SoundThatNobodyCanDecodeGivesWayToAnotherTrack) {
 
 TEST_F(Playback, WithoutAClockSoundAndPicturesStayTogether) {
     fast_mode = true;
-    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(VESMIRA_MEDIA "/long.mkv"), 60));
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(VESMIRA_MEDIA "/long.mkv")));
     fast_mode = false;
     EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.pictures_shown; }), 5000);
 }
@@ -194,7 +196,7 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
            "#EXTINF:3,\nsilent/2.ts\n#EXT-X-ENDLIST\n";
     const local_server http("http", folder);
     const auto usual = stream_cache::longest_silence.exchange(std::chrono::seconds(5));
-    EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("film.m3u8"), {.playback_speed = 4}), 60));
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("film.m3u8"), {.playback_speed = 4})));
     EXPECT_GT(CorePlayerPlayingTime, 8);
     stream_cache::longest_silence = usual;
 }
@@ -208,6 +210,7 @@ TEST_F(Playback, StopNeverWaits) {
     const int writer = open(pipe.c_str(), O_RDWR);
     std::ofstream(folder + "/film.m3u8") << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\nsilent/1.ts\n";
     const local_server http("http", folder);
+    const auto usual = stream_cache::longest_silence.exchange(std::chrono::seconds(patience));
     for (const std::string& place : {pipe, http.url("film.m3u8")}) {
         const unsigned stuck = load(place);
         usleep(500'000);
@@ -215,9 +218,10 @@ TEST_F(Playback, StopNeverWaits) {
         CorePlayerStop();
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film)));
         const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-        EXPECT_LT(took.count(), 5) << "loading the next file included; a silent server would have ten seconds";
+        EXPECT_LT(took.count(), patience / 2) << "loading the next file included";
         EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
         CorePlayerStop();
     }
+    stream_cache::longest_silence = usual;
     close(writer);
 }

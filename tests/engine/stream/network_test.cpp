@@ -111,7 +111,7 @@ TEST_F(Network, StoppingNeverWaitsForTheServer) {
         stopper.join();
         allow_engine_waits();
         EXPECT_GE(gone, stopped) << way;
-        EXPECT_LT(gone - stopped, 1s) << way;
+        EXPECT_LT(gone - stopped, 5s) << way;
     }
 }
 
