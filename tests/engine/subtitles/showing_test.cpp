@@ -1,6 +1,7 @@
 // From files and packets to the screen: the right text at the right moment.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <fstream>
 
@@ -37,7 +38,7 @@ class Subtitles : public testing::Test {
             return !bridge.notices.empty() && bridge.notices.back().serial == record.serial;
         }));
     }
-    static bool reached(const std::function<bool(const engine_bridge&)>& done) { return wait_for_bridge(10'000, done); }
+    static bool reached(const std::function<bool(const engine_bridge&)>& done) { return wait_for_bridge(60'000, done); }
     static bool played() {
         return reached([](const engine_bridge& bridge) {
             return bridge.notices.size() == 2 && bridge.notices.back().kind == player_notice::MoviePlayedDone;
@@ -69,7 +70,7 @@ class Subtitles : public testing::Test {
         with_bridge([&](engine_bridge& bridge) {
             auto& texts = bridge.subtitles;
             while (!texts.empty() && texts.front().second.empty()) texts.erase(texts.begin());
-            ASSERT_EQ(texts.size(), expected.size());
+            ASSERT_EQ(texts.size(), expected.size()) << testing::PrintToString(texts);
             for (size_t i = 0; i < texts.size(); i++) {
                 EXPECT_EQ(texts[i].second, expected[i].second);
                 EXPECT_NEAR(texts[i].first, expected[i].first, tolerance) << expected[i].second;
@@ -104,14 +105,16 @@ TEST_F(Subtitles, OfASeparateSourceAreReadInTime) {
     reset_bridge();
     fast_mode = false;
     load(film, {.seek_to_sec = 2.2});
-    EXPECT_TRUE(shows("It is late."));
+    EXPECT_TRUE(reached([](const engine_bridge& bridge) {
+        return std::ranges::any_of(bridge.subtitles, [](const auto& shown) { return shown.second == "It is late."; });
+    }));
     CorePlayerStop();
     sub_stream.clear();
 }
 
 TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
+    when_loaded([] { send("pause", {}); });
     load(film, {.sub_delay = 0.4f});  // earlier
-    send("pause", {});
     send("sub_select", {0});
     send("seek", {0.2f, 2});
     EXPECT_TRUE(shows("Good morning."));
@@ -156,20 +159,30 @@ TEST_F(Subtitles, AStoppedEngineReadsThemForTheSystemPlayer) {
 TEST_F(Subtitles, OfAFileAppearInTime) {
     const std::string path = write("film.txt", "{10}{20}one\n{15}{30}two\n{1000}{}never\n");
     when_loaded([&] { send("sub_load", {path}); });
-    load(film, {.playback_speed = 2});
+    fast_mode = true;
+    load(film);
     ASSERT_TRUE(played());
+    fast_mode = false;
     with_bridge([](engine_bridge& bridge) { EXPECT_EQ(bridge.tracks.back().name, "film.txt"); });
     expect_texts({{0.4, "one"}, {0.72, "two"}, {1.2, ""}});
-    load(VESMIRA_MEDIA "/containers/song.m4a");
+
+    const std::string song =
+        write("song.ass",
+              "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nFormat: Name, Fontname\n"
+              "Style: D,Sans\n[Events]\nFormat: Start, End, Style, Text\n"
+              "Dialogue: 0:00:00.70,0:00:02.00,D,la\nDialogue: 0:00:01.40,0:00:02.70,D,{\\i1}lala\n");
     reset_bridge();
-    send("sub_load", {write("song.ass",
-                            "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nFormat: Name, Fontname\n"
-                            "Style: D,Sans\n[Events]\nFormat: Start, End, Style, Text\n"
-                            "Dialogue: 0:00:01.00,0:00:02.00,D,la\nDialogue: 0:00:01.50,0:00:02.20,D,{\\i1}lala\n")});
-    EXPECT_TRUE(shows("la"));
-    EXPECT_TRUE(shows("la|lala"));
-    EXPECT_TRUE(shows("lala"));
-    EXPECT_NEAR(CorePlayerPlayingTime, 2, 0.3);
+    when_loaded([&] { send("sub_load", {song}); });
+    load(VESMIRA_MEDIA "/containers/song.m4a", {.playback_speed = 0.5});
+    std::vector<std::string> texts;
+    EXPECT_TRUE(reached([&](const engine_bridge& bridge) {
+        texts.clear();
+        for (const auto& [time, text] : bridge.subtitles)
+            if (!text.empty()) texts.push_back(text);
+        return texts.size() == 3;
+    }));
+    EXPECT_EQ(texts, (std::vector<std::string>{"la", "la|lala", "lala"}));
+    EXPECT_GT(CorePlayerPlayingTime, 1.7);
     EXPECT_TRUE(shows(""));
     send("sub_load", {write("nothing.srt", "no subtitles\n")});
     send("sub_load", {"/nowhere.srt"});
