@@ -12,6 +12,7 @@ demux_packet_ptr packet_of(const ogg_frame_t& frame) {
     if (!packet) return nullptr;
     if (frame.pts != MP_NOPTS_VALUE && frame.seconds > 0) packet->endpts = frame.pts + frame.seconds;
     packet->flags = frame.is_key ? DP_FLAG_KEY : 0;
+    packet->skip_start = frame.skip_start;
     packet->skip_end = frame.skip_end;
     return packet;
 }
@@ -98,14 +99,17 @@ void ogg_logical_stream_t::give_times(const ogg_found_page& page) {
     double& granule = *next_granule_;
     if (joins_at_ != MP_NOPTS_VALUE) time_offset_ = std::exchange(joins_at_, MP_NOPTS_VALUE) - granule / format.rate;
 
+    const auto time_of = [&](double place) { return (place - format.lead_in) / format.rate + time_offset_; };
+
     // Without lengths only the last packet has a time.
     const bool is_measured = all > 0 || frames_.size() == 1;
     for (size_t i = is_measured ? 0 : frames_.size() - 1; i < frames_.size(); i++) {
         ogg_frame_t& frame = frames_[i];
-        frame.pts = granule / format.rate + time_offset_;
+        frame.pts = time_of(granule);
         frame.seconds = lengths_[i] / format.rate;
+        if (format.lead_in) frame.skip_start = int(std::clamp(format.lead_in - granule, 0.0, lengths_[i]));
         granule += lengths_[i];
         if (is_padded) frame.skip_end = int(std::clamp(granule - told, 0.0, std::min<double>(lengths_[i], INT_MAX)));
     }
-    end_time_ = (is_padded ? told : granule) / format.rate + time_offset_;
+    end_time_ = time_of(is_padded ? told : granule);
 }

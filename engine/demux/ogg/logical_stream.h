@@ -9,7 +9,7 @@ struct ogg_frame_t {
     double pts;                      // MP_NOPTS_VALUE where nothing tells
     double seconds;                  // 0 where nothing tells
     bool is_key;
-    int skip_end = 0;  // samples behind the end of the recording
+    int skip_start = 0, skip_end = 0;  // samples in front of the recording and behind its end
 };
 void queue_ogg_frame(demux_stream_t* ds, const ogg_frame_t& frame);
 demux_packet_ptr packet_of(const ogg_frame_t& frame);  // null without memory

@@ -111,7 +111,8 @@ int demux_ogg_open(demuxer_t& demuxer) {
 
     announce_tracks(demuxer, priv);
     const bool tells_start = first.track && !first.track->format.is_text && first.frames[0].pts != MP_NOPTS_VALUE;
-    priv.last_time = demuxer.start_time = tells_start ? first.frames[0].pts : 0;
+    priv.last_time = demuxer.start_time =
+        tells_start ? first.frames[0].pts + first.frames[0].skip_start / first.track->format.rate : 0;
     if (first.track) demux_ogg_add_packets(demuxer, *first.track, first.frames);
     demuxer.seekable = is_seekable_file(stream);
     if (demuxer.seekable) ogg_scan_granules(demuxer);

@@ -36,7 +36,8 @@ file_tail read_tail(demuxer_t& demuxer, ogg_demux_priv_t& priv, const ogg_track&
             priv.tracks.size() == 1 && (!track || (page->begins_stream() && page->pos > priv.link_pos));
         const auto granule = page->granule();
         if (!track || !granule || track->format.is_text || track->format.rate <= 0) continue;
-        tail.end_time = std::max(tail.end_time, (*granule + bool(track->format.video)) / track->format.rate);
+        const double end = *granule + bool(track->format.video) - track->format.lead_in;
+        tail.end_time = std::max(tail.end_time, end / track->format.rate);
         tail.has_reference |= track == &reference;
     }
     return tail;

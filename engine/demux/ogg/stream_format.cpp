@@ -1,4 +1,4 @@
-// Xiph's own mappings: Vorbis, Speex and FLAC.
+// Xiph's own mappings: Vorbis, Opus, Speex and FLAC.
 #include "engine/demux/ogg/stream_format.h"
 
 #include <tremor/ivorbiscodec.h>
@@ -15,7 +15,8 @@ namespace {
 
 using packet_bytes = ogg_stream_format::packet_bytes;
 
-constexpr size_t VORBIS_MARK_SIZE = 7, SPEEX_HEADER_SIZE = 80, FLAC_PREFIX_SIZE = 9, FLAC_STREAM_INFO_SIZE = 34;
+constexpr size_t VORBIS_MARK_SIZE = 7, OPUS_MARK_SIZE = 8, OPUS_HEADER_SIZE = 19, SPEEX_HEADER_SIZE = 80,
+                 FLAC_PREFIX_SIZE = 9, FLAC_STREAM_INFO_SIZE = 34;
 
 bool has_at(packet_bytes packet, size_t offset, std::string_view mark) {
     return packet.size() >= offset + mark.size() && !memcmp(packet.data() + offset, mark.data(), mark.size());
@@ -72,6 +73,20 @@ std::shared_ptr<vorbis_info> parse_vorbis_headers(const std::vector<std::vector<
     return info;
 }
 
+// Its first byte tells the length of its frames, and mostly their number.
+double opus_samples(packet_bytes packet) {
+    const int kind = packet[0] >> 3, step = kind & 3;
+    const int frame = kind >= 16 ? 120 << step : kind >= 12 ? 480 << (step & 1) : step == 3 ? 2880 : 480 << step;
+    switch (packet[0] & 3) {
+        case 0:
+            return frame;
+        case 3:
+            return packet.size() > 1 ? frame * (packet[1] & 0x3F) : 0;
+        default:
+            return 2 * frame;
+    }
+}
+
 std::vector<uint8_t> laced(const std::vector<std::vector<uint8_t>>& headers) {
     std::vector<uint8_t> block = {2};
     store_ughvlc(block, headers[0].size());
@@ -93,6 +108,10 @@ ogg_stream_format::ogg_stream_format(packet_bytes packet, int index) {
         mapping = ogg_mapping::vorbis;
         codec_name = "Vorbis";
         audio = sound_of(fourcc("vrbs"), AV_CODEC_ID_VORBIS);
+    } else if (has_at(packet, 0, "OpusHead") && packet.size() >= OPUS_HEADER_SIZE) {
+        mapping = ogg_mapping::opus;
+        codec_name = "Opus";
+        audio = sound_of(fourcc("opus"), AV_CODEC_ID_OPUS);
     } else if (has_at(packet, 0, "Speex") && packet.size() >= SPEEX_HEADER_SIZE) {
         mapping = ogg_mapping::speex;
         codec_name = "Speex";
@@ -107,12 +126,14 @@ ogg_stream_format::ogg_stream_format(packet_bytes packet, int index) {
 }
 
 bool ogg_stream_format::is_header(packet_bytes packet) const {
+    if (mapping == ogg_mapping::opus) return has_at(packet, 0, "OpusHead") || has_at(packet, 0, "OpusTags");
     if (mapping == ogg_mapping::speex)
         return speex_headers_left_ || (has_at(packet, 0, "Speex") && packet.size() >= SPEEX_HEADER_SIZE);
     return mapping == ogg_mapping::flac ? packet[0] != 0xFF : packet[0] & 1;
 }
 
 void ogg_stream_format::take_header(packet_bytes packet) {
+    if (mapping == ogg_mapping::opus) return read_opus_header(packet);
     if (mapping == ogg_mapping::speex) return read_speex_header(packet);
     if (mapping == ogg_mapping::flac) return read_flac_blocks(packet);
     if (has_at(packet, 0, "\3vorbis") && comments.empty())
@@ -132,6 +153,8 @@ double ogg_stream_format::length_of(packet_bytes packet) {
             const long previous = std::exchange(previous_block_, block);
             return previous ? double(previous + block) / 4 : 0;
         }
+        case ogg_mapping::opus:
+            return opus_samples(packet);
         case ogg_mapping::speex:
             return speex_packet_samples_;
         case ogg_mapping::flac: {
@@ -141,6 +164,14 @@ double ogg_stream_format::length_of(packet_bytes packet) {
         default:
             return double(std::max<uint64_t>(split_ogm_packet(packet).length, bool(video)));
     }
+}
+
+void ogg_stream_format::read_opus_header(packet_bytes packet) {
+    if (has_at(packet, 0, "OpusTags")) return comments.assign(packet.begin() + OPUS_MARK_SIZE, packet.end());
+    if (packet.size() < OPUS_HEADER_SIZE) return;
+    rate = 48000;  // always; the header tells what went into the encoder
+    lead_in = byte_reader(packet.subspan(10)).le16();
+    fill_wave_format(*audio, 48000, packet[9], 0, packet);
 }
 
 // The header says how many more follow the comments.

@@ -9,7 +9,7 @@
 struct vorbis_info;
 
 // OGM has picture, sound and text of any codec, behind a header of its own or one of DirectShow.
-enum class ogg_mapping { unknown, vorbis, speex, flac, ogm };
+enum class ogg_mapping { unknown, vorbis, opus, speex, flac, ogm };
 
 class ogg_stream_format {
   public:
@@ -26,7 +26,8 @@ class ogg_stream_format {
 
     ogg_mapping mapping = ogg_mapping::unknown;
     const char* codec_name = "";
-    double rate = 0;  // granules in a second
+    double rate = 0;     // granules in a second
+    double lead_in = 0;  // granules in front of the recording, which only warm the decoder up
     // One of the three, unless the mapping is unknown. They aren't announced.
     std::optional<sh_audio_t> audio;
     std::optional<sh_video_t> video;
@@ -37,6 +38,7 @@ class ogg_stream_format {
     bool is_complete() const { return mapping != ogg_mapping::vorbis || vorbis_headers.size() == 3; }
 
   private:
+    void read_opus_header(packet_bytes packet);
     void read_speex_header(packet_bytes packet);
     void read_flac_blocks(packet_bytes packet);
     void fixup_vorbis_wf();

@@ -10,6 +10,7 @@ constexpr int EXACT = SEEK_ABSOLUTE | SEEK_BACKWARD;
 // FFmpeg's times are a little off where Vorbis changes the size of its blocks, and those of OGM's sound altogether.
 const reader_case cases[] = {
     {.file = "older/song.ogg", .reader = "ogg", .time_tolerance = 0.01},
+    {.file = "containers/song.opus", .reader = "ogg"},
     {.file = "older/speech.spx", .reader = "ogg"},
     {.file = "older/lossless.oga", .reader = "ogg"},
     {.file = "older/film.ogm", .reader = "ogg", .audio = packets_are::same_bytes},
@@ -47,6 +48,25 @@ TEST(Ogg, PlaysAndSeeksThroughJoinedSongs) {
         EXPECT_NEAR(file->audio->pts, place - 0.07, 0.071);
         EXPECT_EQ(*demux_info_get(file, "Title"), title);
     }
+}
+
+TEST(Ogg, PlaysJoinedOpusSongsWithoutAGap) {
+    const byte_composer song = file_bytes(VESMIRA_MEDIA "/containers/song.opus");
+    const double length = opened_file(song.stream(), "ogg")->duration;
+    index_mode = 2;  // both have the same serial number, which hides the second one from a look at the end
+    const opened_file file(byte_composer(song).add(song).stream(), "ogg");
+    index_mode = -1;
+    EXPECT_NEAR(file->duration, 2 * length, 1e-6);
+    double heard_until = 0;
+    while (ds_fill_buffer(file->audio)) {
+        const demux_packet_t& packet = *file->audio->current;
+        EXPECT_NEAR(packet.pts + packet.skip_start / 48000.0, heard_until, 1e-6);
+        heard_until = packet.endpts - packet.skip_end / 48000.0;
+    }
+    EXPECT_NEAR(heard_until, 2 * length, 1e-6);
+    demux_seek(file, float(length) + 1, 0, EXACT);
+    ASSERT_TRUE(ds_fill_buffer(file->audio));
+    EXPECT_NEAR(file->audio->pts, length + 0.9, 0.021);
 }
 
 TEST(Ogg, SeeksByAForcedIndex) {
