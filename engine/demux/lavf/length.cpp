@@ -4,6 +4,7 @@
 
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/matroska/block_walker.h"
+#include "engine/demux/sound/aac.h"
 
 namespace lavf {
 
@@ -81,6 +82,11 @@ int64_t end_in_tail(demuxer_t& demuxer, const lavf_priv& priv, int64_t size) {
     return ratio > 0.25 && ratio < 16 ? end : AV_NOPTS_VALUE;
 }
 
+int64_t end_of_aac(stream_t* stream, const lavf_priv& priv) {
+    const double length = aac_length(stream);
+    return length > 0 ? av_sat_add64(priv.start_time, int64_t(length * AV_TIME_BASE)) : AV_NOPTS_VALUE;
+}
+
 // Other containers are read through. Of a large one only the end is, or failing that the beginning.
 int64_t end_of_last_packet(demuxer_t& demuxer, const lavf_priv& priv) {
     const int64_t size = demuxer.stream->end_pos - demuxer.stream->start_pos;
@@ -96,10 +102,13 @@ int64_t end_of_last_packet(demuxer_t& demuxer, const lavf_priv& priv) {
 
 void find_length(demuxer_t& demuxer, lavf_priv& priv) {
     stream_t* stream = demuxer.stream;
-    if (states_length(*priv.avfc) || !is_whole_file(priv) || is_remote(stream->url)) return;
+    if (states_length(*priv.avfc) || !is_whole_file(priv)) return;
+    const bool remote = is_remote(stream->url);
+    if (remote && strcmp(priv.avif->name, "aac")) return;
     const int64_t position = stream_tell(stream);
-    const int64_t end = strcmp(priv.avif->name, "matroska,webm") ? end_of_last_packet(demuxer, priv)
-                                                                 : end_of_last_cluster(stream, *priv.avfc);
+    const int64_t end = remote                                     ? end_of_aac(stream, priv)
+                        : strcmp(priv.avif->name, "matroska,webm") ? end_of_last_packet(demuxer, priv)
+                                                                   : end_of_last_cluster(stream, *priv.avfc);
     stream_reset(stream);
     stream_seek(stream, position);
     if (end > priv.start_time) priv.avfc->duration = av_sat_sub64(end, priv.start_time);

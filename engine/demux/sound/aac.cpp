@@ -1,4 +1,6 @@
 // AAC in ADTS frames: a packet for each.
+#include "engine/demux/sound/aac.h"
+
 #include <algorithm>
 
 #include "engine/base/mp_msg.h"
@@ -78,6 +80,14 @@ demuxer_t* demux_aac_open(demuxer_t& demuxer) {
 }
 
 }  // namespace
+
+double aac_length(stream_t* stream) {
+    byte_window window(stream);
+    window.seek(stream->start_pos);
+    frame_walk walk(std::move(window), {HEADER_SIZE, aac_parse_frame});
+    walk.find();  // behind tags
+    return walk.measure(stream, stream->end_pos);
+}
 
 const demuxer_desc_t demuxer_desc_aac = {
     .info = "AAC demuxer",

@@ -7,7 +7,7 @@
 
 namespace {
 constexpr int64_t FRAMES_PER_MARK = 256;
-constexpr int64_t COUNTED_LOCALLY = 64 << 20, COUNTED_REMOTELY = 64 << 10;  // bytes; opening mustn't take long
+constexpr int64_t COUNTED_LOCALLY = 64 << 20, COUNTED_REMOTELY = 16 << 10;  // bytes; opening mustn't take long
 }  // namespace
 
 frame_walk::frame_walk(byte_window window, frame_syntax syntax)
@@ -70,7 +70,27 @@ double frame_walk::measure(const stream_t* stream, int64_t end) {
     frame_facts frame;
     while ((frame = find()).size && window_.tell() < limit) pass(frame);
     double length = time_;
-    if (frame.size) length *= double(end - start.pos) / double(window_.tell() - start.pos);
+    if (frame.size) {
+        const int64_t uncounted = end - window_.tell();
+        double seconds = 0;
+        int64_t bytes = 0;
+        // Songs often begin softly, with small frames, so a server is asked for others too.
+        const int places = is_seekable_file(stream) && !is_local_file(stream) ? 6 : 1;
+        for (int place = 1; place < places; place++) {
+            window_.seek(start.pos + (end - start.pos) / places * place);
+            samplerate_ = 0;
+            frame = find();
+            const int64_t from = window_.tell();
+            for (; frame.size && window_.tell() < from + COUNTED_REMOTELY; frame = find()) {
+                seconds += double(frame.samples) / frame.samplerate;
+                window_.skip(frame.size);
+                samplerate_ = frame.samplerate;
+            }
+            bytes += window_.tell() - from;
+        }
+        const double pace = bytes ? seconds / double(bytes) : time_ / double(end - uncounted - start.pos);
+        length += pace * double(std::max<int64_t>(uncounted, 0));
+    }
     go_to(start);
     return length;
 }

@@ -27,7 +27,7 @@ class frame_walk {
     place here() const { return {window_.tell(), number_, time_}; }
     void go_to(const place& place);
     void seek(double time);  // to the frame that holds it
-    // Seconds up to `end`: counted in a local file, and projected from its beginning in a remote or huge one.
+    // Seconds up to `end`: counted in a local file, and projected from parts of a remote or huge one.
     double measure(const stream_t* stream, int64_t end);
     byte_window& window() { return window_; }
 

@@ -58,8 +58,8 @@ class mpeg_audio_file : public sound_file {
         if (xing_.frames) return std::max(xing_.frames * frame_time() - padding, 0.0);
         if (!demuxer.movi_end) return 0;
         const auto frames = std::llround(double(demuxer.movi_end - start_) / mean_frame_size());
-        const bool constant = seems_constant_ && (!is_local_file(demuxer.stream) ||
-                                                  (jump_to(frames / 2) && jump_to(frames - 2 * CONVINCING_FRAMES)));
+        const bool constant = seems_constant_ && (!is_seekable_file(demuxer.stream) || jump_to(frames / 2)) &&
+                              (!is_local_file(demuxer.stream) || jump_to(frames - 2 * CONVINCING_FRAMES));
         walk_.go_to({.pos = start_});
         return constant ? double(frames) * frame_time() : walk_.measure(demuxer.stream, demuxer.movi_end);
     }

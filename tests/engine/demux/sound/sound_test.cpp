@@ -176,6 +176,15 @@ TEST(Adts, TellsItsLengthAlsoWhenItBeginsQuietly) {
     const opened_file file(frames(300, 0).add(frames(700, 400)).stream());
     ASSERT_TRUE(file);
     EXPECT_NEAR(demuxer_get_time_length(file), 1000 * 1024 / 44100.0, 0.1);
+
+    // A server is only asked for parts.
+    const stream_info_t server{.remote = true};
+    stream_t* stream = frames(400, 100).add(frames(1000, 400)).stream();
+    stream->info = &server;
+    const opened_file remote(stream);
+    ASSERT_TRUE(remote);
+    EXPECT_NEAR(demuxer_get_time_length(remote), 1400 * 1024 / 44100.0, 6);
+    EXPECT_EQ(ds_get_next_pts(remote->audio), 0);
 }
 
 TEST(RawAudio, SeeksToWholeSamples) {
