@@ -2,13 +2,13 @@
 
 #include <QCoreApplication>
 #include <QFileInfo>
-#include <QHash>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
 
@@ -18,15 +18,8 @@ bool isAtOrIn(const QString& key, const QString& place) {
     return key.startsWith(place) && (key.size() == place.size() || key[place.size()] == u'/');
 }
 
-using Places = QHash<QString, QString>;  // from, to
-
-// Where the thing with this key or path is now: it may have moved itself, or a folder that it lies in.
-QString moved(const QString& key, const Places& places) {
-    for (qsizetype end = key.size(); end > 0; end = key.lastIndexOf(u'/', end - 1)) {
-        if (const auto place = places.find(key.left(end)); place != places.end()) return *place + key.mid(end);
-    }
-    return key;
-}
+using PathRecords::moved;
+using PathRecords::Places;
 
 // Changes the places in these records, and what they are called where that is the file's own name.
 void moveRecords(QVariantList& records, const Places& places, const char* placeKey, const char* nameKey = nullptr) {
@@ -62,6 +55,13 @@ PropertyList* existing(const QString& path) {
 }  // namespace
 
 namespace PathRecords {
+
+QString moved(const QString& key, const Places& places) {
+    for (qsizetype end = key.size(); end > 0; end = key.lastIndexOf(u'/', end - 1)) {
+        if (const auto place = places.find(key.left(end)); place != places.end()) return *place + key.mid(end);
+    }
+    return key;
+}
 
 std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
     PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath());
@@ -132,6 +132,9 @@ void follow(const Moves& moves) {
         });
     }
     tellPlayer(paths);
+    MainThread::post(qApp, [keys] {
+        NotificationCenter::defaultCenter().post(filesMoved, {{"Places", QVariant::fromValue(keys)}});
+    });
 }
 
 void forget(const QStringList& paths, const QStringList& settingsKeys) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QHash>
 #include <QList>
 #include <QStringList>
 #include <optional>
@@ -16,8 +17,14 @@ using Moves = QList<std::pair<QString, QString>>;  // from, to
 std::optional<QStringList> lockAhead(const QString& from, const QString& to);
 void unlock(const QStringList& locks);
 
-// After files or folders have moved or got other names; for a folder also what is in it.
+// After files or folders have moved or got other names; for a folder also what is in it. Other rooms hear of it on the
+// main thread by this notice, whose "Places" are for moved().
 void follow(const Moves& moves);
+inline constexpr char filesMoved[] = "LibraryFilesMoved";
+
+using Places = QHash<QString, QString>;  // from, to; record keys or paths
+// Where the thing with this key or path is now: it may have moved itself, or a folder that it lies in.
+QString moved(const QString& key, const Places& places);
 
 // After they are really gone. Locks end with their folders, and settings with their files (by their keys). Places and
 // lists are kept: a film that comes back goes on where it was left.

@@ -39,9 +39,14 @@ struct DownloadQueue::Transfer {
 };
 
 DownloadQueue::DownloadQueue(Transports transports)
-    : transports_(std::move(transports)), previous_(std::exchange(newest, this)) {}
+    : transports_(std::move(transports)), previous_(std::exchange(newest, this)) {
+    NotificationCenter::defaultCenter().addObserver(this, PathRecords::filesMoved, [this](const Notification& notice) {
+        follow(notice.userInfo["Places"].value<PathRecords::Places>());
+    });
+}
 
 DownloadQueue::~DownloadQueue() {
+    NotificationCenter::defaultCenter().removeObserver(this);
     for (Transfer& transfer : transfers_) transfer.thread.request_stop();
     transfers_.clear();
     MainThread::release(this);
@@ -104,6 +109,20 @@ void DownloadQueue::remove(const QString& filePath) {
     askedNames_.remove(gone.filePath);
     if (gone.fileStatus != FileStatusCompleted && !gone.localFile().isEmpty()) QFile::remove(gone.localFile());
     store_.removeIf([&](const DownloadRecord& row) { return row.filePath == gone.filePath; });
+}
+
+// What a transfer has open stays open, so it goes on.
+void DownloadQueue::follow(const PathRecords::Places& places) {
+    for (const DownloadRecord& row : QList(rows())) {
+        const QString now = PathRecords::moved(row.filePath, places);
+        if (now == row.filePath) continue;
+        askedNames_.remove(row.filePath);  // the user's own name counts
+        for (Transfer& transfer : transfers_) {
+            if (transfer.filePath == row.filePath) transfer.filePath = now;
+        }
+        store_.removeIf([&](const DownloadRecord& old) { return old.filePath == now; });  // of a file that has left
+        store_.change(row.filePath, [&](DownloadRecord& changed) { changed.filePath = now; });
+    }
 }
 
 void DownloadQueue::clearCompleted() {

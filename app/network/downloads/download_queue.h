@@ -4,16 +4,16 @@
 #include <QPointer>
 #include <list>
 
+#include "app/library/files/path_records.h"
 #include "app/network/downloads/download_list_store.h"
 #include "app/network/downloads/transports.h"
 
 class Alert;
 
 // Runs the downloads of every kind, and alone changes their list. At most one transfer writes to a file: a row that is
-// resumed waits until its old transfer has ended. A failure stops its row and is told in an alert, which asks
-// for the password if that was refused.
-// "NewDownloadFile" is posted at each change, "CheckDownloadStatus" when a transfer has ended. Main thread; rows are
-// named by their `filePath`.
+// resumed waits until its old transfer has ended. Rows follow their files when those are moved or renamed. A failure
+// stops its row and is told in an alert, which asks for the password if that was refused. "NewDownloadFile" is posted
+// at each change, "CheckDownloadStatus" when a transfer has ended. Main thread; rows are named by their `filePath`.
 class DownloadQueue : public QObject {
     Q_OBJECT
   public:
@@ -38,6 +38,7 @@ class DownloadQueue : public QObject {
   private:
     struct Transfer;
 
+    void follow(const PathRecords::Places& places);
     QString makeFile(const QString& folder, const QString& name);
     void startWaiting();
     void start(const DownloadRecord& row);

@@ -92,6 +92,22 @@ TEST_F(DownloadQueueTest, ResumesOnlyWhenTheOldTransferHasEnded) {
     EXPECT_EQ(closeAlert(), "no alert");
 }
 
+TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
+    const QString path = add("a.avi"), moved = "/Series/One.avi";
+    bytes.release(4);
+    ASSERT_TRUE(waitFor([&] { return contentOf(root + path).size() == 4; }));
+    ASSERT_TRUE(QDir(root).mkdir("Series") && QFile::rename(root + path, root + moved));
+    PathRecords::follow({{root + path, root + moved}});
+    ASSERT_TRUE(reaches(moved, FileStatusDownloading));
+    queue->pause(moved);
+    ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
+    queue->resume(moved);
+    bytes.release(6);
+    ASSERT_TRUE(reaches(moved, FileStatusCompleted));
+    EXPECT_EQ(contentOf(root + moved), film);
+    EXPECT_EQ(queue->rows().size(), 1);
+}
+
 TEST_F(DownloadQueueTest, TheTwentyFirstWaitsForItsTurn) {
     QStringList paths;
     for (int i = 0; i < 21; i++) paths.append(add("a.avi"));
