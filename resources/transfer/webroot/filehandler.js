@@ -105,6 +105,10 @@ qq.FileUploader = class {
     }
 
     enqueue(file) {
+        // A new try takes the place of what is left of the last one.
+        for (const row of [...this.list.children]) {
+            if (!row.querySelector('progress') && row.firstChild.textContent === file.name) row.remove();
+        }
         const upload = new Upload(file, this.list, this.texts);
         this.queue = this.queue.then(() => upload.send());
         return upload;
