@@ -1,5 +1,6 @@
 #include "app/playback/engine_bridge.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <mutex>
@@ -167,7 +168,7 @@ int GetDevcieLandscapeWidth() {
 
 void updateCacheStatus(double percent) {
     // Playback starts when the cache is half full, which is all of what the user waits for.
-    tell([percent](EngineListener& listener) { listener.showCacheStatus(2 * percent); });
+    tell([percent](EngineListener& listener) { listener.showCacheStatus(std::min(2 * percent, 100.0)); });
 }
 
 void updateSeekSlider() {
