@@ -39,7 +39,10 @@ NavigationBar::NavigationBar(QWidget* parent)
 
 void NavigationBar::setTranslucent(bool translucent) {
     translucent_ = translucent;
-    setColors(translucent ? std::optional(Theme::current().palette().overFilm()) : std::nullopt);
+    if (!translucent) return setColors(std::nullopt);
+    Palette colors = Theme::current().palette().overFilm();
+    colors.accent = colors.text;  // a bright photo behind the bar would swallow its buttons
+    setColors(colors);
 }
 
 QSize NavigationBar::sizeHint() const {
