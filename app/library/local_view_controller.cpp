@@ -57,9 +57,9 @@ LocalViewController::LocalViewController(const QString& folder)
     if (folder.isEmpty()) {
         QDir().mkpath(currentDir_);
         Clipboard::clear();
-        setEmptyText(localized("No films yet"),
-                     localized("Copy films, music and subtitles into this folder, and they appear here.") + "\n\n" +
-                         QDir::toNativeSeparators(currentDir_));
+        const QString advice =
+            localized("Send films and music from a computer with \"Wi-Fi\", or copy them into this folder:");
+        setEmptyText(localized("No films yet"), advice + "\n\n" + QDir::toNativeSeparators(currentDir_));
     } else {
         setTitle(QDir(folder).dirName());
         setEmptyText(localized("This folder is empty"), {});
