@@ -1,6 +1,5 @@
 #include "app/launch/application.h"
 
-#include <QDir>
 #include <QRegularExpression>
 #include <iterator>
 #include <sstream>

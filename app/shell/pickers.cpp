@@ -1,5 +1,4 @@
 #include <QPainter>
-#include <QPainterPath>
 
 #include "app/data/named_colors.h"
 #include "app/shell/picker_view_controller.h"

@@ -1,7 +1,6 @@
 #include "engine/control/file_settings.h"
 
 #include <cstdlib>
-#include <iterator>
 
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"

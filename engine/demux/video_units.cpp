@@ -1,7 +1,5 @@
 #include "engine/demux/video_units.h"
 
-#include <memory>
-
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 

@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <iterator>
 
 #include "engine/base/globals.h"
 #include "engine/base/player_bridge.h"

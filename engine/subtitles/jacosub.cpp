@@ -1,5 +1,4 @@
 // JACOsub: "@50 @100 D Hello", with directives for the place of a text and codes for its look.
-#include <cmath>
 #include <cstdio>
 #include <cstring>
 

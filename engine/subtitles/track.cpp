@@ -3,7 +3,6 @@
 #include <ass/ass.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <limits>

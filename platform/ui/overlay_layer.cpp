@@ -1,6 +1,5 @@
 #include "platform/ui/overlay_layer.h"
 
-#include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
 

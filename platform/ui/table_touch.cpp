@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"

@@ -2,7 +2,6 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QFile>
 #include <QUrl>
 
 #include "app/data/kavendor_utility.h"

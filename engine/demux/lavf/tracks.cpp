@@ -1,6 +1,5 @@
 // FFmpeg's streams as our headers.
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "engine/base/mp_msg.h"

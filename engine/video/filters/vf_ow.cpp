@@ -1,7 +1,6 @@
 // Takes out noise: splits each plane into wavelet bands that all keep its size, and shrinks the details.
 // ow=DEPTH:LUMA_STRENGTH:CHROMA_STRENGTH
 #include <array>
-#include <cmath>
 
 #include "engine/base/vectorised.h"
 #include "engine/video/bands.h"

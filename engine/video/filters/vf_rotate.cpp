@@ -2,7 +2,6 @@
 // only pictures that are higher than wide.
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"

@@ -1,7 +1,5 @@
 #include "engine/video/video_out.h"
 
-#include <string_view>
-
 #include "engine/base/mp_msg.h"
 #include "engine/base/output_file.h"
 #include "engine/video/output/drivers.h"
