@@ -1,6 +1,7 @@
 #include "app/library/playlists/playable_list_view_controller.h"
 
 #include <QPointer>
+#include <QUrl>
 
 #include "app/data/device_songs.h"
 #include "app/data/kavendor_utility.h"
@@ -29,9 +30,8 @@ RemoteStream streamOf(const QString& path) {
 // Where it is, without anybody's name or password.
 QString placeOf(const QString& path) {
     if (streamOf(path) == localItem) return MediaAddress::resolve(path);
-    const QString address = withoutPassword(path);
-    const qsizetype host = address.lastIndexOf('@', address.indexOf('/', 6));
-    return host < 0 ? address : address.left(6) + address.mid(host + 1);
+    const QString address = withoutPassword(path), place = QUrl(address).toDisplayString(QUrl::RemoveUserInfo);
+    return place.isEmpty() ? address : place;
 }
 
 void openPlayer(const PlayRequest& request) {
