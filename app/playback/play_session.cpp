@@ -350,11 +350,8 @@ void PlaySession::wayMoved() {
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
     emit positionChanged();
-    // Batteries run out in the middle of films, which don't wait for the disk meanwhile.
-    if (!delayed_.isPending("keepPosition"))
-        delayed_.after(30'000, "keepPosition", [this] {
-            if (const auto keep = keepingOfPlace()) runInBackground(keep);
-        });
+    // Batteries run out in the middle of films.
+    if (!delayed_.isPending("keepPosition")) delayed_.after(30'000, "keepPosition", [this] { keepPlaceMeanwhile(); });
     checkSkipEnding();
 }
 
@@ -384,7 +381,7 @@ void PlaySession::absoluteSeek(double seconds) {
 
 void PlaySession::headFor(double position) {
     if (length_ > 0) headingFor_ = std::clamp(position, 0.0, length_);
-    if (isPaused()) delayed_.after(1000, "keepPosition", [this] { updateMoviePosition(); });
+    if (isPaused()) delayed_.after(1000, "keepPosition", [this] { keepPlaceMeanwhile(); });
     emit subtitleChanged({});
     emit positionChanged();
     emit seeked(this->position());
@@ -392,6 +389,11 @@ void PlaySession::headFor(double position) {
 
 void PlaySession::updateMoviePosition() {
     if (const auto keep = keepingOfPlace()) keep();
+}
+
+// Neither the film nor a finger waits for the disk.
+void PlaySession::keepPlaceMeanwhile() {
+    if (const auto keep = keepingOfPlace()) runInBackground(keep);
 }
 
 // Null when there is nothing to remember. It does nothing once a later place has been kept or forgotten.
@@ -421,7 +423,7 @@ void PlaySession::adjust() {
 void PlaySession::setPaused(bool paused) {
     if (std::exchange(adjustments_.paused, paused) == paused) return;
     adjust();
-    if (paused) updateMoviePosition();  // nobody may ever come back to it
+    if (paused) keepPlaceMeanwhile();  // nobody may ever come back to it
 }
 
 void PlaySession::setSpeed(double speed) {

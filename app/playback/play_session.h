@@ -68,7 +68,7 @@ class PlaySession : public QObject {
     double length() const { return length_; }  // 0 while it isn't known
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
-    void updateMoviePosition();  // remembers it for the next time
+    void updateMoviePosition();  // remembers it for the next time, and returns when the disk has it
 
     // How it plays
     const Adjustments& adjustments() const { return adjustments_; }
@@ -111,6 +111,7 @@ class PlaySession : public QObject {
   private:
     bool keepsPlace() const;
     std::function<void()> keepingOfPlace();
+    void keepPlaceMeanwhile();
     void forgetPlace(const QString& url);
     void leaveItem();
     void openItem(int index);

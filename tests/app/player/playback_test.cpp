@@ -191,7 +191,7 @@ TEST_F(PlaybackTest, APauseKeepsThePlace) {
     playedTo(100);
     screen->session().pauseStream();
     const auto kept = [] { return ResumeRecords::find(film("a")).value_or(ResumeRecord()).position; };
-    EXPECT_EQ(kept(), 100);
+    EXPECT_TRUE(touch::waitFor([&] { return kept() == 100; }));
     screen->session().absoluteSeek(900);
     EXPECT_TRUE(touch::waitFor([&] { return kept() == 900; }));
 }
