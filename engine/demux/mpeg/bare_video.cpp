@@ -33,6 +33,7 @@ class bare_reader : public multiplex {
         video_.type = type == ES_MPEG2 && found == ES_MPEG1 ? found : type;
         video_.type_is_certain = true;
     }
+    int type_of_start() { return bare_video_type(window_.peek(2 * IDENTIFIED_WITHIN), false); }
 
   private:
     found next_piece(piece& next) override {
@@ -83,7 +84,9 @@ seek_point bare_reader::untimed_place(double time) {
 
 template <es_type Type>
 demuxer_t* demux_mpg_es_open(demuxer_t& demuxer) {
-    multiplex::attach<bare_reader>(demuxer, Type);
+    auto& reader = multiplex::attach<bare_reader>(demuxer, Type);
+    // The name of a file is enough to send it here, whatever it holds.
+    if (!demuxer.forced && reader.type_of_start() != demuxer.type) return nullptr;
     return multiplex::open(demuxer);
 }
 
