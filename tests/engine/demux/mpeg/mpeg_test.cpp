@@ -1,5 +1,6 @@
 // Transport, program and bare streams.
 #include <algorithm>
+#include <filesystem>
 
 #include "engine/demux/mpeg/mp4_systems.h"
 #include "engine/demux/mpeg/options.h"
@@ -64,6 +65,18 @@ INSTANTIATE_TEST_SUITE_P(Mpeg, Reader,
                                          row("mpeg/ac3.mpg", "mpegps", packets_are::same_sizes),
                                          row("mpeg/lpcm.vob", "mpegps", packets_are::same_sizes, packets_are::present)),
                          reader_case_name);
+
+TEST(Mpeg, AMisleadingNameDoesNotHideWhatAFileIs) {
+    const std::string path = testing::TempDir() + "misnamed" + std::to_string(getpid()) + ".264";
+    for (const auto& [file, reader] : {std::pair("older/film.viv", "vivo"), {"mpeg/bare.h264", "h264es"}}) {
+        std::filesystem::remove(path);
+        std::filesystem::create_symlink(media(file), path);
+        const opened_file opened(path);
+        ASSERT_TRUE(opened) << file;
+        EXPECT_STREQ(opened->desc->name, reader) << file;
+    }
+    std::filesystem::remove(path);
+}
 
 TEST(Mpeg, FilesGoToWhoPlaysThemBest) {
     for (const auto& [file, reader] : {std::pair("mpeg/opus.ts", "lavf"),
