@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <fstream>
 
 #include "engine/base/globals.h"
@@ -132,6 +133,21 @@ TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
     send("sub_step", {-1});
     EXPECT_TRUE(shows("Good morning."));
     send("sub_select", {-1});
+    EXPECT_TRUE(shows(""));
+}
+
+TEST_F(Subtitles, ThatBeganLongBeforeASeekAreShown) {
+    const std::string texts = write("song.srt", "1\n00:00:01,000 --> 00:00:40,000\nLa la la\n");
+    const std::string song = testing::TempDir() + "/song.mkv";
+    const std::string make = "ffmpeg -nostdin -v error -y -i " VESMIRA_MEDIA "/long.mkv -i " + texts +
+                             " -map 0:v -map 1 -t 50 -c:v copy -c:s srt " + song;
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    load(song);
+    send("pause", {});
+    send("sub_select", {0});
+    send("seek", {30.f, 2});
+    EXPECT_TRUE(shows("La la la"));
+    send("seek", {45.f, 2});
     EXPECT_TRUE(shows(""));
 }
 
