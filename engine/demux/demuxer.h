@@ -250,6 +250,8 @@ int video_read_frame(sh_video_t* sh_video, float* frame_time, uint8_t** start, i
 
 stream_t* new_ds_stream(demux_stream_t* ds);  // its packets as bytes: a container inside another one
 
-// Readers hand it the packets of subtitle tracks that aren't selected, so that the present text is there at once when
-// one is. The play loop puts the subtitles' own function here; until then such packets are dropped.
+// Readers hand on the packets of subtitle tracks that aren't selected, so that the present text is there at once when
+// one is. `ds` is the stream that would take them.
+void pass_over_subtitle(const demux_stream_t& ds, sh_sub_t& stream, demux_packet_t& packet);
+// The play loop puts the subtitles' own function here; until then such packets are dropped.
 extern void (*keep_unselected_subtitle)(sh_sub_t& stream, const demux_packet_t& packet);

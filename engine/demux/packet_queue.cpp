@@ -102,6 +102,11 @@ bool open_parser(sh_common_t& sh) {
     return true;
 }
 
+void shift_times(const demux_stream_t& ds, demux_packet_t& packet) {
+    for (double* time : {&packet.pts, &packet.endpts})
+        if (*time != MP_NOPTS_VALUE) *time += ds.time_shift;
+}
+
 }  // namespace
 
 demux_packet_ptr new_demux_packet(int64_t len) {
@@ -144,9 +149,13 @@ bool resize_demux_packet(demux_packet_t& packet, int64_t wanted) {
     return true;
 }
 
+void pass_over_subtitle(const demux_stream_t& ds, sh_sub_t& stream, demux_packet_t& packet) {
+    shift_times(ds, packet);
+    keep_unselected_subtitle(stream, packet);
+}
+
 void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet) {
-    for (double* time : {&packet->pts, &packet->endpts})
-        if (*time != MP_NOPTS_VALUE) *time += ds->time_shift;
+    shift_times(*ds, *packet);
     ds->packs++;
     ds->bytes += packet->len;
     ds->queue.push_back(std::move(packet));

@@ -24,7 +24,7 @@ void queue_avi_subtitles(demuxer_t& demuxer, avi_priv_t& priv, size_t last_row) 
             if (packet && demuxer.sub->sh == sh)
                 ds_add_packet(demuxer.sub, std::move(packet));
             else if (packet)
-                keep_unselected_subtitle(*sh, *packet);
+                pass_over_subtitle(*demuxer.sub, *sh, *packet);
         }
     }
 }

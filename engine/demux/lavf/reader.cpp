@@ -195,7 +195,7 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     }
     dp->pos = demuxer.filepos;
     dp->flags = key | (hidden ? DP_FLAG_HIDDEN : 0);
-    if (unselected) return keep_unselected_subtitle(*unselected, *dp);
+    if (unselected) return pass_over_subtitle(*demuxer.sub, *unselected, *dp);
     if (kept) {
         priv.passed_over->bytes += dp->len + int64_t(sizeof *dp);
         return priv.passed_over->by_stream[index].push_back(std::move(dp));

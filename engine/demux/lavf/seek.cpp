@@ -194,7 +194,7 @@ void fetch_long_subtitle(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
         std::copy_n(packet.data, packet.size, text->buffer);
         text->pts = double(packet.pts) * av_q2d(base);
         if (packet.duration > 0) text->endpts = text->pts + double(packet.duration) * av_q2d(base);
-        keep_unselected_subtitle(*sh, *text);
+        pass_over_subtitle(*demuxer.sub, *sh, *text);
     }
     forget_packet(priv);
 }

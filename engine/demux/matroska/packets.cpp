@@ -62,7 +62,7 @@ void handle_subtitles(demuxer_t& demuxer, mkv_track_entry_t& track, double durat
     if (demuxer.sub->sh == &sh)
         ds_add_packet(demuxer.sub, std::move(packet));
     else
-        keep_unselected_subtitle(sh, *packet);
+        pass_over_subtitle(*demuxer.sub, sh, *packet);
 }
 
 void estimate_bitrate(mkv_track_entry_t& track, int size, double time, double duration) {

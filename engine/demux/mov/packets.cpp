@@ -72,7 +72,7 @@ void queue_subtitles(demuxer_t& demuxer, mov_priv_t& priv, double until) {
             if (packet && demuxer.sub->sh == track.sh)
                 ds_add_packet(demuxer.sub, std::move(packet));
             else if (packet)
-                keep_unselected_subtitle(static_cast<sh_sub_t&>(*track.sh), *packet);
+                pass_over_subtitle(*demuxer.sub, static_cast<sh_sub_t&>(*track.sh), *packet);
         }
     }
 }

@@ -106,7 +106,7 @@ void multiplex::finish_unit(track& track) {
         else if (demuxer_.sub->id == track.slot)
             ds_add_packet(demuxer_.sub, std::move(packet));
         else
-            keep_unselected_subtitle(static_cast<sh_sub_t&>(*track.sh), *packet);
+            pass_over_subtitle(*demuxer_.sub, static_cast<sh_sub_t&>(*track.sh), *packet);
     }
     track.unit.clear();
 }

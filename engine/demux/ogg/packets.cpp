@@ -54,7 +54,7 @@ void demux_ogg_add_packets(demuxer_t& demuxer, ogg_track& track, const std::vect
     for (const ogg_frame_t& frame : frames) {
         if (!ds) {
             sh_sub_t* text = demuxer.s_streams[track.index];
-            if (const auto packet = text ? packet_of(frame) : nullptr) keep_unselected_subtitle(*text, *packet);
+            if (const auto packet = text ? packet_of(frame) : nullptr) pass_over_subtitle(*demuxer.sub, *text, *packet);
         } else if (!comes_too_early(track, frame)) {
             queue_ogg_frame(ds, frame);
             if (ds != demuxer.sub && frame.pts != MP_NOPTS_VALUE) priv.last_time = frame.pts;
