@@ -86,7 +86,7 @@ TEST_F(WaysTest, CaptionsInsideThePicturesAreOfferedAndTakeTheEngine) {
         ASSERT_TRUE(eventually([] { return session().tracks().subTrackArray.contains("CC"); }));
         session().selectTrack(TrackKind::subtitles, PlayerTracks::captions);
         ASSERT_TRUE(playsBy(Way::engine));
-        EXPECT_EQ(session().tracks().selectedSubID, PlayerTracks::captions);
+        EXPECT_TRUE(eventually([] { return session().tracks().selectedSubID == PlayerTracks::captions; }));
         screen()->closeScreen();
     }
 }
