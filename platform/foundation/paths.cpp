@@ -1,9 +1,10 @@
 #include "platform/foundation/paths.h"
 
 #include <QDir>
+#include <QFile>
 #include <QStandardPaths>
-#include <QStorageInfo>
 #include <QUrl>
+#include <filesystem>
 
 #include "platform/foundation/disk_names.h"
 
@@ -41,8 +42,9 @@ QString pictures() {
 }
 
 qint64 freeSpace(const QString& path) {
-    const QStorageInfo storage(path);
-    return storage.isValid() ? storage.bytesAvailable() : 0;
+    std::error_code failure;  // QStorageInfo finds no disk where the table of mounts isn't the whole truth
+    const std::filesystem::space_info space = std::filesystem::space(QFile::encodeName(path).toStdString(), failure);
+    return failure ? 0 : qint64(space.available);
 }
 
 bool isLocal(const QString& pathOrUrl) {
