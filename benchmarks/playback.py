@@ -39,10 +39,10 @@ class Display:
         """How many different pictures were there?"""
         count, last, end = 0, None, time.monotonic() + seconds
         while time.monotonic() < end:
-            image = ctypes.c_void_p(self.x.XGetImage(self.connection, self.window, 0, height // 3, width, 1,
+            image = ctypes.c_void_p(self.x.XGetImage(self.connection, self.window, 0, 0, width // 2, height // 2,
                                                      ctypes.c_ulong(0xFFFFFF), 2))
             data = ctypes.cast(image, ctypes.POINTER(ctypes.c_void_p))[2]  # after width, height, xoffset and format
-            shown = ctypes.string_at(data, width * 4)
+            shown = ctypes.string_at(data, width // 2 * (height // 2) * 4)
             self.x.XDestroyImage(image)
             count += shown != last
             last = shown
