@@ -61,10 +61,12 @@ TEST_F(FileOperationsTest, NamesThatArentUtf8BecomeOrdinaryOnes) {
     std::filesystem::last_write_time(legacy("Сериалы"), now - std::chrono::hours(1));
 
     // Somebody is filling this one, however long we take to look.
+    const auto copy = [&] { std::ofstream(legacy("Ещё копируется/1.avi")) << "more"; };
+    copy();
     std::jthread copier([&](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            std::ofstream(legacy("Ещё копируется/1.avi")) << "more";
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            copy();
         }
     });
     QStringList rows;
