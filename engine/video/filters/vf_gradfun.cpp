@@ -1,5 +1,7 @@
 // Takes the steps out of smooth gradients: pulls each sample that differs little from the mean around it towards that
 // mean, and dithers. gradfun=STRENGTH:RADIUS
+#include <cstdlib>
+
 #include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
@@ -23,22 +25,14 @@ VECTORISED void sum_cells(uint16_t* __restrict cells, const uint8_t* upper, cons
         cells[x] = uint16_t(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1]);
 }
 
-// By `fraction` / 16384, from the two halves of the product, which keeps everything in 16 bits.
-[[gnu::always_inline]] inline int16_t times_fraction(int16_t value, int16_t fraction) {
-    const auto high = int16_t(value * fraction >> 16);
-    const auto low = uint16_t(unsigned(value) * unsigned(fraction));
-    return int16_t(high * 4 + (low >> 14));
-}
-
 // Means are in 1/128 of a level, as is the dither.
 VECTORISED void filter_line_c(uint8_t* to, const uint8_t* from, const int16_t* __restrict means,
                               const int16_t* __restrict dither, uint16_t threshold, int count) {
     for (int x = 0; x < count; x++) {
-        const auto sample = int16_t(from[x] << 7), difference = int16_t(means[x] - sample);
-        const auto size = uint16_t(std::max(difference, int16_t(-difference)));
-        const auto nearness = int16_t(127 - std::min(uint16_t(uint32_t(size) * threshold >> 16), uint16_t(127)));
-        const auto pull = times_fraction(difference, int16_t(nearness * nearness));
-        to[x] = uint8_t(int16_t(sample + dither[x] + pull) >> 7);  // it stays between the sample and the mean
+        const int sample = from[x] << 7, difference = means[x] - sample;
+        const int nearness = std::max(0, 127 - int(unsigned(std::abs(difference)) * threshold >> 16));
+        const int pull = difference * nearness * nearness >> 14;
+        to[x] = uint8_t((sample + dither[x] + pull) >> 7);  // it stays between the sample and the mean
     }
 }
 
