@@ -15,7 +15,7 @@ int softpulldown_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     auto& p = vf.priv.get<softpulldown_priv>();
     if (!p.pictures.push(mpi, pts)) return 0;
     p.inputs++;
-    const bool top_first = mpi.fields & MP_IMGFIELD_TOP_FIRST, repeats = mpi.fields & MP_IMGFIELD_REPEAT_FIRST;
+    const bool top_first = !bottom_field_first(mpi), repeats = mpi.fields & MP_IMGFIELD_REPEAT_FIRST;
     if (top_first == p.holds_top_field)
         mp_msg(MSGT_VFILTER, MSGL_WARN,
                "softpulldown: Unexpected field flags: state=%d top_field_first=%d repeat_first_field=%d\n",

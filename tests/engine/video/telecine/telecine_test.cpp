@@ -55,8 +55,8 @@ TEST_F(fields, come_from_the_right_pictures) {
     } cases[] = {
         {"telecine", {0, 0, 0, 0}, {101, 202, 203, 304, 404}},
         {"softpulldown",
-         {top_first | repeats, bottom_first, bottom_first | repeats, top_first},
-         {101, 102, 203, 303, 404}},
+         {top_first | repeats, bottom_first, bottom_first | repeats, top_first, 0},
+         {101, 102, 203, 303, 404, 505}},
         {"phase=t", {0, 0, 0}, {101, 201, 302}},
         {"phase=a", {0, 0, bottom_first, top_first}, {101, 202, 203, 403}},
         {"phase=U", {0, 0, 0}, {101, 202, 303}},
