@@ -223,9 +223,9 @@ void build_palette(scale_priv& p) {
 
 mp_image_t* output_picture(vf_instance_t& vf) {
     auto& p = vf.priv.get<scale_priv>();
-    mp_image_t* const dmpi = vf_get_image(
-        vf.next, p.out_fmt, MP_IMGTYPE_TEMP,
-        MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_PREFER_ALIGNED_STRIDE | MP_IMGFLAG_OVERWRITE, p.out_w, p.out_h);
+    // Not any stride will do: where rows lie inside a larger picture, whole vectors would reach into its border.
+    mp_image_t* const dmpi = vf_get_image(vf.next, p.out_fmt, MP_IMGTYPE_TEMP,
+                                          MP_IMGFLAG_PREFER_ALIGNED_STRIDE | MP_IMGFLAG_OVERWRITE, p.out_w, p.out_h);
     if (dmpi) p.has_tight_rows = std::abs(dmpi->stride[0]) < dmpi->row_bytes(0, FFALIGN(p.out_w, 16));
     return dmpi;
 }

@@ -150,6 +150,16 @@ TEST_F(chain, expands_to_a_black_border) {
     }
 }
 
+TEST_F(chain, converts_into_a_larger_picture_without_touching_its_border) {
+    open("expand", {{"w", "400"}});
+    open("scale");
+    for (const uint32_t fmt : {IMGFMT_422P, IMGFMT_NV12}) {
+        ASSERT_TRUE(configure(322, 8, fmt));
+        ASSERT_EQ(feed(picture(322, 8, fmt)), 1);
+        for (const int x : {37, 360, 373}) EXPECT_EQ(output.pictures.back().at(0, x, 3), 0) << x;
+    }
+}
+
 TEST_F(chain, flips_without_moving_a_pixel) {
     open("flip");
     output.answer |= VFCAP_ACCEPT_STRIDE;
