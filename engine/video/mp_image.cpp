@@ -6,10 +6,9 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/video/longest_side.h"
 
 namespace {
-
-constexpr int max_side = 16384;
 
 int rounded_shift(int size, int shift) {
     return shift > 30 ? 0 : -((-size) >> shift);
@@ -182,7 +181,7 @@ bool mp_image_alloc_planes(mp_image_t* mpi) {
     mpi->memory.reset();
     std::fill(std::begin(mpi->planes), std::end(mpi->planes), nullptr);
     mpi->flags &= ~unsigned(MP_IMGFLAG_ALLOCATED);
-    if (mpi->bpp <= 0 || mpi->width <= 0 || mpi->height <= 0 || mpi->width > max_side || mpi->height > max_side)
+    if (mpi->bpp <= 0 || std::min(mpi->width, mpi->height) <= 0 || std::max(mpi->width, mpi->height) > longest_side)
         return false;
 
     // Rows of each plane, in the order in which they lie in the block.

@@ -6,8 +6,10 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/video/filter_arguments.h"
 #include "engine/video/filter_pictures.h"
 #include "engine/video/filters/filters.h"
+#include "engine/video/longest_side.h"
 
 std::vector<vf_setting_t> vf_settings;
 int opt_screen_size_x, opt_screen_size_y;
@@ -87,6 +89,9 @@ vf_instance_t* vf_add_before_vo(vf_instance_t** head, const char* name, const vf
 }
 
 int vf_next_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t fmt) {
+    const auto outgrows = [](int side, int of_input) { return side > std::max(of_input, longest_side); };
+    if (outgrows(width, vf.w) || outgrows(height, vf.h)) return vf_refuse(vf, "Its pictures would be too large.");
+
     int answer = vf.next->query_format(*vf.next, fmt);
     if (!answer) {
         if (vf.next->info == &vf_info_scale) return 0;

@@ -4,10 +4,11 @@
 #include <limits>
 
 #include "engine/base/mp_msg.h"
+#include "engine/video/longest_side.h"
 
 namespace {
 
-constexpr int longest_side = 16384, deepest = 204;  // a quarter more still fits into a byte
+constexpr int deepest = 204;  // a quarter more still fits into a byte
 
 bool fail(const char* message) {
     mp_msg(MSGT_VFILTER, MSGL_ERR, "%s\n", message);

@@ -11,13 +11,14 @@
 
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
+#include "engine/video/longest_side.h"
 
 namespace {
 
 constexpr pixel_layout layouts[] = {
     {"RGBA32", 4, 0, 1, 2, 3}, {"ABGR32", 4, 3, 2, 1, 0}, {"RGB24", 3, 0, 1, 2, -1}, {"BGR24", 3, 2, 1, 0, -1}};
 constexpr size_t longest_word = 22, longest_arguments = 100, read_at_once = 1 << 16;
-constexpr int longest_side = 16384, furthest = 1 << 20;
+constexpr int furthest = 1 << 20;
 constexpr uint64_t most_bytes = 256 << 20;
 constexpr uint32_t time_for_pixels = 8000;  // microseconds of each picture
 

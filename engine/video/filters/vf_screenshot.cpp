@@ -9,6 +9,7 @@
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/smoothing.h"
 #include "engine/video/filters/vf_scale.h"
+#include "engine/video/longest_side.h"
 #include "engine/video/picture_history.h"
 #include "engine/video/png_picture.h"
 
@@ -31,7 +32,7 @@ struct screenshot_priv {
 };
 
 std::string as_png(const screenshot_priv& p) {
-    if (!p.scaler) return {};
+    if (!p.scaler || std::max(p.d_width, p.d_height) > longest_side) return {};
     const mp_image_t& mpi = p.picture[0];
     const int* const matrix = sws_getCoefficients(mpi.color_space);
     sws_setColorspaceDetails(p.scaler.get(), matrix, mpi.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16,

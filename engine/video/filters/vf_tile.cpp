@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int longest_side = 32768;
+constexpr long largest_number = 32768;
 
 struct tile_priv {
     int across = -1, down = -1, interval = -1, start = -1, delta = -1;
@@ -21,7 +21,7 @@ bool parse(tile_priv& p, const char* text) {
     for (int* const number : {&p.across, &p.down, &p.interval, &p.start, &p.delta}) {
         char* end = nullptr;
         const long value = strtol(text, &end, 0);
-        if (end != text) *number = int(std::clamp<long>(value, -1, longest_side));
+        if (end != text) *number = int(std::clamp(value, -1L, largest_number));
         if (*end && *end != ':') return false;
         text = *end ? end + 1 : end;
     }
@@ -36,7 +36,6 @@ bool parse(tile_priv& p, const char* text) {
 int tile_config(vf_instance_t& vf, int w, int h, int, int, unsigned flags, uint32_t fmt) {
     auto& p = vf.priv.get<tile_priv>();
     const int width = p.side(p.across, w), height = p.side(p.down, h);
-    if (std::max(width, height) > longest_side) return vf_refuse(vf, "the mosaic would be too large");
     mp_msg(MSGT_VFILTER, MSGL_V, "vf_tile:config size set to %d * %d\n", width, height);
     p.next = 0;
     return vf_next_config(vf, width, height, width, height, flags, fmt);

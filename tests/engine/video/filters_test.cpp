@@ -174,6 +174,7 @@ TEST_F(chain, flips_without_moving_a_pixel) {
     };
     EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
     EXPECT_EQ(mpi.memory.use_count(), 1);
+    EXPECT_TRUE(configure(20000, 16, IMGFMT_YV12)) << "larger than filters can make, but it makes none";
 }
 
 TEST_F(chain, mirrors_while_it_is_told_to) {
