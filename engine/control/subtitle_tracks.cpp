@@ -101,6 +101,31 @@ int first_id(mp_context_t& player, int named_file) {
     return preferred_track(*player.demuxer);
 }
 
+void seek_to_pts(mp_context_t& player, double pts) {
+    const float position = float(std::max(pts - player.start_pts, 0.));
+    demux_seek(player.demuxer, position, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+}
+
+// Takes in what begins up to then, as far as nobody notices the time that it takes.
+void read_subtitles_until(mp_context_t& player, double pts) {
+    constexpr uint32_t unnoticed = 30'000;  // microseconds
+    constexpr int64_t little = 1 << 20;     // bytes that are read however busy the machine is
+    constexpr int64_t any_packet = 1 << 10;
+    demuxer_t& demuxer = *player.demuxer;
+    const demux_stream_t* const film = demuxer.video->sh ? demuxer.video : demuxer.audio;
+    const auto& pace = (demuxer.sub->non_interleaved ? demuxer.sub : film)->queue;
+    const uint32_t start = GetTimer();
+    bool arrived = false;
+    int64_t read = 0;
+    while (!arrived && (read < little || GetTimer() - start < unnoticed) && demux_fill_buffer(&demuxer, demuxer.sub)) {
+        arrived = !pace.empty() && pace.back()->pts >= pts;
+        read += any_packet + demuxer.video->bytes + demuxer.audio->bytes;
+        ds_free_packs(demuxer.video);
+        ds_free_packs(demuxer.audio);
+    }
+    update_subtitles(pts, demuxer.sub, true);
+}
+
 }  // namespace
 
 void select_subtitles(mp_context_t& player, int id) {
@@ -153,27 +178,23 @@ void open_subtitles(mp_context_t& player) {
 }
 
 void read_subtitles_before(mp_context_t& player, double position) {
-    constexpr double long_subtitle = 5;     // seconds
-    constexpr uint32_t unnoticed = 30'000;  // microseconds
-    constexpr int64_t little = 1 << 20;     // bytes that are read however busy the machine is
+    constexpr double short_time = 5, long_time = 60;  // seconds
     demuxer_t& demuxer = *player.demuxer;
     const auto* stream = static_cast<const sh_sub_t*>(demuxer.sub->sh);
     if (!demuxer.seekable) return;
     forget_drawn_subtitles(demuxer);
-    if (!stream || !(stream->track || is_drawn(*stream)) || !demuxer.video->sh || player.stream->info->remote) return;
-    const uint32_t start = GetTimer();
-    demux_seek(&demuxer, float(std::max(position - long_subtitle, 0.)), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
-    const bool own_file = demuxer.sub->non_interleaved;  // which the pictures don't come from
-    const auto& pace = own_file ? demuxer.sub->queue : demuxer.video->queue;
-    bool arrived = false;
-    int64_t read = own_file ? little : 0;
-    while (!arrived && (read < little || GetTimer() - start < unnoticed) && demux_fill_buffer(&demuxer, demuxer.sub)) {
-        arrived = !pace.empty() && pace.back()->pts >= position + player.start_pts;
-        read += demuxer.video->bytes + demuxer.audio->bytes;
-        ds_free_packs(demuxer.video);
-        ds_free_packs(demuxer.audio);
+    if (!stream || !(stream->track || is_drawn(*stream)) || player.stream->info->remote) return;
+    const double due = position + player.start_pts + std::min(double(sub_delay), 0.), recent = due - short_time;
+    seek_to_pts(player, recent);
+    // What began earlier is only shown still when nothing has followed it.
+    double latest = due;
+    if (demux_control(&demuxer, DEMUXER_CTRL_GET_SUBTITLE_START, &latest) == DEMUXER_CTRL_OK && latest < recent &&
+        latest > due - long_time) {
+        seek_to_pts(player, latest);
+        read_subtitles_until(player, latest + 1);
+        seek_to_pts(player, recent);
     }
-    update_subtitles(position + player.start_pts, demuxer.sub, true);
+    read_subtitles_until(player, position + player.start_pts);
 }
 
 void refresh_subtitles(mp_context_t& player, bool reset) {

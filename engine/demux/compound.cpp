@@ -68,7 +68,8 @@ void compound_close(demuxer_t& demuxer) {
 }
 
 int compound_control(demuxer_t& demuxer, int command, void* argument) {
-    demuxer_t* video = demuxer.priv.get<parts>().video;
+    const parts& part = demuxer.priv.get<parts>();
+    demuxer_t* video = part.video;
     switch (command) {
         case DEMUXER_CTRL_GET_TIME_LENGTH:
             *static_cast<double*>(argument) = demuxer_get_time_length(video);
@@ -77,11 +78,13 @@ int compound_control(demuxer_t& demuxer, int command, void* argument) {
             *static_cast<int*>(argument) = demuxer_get_percent_pos(video);
             return DEMUXER_CTRL_OK;
         case DEMUXER_CTRL_SWITCH_AUDIO:
-            return demux_control(demuxer.priv.get<parts>().audio, command, argument);
+            return demux_control(part.audio, command, argument);
         case DEMUXER_CTRL_SWITCH_VIDEO:
         case DEMUXER_CTRL_CORRECT_PTS:
         case DEMUXER_CTRL_GET_START_TIME:
             return demux_control(video, command, argument);
+        case DEMUXER_CTRL_GET_SUBTITLE_START:  // a file of their own has its own times
+            return part.own_sub() ? DEMUXER_CTRL_NOTIMPL : demux_control(video, command, argument);
         default:
             return DEMUXER_CTRL_NOTIMPL;
     }

@@ -27,7 +27,10 @@ enum demuxer_ctrl {
     DEMUXER_CTRL_SWITCH_VIDEO = 14,      // int*, in and out
     DEMUXER_CTRL_IDENTIFY_PROGRAM = 15,  // demux_program_t*
     DEMUXER_CTRL_CORRECT_PTS = 16,
-    DEMUXER_CTRL_GET_START_TIME = 17  // double*: the time stamp that seeks count from
+    DEMUXER_CTRL_GET_START_TIME = 17,  // double*: the time stamp that seeks count from
+    // double*, in and out: a time stamp, and when the latest subtitle up to it begins in the selected track. For
+    // containers whose index knows, and whose seeks don't find it by themselves. Asked after a seek.
+    DEMUXER_CTRL_GET_SUBTITLE_START = 18
 };
 enum demuxer_ctrl_answer {
     DEMUXER_CTRL_NOTIMPL = -1,

@@ -3,7 +3,6 @@
 #pragma once
 #include <cstring>
 #include <map>
-#include <set>
 #include <span>
 
 #include "engine/base/lavc.h"
@@ -73,7 +72,6 @@ struct lavf_priv {
     std::vector<stream_traits> streams;              // of those
     std::optional<passed_over_packets> passed_over;  // until the film begins
     std::map<int64_t, int64_t> places;  // positions by time, as learnt while seeking in a file without an index
-    std::set<std::pair<int, int64_t>> fetched_subtitles;  // stream and time of those that seeks have gone back for
 
     lavf_priv() = default;
     lavf_priv(const lavf_priv&) = delete;

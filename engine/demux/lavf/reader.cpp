@@ -270,6 +270,19 @@ int identify_program(const demuxer_t& demuxer, lavf_priv& priv, demux_program_t&
     return DEMUXER_CTRL_DONTKNOW;
 }
 
+int find_subtitle_start(const demuxer_t& demuxer, const lavf_priv& priv, double& time) {
+    const int index = demuxer.sub->id;
+    if (index < 0 || index >= int(priv.streams.size()) || strcmp(priv.avif->name, "matroska,webm") != 0)
+        return DEMUXER_CTRL_DONTKNOW;
+    hold(priv);
+    const double unit = av_q2d(priv.streams[index].time_base);
+    const AVIndexEntry* const entry =
+        avformat_index_get_entry_from_timestamp(priv.avfc->streams[index], int64_t(time / unit), AVSEEK_FLAG_BACKWARD);
+    if (!entry) return DEMUXER_CTRL_DONTKNOW;
+    time = double(entry->timestamp) * unit;
+    return DEMUXER_CTRL_OK;
+}
+
 int demux_lavf_control(demuxer_t& demuxer, int command, void* argument) {
     lavf_priv& priv = priv_of(demuxer);
     switch (command) {
@@ -292,6 +305,8 @@ int demux_lavf_control(demuxer_t& demuxer, int command, void* argument) {
         case DEMUXER_CTRL_GET_START_TIME:
             *static_cast<double*>(argument) = double(priv.start_time) / AV_TIME_BASE;
             return DEMUXER_CTRL_OK;
+        case DEMUXER_CTRL_GET_SUBTITLE_START:
+            return find_subtitle_start(demuxer, priv, *static_cast<double*>(argument));
         default:
             return DEMUXER_CTRL_NOTIMPL;
     }

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/byte_window.h"
 #include "engine/demux/lavf/lavf.h"
 
 namespace lavf {
@@ -168,37 +167,6 @@ void read_forward_to(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
     }
 }
 
-// A text that is still shown may have begun long before the wanted time. Matroska's index tells where; elsewhere a seek
-// finds it by itself, or nothing does.
-void fetch_long_subtitle(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
-    constexpr int64_t SHORT = 5 * AV_TIME_BASE, LONGEST = 60 * AV_TIME_BASE;  // the play loop reads short ones itself
-    const int index = demuxer.sub->id;
-    sh_sub_t* const sh = index >= 0 && index < int(priv.streams.size()) ? demuxer.s_streams[index] : nullptr;
-    if (!sh || (sh->type != 't' && sh->type != 'a') || strcmp(priv.avif->name, "matroska,webm") != 0) return;
-    if (!is_local_file(demuxer.stream)) return;
-    if (priv.input) priv.input->forget();
-    const AVRational base = priv.streams[index].time_base;
-    const int64_t latest = av_rescale_q(time - SHORT, AV_TIME_BASE_Q, base);
-    const AVIndexEntry* entry =
-        avformat_index_get_entry_from_timestamp(priv.avfc->streams[index], latest, AVSEEK_FLAG_BACKWARD);
-    if (!entry || av_rescale_q(entry->timestamp, base, AV_TIME_BASE_Q) < time - LONGEST) return;
-    const int64_t start = entry->timestamp;
-    if (!priv.fetched_subtitles.emplace(index, start).second) return;
-    if (av_seek_frame(priv.avfc, index, start, AVSEEK_FLAG_BACKWARD) < 0) return;
-    for (bool found = false; !found && read_packet(demuxer, priv); av_packet_unref(priv.packet)) {
-        const AVPacket& packet = *priv.packet;
-        if (time_of(priv, packet) > time) break;
-        found = packet.stream_index == index && packet.pts >= start;
-        const demux_packet_ptr text = found ? new_demux_packet(packet.size) : nullptr;
-        if (!text) continue;
-        std::copy_n(packet.data, packet.size, text->buffer);
-        text->pts = double(packet.pts) * av_q2d(base);
-        if (packet.duration > 0) text->endpts = text->pts + double(packet.duration) * av_q2d(base);
-        pass_over_subtitle(*demuxer.sub, *sh, *text);
-    }
-    forget_packet(priv);
-}
-
 }  // namespace
 
 void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
@@ -220,7 +188,6 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     priv.last_pts = std::max(target, priv.start_time);
     const bool has_picture = demuxer.video->id >= 0;
     if (flags & SEEK_BACKWARD && !has_picture) target -= PREROLL;
-    fetch_long_subtitle(demuxer, priv, target);
     bool landed;
     if (target <= priv.start_time)
         landed = seek_to_start(priv);

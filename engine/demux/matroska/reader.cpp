@@ -57,6 +57,14 @@ int demux_mkv_open(demuxer_t& demuxer) {
 
 int demux_mkv_control(demuxer_t& demuxer, int command, void* argument) {
     auto& priv = demuxer.priv.get<mkv_priv_t>();
+    if (command == DEMUXER_CTRL_GET_SUBTITLE_START) {
+        auto& time = *static_cast<double*>(argument);
+        const mkv_track_entry_t* const track = priv.track_of(demuxer.sub);
+        const auto cue = track ? track->cues.at_or_before(time) : std::nullopt;
+        if (!cue || cue->time > time) return DEMUXER_CTRL_DONTKNOW;
+        time = cue->time;
+        return DEMUXER_CTRL_OK;
+    }
     return control_timed_tracks(demuxer, command, argument, priv.last_time, [&](demux_stream_t* ds) {
         restart_track(*priv.track_of(ds));
         (ds == demuxer.audio ? priv.audio_skips_to_key : priv.video_skips_to_key) = true;

@@ -137,18 +137,29 @@ TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
 }
 
 TEST_F(Subtitles, ThatBeganLongBeforeASeekAreShown) {
-    const std::string texts = write("song.srt", "1\n00:00:01,000 --> 00:00:40,000\nLa la la\n");
+    const std::string texts = write("song.srt",
+                                    "1\n00:00:01,000 --> 00:00:40,000\nLa la la\n\n"
+                                    "2\n00:00:41,000 --> 00:00:42,000\nAmen\n\n"
+                                    "3\n00:00:42,200 --> 00:00:42,400\nThanks\n");
     const std::string song = testing::TempDir() + "/song.mkv";
     const std::string make = "ffmpeg -nostdin -v error -y -i " VESMIRA_MEDIA "/long.mkv -i " + texts +
-                             " -map 0:v -map 1 -t 50 -c:v copy -c:s srt " + song;
+                             " -map 0 -map 1 -t 50 -c copy -c:s srt " + song;
     ASSERT_EQ(std::system(make.c_str()), 0);
-    load(song);
-    send("pause", {});
-    send("sub_select", {0});
-    send("seek", {30.f, 2});
-    EXPECT_TRUE(shows("La la la"));
-    send("seek", {45.f, 2});
-    EXPECT_TRUE(shows(""));
+    for (const auto& [reader, only_sound] : {std::pair("lavf", false), {"mkv", false}, {"lavf", true}}) {
+        SCOPED_TRACE(reader);
+        reset_bridge();
+        load(song, {.demuxer_name = reader, .only_play_audio = only_sound});
+        send("pause", {});
+        send("sub_select", {0});
+        send("seek", {30.f, 2});
+        EXPECT_TRUE(shows("La la la"));
+        send("sub_delay", {-6.f, 0});
+        send("seek", {47.5f, 2});
+        EXPECT_TRUE(shows("Amen"));
+        send("sub_delay", {6.f, 0});
+        EXPECT_TRUE(shows(""));
+        CorePlayerStop();
+    }
 }
 
 TEST_F(Subtitles, AStoppedEngineReadsThemForTheSystemPlayer) {
