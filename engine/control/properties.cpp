@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "engine/base/mp_msg.h"
-#include "engine/base/text.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
@@ -35,7 +34,7 @@ std::optional<double> read_number(const std::string& text) {
 
 value get_demuxer_info(mp_context_t& player, const char* key) {
     const std::string* text = player.demuxer ? demux_info_get(player.demuxer, key) : nullptr;
-    return text ? value(to_utf8(*text)) : std::nullopt;
+    return text ? value(*text) : std::nullopt;
 }
 
 // Many containers only know a date, which begins with the year.

@@ -2,9 +2,11 @@
 #include <strings.h>
 
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/demux/demuxer.h"
 
-int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& value) {
+int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& text) {
+    const std::string value = to_utf8(text);
     for (auto& [known, old] : demuxer->info) {
         if (strcasecmp(known.c_str(), key.c_str())) continue;
         if (old == value) {

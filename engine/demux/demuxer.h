@@ -240,7 +240,7 @@ std::string demuxer_chapter_display_name(demuxer_t* demuxer, int chapter);
 int demuxer_angles_count(demuxer_t* demuxer);
 int demuxer_get_current_angle(demuxer_t* demuxer);
 int demuxer_set_angle(demuxer_t* demuxer, int angle);
-int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& value);
+int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& value);  // in any charset
 const std::string* demux_info_get(const demuxer_t* demuxer, const std::string& key);
 void demux_info_print(const demuxer_t* demuxer);
 int demuxer_add_attachment(demuxer_t* demuxer, const std::string& name, const std::string& type, const uint8_t* data,

@@ -89,7 +89,7 @@ bool nsv_demux_state_t::read_file_header() {
     for (size_t at = 0, sign, end; (sign = text.find('=', at)) != text.npos; at = end + 1) {
         if ((end = text.find(text[sign + 1], sign + 2)) == text.npos) break;
         demux_info_add(&demuxer_, std::string(trimmed(std::string_view(text).substr(at, sign - at))),
-                       to_utf8(text.substr(sign + 2, end - sign - 2)));
+                       text.substr(sign + 2, end - sign - 2));
     }
     unlisted_ += size;
     return index_room && indexed;

@@ -80,7 +80,7 @@ void vivo_text_header::parse(demuxer_t& demuxer, const std::string& block, int64
         if (key == "SamplingFrequency") note_sound(samplerate, number, &vivo_sound_codec::samplerate);
         if (key == "Length" && in_sound_record) note_sound(block_size, number, &vivo_sound_codec::block_size);
         for (const auto& [theirs, ours] : info_keys)
-            if (key == theirs) demux_info_add(&demuxer, ours, to_utf8(value));
+            if (key == theirs) demux_info_add(&demuxer, ours, value);
     }
 }
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "engine/base/mp_msg.h"
-#include "engine/base/text.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/older/simple_tracks.h"
 #include "engine/demux/readers.h"
@@ -33,7 +32,7 @@ struct vqf_priv {
 
 void read_tags(demuxer_t& demuxer, byte_reader chunks) {
     while (const auto chunk = next_chunk(chunks, chunk_layout::plain)) {
-        const std::string text = to_utf8(byte_reader(chunk->body).text(chunk->body.left()));
+        const std::string text = byte_reader(chunk->body).text(chunk->body.left());
         const auto known = std::ranges::find(info_keys, chunk->id, &std::pair<uint32_t, const char*>::first);
         if (known != std::end(info_keys))
             demux_info_add(&demuxer, known->second, text);

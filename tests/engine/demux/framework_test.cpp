@@ -146,9 +146,9 @@ TEST(ClipInfo, ChaptersFollowThePicture) {
 TEST(ClipInfo, KeysKnowNoCase) {
     fake_file file({});
     EXPECT_EQ(demux_info_add(file, "Title", "One"), 1);
-    EXPECT_EQ(demux_info_add(file, "TITLE", "Two"), 0);
+    EXPECT_EQ(demux_info_add(file, "TITLE", "Caf\xE9"), 0);
     ASSERT_TRUE(demux_info_get(file, "title"));
-    EXPECT_EQ(*demux_info_get(file, "title"), "Two");
+    EXPECT_EQ(*demux_info_get(file, "title"), "Café");
     EXPECT_EQ(file->info.size(), 1u);
     EXPECT_EQ(demux_info_get(file, "artist"), nullptr);
 }
