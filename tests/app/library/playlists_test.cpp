@@ -44,6 +44,8 @@ TEST_F(PlaylistsTest, DamagedFilesAreSetAside) {
     EXPECT_TRUE(Playlists::add("New"));
     EXPECT_EQ(Playlists::all().size(), 1);
     EXPECT_EQ(QDir(root).entryList({"*.damaged"}, QDir::Files | QDir::Hidden).size(), 1);
+    touch::settle();
+    tap(app->window(), "OK");  // it says so
 }
 
 TEST_F(PlaylistsTest, FillFromTheLibrary) {

@@ -195,16 +195,19 @@ TEST(Options, CommandLineAndConfigurationFile) {
     vf_settings.clear();
     movie_aspect = -1;
     index_mode = -1;
+    volstep = 3;
     audio_lang.clear();
     frame_dropping = extension_parsing = 1;
     unsetenv("TOVARIN_HOME");
 }
 
 TEST(Overlays, LieOverThePictureUntilRemoved) {
-    const auto shown = [] {
+    const auto shown = []() -> const eosd_image_t* {
         eosd_image_list_t list;
         eosd_render_frame(0, &list);
-        return list.first_source ? list.first_source->images : nullptr;
+        for (const eosd_source_t* source = list.first_source; source; source = source->next)
+            if (source->images) return source->images;
+        return nullptr;
     };
     EXPECT_FALSE(overlay_add(VESMIRA_MEDIA "/texts/chapters.txt", 1, 0, 0, 0));
     ASSERT_TRUE(overlay_add(VESMIRA_MEDIA "/h264.mp4", 1, 10, 20, 0xFF000080));

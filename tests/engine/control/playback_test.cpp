@@ -12,6 +12,7 @@
 #include "engine/base/globals.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
+#include "engine/control/options.h"
 #include "engine/control/player.h"
 #include "engine/stream/cache.h"
 #include "tests/support/engine_bridge.h"
@@ -24,7 +25,10 @@ constexpr int patience = 60;  // seconds; it only ends a test that hangs
 class Playback : public testing::Test {
   protected:
     static void SetUpTestSuite() { start_engine({"-idle", "-quiet"}); }
-    static void TearDownTestSuite() { EXPECT_TRUE(stop_engine()); }
+    static void TearDownTestSuite() {
+        EXPECT_TRUE(stop_engine());
+        idle_mode = false;
+    }
     void SetUp() override { reset_bridge(); }
     void TearDown() override { CorePlayerStop(); }
 

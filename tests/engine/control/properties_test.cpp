@@ -5,6 +5,7 @@
 
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
+#include "engine/video/vf.h"
 
 TEST(Properties, FollowTheCommands) {
     static const struct {
@@ -49,5 +50,7 @@ TEST(Properties, FollowTheCommands) {
     fast_mode = true;
     EXPECT_EQ(tovarin_main({"-quiet", "-vf", "eq2", VESMIRA_MEDIA "/film.mkv"}), 0);
     file_listener = nullptr;
+    fast_mode = false;
+    vf_settings.clear();
     EXPECT_EQ(asked, std::ssize(cases));
 }
