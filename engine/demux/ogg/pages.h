@@ -11,6 +11,7 @@ struct ogg_found_page : ogg_page {  // its bytes are the finder's, until that is
     bool follows_rubbish;
 
     int serial() const { return ogg_page_serialno(this); }
+    long number() const { return ogg_page_pageno(this); }  // in its stream
     bool begins_stream() const { return ogg_page_bos(this); }
     bool ends_stream() const { return ogg_page_eos(this); }
     // The place in time that the last whole packet has reached; nothing when the page tells none that can be.

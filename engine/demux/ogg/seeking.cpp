@@ -1,5 +1,6 @@
 // The length of an Ogg file and places in it, both by the times on its pages.
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
@@ -103,18 +104,29 @@ std::optional<seek_point> find_key(demuxer_t& demuxer, ogg_demux_priv_t& priv, o
 }  // namespace
 
 bool ogg_joins_songs(stream_t* stream) {
+    constexpr int LOOKS = 16;
     constexpr int64_t LARGEST_PAGE = 64 << 10;
+    const int64_t start = stream->start_pos, size = stream->end_pos - start;
     ogg_page_finder pages;
-    pages.jump(stream, stream->start_pos);
+    pages.jump(stream, start);
     auto page = pages.read(stream);
     if (!page || !page->begins_stream()) return false;
-    const int first = page->serial();
+    const int serial = page->serial();
     page = pages.read(stream);
     if (!page || page->begins_stream()) return false;  // several tracks
-    int last = first;
-    for (pages.jump(stream, std::max(stream->end_pos - LARGEST_PAGE, page->pos)); (page = pages.read(stream));)
-        last = page->serial();
-    return last != first;
+    // Each song counts its pages from 0 again. Its serial number tells nothing: some writers always take the same.
+    auto is_of_next_song = [serial, last = page->number()](const ogg_found_page& found) mutable {
+        return found.serial() != serial || found.number() < std::exchange(last, found.number());
+    };
+    int64_t place = start;
+    for (int look = 1; look < LOOKS; look++) {
+        pages.jump(stream, place += size / LOOKS);
+        page = pages.read(stream);
+        if (page && is_of_next_song(*page)) return true;
+    }
+    for (pages.jump(stream, std::max(stream->end_pos - LARGEST_PAGE, place)); (page = pages.read(stream));)
+        if (is_of_next_song(*page)) return true;
+    return false;
 }
 
 void ogg_scan_granules(demuxer_t& demuxer) {
@@ -125,6 +137,8 @@ void ogg_scan_granules(demuxer_t& demuxer) {
     file_tail tail;
     for (int64_t size = SHORTEST_TAIL; size <= LONGEST_TAIL && !tail.has_reference && !tail.has_other_song; size *= 4)
         tail = read_tail(demuxer, priv, *reference, size);
+    if (is_local_file(demuxer.stream))
+        tail.has_other_song |= priv.tracks.size() == 1 && ogg_joins_songs(demuxer.stream);
 
     if (index_mode == 2 || (tail.has_other_song && is_local_file(demuxer.stream))) {
         build_seek_points(demuxer, priv, *reference);

@@ -53,9 +53,7 @@ TEST(Ogg, PlaysAndSeeksThroughJoinedSongs) {
 TEST(Ogg, PlaysJoinedOpusSongsWithoutAGap) {
     const byte_composer song = file_bytes(VESMIRA_MEDIA "/containers/song.opus");
     const double length = opened_file(song.stream(), "ogg")->duration;
-    index_mode = 2;  // both have the same serial number, which hides the second one from a look at the end
-    const opened_file file(byte_composer(song).add(song).stream(), "ogg");
-    index_mode = -1;
+    const opened_file file(byte_composer(song).add(song).stream());  // both have the same serial number
     EXPECT_NEAR(file->duration, 2 * length, 1e-6);
     double heard_until = 0;
     while (ds_fill_buffer(file->audio)) {
