@@ -130,6 +130,15 @@ void list_formats() {
         mp_msg(MSGT_DEMUX, MSGL_INFO, "%15s : %s\n", format->name, format->long_name);
 }
 
+// A QuickTime movie may be no more than the wrapping of an MPEG system stream.
+bool wraps_system_stream(stream_t* stream) {
+    constexpr unsigned PACK_START = 0x000001BA;
+    stream_seek(stream, stream->start_pos);
+    for (chunk_walker atoms(stream, chunk_layout::atom); const auto atom = atoms.next();)
+        if (atom->id == fourcc("mdat")) return stream_read_dword(stream) == PACK_START;
+    return false;
+}
+
 }  // namespace
 
 lavf_priv::~lavf_priv() {
@@ -214,10 +223,13 @@ int lavf_check_file(demuxer_t& demuxer) {
 int lavf_check_preferred_file(demuxer_t& demuxer) {
     if (!lavf_check_file(demuxer)) return 0;
     const AVInputFormat* format = priv_of(demuxer).avif;
+    const auto may_be_ours = [&](std::string_view name) {
+        return format && format->name == name && !demuxer.forced && is_local_file(demuxer.stream);
+    };
     // Of several songs in one file, FFmpeg tells one's length and never finds the others in a seek.
-    if (format && !strcmp(format->name, "ogg") && !demuxer.forced && is_local_file(demuxer.stream) &&
-        ogg_joins_songs(demuxer.stream))
-        return DEMUXER_TYPE_OGG;
+    if (may_be_ours("ogg") && ogg_joins_songs(demuxer.stream)) return DEMUXER_TYPE_OGG;
+    // It takes all of an MPEG system stream for pictures.
+    if (may_be_ours("mov,mp4,m4a,3gp,3g2,mj2") && wraps_system_stream(demuxer.stream)) return DEMUXER_TYPE_MPEG_PS;
     return format && is_one_of(preferred_list, format->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
 }
 

@@ -189,7 +189,9 @@ TEST(Mov, PlaysAWrappedSystemStream) {
                                .codec = "MPEG",
                                .sizes = words({0, 0, 1, uint32_t(inner.size())}),
                                .more = atom("hdlr", bytes().be32(0).text("mhlrMPEG"))};
-    const opened_file file(file_of(movie_clock().add(track.atoms()), inner).stream(), "mov"), bare(path);
+    const byte_composer movie = file_of(movie_clock().add(track.atoms()), inner);
+    EXPECT_STREQ(opened_file(movie.stream())->desc->name, "mpegps");  // FFmpeg takes the sound for pictures, too
+    const opened_file file(movie.stream(), "mov"), bare(path);
     ASSERT_TRUE(file);
     ASSERT_TRUE(file->video->sh && file->audio->sh);
     EXPECT_EQ(read_all(file->video).size(), read_all(bare->video).size());
