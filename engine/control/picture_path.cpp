@@ -104,6 +104,19 @@ void give_up_video(mp_context_t& player) {
     player.error = failure_code::no_decoder;
 }
 
+// The decoder has given all it had. False when that was the end of the pictures. Those that wait for their time stay.
+bool enter_next_codec(mp_context_t& player) {
+    sh_video_t& sh = *player.sh_video;
+    if (!ds_enter_next_codec(sh.ds)) return false;
+    player.initialized &= ~INITIALIZED_VCODEC;
+    player.skipped_picture.reset();
+    uninit_video(&sh);
+    sh.bih.reset();
+    sh.aspect = 0;
+    if (!reinit_video_chain(player)) give_up_video(player);
+    return true;
+}
+
 // Takes the next packet or frame from the reader. Its length, or -1 at the end.
 int read_packet(mp_context_t& player, uint8_t** data, double* pts) {
     sh_video_t& sh = *player.sh_video;
@@ -269,7 +282,7 @@ bool play_picture(mp_context_t& player) {
             player.picture_pts += player.picture_duration;
             player.decoded_pts += player.picture_duration;
         }
-        if (length >= 0) return true;
+        if (length >= 0 || enter_next_codec(player)) return player.sh_video;
         player.video_ended = true;
         // Whoever seeks to the very end sees the last picture.
         if (player.skipped_picture) filter_picture(player, *player.skipped_picture, player.skip_pictures_to);

@@ -96,6 +96,18 @@ bool place_sound(mp_context_t& player) {
     return early <= there;
 }
 
+// The decoder has given all it had. False when that was the end of the sound.
+bool enter_next_codec(mp_context_t& player) {
+    sh_audio_t& sh = *player.sh_audio;
+    if (!ds_enter_next_codec(sh.ds)) return false;
+    player.audio_filters = sh.afilter;
+    uninit_player(player, INITIALIZED_ACODEC);
+    sh.afilter = player.audio_filters;
+    sh.wf.reset();
+    sh.codecdata.clear();
+    return true;
+}
+
 }  // namespace
 
 std::function<void(const void*, int)> sound_listener;
@@ -218,6 +230,11 @@ bool play_sound(mp_context_t& player) {
         }
         if (!more && !sh.a_out_buffer_len) {
             if (!sh.ds->eof) return true;  // a damaged stretch
+            if (enter_next_codec(player)) {
+                if (reinit_audio_chain(player)) continue;
+                lose_sound(player);
+                return false;
+            }
             player.sound_ended = true;
             return false;
         }

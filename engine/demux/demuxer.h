@@ -63,6 +63,10 @@ struct demux_packet_t {
     // Sound: samples that only exist for the codec's sake, and aren't played. Those at the start count from this
     // packet's first one, which `pts` is the time of, and may reach into later packets; those at the end are its own.
     int skip_start = 0, skip_end = 0;
+    // Where recordings were joined, a track may go on in another codec. From readers that notice, these are what the
+    // stream header had to say for this packet; else 0.
+    uint32_t format = 0;
+    int av_codec = 0;
 };
 using demux_packet_ptr = std::unique_ptr<demux_packet_t>;
 
@@ -173,7 +177,10 @@ bool ds_read_packet(demux_stream_t* ds, stream_t* stream, int64_t len, double pt
 void ds_free_packs(demux_stream_t* ds);
 void demux_flush(demuxer_t* demuxer);
 int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds);
-int ds_fill_buffer(demux_stream_t* ds);  // makes the next packet current; 0 at the end
+// Makes the next packet current; 0 at the end, and where the codec changes: decoders see both alike.
+int ds_fill_buffer(demux_stream_t* ds);
+// There, puts the new codec into the stream header and goes on: a decoder for it may begin. False at the true end.
+bool ds_enter_next_codec(demux_stream_t* ds);
 // The unread rest of the current packet, or the next one; its length, -1 at the end.
 int ds_get_packet(demux_stream_t* ds, uint8_t** start);
 int ds_get_packet_pts(demux_stream_t* ds, uint8_t** start, double* pts);

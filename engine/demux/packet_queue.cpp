@@ -102,6 +102,11 @@ bool open_parser(sh_common_t& sh) {
     return true;
 }
 
+bool changes_codec(const demux_stream_t& ds) {
+    const int next = ds.packs ? ds.queue.front()->av_codec : 0;
+    return next && ds.sh && next != ds.sh->av_codec;
+}
+
 void shift_times(const demux_stream_t& ds, demux_packet_t& packet) {
     for (double* time : {&packet.pts, &packet.endpts})
         if (*time != MP_NOPTS_VALUE) *time += ds.time_shift;
@@ -199,6 +204,7 @@ int ds_fill_buffer(demux_stream_t* ds) {
     demuxer_t* demuxer = ds->demuxer;
     ds->current.reset();
     do {
+        if (changes_codec(*ds)) break;
         if (ds->packs) {
             ds->current = std::move(ds->queue.front());
             ds->queue.pop_front();
@@ -231,6 +237,16 @@ int ds_fill_buffer(demux_stream_t* ds) {
            ds == demuxer->audio ? "audio" : "video");
     ds->eof = true;
     return 0;
+}
+
+bool ds_enter_next_codec(demux_stream_t* ds) {
+    if (!changes_codec(*ds)) return false;
+    const demux_packet_t& next = *ds->queue.front();
+    ds_clear_parser(ds->sh);
+    ds->sh->format = next.format;
+    ds->sh->av_codec = next.av_codec;
+    ds->eof = false;
+    return true;
 }
 
 int ds_get_packet(demux_stream_t* ds, uint8_t** start) {

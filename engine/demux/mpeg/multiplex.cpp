@@ -19,6 +19,11 @@ const char* name_of(es_kind kind) {
     return kind == es_kind::video ? "video" : kind == es_kind::audio ? "audio" : "sub";
 }
 
+void describe(demux_packet_t& packet, es_type type) {
+    packet.format = type;
+    packet.av_codec = traits_of(type).codec;
+}
+
 // The pictures of DVD subtitles fill several packets, and begin with their size.
 bool lacks_more(const track& track) {
     return track.type == TS_SPU_DVD && track.unit.size() >= 2 &&
@@ -31,6 +36,17 @@ track& multiplex::track_at(int key, int id) {
     track*& known = by_key_[key];
     if (!known) known = tracks_.emplace_back(new track{.id = id}).get();
     return *known;
+}
+
+void multiplex::change_type(track& track, es_type type) {
+    finish_unit(track);
+    if (track.sh == demuxer_.video->sh) {
+        if (cutter_) cutter_->finish();
+        cutter_.reset();
+    }
+    track.type = type;
+    track.type_is_new = true;
+    track.video = {.fps = track.video.fps};
 }
 
 track* multiplex::selected(const demux_stream_t& ds) {
@@ -93,7 +109,11 @@ void multiplex::finish_unit(track& track) {
         mp_msg(MSGT_DEMUX, MSGL_DBG2, "ADDED %zu  bytes to %s fifo, PTS=%.3f\n", size, name_of(track.kind()),
                track.unit_pts);
     if (track.kind() == es_kind::video) {
-        if (!cutter_) cutter_.emplace(track.type, track.video, [this](auto frame) { add_picture(std::move(frame)); });
+        const auto take = [this, type = track.type](demux_packet_ptr frame) {
+            describe(*frame, type);
+            add_picture(std::move(frame));
+        };
+        if (!cutter_) cutter_.emplace(track.type, track.video, take);
         track.unit.resize(size + MP_INPUT_BUFFER_PADDING_SIZE);
         cutter_->add({track.unit.data(), size}, track.unit_pts);
     } else if (demux_packet_ptr packet = new_demux_packet(int64_t(size))) {
@@ -101,12 +121,14 @@ void multiplex::finish_unit(track& track) {
         packet->pts = track.unit_pts;
         packet->pos = demuxer_.filepos;
         packet->flags = DP_FLAG_KEY;
-        if (track.kind() == es_kind::audio)
+        if (track.kind() == es_kind::audio) {
+            describe(*packet, track.type);
             add_sound(track, std::move(packet));
-        else if (demuxer_.sub->id == track.slot)
+        } else if (demuxer_.sub->id == track.slot) {
             ds_add_packet(demuxer_.sub, std::move(packet));
-        else
+        } else {
             pass_over_subtitle(*demuxer_.sub, static_cast<sh_sub_t&>(*track.sh), *packet);
+        }
     }
     track.unit.clear();
 }
@@ -126,7 +148,7 @@ bool multiplex::read_on() {
         }
         if (result != found::piece) continue;
         track& track = *next.of;
-        if (!track.sh) {
+        if (!track.sh || track.type_is_new) {
             examine(track, next);
             announce(track);
         }

@@ -19,6 +19,7 @@ struct track {
     es_type type = ES_NONE;              // none: its bytes will have to tell
     es_kind kind_by_id = es_kind::none;  // what its packets claim to be
     bool type_is_certain = false;        // else its first bytes may know better
+    bool type_is_new = false;            // nothing has been seen of it yet
     int program = 0;
     std::string lang;
     std::vector<uint8_t> setup;  // for its decoder
@@ -94,7 +95,8 @@ class multiplex {
     virtual seek_point untimed_place(double time);
     virtual void note_key_frame(seek_point key) {}  // its `pos` is right for a stream that is nothing but video
 
-    track& track_at(int key, int id);  // made when it is new; `key` is the reader's business
+    track& track_at(int key, int id);              // made when it is new; `key` is the reader's business
+    void change_type(track& track, es_type type);  // on its way: what comes next is in another codec
     bool select(demux_stream_t& ds, track* wanted);
     track* selected(const demux_stream_t& ds);
     double seconds_of(int64_t ticks);

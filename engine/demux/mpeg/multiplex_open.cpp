@@ -41,7 +41,7 @@ Record& make_with(riff_record<Record>& record, const std::vector<uint8_t>& extra
 
 // Lists name the wrong codec now and then, and have one name for kindred ones.
 void multiplex::examine(track& track, const piece& next) {
-    const bool first = !std::exchange(track.seen, true);
+    const bool first = std::exchange(track.type_is_new, false) | !std::exchange(track.seen, true);
     if (track.type) {
         if (!first || track.type_is_certain || !is_played(track.kind())) return;
         const es_type type =

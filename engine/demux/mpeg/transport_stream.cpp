@@ -22,6 +22,11 @@ constexpr int PRIVATE_1 = 0xBD, SL_PACKETIZED = 0xFA, EXTENDED = 0xFD;
 // On a Blu-ray, AC-3 for older players comes in between TrueHD. It is a track of its own, whose id is this much higher.
 constexpr int TRUEHD_SUBSTREAM = 0x72, CORE_SUBSTREAM = 0x76, CORE_ID = PIDS;
 
+// Nothing in their first bytes could tell better.
+bool is_certain(es_type listed) {
+    return listed == ES_TRUEHD || listed == ES_BLURAY_LPCM || listed == ES_S302M;
+}
+
 int pid_of(const uint8_t* packet) {
     return (packet[1] & 0x1F) << 8 | packet[2];
 }
@@ -58,6 +63,7 @@ bool are_packets(byte_span bytes, size_t size) {
 struct ts_pid_t {
     track* stream = nullptr;
     track* receiver = nullptr;  // of the present PES packet: that, or the core within it
+    es_type listed = ES_NONE;   // what the last table said that it holds
     bool is_table = false;
     ts_section_t section;
     int descriptors_of = 0;  // the program whose MPEG-4 descriptors it brings
@@ -196,11 +202,18 @@ void transport_reader::take_program(int number) {
         if (!state.stream) state.stream = &track_at(listed.pid, listed.pid);
         track& track = *state.stream;
         if (!track.program || number == ts_prog) track.program = number;
-        if (track.sh) continue;
+        const es_type before = std::exchange(state.listed, listed.type);
+        if (track.sh) {
+            const es_kind kind = traits_of(listed.type).kind;
+            if (!before || before == listed.type || kind != track.kind() || kind == es_kind::subtitle) continue;
+            change_type(track, listed.type);
+            track.type_is_certain = is_certain(listed.type);
+            continue;
+        }
         track.lang = listed.lang;
         track.setup = listed.setup;
         if (listed.type && !(track.seen && track.type)) track.type = listed.type;
-        track.type_is_certain = listed.type == ES_TRUEHD || listed.type == ES_BLURAY_LPCM || listed.type == ES_S302M;
+        track.type_is_certain = is_certain(listed.type);
         if (const auto described = program.mp4es.find(listed.mp4_es_id); described != program.mp4es.end()) {
             track.type = described->second.object_type;
             track.setup = described->second.setup;

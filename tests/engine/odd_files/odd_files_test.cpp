@@ -119,6 +119,18 @@ TEST(OddFiles, LargeRecordingsHaveALengthToo) {
     std::filesystem::remove(file);
 }
 
+TEST(OddFiles, JoinedRecordingsMayChangeTheirCodecs) {
+    const std::string h264_mp2 = bytes_of("mpeg/h264.ts"), dirac_302m = bytes_of("mpeg/dirac.ts");
+    for (const auto& joined : {h264_mp2 + dirac_302m, dirac_302m + h264_mp2}) {
+        const outcome whole = play_bytes(joined);
+        EXPECT_NEAR(whole.pictures, 200, 1);
+        EXPECT_NEAR(whole.sound, 8, 0.1);
+    }
+    const outcome second = play_bytes(h264_mp2 + dirac_302m, 7);  // places in such files are guessed
+    EXPECT_GT(second.pictures, 0);
+    EXPECT_NEAR(second.sound, second.pictures / 25.0, 0.1);
+}
+
 TEST(OddFiles, AChosenTrackStaysEvenWhenEmpty) {
     video_id = 0;
     const outcome got = play(media + "empty_tracks.ts");
