@@ -11,6 +11,7 @@ namespace {
 constexpr char avahi[] = "org.freedesktop.Avahi";
 constexpr char serverInterface[] = "org.freedesktop.Avahi.Server2";
 constexpr char browserInterface[] = "org.freedesktop.Avahi.ServiceBrowser";
+constexpr char resolverInterface[] = "org.freedesktop.Avahi.ServiceResolver";
 constexpr int anyInterface = -1, ipv4 = 0;
 constexpr uint noFlags = 0;
 
@@ -27,19 +28,26 @@ void askServer(QObject* owner, const char* method, const QVariantList& arguments
     });
 }
 
-void tellBrowser(const QString& path, const char* method) {
-    QDBusConnection::systemBus().send(QDBusMessage::createMethodCall(avahi, path, browserInterface, method));
+void tell(const QString& path, const char* interface, const char* method) {
+    QDBusConnection::systemBus().send(QDBusMessage::createMethodCall(avahi, path, interface, method));
+}
+
+QString pathIn(const QDBusMessage& reply) {
+    return reply.arguments().value(0).value<QDBusObjectPath>().path();
 }
 
 }  // namespace
 
 ServiceBrowser::ServiceBrowser(const QString& type, QObject* parent) : QObject(parent) {
     askServer(this, "ServiceBrowserPrepare", {anyInterface, ipv4, type, "local", noFlags},
-              [this](const QDBusMessage& reply) { start(reply.arguments().value(0).value<QDBusObjectPath>().path()); });
+              [this](const QDBusMessage& reply) { start(pathIn(reply)); });
 }
 
 ServiceBrowser::~ServiceBrowser() {
-    if (!path_.isEmpty()) tellBrowser(path_, "Free");
+    if (!path_.isEmpty()) tell(path_, browserInterface, "Free");
+    for (const Sighting& sighting : sightings_) {
+        if (!sighting.resolver.isEmpty()) tell(sighting.resolver, resolverInterface, "Free");
+    }
 }
 
 // A prepared browser says nothing until it is started, so no service is missed.
@@ -48,35 +56,51 @@ void ServiceBrowser::start(const QString& path) {
     QDBusConnection bus = QDBusConnection::systemBus();
     bus.connect(avahi, path, browserInterface, "ItemNew", this, SLOT(itemNew(int, int, QString, QString, QString)));
     bus.connect(avahi, path, browserInterface, "ItemRemove", this, SLOT(itemRemove(int, int, QString)));
-    tellBrowser(path, "Start");
+    bus.connect(avahi, {}, resolverInterface, "Found", this, SLOT(found(QDBusMessage)));  // from any resolver
+    tell(path, browserInterface, "Start");
 }
 
 void ServiceBrowser::itemNew(int interface, int protocol, const QString& name, const QString& type,
                              const QString& domain) {
-    sightings_.append({interface, {name}});
-    askServer(this, "ResolveService", {interface, protocol, name, type, domain, ipv4, noFlags},
-              [this, interface, name](const QDBusMessage& reply) { resolved(interface, name, reply); });
+    sightings_.append({interface, {name}, {}});
+    askServer(this, "ServiceResolverPrepare", {interface, protocol, name, type, domain, ipv4, noFlags},
+              [this, interface, name](const QDBusMessage& reply) { resolve(interface, name, pathIn(reply)); });
 }
 
 void ServiceBrowser::itemRemove(int interface, int, const QString& name) {
-    if (sightings_.removeIf(
-            [&](const Sighting& one) { return one.interface == interface && one.service.name == name; }))
-        emit changed();
+    const auto left = [&](const Sighting& one) {
+        if (one.interface != interface || one.service.name != name) return false;
+        if (!one.resolver.isEmpty()) tell(one.resolver, resolverInterface, "Free");
+        return true;
+    };
+    if (sightings_.removeIf(left)) emit changed();
 }
 
-void ServiceBrowser::resolved(int interface, const QString& name, const QDBusMessage& reply) {
+void ServiceBrowser::resolve(int interface, const QString& name, const QString& resolver) {
+    const auto sighting = std::ranges::find_if(sightings_, [&](const Sighting& one) {
+        return one.interface == interface && one.service.name == name && one.resolver.isEmpty();
+    });
+    if (sighting == sightings_.end()) return tell(resolver, resolverInterface, "Free");  // it left meanwhile
+    sighting->resolver = resolver;
+    tell(resolver, resolverInterface, "Start");
+}
+
+void ServiceBrowser::found(const QDBusMessage& signal) {
     constexpr int addressAt = 7, portAt = 8, textAt = 9;
-    const QVariantList answer = reply.arguments();
-    if (answer.size() <= textAt) return;
-    Service service{name, QHostAddress(answer[addressAt].toString()), quint16(answer[portAt].toUInt())};
+    const QVariantList answer = signal.arguments();
+    const auto sighting = std::ranges::find(sightings_, signal.path(), &Sighting::resolver);
+    if (answer.size() <= textAt || sighting == sightings_.end()) return;
+    Service service{.name = sighting->service.name,
+                    .address = QHostAddress(answer[addressAt].toString()),
+                    .port = quint16(answer[portAt].toUInt()),
+                    .text = {}};
     if (service.port == 0) return;
     for (const QByteArray& bytes : qdbus_cast<QByteArrayList>(answer[textAt])) {
         const QString entry = QString::fromUtf8(bytes);
         service.text.insert(entry.section(u'=', 0, 0), entry.section(u'=', 1));
     }
-    for (Sighting& sighting : sightings_) {
-        if (sighting.interface == interface && sighting.service.name == name) sighting.service = service;
-    }
+    if (sighting->service == service) return;
+    sighting->service = service;
     emit changed();
 }
 

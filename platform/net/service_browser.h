@@ -16,6 +16,7 @@ class ServiceBrowser : public QObject {
         QHostAddress address;  // IPv4
         quint16 port = 0;
         QMap<QString, QString> text;  // its TXT record
+        bool operator==(const Service&) const = default;
     };
 
     explicit ServiceBrowser(const QString& type, QObject* parent = nullptr);  // such as "_smb._tcp"
@@ -30,15 +31,17 @@ class ServiceBrowser : public QObject {
   private slots:
     void itemNew(int interface, int protocol, const QString& name, const QString& type, const QString& domain);
     void itemRemove(int interface, int protocol, const QString& name);
+    void found(const QDBusMessage& signal);
 
   private:
     struct Sighting {  // a service is seen once on each interface that leads to it
         int interface;
         Service service;
+        QString resolver;  // the daemon's object that tells its address, and again whenever that changes
     };
 
     void start(const QString& path);
-    void resolved(int interface, const QString& name, const QDBusMessage& reply);
+    void resolve(int interface, const QString& name, const QString& resolver);
 
     QString path_;  // of the daemon's browser
     QList<Sighting> sightings_;

@@ -10,6 +10,9 @@ namespace {
 
 constexpr char byBonjour[] = "0", byNetBios[] = "1";
 
+// No search can run while a share is in use, and the servers mustn't seem gone when the pane is opened meanwhile.
+QList<ServerRecord> lastFound;
+
 // NetBIOS doesn't say which code page a name is in. The likeliest is the one that PCs use for the user's language.
 QString readable(const QString& netBiosName) {
     static const QMap<QString, QByteArray> codePages{{"ru", "CP866"}, {"zh-Hans", "CP936"}, {"zh-Hant", "CP950"}};
@@ -46,9 +49,10 @@ std::shared_ptr<DiscoveredHosts> DiscoveredHosts::shared() {
     return hosts;
 }
 
-DiscoveredHosts::DiscoveredHosts() = default;
+DiscoveredHosts::DiscoveredHosts() : netBiosHosts_(lastFound) {}
 
 DiscoveredHosts::~DiscoveredHosts() {
+    if (!loading_) lastFound = hosts();
     stop_.request_stop();
 }
 

@@ -10,7 +10,7 @@
 class ServiceBrowser;
 
 // The SMB hosts of the local network: those that answered the last NetBIOS run, then those that Bonjour knows now.
-// Main thread.
+// Until a run begins, those that were known last. Main thread.
 class DiscoveredHosts : public QObject {
     Q_OBJECT
   public:

@@ -4,6 +4,7 @@
 
 #include "app/network/servers/server_lists.h"
 #include "platform/net/netbios.h"
+#include "platform/net/service_browser.h"
 #include "tests/app/network/network_test_screen.h"
 #include "tests/support/local_server.h"
 
@@ -84,6 +85,37 @@ TEST_F(DiscoveryTest, HostsAppearAndLoginsThatWorkAreRemembered) {
     tapRow(sources->table(), "CELLAR");
     EXPECT_EQ(listing(), "Network error: ");
     EXPECT_FALSE(ServerLists::remembered("CELLAR"));
+
+    openMenu("Playlists");
+    const SmbState::Activity::Scope busy(SmbState::isSambaBusy);
+    openSources();
+    EXPECT_EQ(found(), "CELLAR, Attic") << "no search can run now";
+}
+
+TEST_F(DiscoveryTest, AServiceThatMovesStaysReachable) {
+    QProcess receiver;
+    receiver.start("/usr/bin/python3", {"-c", R"(
+import socket
+from zeroconf import ServiceInfo, Zeroconf
+bonjour = Zeroconf(interfaces=["10.7.0.2"])
+def at(address, port):
+    return ServiceInfo("_lamp._tcp.local.", "Lamp._lamp._tcp.local.", port=port, addresses=[socket.inet_aton(address)],
+                       server="lamp.local.")
+bonjour.register_service(at("10.7.0.7", 7), cooperating_responders=True)
+input()
+bonjour.update_service(at("10.7.0.8", 8))
+input()
+)"});
+    const ServiceBrowser browser("_lamp._tcp");
+    const auto isAt = [&](const char* address, int port) {
+        const auto seen = browser.services();
+        return seen.size() == 1 && seen[0].address == QHostAddress(address) && seen[0].port == port;
+    };
+    EXPECT_TRUE(waitFor([&] { return isAt("10.7.0.7", 7); }));
+    receiver.write("\n");
+    EXPECT_TRUE(waitFor([&] { return isAt("10.7.0.8", 8); }));
+    receiver.write("\n");
+    receiver.waitForFinished();
 }
 
 }  // namespace
