@@ -73,6 +73,7 @@ void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Fail
         setEmptyText(localized("This folder is empty"), {});
     }
     setRowsAreComing(false);
+    fileListTableView()->reload();  // for the status: reading leaves it alone where no row has changed
     readDir();
     emit listed(!failure);
 }

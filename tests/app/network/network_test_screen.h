@@ -66,7 +66,9 @@ class NetworkTestScreen : public LibraryTestScreen {
     static std::string listing() {
         if (!waitFor([] { return browser() && !browser()->isListing() && !browser()->isReading(); }))
             return "no listing";
-        return browser()->status().toStdString() + ": " + rows(browser()->fileListTableView());
+        const std::string status = browser()->status().toStdString();
+        if (textsIn(browser()->fileListTableView()).find(status) == std::string::npos) return "another status is shown";
+        return status + ": " + rows(browser()->fileListTableView());
     }
 
     SourcesViewController* sources = nullptr;
