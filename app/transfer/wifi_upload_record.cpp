@@ -1,7 +1,7 @@
 #include "app/transfer/wifi_upload_record.h"
 
 #include <QCoreApplication>
-#include <QFile>
+#include <QFileInfo>
 
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/main_thread.h"
@@ -43,7 +43,15 @@ void updateAt(const QString& path, const QVariantMap& values) {
 void WIFIUploadRecord::notifyWIFIUpload(const QString& name, const QString& localPath, qint64 desiredLength) {
     const QVariantMap record{
         {nameKey, name}, {pathKey, localPath}, {lengthKey, desiredLength}, {statusKey, qint64(receiving)}};
-    store().changeList([&](QVariantList& records) { records.append(record); });
+    const auto isEarlierTry = [&](const QVariant& one) {
+        const QVariantMap earlier = one.toMap();
+        return earlier[nameKey] == name && earlier[statusKey].toInt() == stopped &&
+               QFileInfo(earlier[pathKey].toString()).path() == QFileInfo(localPath).path();
+    };
+    store().changeList([&](QVariantList& records) {
+        records.removeIf(isEarlierTry);
+        records.append(record);
+    });
     tell();
 }
 

@@ -56,6 +56,8 @@ TEST_F(TransferScreenTest, ServesWhileItIsOpenAndShowsWhatArrives) {
     EXPECT_TRUE(shows("1.192M / 2.384M") && shows("50 %"));
     slow.reset();
     EXPECT_TRUE(shows("Didn't arrive"));
+    curl({"-H", "X-File-Name: slow.mkv", "--data-binary", "whole", "http://10.7.0.2:55555"});
+    EXPECT_TRUE(eventually([&] { return text("Didn't arrive").isEmpty(); }));
 
     press("Close");
     EXPECT_TRUE(eventually([] {
