@@ -68,14 +68,10 @@ void WIFITransferViewController::dynPortView() {
 }
 
 void WIFITransferViewController::displayInfoUpdate() {
-    QString problem;
-    if (ip_ && ip_->isEmpty())
-        problem = localized("No network. Connect this device to Wi-Fi.");
-    else if (endpoints_ && (endpoints_->http == 0 || endpoints_->ftp == 0))
-        problem = localized("Another program is using the port. Close it, or change the port.");
-    describeInfo_->setColor(problem.isEmpty() ? ColorRole::Secondary : ColorRole::Warning);
-    describeInfo_->setText(
-        !problem.isEmpty() ? problem : localized("Open one of these addresses on a computer in the same network."));
+    const bool isOffline = ip_ && ip_->isEmpty();
+    describeInfo_->setColor(isOffline ? ColorRole::Warning : ColorRole::Secondary);
+    describeInfo_->setText(isOffline ? localized("No network. Connect this device to Wi-Fi.")
+                                     : localized("Open one of these addresses on a computer in the same network."));
     serversTableView_->reload();
     emit contentChanged();
 }

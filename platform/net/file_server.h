@@ -9,7 +9,7 @@
 // answered with 404.
 class FileServer {
   public:
-    FileServer(const QString& path, const QByteArray& type, quint16 port = 0);  // 0 lets the system choose
+    FileServer(const QString& path, const QByteArray& type, quint16 port = 0);  // as HttpServer
 
     quint16 port() const { return server_.port(); }  // 0 when it couldn't listen
     QUrl url(const QHostAddress& ownAddress) const;

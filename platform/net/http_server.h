@@ -36,7 +36,7 @@ class HttpServer {
 
     using Handler = std::function<std::unique_ptr<Exchange>(const Request&)>;  // called by several threads at once
 
-    HttpServer(quint16 port, Handler handler);  // port 0 lets the system choose
+    HttpServer(quint16 port, Handler handler);  // at another port if that one is taken or 0
     ~HttpServer();                              // cuts all connections, and waits for their handlers
     HttpServer(const HttpServer&) = delete;
     HttpServer& operator=(const HttpServer&) = delete;

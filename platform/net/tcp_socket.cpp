@@ -50,7 +50,8 @@ TcpSocket::~TcpSocket() {
 TcpSocket TcpSocket::listening(End at) {
     TcpSocket made(socket(AF_INET, SOCK_STREAM | handleFlags, 0));
     setOption(made.handle_, SOL_SOCKET, SO_REUSEADDR, 1);
-    if (callWith(bind, made.handle_, at) != 0 || listen(made.handle_, SOMAXCONN) != 0) return {};
+    if (callWith(bind, made.handle_, at) != 0 && callWith(bind, made.handle_, {at.address}) != 0) return {};
+    if (listen(made.handle_, SOMAXCONN) != 0) return {};
     return made;
 }
 

@@ -20,7 +20,7 @@ class TcpSocket {
     }
     ~TcpSocket();
 
-    static TcpSocket listening(End at);
+    static TcpSocket listening(End at);           // at another port if that one is taken
     static TcpSocket connecting(End to);          // becomes writable when it has got there, or failed to
     TcpSocket accept(End* from = nullptr) const;  // `from` is known also when the peer has left already
 

@@ -56,17 +56,14 @@ void CastPlayback::open(const PlayItem& item, double position, const Adjustments
 }
 
 QUrl CastPlayback::startup_httpserver_for_chromecast(const QString& mimeType) {
-    for (const quint16 port : {usualPort, quint16(0)}) {  // the Wi-Fi transfer may have the usual one
-        httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), port);
-        if (httpServer_->port() == 0) continue;
-        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
-        const QHostAddress address = controller().deviceManager().ownAddress();
-        qCDebug(castLog, "http server start.");
-        qCDebug(castLog, "[local_ip:%s] [host_name:%s] [port:%d].", qPrintable(address.toString()),
-                qUtf8Printable(QSysInfo::machineHostName()), httpServer_->port());
-        return httpServer_->url(address);
-    }
-    return {};
+    httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), usualPort);
+    if (httpServer_->port() == 0) return {};
+    awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
+    const QHostAddress address = controller().deviceManager().ownAddress();
+    qCDebug(castLog, "http server start.");
+    qCDebug(castLog, "[local_ip:%s] [host_name:%s] [port:%d].", qPrintable(address.toString()),
+            qUtf8Printable(QSysInfo::machineHostName()), httpServer_->port());
+    return httpServer_->url(address);
 }
 
 void CastPlayback::stop() {

@@ -13,7 +13,7 @@
 // Each client has a thread of its own. Names are in the encoding that is set when it starts.
 class FtpServer {
   public:
-    FtpServer(quint16 port, const QString& password);  // port 0 lets the system choose
+    FtpServer(quint16 port, const QString& password);  // at another port if that one is taken or 0
     ~FtpServer();                                      // drops all clients, and waits for their threads
 
     quint16 port() const { return listenSocket_.local().port; }  // 0 when it couldn't listen

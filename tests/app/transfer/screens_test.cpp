@@ -66,18 +66,19 @@ TEST_F(TransferScreenTest, ServesWhileItIsOpenAndShowsWhatArrives) {
     EXPECT_FALSE(QFile::exists(WIFIUploadRecord::storePath()));
 }
 
-TEST_F(TransferScreenTest, SaysWhatIsWrongAndRecovers) {
+TEST_F(TransferScreenTest, FindsAFreePortAndWaitsForANetwork) {
     QTcpServer other;
     ASSERT_TRUE(other.listen(QHostAddress::AnyIPv4, 55555));
     open({360, 720});
     EXPECT_TRUE(shows("No network"));
     plugIn();
-    EXPECT_TRUE(shows("Another program") && shows("Stopped"));
-    EXPECT_EQ(text("http://"), "");
+    ASSERT_TRUE(shows("http://10.7.0.2:"));
+    const QString address = text("http://10.7.0.2:");
+    EXPECT_EQ(curl({address + "/film.mkv"}).output, "old");
 
     press("Change Port");
     press("OK");
-    ASSERT_TRUE(shows("http://10.7.0.2:"));
+    ASSERT_TRUE(eventually([&] { return !text("http://10.7.0.2:").isEmpty() && text("http://10.7.0.2:") != address; }));
     EXPECT_EQ(curl({text("http://10.7.0.2:") + "/film.mkv"}).output, "old");
     EXPECT_EQ(text("ftp://"), "ftp://10.7.0.2:2121");
 }

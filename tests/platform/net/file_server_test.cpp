@@ -50,7 +50,6 @@ TEST_F(FileServerTest, ServesNothingElse) {
     ASSERT_TRUE(file.copy(folder.filePath("other")));
     for (const char* ending : {"/../other", "%00", "/"}) EXPECT_EQ(fetch({}, ending), "|404|") << ending;
     EXPECT_EQ(fetch({"-X", "DELETE"}), "|405|");
-    EXPECT_EQ(FileServer(file.fileName(), "video/mp4", server.port()).port(), 0);
 }
 
 }  // namespace
