@@ -68,7 +68,7 @@ class PlaySession : public QObject {
     double length() const { return length_; }  // 0 while it isn't known
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
-    void updateMoviePosition();  // remembers it for the next time, and returns when the disk has it
+    void updateMoviePosition();  // remembers it for the next time, before it returns
 
     // How it plays
     const Adjustments& adjustments() const { return adjustments_; }

@@ -2,15 +2,19 @@
 
 #include <plist/plist.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <atomic>
 #include <cstdio>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 
+#include "platform/foundation/background.h"
 #include "platform/foundation/property_list_nesting.h"
 #include "platform/foundation/replace_file.h"
 
@@ -181,6 +185,9 @@ PropertyList& PropertyList::at(const QString& path) {
     return *list;
 }
 
+PropertyList::PropertyList(const QString& path)
+    : path_(path), name_(QFile::encodeName(path)), before_(name_ + ".before") {}
+
 void PropertyList::setWatcher(Watcher watcher) {
     currentWatcher = watcher;
 }
@@ -192,7 +199,7 @@ void PropertyList::report(Event event) const {
 PropertyList::Stamp PropertyList::stampOfFile() const {
     if (path_.startsWith(u':')) return {.size = 0};  // a resource never changes
     struct stat info;
-    if (::stat(QFile::encodeName(path_).constData(), &info) != 0) return {};
+    if (::stat(name_.constData(), &info) != 0) return {};
     return {info.st_mtim.tv_sec, info.st_mtim.tv_nsec, info.st_size, info.st_ino};
 }
 
@@ -219,6 +226,8 @@ void PropertyList::load() {
     const bool container = root_.typeId() == QMetaType::QVariantMap || root_.typeId() == QMetaType::QVariantList;
     if (!container) root_.clear();
     state_ = container ? State::good : State::damaged;
+    // The power has failed before the disk had all of it.
+    if (!container && !settling_ && std::rename(before_.constData(), name_.constData()) == 0) load();
 }
 
 bool PropertyList::store(const QVariant& root) {
@@ -231,8 +240,7 @@ bool PropertyList::store(const QVariant& root) {
 }
 
 bool PropertyList::setAside() {
-    const QByteArray name = QFile::encodeName(path_), aside = name + ".damaged";
-    if (std::rename(name.constData(), aside.constData()) != 0) return false;
+    if (std::rename(name_.constData(), (name_ + ".damaged").constData()) != 0) return false;
     load();
     report(Event::setAside);
     return true;
@@ -244,11 +252,48 @@ bool PropertyList::write(const QVariant& root) {
     uint32_t length = 0;
     plist_to_xml(node.get(), &xml, &length);
     const std::unique_ptr<char, decltype(&plist_to_xml_free)> owned(xml, plist_to_xml_free);
-    if (!xml || length == 0 || !replaceFile(path_, {xml, qsizetype(length)})) return false;
+    if (!xml || length == 0 || !replace({xml, qsizetype(length)})) return false;
     root_ = root;
     state_ = State::good;
     stamp_ = stampOfFile();
     return true;
+}
+
+bool PropertyList::replace(QByteArrayView bytes) {
+    // The first file has none before it, a link stays a link, and not every disk can give a file two names.
+    if (!settling_ && (QFileInfo(path_).isSymLink() || ::link(name_.constData(), before_.constData()) != 0)) {
+        if (!replaceFile(path_, bytes)) return false;
+        ::unlink(before_.constData());  // left by a process that was ended
+        return true;
+    }
+    if (!std::exchange(settling_, true)) runInBackground([this] { settle(); });
+    QFile file(path_ + ".new");
+    const bool replaced = file.open(QIODevice::WriteOnly) &&
+                          file.setPermissions(QFile::permissions(path_) | QFile::ReadOwner | QFile::WriteOwner) &&
+                          file.write(bytes.data(), bytes.size()) == bytes.size() && file.flush() &&
+                          std::rename((name_ + ".new").constData(), name_.constData()) == 0;
+    if (!replaced) file.remove();
+    return replaced;
+}
+
+// Waits until the disk has the newest file; then the one before can go.
+void PropertyList::settle() {
+    std::unique_lock lock(mutex_);
+    Stamp newest;
+    bool stored = true;
+    while (newest != stampOfFile()) {
+        newest = stampOfFile();
+        lock.unlock();
+        QFile file(path_);
+        stored = !file.open(QIODevice::ReadOnly) || waitForDisk(file.handle());
+        lock.lock();
+    }
+    settling_ = false;
+    if (stored) {
+        ::unlink(before_.constData());
+    } else if (std::rename(before_.constData(), name_.constData()) == 0) {
+        report(Event::notWritten);
+    }
 }
 
 PropertyList::State PropertyList::state() {

@@ -11,9 +11,10 @@
 // seconds, UTC), QByteArray, maps and lists. XML and binary files are read, XML is written.
 //
 // Any thread may call any function. A change holds the mutex over reading, changing and writing, so two writers never
-// undo each other. The file is replaced in one step; a change that changes nothing isn't written, and nothing is ever
-// written over a file that exists but couldn't be read. A file that is damaged, or has the other kind of root, is set
-// aside by the next change (its name gets ".damaged"), and the list starts anew.
+// undo each other. The file is replaced in one step, and nobody waits until the disk has it: the earlier one stays
+// beside it so long (its name gets ".before"), for the case that the power fails. A change that changes nothing isn't
+// written, and nothing is ever written over a file that exists but couldn't be read. A file that is damaged, or has the
+// other kind of root, is set aside by the next change (its name gets ".damaged"), and the list starts anew.
 class PropertyList {
   public:
     enum class State {
@@ -61,16 +62,20 @@ class PropertyList {
         bool operator==(const Stamp&) const = default;
     };
 
-    explicit PropertyList(const QString& path) : path_(path) {}
+    explicit PropertyList(const QString& path);
     Stamp stampOfFile() const;
     void load();
     bool store(const QVariant& root);
     bool write(const QVariant& root);
+    bool replace(QByteArrayView bytes);
+    void settle();
     bool setAside();
     void report(Event event) const;
 
     const QString path_;
+    const QByteArray name_, before_;  // as the system calls them
     std::mutex mutex_;
+    bool settling_ = false;  // the earlier file is there, and will go when the disk has the new one
     State state_ = State::missing;
     Stamp stamp_;
     QVariant root_;

@@ -7,12 +7,14 @@
 #include <QSaveFile>
 #include <cerrno>
 
+bool waitForDisk(int file) {
+    return ::fdatasync(file) == 0 || errno == EINVAL || errno == ENOTSUP;
+}
+
 bool replaceFile(const QString& path, QByteArrayView bytes) {
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly) || file.write(bytes.data(), bytes.size()) != bytes.size()) return false;
     // commit() does both of these too, but overlooks their failure and puts an empty file in place.
-    if (!file.flush()) return false;
-    if (::fdatasync(file.handle()) != 0 && errno != EINVAL && errno != ENOTSUP) return false;  // not every disk can
-    return file.commit();
+    return file.flush() && waitForDisk(file.handle()) && file.commit();
 }

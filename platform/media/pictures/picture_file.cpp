@@ -1,13 +1,13 @@
 #include "platform/media/pictures/picture_file.h"
 
 #include <malloc.h>
-#include <unistd.h>
 
 #include <QColorSpace>
 #include <QDir>
 #include <QImageReader>
 #include <QTemporaryFile>
 
+#include "platform/foundation/replace_file.h"
 #include "platform/media/library/media_folders.h"
 #include "platform/media/pictures/heif_picture.h"
 #include "platform/media/pictures/picture_size.h"
@@ -31,7 +31,7 @@ bool copyBytes(QFile& from, QFile& to) {
         const QByteArray bytes = from.read(1 << 20);
         if (bytes.isEmpty() || to.write(bytes) != bytes.size()) return false;
     }
-    return to.flush() && (::fdatasync(to.handle()) == 0 || errno == EINVAL);
+    return to.flush() && waitForDisk(to.handle());
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <thread>
@@ -151,6 +152,30 @@ TEST_F(PropertyListTest, AFullDiskLeavesTheFileAsItWas) {
     EXPECT_FALSE(list.setValue("a", 2));
     EXPECT_EQ(list.value("a"), 1);
     EXPECT_EQ(reread(list.path()).value("a"), 1);
+}
+
+// What a file holds when the power fails before the disk has it.
+TEST_F(PropertyListTest, APowerCutCostsOnlyTheLastChange) {
+    const QString path = newPath(), before = path + ".before";
+    PropertyList& list = PropertyList::at(path);
+    const auto isSettled = [&] {
+        for (int i = 0; i < 1000 && QFile::exists(before); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return !QFile::exists(before);
+    };
+    ASSERT_TRUE(list.setValue("a", 1));
+    for (int value = 2; value < 9; ++value) ASSERT_TRUE(list.setValue("a", value));
+    EXPECT_EQ(reread(path).value("a"), 8);
+    EXPECT_TRUE(isSettled());
+
+    ASSERT_TRUE(QFile::rename(path, before));
+    write(path, "");
+    EXPECT_EQ(list.value("a"), 8);
+    ASSERT_TRUE(QFile::copy(path, before)) << "as a process leaves it that is ended in the middle";
+    EXPECT_TRUE(list.setValue("a", 9));
+    EXPECT_TRUE(isSettled());
+    EXPECT_EQ(reread(path).value("a"), 9);
+    EXPECT_EQ(QDir(folder.path()).entryList({"*.new"}).size(), 0);
 }
 
 TEST_F(PropertyListTest, ManyWritersLoseNothing) {
