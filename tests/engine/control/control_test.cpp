@@ -221,6 +221,7 @@ TEST(Overlays, LieOverThePictureUntilRemoved) {
 }
 
 TEST(Messages, GoWhereTheirLevelSays) {
+    mp_msg_level_all = MSGL_STATUS;
     mp_msg_set_level(MSGT_DEMUX, MSGL_WARN);
     mp_msg_charset = "ISO-8859-1";
     testing::internal::CaptureStdout();
