@@ -230,6 +230,9 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     const bool agreed = formats.run();
     sh->vfilter = formats.head();
     if (!agreed) {
+        // Perhaps for a filter of the user's that wants what nobody can give: then the film goes on without it.
+        for (vf_instance_t* vf = sh->vfilter; vf->next; vf = vf->next) vf->refused = !takes_any_format(*vf);
+        if (vf_remove_refusing_filter(&sh->vfilter)) return mpcodecs_config_vo(sh, w, h, preferred_format);
         mp_msg(MSGT_CPLAYER, MSGL_WARN,
                "The selected video_out device is incompatible with this codec.\n"
                "Try appending the scale filter to your filter list,\ne.g. -vf spp,scale instead of -vf spp.\n");

@@ -37,7 +37,7 @@ TEST(filtered_film, plays_without_a_filter_that_refuses_it_but_fails_without_any
     const played without = play({"-vf", "scale=-2:-2"});
     EXPECT_FALSE(without.failed);
     EXPECT_EQ(without.pictures, play({}).pictures);
-    for (const char* refusing : {"lavc", "scale=20000:2", "tile=60:1"})
+    for (const char* refusing : {"lavc", "scale=20000:2", "tile=60:1", "format=argb"})
         EXPECT_EQ(play({"-vf", refusing}).pictures, without.pictures) << refusing;
     EXPECT_TRUE(play({"-vc", "+mpegpes"}).failed);
 }
