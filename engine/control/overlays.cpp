@@ -45,7 +45,8 @@ bool read_brightness(const AVFrame& frame, std::vector<uint8_t>& bitmap) {
     SwsContext* scaler = sws_getContext(w, h, AVPixelFormat(frame.format), w, h, AV_PIX_FMT_GRAY8, SWS_BILINEAR,
                                         nullptr, nullptr, nullptr);
     if (!scaler) return false;
-    bitmap.resize(size_t(w) * size_t(h));
+    constexpr size_t overreach = 64;  // of the scaler's vector code
+    bitmap.resize(size_t(w) * size_t(h) + overreach);
     uint8_t* const planes[4] = {bitmap.data()};
     const int strides[4] = {w};
     const int rows = sws_scale(scaler, frame.data, frame.linesize, 0, h, planes, strides);
