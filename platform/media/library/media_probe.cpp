@@ -4,6 +4,7 @@
 #include <QScopeGuard>
 #include <cmath>
 
+#include "platform/foundation/text_encoding.h"
 #include "platform/media/pictures/frame_image.h"
 
 extern "C" {
@@ -16,7 +17,9 @@ namespace {
 
 QString valueIn(const AVDictionary* tags, const char* name) {
     const AVDictionaryEntry* entry = av_dict_get(tags, name, nullptr, 0);
-    return entry ? QString::fromUtf8(entry->value) : QString();
+    if (!entry) return {};
+    if (const auto text = TextEncodings::decode(entry->value, "UTF-8")) return *text;
+    return TextEncodings::decodeLeniently(entry->value, "WINDOWS-1252");  // as old MP3, WAV and RealAudio files have it
 }
 
 bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFrame& frame) {
