@@ -1,6 +1,7 @@
 #include "engine/demux/riff.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdarg>
 #include <cstring>
 #include <string>
@@ -34,6 +35,18 @@ Number at(const uint8_t* bytes) {
 }
 
 }  // namespace
+
+void name_speakers(riff_record<WAVEFORMATEX>& wave, uint64_t speakers) {
+    if (wave->nChannels < 3 || std::popcount(speakers) != wave->nChannels || speakers >> 32) return;
+    constexpr std::string_view plain_samples("\1\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 16);
+    const WAVEFORMATEX short_header = *wave;
+    wave.make(6 + plain_samples.size()) = short_header;
+    wave->cbSize = uint16_t(wave.extra_size());
+    uint8_t* const extra = wave.extra();
+    extra[0] = uint8_t(wave->wBitsPerSample);
+    for (int i = 0; i < 4; i++) extra[2 + i] = uint8_t(speakers >> 8 * i);
+    std::ranges::copy(plain_samples, extra + 6);
+}
 
 void print_avih(const MainAVIHeader& header, int level) {
     constexpr struct {

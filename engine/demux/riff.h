@@ -57,6 +57,10 @@ inline const char* fourcc_letters(const uint32_t& code) {
     return reinterpret_cast<const char*>(&code);
 }
 
+// Tells the decoder where each channel of plain samples belongs, as the extended header of a WAVE file does.
+// `speakers` is a mask of FFmpeg's; nothing happens unless it names every channel of surround sound.
+void name_speakers(riff_record<WAVEFORMATEX>& wave, uint64_t speakers);
+
 // They write at `level`; long ones are worth an mp_msg_test() first.
 void print_avih(const MainAVIHeader& header, int level);
 void print_strh(const AVIStreamHeader& header, int level);

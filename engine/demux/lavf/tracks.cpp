@@ -124,6 +124,8 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
         sh->codecdata.assign(par.extradata, par.extradata + par.extradata_size);
     else if (par.extradata_size)
         memcpy(sh->wf.extra(), par.extradata, par.extradata_size);
+    else if (par.ch_layout.order == AV_CHANNEL_ORDER_NATIVE && av_get_exact_bits_per_sample(par.codec_id))
+        name_speakers(sh->wf, par.ch_layout.u.mask);
 
     sh->audio.dwSampleSize = par.block_align;
     int64_t scale = par.block_align ? par.block_align * int64_t(8) : 8, rate = par.bit_rate;

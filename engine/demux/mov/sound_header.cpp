@@ -7,6 +7,7 @@
 #include "engine/demux/codec_tags.h"
 #include "engine/demux/mov/esds.h"
 #include "engine/demux/mov/mov.h"
+#include "engine/demux/riff.h"
 #include "engine/demux/xiph_lacing.h"
 
 namespace mov {
@@ -23,11 +24,38 @@ constexpr struct {
 } old_packings[] = {
     {fourcc("ima4"), {64, 34}}, {fourcc("MAC3"), {6, 2}}, {fourcc("MAC6"), {6, 1}}, {fourcc("agsm"), {160, 33}}};
 
+// Speakers by the number of their layout, where they aren't those that are usual for so many channels. Layouts whose
+// channels come in another order than in a WAVE file's are left out.
+constexpr struct {
+    uint16_t layout;
+    uint64_t speakers;
+} named_layouts[] = {{115, AV_CH_LAYOUT_4POINT0}, {125, AV_CH_LAYOUT_6POINT1}, {126, AV_CH_LAYOUT_7POINT1_WIDE_BACK},
+                     {131, AV_CH_LAYOUT_2_1},     {133, AV_CH_LAYOUT_2POINT1}, {136, AV_CH_LAYOUT_3POINT1},
+                     {137, AV_CH_LAYOUT_4POINT1}};
+
+// From a "chan" atom. 0 when it doesn't name them.
+uint64_t read_speakers(byte_reader layout) {
+    constexpr uint32_t ONE_BY_ONE = 0, AS_MASK = 1 << 16, LAST_OF_MASK = 18;
+    layout.skip(4);
+    const uint32_t tag = layout.be32(), mask = layout.be32(), count = layout.be32();
+    uint64_t speakers = tag == AS_MASK ? mask : 0;
+    for (const auto& [number, named] : named_layouts)
+        if (number == tag >> 16) speakers = named;
+    for (uint32_t i = 0; tag == ONE_BY_ONE && i < count && !layout.failed(); i++) {
+        const uint32_t label = layout.be32(), speaker = label && label <= LAST_OF_MASK ? 1u << (label - 1) : 0;
+        if (speaker <= speakers) return 0;  // it has no speaker, or comes in another order
+        speakers |= speaker;
+        layout.skip(16);
+    }
+    return speakers;
+}
+
 struct sound_reader {
     sh_audio_t& sh;
     mov_track_t& track;
     int bits = 16;
     bool little_endian = false;
+    uint64_t speakers = 0;
 
     byte_reader read_fields();
     void read_version_2(byte_reader& bytes);
@@ -214,6 +242,9 @@ void sound_reader::read_atoms(byte_reader atoms, bool in_wave) {
                        whole.size());
                 if (const auto esds = mp4_parse_esds(body)) read_descriptor(*esds);
                 break;
+            case fourcc("chan"):
+                speakers = read_speakers(body);
+                break;
             case fourcc("dOps"):
                 read_opus(body);
                 break;
@@ -292,6 +323,7 @@ void sound_reader::make_wave_header() {
                          .wBitsPerSample = uint16_t(bits),
                          .cbSize = uint16_t(extra)};
     std::copy_n(sh.codecdata.begin(), extra, sh.wf.extra());
+    if (av_get_exact_bits_per_sample(AVCodecID(sh.av_codec))) name_speakers(sh.wf, speakers);
 }
 
 }  // namespace

@@ -233,8 +233,9 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
         listen(codec, seven, "7.1");
     listen("libvorbis -q:a 9 -f ogg", five, "5.1", "tremor");
     listen("ac3 -b:a 500k -f ac3", cross, "4.0");
-    listen("pcm_s16le -f wav", cross, "4.0");
-    for (const char* codec : {"flac -f flac", "pcm_s16le -f wav"}) listen(codec, six_and_one, "6.1");
+    for (const char* codec : {"pcm_s16le -f wav", "pcm_s16be -f mov", "pcm_s16be -f caf"}) listen(codec, cross, "4.0");
+    for (const char* codec : {"flac -f flac", "pcm_s16le -f wav", "pcm_s16be -f mov"})
+        listen(codec, six_and_one, "6.1");
 
     std::vector<speaker> microphones;  // behind a stereo mix
     for (int i = 0; i < 12; i++) microphones.push_back({300 + i * 50.0, double(i == 0), double(i == 1)});
