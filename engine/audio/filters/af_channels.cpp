@@ -46,6 +46,8 @@ int reinit(af_instance_t& af, const af_data_t& in) {
         } else {
             s.nr = std::min(af.data.nch, in.nch);
             for (int i = 0; i < s.nr; i++) s.route[i] = {i, i};
+            // The third of three stands in the middle. Where there are speakers at the back, those come before it.
+            if (in.nch == 3 && af.data.nch > 4) s.route[2].to = 4;
         }
     }
     af.data.rate = in.rate;

@@ -108,6 +108,12 @@ TEST(Channels, RoutesThem) {
     ASSERT_TRUE(af_add(&chain, "channels=2:2:0:1:1:0"));
     EXPECT_EQ((chain.play<int16_t, int16_t>({1, 2, 3, 4})), (std::vector<int16_t>{2, 1, 4, 3}));
     EXPECT_FALSE(af_add(&chain, "channels=2:1:0:5"));
+
+    struct chain front(48000, 3, AF_FORMAT_S16_LE);
+    const int wanted = std::exchange(audio_output_channels, 6);
+    ASSERT_TRUE(front.build(48000, 6, AF_FORMAT_S16_LE));
+    audio_output_channels = wanted;
+    EXPECT_EQ((front.play<int16_t, int16_t>({1, 2, 3})), (std::vector<int16_t>{1, 2, 0, 0, 3, 0}));
 }
 
 TEST(Resampling, KeepsToneAndLevel) {
