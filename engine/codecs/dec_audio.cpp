@@ -18,22 +18,17 @@ constexpr int remembered = 2;  // seconds of decoded sound
 // Seconds. What is shorter may be a coarse time stamp; what is longer, the beginning of another recording.
 constexpr double shortest_gap = 0.1, longest_gap = 30;
 
+uint8_t silent_byte(int format) {
+    return format == AF_FORMAT_U8 ? 0x80 : format == AF_FORMAT_MU_LAW ? 0xFF : format == AF_FORMAT_A_LAW ? 0xD5 : 0;
+}
+
 // Like a driver's decode_audio.
 int put_silence(sh_audio_t* sh, uint8_t* buffer, int maxlen) {
     const int frame = sh->channels * sh->samplesize, length = std::min(sh->a_silence, maxlen / frame * frame);
-    const uint8_t value = sh->sample_format == AF_FORMAT_U8       ? 0x80
-                          : sh->sample_format == AF_FORMAT_MU_LAW ? 0xFF
-                          : sh->sample_format == AF_FORMAT_A_LAW  ? 0xD5
-                                                                  : 0;
-    std::fill_n(buffer, length, value);
+    std::fill_n(buffer, length, silent_byte(sh->sample_format));
     sh->a_silence -= length;
     sh->pts_bytes += length;
     return length;
-}
-
-// Still coded, for a receiver to decode: such frames can't be cut.
-bool is_passed_through(const sh_audio_t& sh) {
-    return sh.sample_format & AF_FORMAT_SPECIAL_MASK;
 }
 
 void remember(sh_audio_t* sh, const uint8_t* samples, int length) {
@@ -51,6 +46,25 @@ void append_output(sh_audio_t* sh, const uint8_t* samples, int length) {
     }
     std::copy_n(samples, length, sh->a_out_buffer.data() + sh->a_out_buffer_len);
     sh->a_out_buffer_len = int(needed);
+}
+
+// Some filters hold samples back until more come. At the end of the sound silence drives them out.
+void empty_filters(sh_audio_t* sh) {
+    af_stream_t& chain = *sh->afilter;
+    const int frame = chain.output.nch * chain.output.bps;
+    const int end = sh->a_out_buffer_len + (frame ? int(af_calc_delay(&chain)) / frame * frame : 0);
+    std::vector<uint8_t> silence(size_t(chain.input.nch * chain.input.bps) * 1024);
+    for (int blocks = 0; sh->a_out_buffer_len < end && blocks < 200; blocks++) {
+        std::ranges::fill(silence, silent_byte(chain.input.format));
+        af_data_t block = chain.input;
+        block.audio = silence.data();
+        block.len = int(silence.size());
+        const af_data_t* filtered = af_play(&chain, &block);
+        if (!filtered) break;
+        append_output(sh, filtered->audio, filtered->len);
+    }
+    if (!is_passed_through(chain.output.format)) sh->a_out_buffer_len = std::min(sh->a_out_buffer_len, end);
+    for (af_instance_t* af = chain.first; af; af = af->next) af->delay = 0;
 }
 
 // Decodes until `length` bytes wait in a_buffer, and passes them through the filters to the end of a_out_buffer.
@@ -77,12 +91,14 @@ int filter_n_bytes(sh_audio_t* sh, int length) {
         sh->a_buffer_len += silent ? got : trim_padding(*sh, end, got);
     }
 
+    if (is_passed_through(block.format)) length = sh->a_buffer_len;
     block.audio = sh->a_buffer.data();
     block.len = length;
     remember(sh, block.audio, length);  // filters may work on the block itself
     if (error == -2) sh->a_history.clear();
     const af_data_t* filtered = af_play(sh->afilter.get(), &block);
     if (filtered) append_output(sh, filtered->audio, filtered->len);
+    if (filtered && (error == -2 || (error && sh->ds->eof))) empty_filters(sh);
     sh->a_buffer_len -= length;
     memmove(sh->a_buffer.data(), sh->a_buffer.data() + length, size_t(sh->a_buffer_len));
     return filtered ? error : -1;
@@ -90,10 +106,15 @@ int filter_n_bytes(sh_audio_t* sh, int length) {
 
 }  // namespace
 
+bool is_passed_through(int format) {
+    return (format & AF_FORMAT_SPECIAL_MASK) >= AF_FORMAT_MPEG2;
+}
+
 int trim_padding(sh_audio_t& sh, uint8_t* samples, int length) {
     demux_stream_t& ds = *sh.ds;
     const bool cut_out = ds.flags & DP_FLAG_HIDDEN;  // by an edit list
-    if (length <= 0 || (!ds.skip_start && !ds.skip_end && !cut_out) || is_passed_through(sh)) return length;
+    if (length <= 0 || (!ds.skip_start && !ds.skip_end && !cut_out) || is_passed_through(sh.sample_format))
+        return length;
     const int frame = sh.channels * sh.samplesize;
     const int early = std::min(ds.skip_start, length / frame);
     ds.skip_start -= early;

@@ -29,6 +29,9 @@ int mp_decode_audio(sh_audio_t* sh, int minlen);  // 0 enough, -1 end or error, 
 // Takes the last seconds of decoded sound back from behind the filters, so that they go through them again. False, and
 // nothing happens, when that isn't remembered any more.
 bool rewind_audio(sh_audio_t* sh, double seconds);
+// Is sound of this format still coded, for a receiver to decode? It goes through the filters in whole frames, which
+// can't be cut.
+bool is_passed_through(int format);
 void resync_audio_stream(sh_audio_t* sh);
 void skip_audio_frame(sh_audio_t* sh);
 void afm_help();

@@ -92,6 +92,11 @@ bool place_sound(mp_context_t& player) {
     if (!player.exact_sound) return true;
     const int early = int(std::min(-seconds * ao_data.samplerate + 0.5, 1e8)) * frame;
     const int there = sh.a_out_buffer_len / frame * frame;
+    if (is_passed_through(sh.sample_format)) {
+        if (2 * early < there) return true;
+        sh.a_out_buffer_len = 0;
+        return false;
+    }
     drop_samples(sh, std::min(early, there));
     return early <= there;
 }
@@ -223,7 +228,9 @@ bool play_sound(mp_context_t& player) {
         const int space = std::min(out.get_space(), most_at_once) / ao_data.outburst * ao_data.outburst;
         watch_device(player, space > 0);
         if (space <= 0) return true;
-        const bool more = decode_sound(player, player.silence ? ao_data.outburst : space);
+        // Coded frames are played whole or not at all, so they come one by one until the sound has its place.
+        const bool one_frame = !player.sound_placed && is_passed_through(sh.sample_format);
+        const bool more = decode_sound(player, one_frame ? 1 : player.silence ? ao_data.outburst : space);
         if (!sh.afilter) {  // the stream has become something that can't be played
             lose_sound(player);
             return false;

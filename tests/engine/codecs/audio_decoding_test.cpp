@@ -300,4 +300,19 @@ TEST_F(AudioDecoding, FiltersSoundAgain) {
     EXPECT_FALSE(rewind_audio(file.sh, 0.1));
 }
 
+TEST_F(AudioDecoding, FiltersGiveTheLastSampleToo) {
+    ffmpeg("-f lavfi -i sine=500:d=2 -c:a flac -f flac " + folder + "sine");
+    for (float speed : {0.5f, 1.5f}) {
+        SCOPED_TRACE(speed);
+        open_file file(folder + "sine");
+        ASSERT_TRUE(af_add(file.sh->afilter.get(), "scaletempo"));
+        ASSERT_TRUE(af_control_any_rev(file.sh->afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &speed));
+        ASSERT_TRUE(file.build());
+        for (int ends = 0; ends < 2;) ends += mp_decode_audio(file.sh, file.sh->a_out_buffer_len + 20000) != 0;
+        const samples heard = file.take();
+        EXPECT_NEAR(double(heard.size()) / 44100, 2 / speed, 0.05);
+        EXPECT_GT(*std::max_element(heard.end() - 441, heard.end()), 1000);
+    }
+}
+
 }  // namespace
