@@ -1,6 +1,7 @@
 // The engine's thread and what everybody may know of it.
 #pragma once
 #include <atomic>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -21,7 +22,8 @@ void CorePlayerSetSpeed(float speed);
 // The place at this very moment, for whoever has to keep pictures in step with the engine's sound. Any thread.
 struct engine_clock {
     double position = 0;
-    double speed = 0;  // 0 while it stands
+    double speed = 0;                                      // 0 while it stands
+    double end = std::numeric_limits<double>::infinity();  // of the sound that has come so far
 };
 engine_clock CorePlayerClock();
 void publish_clock(engine_clock clock);  // by the engine

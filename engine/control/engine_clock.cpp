@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <chrono>
 #include <mutex>
 
@@ -20,5 +21,7 @@ void publish_clock(engine_clock clock) {
 engine_clock CorePlayerClock() {
     const std::lock_guard lock(mutex);
     const std::chrono::duration<double> since = std::chrono::steady_clock::now() - published_at;
-    return {published.position + since.count() * published.speed, published.speed};
+    const double position = published.position + since.count() * published.speed;
+    if (published.speed == 0 || position < published.end) return {position, published.speed, published.end};
+    return {std::max(published.position, published.end), 0, published.end};
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "engine/base/mp_msg.h"
 #include "engine/base/output_file.h"
@@ -32,6 +33,19 @@ bool awaits_first_picture(const mp_context_t& player) {
     return player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
 }
 
+// What the file calls the time of its sound, and what its pictures do.
+double sound_offset(const mp_context_t& player) {
+    return audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) - player.sh_audio->stream_delay;
+}
+
+// When a source stalls, the sound device runs dry. The clock stands there until more comes, or subtitles would flicker.
+double end_of_sound(const mp_context_t& player) {
+    float queued;
+    const bool may_run_dry = player.sh_audio && player.heard.started() && !player.sound_ended &&
+                             player.audio_out->control(AOCONTROL_GET_QUEUED, &queued) == 1;
+    return may_run_dry ? player.heard.written() - sound_offset(player) : std::numeric_limits<double>::infinity();
+}
+
 // Whoever sets the pace: the sound while there is some, else the clock goes by itself from the first picture on.
 void keep_time(mp_context_t& player) {
     if (fast_mode || player.paused) return;
@@ -39,13 +53,11 @@ void keep_time(mp_context_t& player) {
         const double delay = player.audio_out->get_delay();
         if (delay <= 0) mp_msg(MSGT_AVSYNC, MSGL_V, "\nThe sound ran dry at %.2f s.\n", player.heard.written());
         const double heard = player.heard.heard(delay);
-        const double offset =
-            audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) - player.sh_audio->stream_delay;
-        player.screen.follow(heard - offset, player.heard.speed());
+        player.screen.follow(heard - sound_offset(player), player.heard.speed());
     } else if (awaits_first_picture(player) || (player.sh_audio && !player.sound_ended && !player.heard.started())) {
         return;  // not yet
     }
-    player.screen.run(true);
+    player.screen.run(true, end_of_sound(player));
 }
 
 // Bytes that last for so long, as far as that is known.
@@ -92,7 +104,8 @@ void report_position(mp_context_t& player) {
     const double position = playing_position(player);
     CorePlayerPlayingTime = position;
     const bool sounds = !player.paused && !player.is_starved && player.heard.started();
-    publish_clock({player.screen.position() - player.start_pts, sounds ? player.heard.speed() : 0});
+    publish_clock({player.screen.position() - player.start_pts, sounds ? player.heard.speed() : 0,
+                   end_of_sound(player) - player.start_pts});
     if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
     if (CorePlayerFileLength <= 0) CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
@@ -258,6 +271,7 @@ void play_file(mp_context_t& player, const std::string& place) {
     CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
     CorePlayerImageAspect = -1;
     CorePlayerPlayingTime = CorePlayerFileLength = 0;
+    publish_clock({});
     CorePlayerBalance = 0;
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "\nPlaying %s.\n", masked_url(place).c_str());
 

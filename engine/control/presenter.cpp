@@ -61,7 +61,7 @@ void presenter::restart(double position) {
     changed_.wait(lock, [this] { return !showing_; });
 }
 
-void presenter::run(bool running) {
+void presenter::run(bool running, double end) {
     {
         std::lock_guard lock(mutex_);
         const clock::time_point now = clock::now();
@@ -69,6 +69,7 @@ void presenter::run(bool running) {
         base_time_ = now;
         if (running && !running_) run_since_ = now;
         running_ = running;
+        end_ = end;
         changes_++;
     }
     changed_.notify_all();
@@ -104,12 +105,13 @@ void presenter::follow(double position, double speed) {
 }
 
 double presenter::position_at(clock::time_point time) const {
-    return running_ ? base_ + speed_ * std::chrono::duration<double>(time - base_time_).count() : base_;
+    if (!running_) return base_;
+    return std::min(base_ + speed_ * std::chrono::duration<double>(time - base_time_).count(), std::max(base_, end_));
 }
 
 presenter::clock::time_point presenter::due(double position) const {
     const double seconds = (position - base_) / speed_;
-    if (seconds > 1e6) return base_time_ + std::chrono::hours(300);
+    if (seconds > 1e6 || position > std::max(base_, end_)) return base_time_ + std::chrono::hours(300);
     return base_time_ + std::chrono::duration_cast<clock::duration>(std::chrono::duration<double>(seconds));
 }
 

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -23,7 +24,8 @@ class presenter {
     // Forgets the waiting pictures (after a seek). The clock stands at `position`, and the next picture is shown as
     // soon as it comes.
     void restart(double position);
-    void run(bool running);                         // the clock goes or stands; it stands after a restart
+    // The clock goes, but not beyond `end`, or stands. It stands after a restart.
+    void run(bool running, double end = never);
     void set_clock(double position, double speed);  // jumps there
     void follow(double position, double speed);     // what is heard now: drifts there, jumps when it is far away
     double position() const;
@@ -38,6 +40,7 @@ class presenter {
 
   private:
     using clock = std::chrono::steady_clock;
+    static constexpr double never = std::numeric_limits<double>::infinity();
     struct waiting_picture {
         std::shared_ptr<const shown_picture> picture;
         double position = 0;
@@ -56,6 +59,7 @@ class presenter {
     bool show_again_ = false;
     bool at_once_ = false, running_ = false, first_ = true, showing_ = false;
     double base_ = 0, speed_ = 1;  // position at base_time_
+    double end_ = never;
     clock::time_point base_time_, run_since_;
     double subtitles_at_ = 0;  // the position that they were last looked up for
     unsigned changes_ = 0;     // whatever may alter what is due next

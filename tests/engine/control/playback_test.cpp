@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "engine/base/globals.h"
 #include "engine/control/commands.h"
@@ -68,6 +69,11 @@ bool near(double pts, double position) {
 }
 
 const std::string film = VESMIRA_MEDIA "/film.mkv";
+
+// Of four seconds in CD quality.
+constexpr uint8_t wave_header[] = {'R', 'I', 'F', 'F', 0x64, 0xC4, 0x0A, 0,   'W', 'A',  'V',  'E',  'f',  'm',  't',
+                                   ' ', 16,  0,   0,   0,    1,    0,    2,   0,   0x44, 0xAC, 0,    0,    0x10, 0xB1,
+                                   2,   0,   4,   0,   16,   0,    'd',  'a', 't', 'a',  0x40, 0xC4, 0x0A, 0};
 
 }  // namespace
 
@@ -203,6 +209,30 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("film.m3u8"), {.playback_speed = 4})));
     EXPECT_GT(CorePlayerPlayingTime, 8);
     stream_cache::longest_silence = usual;
+}
+
+// A pipe whose writer pauses for longer than the sound device has something to play.
+TEST_F(Playback, TheClockStandsWhileNoMoreSoundComes) {
+    const std::string pipe = testing::TempDir() + "/slow";
+    unlink(pipe.c_str());
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const std::jthread writer([&] {
+        std::ofstream out(pipe, std::ios::binary);
+        std::string sound(std::begin(wave_header), std::end(wave_header));
+        sound.append(2 * 176400, '\0');
+        out << sound << std::flush;
+        std::this_thread::sleep_for(std::chrono::seconds(4));
+        out << std::string(2 * 176400, '\0');
+    });
+    const unsigned serial = load(pipe);
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    double before = 0;
+    for (double now = 0; !notice(player_notice::MoviePlayedDone, serial, 0); before = std::max(before, now)) {
+        now = CorePlayerClock().position;
+        ASSERT_GT(now, before - 0.05);
+        usleep(5000);
+    }
+    EXPECT_NEAR(before, 4, 0.1);
 }
 
 // Sources that are there and say nothing: a pipe, and the first piece of a film in pieces.
