@@ -106,6 +106,8 @@ void report_position(mp_context_t& player) {
     const bool sounds = !player.paused && !player.is_starved && player.heard.started();
     publish_clock({player.screen.position() - player.start_pts, sounds ? player.heard.speed() : 0,
                    end_of_sound(player) - player.start_pts});
+    double length;  // some readers only find out while they play
+    if (demux_control(player.demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) CorePlayerFileLength = length;
     if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
     if (CorePlayerFileLength <= 0) CorePlayerFileLength = demuxer_get_time_length(player.demuxer);

@@ -10,6 +10,8 @@
 #include "engine/demux/joined_times.h"
 #include "engine/stream/avformat_input.h"
 
+class frame_walk;
+
 namespace lavf {
 
 // Without an index: times are found by looking into the file here and there.
@@ -71,6 +73,7 @@ struct lavf_priv {
     unsigned nb_streams_last = 0;                    // streams that have their headers
     std::vector<stream_traits> streams;              // of those
     std::optional<passed_over_packets> passed_over;  // until the film begins
+    std::shared_ptr<frame_walk> unfinished_count;    // of the frames of a large AAC file
     std::map<int64_t, int64_t> places;  // positions by time, as learnt while seeking in a file without an index
 
     lavf_priv() = default;
@@ -114,6 +117,7 @@ bool is_remote(const std::string& url);
 
 // length.cpp: gives a local file that states no length the one that its time stamps tell.
 void find_length(demuxer_t& demuxer, lavf_priv& priv);
+void go_on_counting(const demuxer_t& demuxer, lavf_priv& priv);  // while the file plays, until its length is exact
 
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);

@@ -5,6 +5,7 @@
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/matroska/block_walker.h"
 #include "engine/demux/sound/aac.h"
+#include "engine/demux/sound/frame_walk.h"
 
 namespace lavf {
 
@@ -82,8 +83,10 @@ int64_t end_in_tail(demuxer_t& demuxer, const lavf_priv& priv, int64_t size) {
     return ratio > 0.25 && ratio < 16 ? end : AV_NOPTS_VALUE;
 }
 
-int64_t end_of_aac(stream_t* stream, const lavf_priv& priv) {
-    const double length = aac_length(stream);
+int64_t end_of_aac(stream_t* stream, lavf_priv& priv) {
+    const auto frames = aac_frames(stream);
+    const double length = frames->measure(stream, stream->end_pos);
+    if (frames->is_counting()) priv.unfinished_count = frames;
     return length > 0 ? av_sat_add64(priv.start_time, int64_t(length * AV_TIME_BASE)) : AV_NOPTS_VALUE;
 }
 
@@ -103,15 +106,26 @@ int64_t end_of_last_packet(demuxer_t& demuxer, const lavf_priv& priv) {
 void find_length(demuxer_t& demuxer, lavf_priv& priv) {
     stream_t* stream = demuxer.stream;
     if (states_length(*priv.avfc) || !is_whole_file(priv)) return;
-    const bool remote = is_remote(stream->url);
-    if (remote && strcmp(priv.avif->name, "aac")) return;
+    const bool is_aac = !strcmp(priv.avif->name, "aac");  // whose frames are counted without being read
+    if (is_remote(stream->url) && !is_aac) return;
     const int64_t position = stream_tell(stream);
-    const int64_t end = remote                                     ? end_of_aac(stream, priv)
+    const int64_t end = is_aac                                     ? end_of_aac(stream, priv)
                         : strcmp(priv.avif->name, "matroska,webm") ? end_of_last_packet(demuxer, priv)
                                                                    : end_of_last_cluster(stream, *priv.avfc);
     stream_reset(stream);
     stream_seek(stream, position);
     if (end > priv.start_time) priv.avfc->duration = av_sat_sub64(end, priv.start_time);
+}
+
+void go_on_counting(const demuxer_t& demuxer, lavf_priv& priv) {
+    if (!priv.unfinished_count) return;
+    const int64_t position = stream_tell(demuxer.stream);
+    if (const double length = priv.unfinished_count->count_on()) {
+        priv.avfc->duration = int64_t(length * AV_TIME_BASE);
+        priv.unfinished_count = nullptr;
+    }
+    stream_reset(demuxer.stream);
+    stream_seek(demuxer.stream, position);
 }
 
 }  // namespace lavf

@@ -211,6 +211,7 @@ int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_lavf_fill_buffer()\n");
     if (!read_packet(demuxer, priv)) return 0;
     deliver_packet(demuxer, priv);
+    go_on_counting(demuxer, priv);
     return 1;
 }
 

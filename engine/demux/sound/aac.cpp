@@ -31,6 +31,7 @@ struct aac_file : sound_file {
     void seek(demuxer_t&, double time, bool early) override { walk.seek(time - (early ? RUN_UP : 0)); }
 
     bool read_packet(demuxer_t& demuxer) override {
+        if (const double length = walk.count_on()) demuxer.duration = length;
         const frame_facts frame = walk.find();
         if (!frame.size) return false;
         const auto bytes = walk.window().peek(size_t(frame.size));
@@ -81,12 +82,12 @@ demuxer_t* demux_aac_open(demuxer_t& demuxer) {
 
 }  // namespace
 
-double aac_length(stream_t* stream) {
+std::shared_ptr<frame_walk> aac_frames(stream_t* stream) {
     byte_window window(stream);
     window.seek(stream->start_pos);
-    frame_walk walk(std::move(window), {HEADER_SIZE, aac_parse_frame});
-    walk.find();  // behind tags
-    return walk.measure(stream, stream->end_pos);
+    const auto walk = std::make_shared<frame_walk>(std::move(window), frame_syntax{HEADER_SIZE, aac_parse_frame});
+    walk->find();  // behind tags
+    return walk;
 }
 
 const demuxer_desc_t demuxer_desc_aac = {

@@ -1,6 +1,9 @@
 // For readers that can't tell how long a bare AAC file plays.
 #pragma once
-struct stream_t;
+#include <memory>
 
-// Seconds, projected from parts of a remote file. Leaves the stream anywhere.
-double aac_length(stream_t* stream);
+struct stream_t;
+class frame_walk;
+
+// From its first frame on. Leaves the stream anywhere.
+std::shared_ptr<frame_walk> aac_frames(stream_t* stream);

@@ -7,7 +7,8 @@
 
 namespace {
 constexpr int64_t FRAMES_PER_MARK = 256;
-constexpr int64_t COUNTED_LOCALLY = 64 << 20, COUNTED_REMOTELY = 16 << 10;  // bytes; opening mustn't take long
+constexpr int64_t COUNTED_LOCALLY = 2 << 20, COUNTED_REMOTELY = 16 << 10;  // bytes; opening mustn't take long
+constexpr int64_t COUNTED_PLAYING = 64 << 10;                              // at a time
 }  // namespace
 
 frame_walk::frame_walk(byte_window window, frame_syntax syntax)
@@ -71,11 +72,12 @@ double frame_walk::measure(const stream_t* stream, int64_t end) {
     while ((frame = find()).size && window_.tell() < limit) pass(frame);
     double length = time_;
     if (frame.size) {
+        if (is_local_file(stream)) counting_ = std::make_shared<frame_walk>(*this);
         const int64_t uncounted = end - window_.tell();
         double seconds = 0;
         int64_t bytes = 0;
-        // Songs often begin softly, with small frames, so a server is asked for others too.
-        const int places = is_seekable_file(stream) && !is_local_file(stream) ? 6 : 1;
+        // Songs often begin softly, with small frames, so others are looked at too.
+        const int places = is_seekable_file(stream) ? 6 : 1;
         for (int place = 1; place < places; place++) {
             window_.seek(start.pos + (end - start.pos) / places * place);
             samplerate_ = 0;
@@ -93,4 +95,14 @@ double frame_walk::measure(const stream_t* stream, int64_t end) {
     }
     go_to(start);
     return length;
+}
+
+double frame_walk::count_on() {
+    if (!counting_) return 0;
+    const int64_t limit = counting_->here().pos + COUNTED_PLAYING;
+    frame_facts frame;
+    while ((frame = counting_->find()).size && counting_->here().pos < limit) counting_->pass(frame);
+    if (frame.size || !ContinueCacheLoop()) return 0;
+    marks_ = std::move(counting_->marks_);
+    return std::exchange(counting_, nullptr)->time_;
 }

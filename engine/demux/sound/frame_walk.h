@@ -1,6 +1,8 @@
 // The way through frames that tell their size but not their time, as those of MPEG audio and ADTS: times come from
 // counting, and every few hundredth frame is remembered so that nothing is counted twice.
 #pragma once
+#include <memory>
+
 #include "engine/demux/byte_window.h"
 
 struct frame_facts {
@@ -27,8 +29,12 @@ class frame_walk {
     place here() const { return {window_.tell(), number_, time_}; }
     void go_to(const place& place);
     void seek(double time);  // to the frame that holds it
-    // Seconds up to `end`: counted in a local file, and projected from parts of a remote or huge one.
+    // Seconds up to `end`: counted in a small local file, else projected from parts.
     double measure(const stream_t* stream, int64_t end);
+    // Opening a large local file mustn't take long, so its frames are counted while it plays, a few at each call. The
+    // exact length when that is done, otherwise 0.
+    double count_on();
+    bool is_counting() const { return bool(counting_); }
     byte_window& window() { return window_; }
 
   private:
@@ -41,4 +47,5 @@ class frame_walk {
     double time_ = 0;
     int samplerate_ = 0;  // of the frame before
     std::vector<place> marks_;
+    std::shared_ptr<frame_walk> counting_;  // ahead of us
 };

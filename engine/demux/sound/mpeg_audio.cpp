@@ -65,6 +65,7 @@ class mpeg_audio_file : public sound_file {
     }
 
     bool read_packet(demuxer_t& demuxer) override {
+        if (const double length = walk_.count_on()) demuxer.duration = length;
         const frame_facts frame = walk_.find();
         const auto size = size_t(frame.size);
         const auto bytes = walk_.window().peek(size);  // of a last frame that is cut, most can still be heard

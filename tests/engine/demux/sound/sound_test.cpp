@@ -177,6 +177,13 @@ TEST(Adts, TellsItsLengthAlsoWhenItBeginsQuietly) {
     ASSERT_TRUE(file);
     EXPECT_NEAR(demuxer_get_time_length(file), 1000 * 1024 / 44100.0, 0.1);
 
+    // A large file plays at once, and its frames are counted meanwhile.
+    const opened_file large(frames(3000, 0).add(frames(9000, 400)).stream());
+    ASSERT_TRUE(large);
+    EXPECT_NEAR(demuxer_get_time_length(large), 12000 * 1024 / 44100.0, 30);
+    EXPECT_EQ(read_all(large->audio).size(), 12000u);
+    EXPECT_NEAR(demuxer_get_time_length(large), 12000 * 1024 / 44100.0, 0.1);
+
     // A server is only asked for parts.
     const stream_info_t server{.remote = true};
     stream_t* stream = frames(400, 100).add(frames(1000, 400)).stream();
