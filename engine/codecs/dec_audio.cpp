@@ -15,7 +15,8 @@
 namespace {
 
 constexpr int remembered = 2;  // seconds of decoded sound
-// Seconds. What is shorter may be a coarse time stamp; what is longer, the beginning of another recording.
+// Seconds. What is shorter may be a coarse time stamp; what is longer and without pictures, the beginning of another
+// recording.
 constexpr double shortest_gap = 0.1, longest_gap = 30;
 
 uint8_t silent_byte(int format) {
@@ -148,7 +149,8 @@ uint32_t speakers_of(const sh_audio_t& sh) {
 bool audio_gap(sh_audio_t& sh, double pts) {
     if (!sh.fills_gaps || pts == MP_NOPTS_VALUE || sh.pts == MP_NOPTS_VALUE || sh.o_bps <= 0) return false;
     const double gap = pts - sh.pts - double(sh.pts_bytes) / sh.o_bps;
-    if (gap < shortest_gap || gap > longest_gap) return false;
+    if (gap < shortest_gap || (gap > longest_gap && !has_pictures_between(*sh.ds->demuxer, pts - gap, pts)))
+        return false;
     sh.a_silence = int(std::min<int64_t>(std::llround(gap * sh.samplerate) * sh.channels * sh.samplesize, INT_MAX));
     return true;
 }

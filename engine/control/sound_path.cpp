@@ -85,8 +85,9 @@ bool place_sound(mp_context_t& player) {
     if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
     const double seconds = (next_sample_pts(sh) - player.place_sound_at) / playback_speed;
     if (seconds >= 0) {
-        if (seconds < longest_gap && player.sh_video && !fast_mode)
-            player.silence = int(seconds * ao_data.samplerate) * frame;
+        const bool belongs_here =
+            seconds < longest_gap || has_pictures_between(*player.demuxer, player.place_sound_at, next_sample_pts(sh));
+        if (belongs_here && player.sh_video && !fast_mode) player.silence = int(seconds * ao_data.samplerate) * frame;
         return true;
     }
     if (!player.exact_sound) return true;
@@ -219,8 +220,14 @@ static void watch_device(mp_context_t& player, bool has_space) {
 }
 
 bool play_sound(mp_context_t& player) {
-    if (!player.sh_audio || player.sound_ended) return false;
+    if (!player.sh_audio) return false;
     sh_audio_t& sh = *player.sh_audio;
+    if (player.sound_ended) {
+        if (!sh.ds->packs) return false;
+        // It wasn't the end, but a gap for which nobody could read ahead far enough.
+        resync_audio_stream(&sh);
+        restart_sound(player, player.screen.position());
+    }
     const ao_functions_t& out = *player.audio_out;
     current_module = "play_audio";
     while (true) {

@@ -326,6 +326,13 @@ double ds_get_next_pts(demux_stream_t* ds) {
     return ds->current && !ds->buffer_pos ? ds->current->pts : ds->queue.front()->pts;
 }
 
+bool has_pictures_between(const demuxer_t& demuxer, double from, double to) {
+    constexpr double margin = 5;  // tracks rarely end at the same moment
+    return std::ranges::any_of(demuxer.video->queue, [&](const demux_packet_ptr& packet) {
+        return packet->pts != MP_NOPTS_VALUE && packet->pts > from + margin && packet->pts < to - margin;
+    });
+}
+
 int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos) {
     sh_common_t* sh = ds->sh;
     if (!sh || !sh->needs_parsing || !open_parser(*sh)) return *len;

@@ -59,7 +59,7 @@ int control(int command, void* argument) {
 int init(int rate, int channels, int, int) {
     if (rate < 1 || channels < 1 || channels > 8) return 0;
     rate = std::min(rate, highest_rate);
-    channels = std::max(channels, 2);                 // the device stays open when the sound becomes stereo on its way
+    channels = std::max(channels, 2);                  // the device stays open when the sound becomes stereo on its way
     if (channels == 3 || channels == 5) channels = 6;  // of so few speakers, devices have none in the middle
     ao_data.samplerate = rate;
     ao_data.channels = channels;

@@ -75,6 +75,20 @@ TEST(OddFiles, PlayWhatTheyHold) {
     }
 }
 
+TEST(OddFiles, PicturesGoOnThroughALongGapInTheSound) {
+    const std::string file = testing::TempDir() + "/silent_middle.mkv";
+    for (const auto& [rate, sound] : {std::pair{25, 50}, {200, 10}}) {  // so many packets that nobody reads to its end
+        const std::string size = "testsrc=s=32x32:d=50:r=" + std::to_string(rate);
+        const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i " + size +
+                                 " -f lavfi -i \"sine=d=50,aselect='lt(t,2)+gt(t,42)'\" -c:v mpeg4 -c:a flac " + file;
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        const outcome got = play(file);
+        EXPECT_EQ(got.pictures, 50 * rate);
+        EXPECT_NEAR(got.sound, sound, 0.2);
+    }
+    std::filesystem::remove(file);
+}
+
 TEST(OddFiles, APipeLosesNothingToAnEmptyTrack) {
     for (const char* sample : {"empty_tracks.ts", "empty_sound.mkv", "empty_tracks.avi"}) {
         const outcome got = play_piped(sample);
