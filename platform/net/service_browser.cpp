@@ -38,7 +38,7 @@ QString pathIn(const QDBusMessage& reply) {
 
 }  // namespace
 
-ServiceBrowser::ServiceBrowser(const QString& type, QObject* parent) : QObject(parent) {
+ServiceBrowser::ServiceBrowser(const QString& type, QObject* parent) : QObject(parent), type_(type) {
     askServer(this, "ServiceBrowserPrepare", {anyInterface, ipv4, type, "local", noFlags},
               [this](const QDBusMessage& reply) { start(pathIn(reply)); });
 }
@@ -85,11 +85,15 @@ void ServiceBrowser::resolve(int interface, const QString& name, const QString& 
     tell(resolver, resolverInterface, "Start");
 }
 
+// The daemon tells what it knows already before its resolver is started, and that may come here before its path does.
 void ServiceBrowser::found(const QDBusMessage& signal) {
-    constexpr int addressAt = 7, portAt = 8, textAt = 9;
+    constexpr int interfaceAt = 0, nameAt = 2, typeAt = 3, addressAt = 7, portAt = 8, textAt = 9;
     const QVariantList answer = signal.arguments();
-    const auto sighting = std::ranges::find(sightings_, signal.path(), &Sighting::resolver);
-    if (answer.size() <= textAt || sighting == sightings_.end()) return;
+    if (answer.size() <= textAt || answer[typeAt] != type_) return;
+    const auto sighting = std::ranges::find_if(sightings_, [&](const Sighting& one) {
+        return one.interface == answer[interfaceAt] && one.service.name == answer[nameAt];
+    });
+    if (sighting == sightings_.end()) return;
     Service service{.name = sighting->service.name,
                     .address = QHostAddress(answer[addressAt].toString()),
                     .port = quint16(answer[portAt].toUInt()),

@@ -43,6 +43,7 @@ class ServiceBrowser : public QObject {
     void start(const QString& path);
     void resolve(int interface, const QString& name, const QString& resolver);
 
+    const QString type_;
     QString path_;  // of the daemon's browser
     QList<Sighting> sightings_;
 };
