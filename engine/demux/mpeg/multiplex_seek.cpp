@@ -144,10 +144,11 @@ void multiplex::find_length() {
     places_.add({demuxer_.start_time, demuxer_.movi_start});
     double latest = demuxer_.start_time;
     bool rising = true;
-    // Over a network each look costs a request.
-    for (int quarter = 1; quarter < 4 && size > CHECKED_FROM && !demuxer_.stream->keeps_head; quarter++) {
-        const int64_t place = demuxer_.movi_start + size / 4 * quarter;
-        const auto time = first_time_in(place, place + size / 4);
+    // The first or the last of several recordings may be much shorter than the rest.
+    for (const int part : {1, 2, 4, 8, 12, 14, 15}) {
+        if (size <= CHECKED_FROM || demuxer_.stream->keeps_head) break;  // over a network each look costs a request
+        const int64_t place = demuxer_.movi_start + size / 16 * part;
+        const auto time = first_time_in(place, demuxer_.movi_end);
         if (!time) continue;
         rising &= *time > latest - REORDERING;
         if (*time > latest) places_.add({*time, place});

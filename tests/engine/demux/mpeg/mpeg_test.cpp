@@ -137,6 +137,15 @@ TEST(Mpeg, RecordingsThatWerePutTogetherPlayAsOne) {
         EXPECT_NEAR(std::ranges::max(times) - times[0], 12, 0.2);
         EXPECT_NEAR(picture_after_seek(file, 9), 8.4, 0.7);
     }
+    const byte_composer seven_empty_packets = [] {
+        byte_composer result;
+        for (int i = 0; i < 7; i++) result.be32(0x471FFF10).fill(184);
+        return result;
+    }();
+    const byte_composer larger =
+        repacked("mpeg/h264.ts", [&](byte_composer& packet, int) { packet.add(seven_empty_packets); });
+    EXPECT_NEAR(opened_file(bytes().add(larger).add(once).stream())->duration, 12, 1);
+    EXPECT_NEAR(opened_file(bytes().add(once).add(larger).stream())->duration, 12, 1);
 }
 
 TEST(TransportStream, FindsItsWayInOtherForms) {
