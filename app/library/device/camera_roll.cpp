@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QDateTime>
+#include <QFileInfo>
 #include <QLoggingCategory>
 
 #include "app/data/kavendor_utility.h"
@@ -34,7 +35,7 @@ QString cameraDateText(qint64 date) {
 
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled) {
     const MediaFiles found = findMediaFiles({MediaFolder::pictures}, KavendorUtility::isMoviesType, cancelled);
-    if (!found.readable) {
+    if (!found.readable && QFileInfo::exists(pathOf(MediaFolder::pictures))) {
         qCDebug(cameraLog, "Enumerate the asset groups failed.");
         return {};
     }

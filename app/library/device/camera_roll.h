@@ -15,6 +15,6 @@ struct CameraVideoEntry {
 
 QString cameraDateText(qint64 date);  // in the device's time zone
 
-// The videos among the user's pictures, the oldest first. Nothing when that folder is missing or unreadable. Not for
-// the main thread.
+// The videos among the user's pictures, the oldest first. Nothing when that folder can't be read, an empty list
+// when there is none. Not for the main thread.
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled);

@@ -1,5 +1,3 @@
-#include <QScopeGuard>
-
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
 #include "app/library/device/zu_ipod_library_controller.h"
@@ -188,15 +186,15 @@ TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
     EXPECT_EQ(Playlists::all().first().movieDetail, (QList<PlaylistItem>{{"b.mov", video.albumVideoURL}}));
 }
 
-TEST_F(DeviceListsTest, TellWhenThereIsNoFolderForPictures) {
+TEST_F(DeviceListsTest, TellWhenTheFolderForPicturesCantBeRead) {
+    QDir(pictures).removeRecursively();
     openSource("Camera Videos");
-    EXPECT_FALSE(answer("Close"));
-    put("clip.mov", pictures + "/clip.mov");
-    const auto restore = qScopeGuard([home = qgetenv("HOME")] { qputenv("HOME", home); });
-    qputenv("HOME", pictures.toLocal8Bit());
+    EXPECT_FALSE(answer("Close")) << "A folder that isn't there yet is only empty";
+    put("clip.mov", pictures);  // a file in its place: nothing else keeps an administrator out
     openSource("Camera Videos");
     EXPECT_EQ(rows(table()), "");
     EXPECT_TRUE(answer("Close"));
+    QFile::remove(pictures);
 }
 
 }  // namespace
