@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "app/convert/remuxer.h"
+#include "app/convert/unfinished_conversion.h"
 
 extern "C" {
 #include <libavutil/log.h>
@@ -13,6 +14,9 @@ extern "C" {
 }
 
 namespace {
+
+// In the folder of the film. Always the same name, so that what a crash has left can be found.
+constexpr char unfinishedName[] = "/.converting.part";
 
 std::optional<RemuxOrder> parse(const std::vector<std::string>& arguments) {
     RemuxOrder order;
@@ -62,6 +66,12 @@ class Turn {
     }
     bool isOurs() const { return isOurs_; }
 
+    // Nobody begins meanwhile.
+    static void whileNobodyRuns(const std::function<void()>& work) {
+        const std::lock_guard lock(mutex);
+        if (!active) work();
+    }
+
   private:
     static inline std::mutex mutex;
     static inline std::condition_variable over;
@@ -77,8 +87,7 @@ ConvertErrno convert(const std::vector<std::string>& arguments, ConvertRun& run)
     const QFileInfo destination(QString::fromStdString(order->destination));
     if (destination.exists()) return ConvertErrno::notWritten;
 
-    // Always the same name, so that what a crash has left goes with the next run.
-    QFile unfinished(destination.absolutePath() + "/.converting.part");
+    QFile unfinished(destination.absolutePath() + unfinishedName);
     unfinished.remove();
     ConvertErrno outcome = remux(*order, unfinished.fileName().toStdString(), run);
     if (outcome == ConvertErrno::none && !run.press_key_q) {
@@ -95,4 +104,8 @@ int ffmpeg_main(const std::vector<std::string>& arguments, ConvertRun& run) {
     const ConvertErrno outcome = convert(arguments, run);
     run.convertErrno = run.press_key_q ? ConvertErrno::none : outcome;
     return run.convertErrno != ConvertErrno::none;
+}
+
+void removeUnfinishedConversion(const QString& folder) {
+    Turn::whileNobodyRuns([&] { QFile::remove(folder + unfinishedName); });
 }

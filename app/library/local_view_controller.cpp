@@ -3,6 +3,7 @@
 #include <QDir>
 #include <cerrno>
 
+#include "app/convert/unfinished_conversion.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/passcodes.h"
 #include "app/library/files/archive.h"
@@ -20,6 +21,7 @@
 #include "app/shell/root_view_controller.h"
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/alert.h"
@@ -72,6 +74,7 @@ LocalViewController::~LocalViewController() {
 
 void LocalViewController::viewDidLoad() {
     WorkFolder::removeLeftovers(currentDir_);
+    runInBackground([folder = currentDir_] { removeUnfinishedConversion(folder); });
     converter_ = new LibraryConverter(this);
     FileListViewController::viewDidLoad();
 

@@ -6,6 +6,7 @@
 #include <QProcess>
 
 #include "app/convert/slice_cutter.h"
+#include "app/convert/unfinished_conversion.h"
 #include "app/library/library_converter.h"
 #include "tests/support/disk.h"
 
@@ -75,13 +76,22 @@ TEST_F(ConverterTest, AFullDiskLeavesNothing) {
 
 TEST_F(ConverterTest, RunsAloneAndLeavesNothingWhenCancelled) {
     ConvertRun run, other;
+    QStringList unfinished;
     run.report = [&] {
         EXPECT_EQ(copy("convert/film.mkv", place("other.mp4"), other), 1);
+        removeUnfinishedConversion(folder.path());
+        unfinished = filesIn(folder.path());
         run.press_key_q = true;
     };
     EXPECT_EQ(copy("convert/film.mkv", place("film.mp4"), run), 0);
     EXPECT_EQ(other.convertErrno, ConvertErrno::busy);
     EXPECT_EQ(filesIn(folder.path()), QStringList());
+
+    ASSERT_EQ(unfinished.size(), 1);
+    QFile left(folder.filePath(unfinished.first()));  // as if we had been killed
+    ASSERT_TRUE(left.open(QIODevice::WriteOnly));
+    removeUnfinishedConversion(folder.path());
+    EXPECT_FALSE(left.exists());
 }
 
 TEST_F(ConverterTest, ASliceBeginsAtAKeyFrameAndGoesOnToOne) {
