@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <QCoreApplication>
+#include <QTimer>
 #include <QUrl>
 #include <cerrno>
 #include <cmath>
@@ -36,6 +37,14 @@ constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVol
 // The seconds at the end of each item that the user doesn't want to see.
 double skippedEnding() {
     return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
+}
+
+// Opening a film, and the screen's coming and going, use pictures as large as the window. The heap would keep that
+// memory for good.
+void giveBackMemory() {
+#ifdef __GLIBC__
+    runInBackground([] { malloc_trim(0); });
+#endif
 }
 
 }  // namespace
@@ -128,6 +137,7 @@ void PlaySession::close() {
     delayed_.cancelAll();
     subtitleLoader_.forget();
     if (playback_) playback_->stop();
+    QTimer::singleShot(3000, qApp, giveBackMemory);
     emit closed();
 }
 
@@ -288,10 +298,7 @@ void PlaySession::wayLoaded() {
     readMusicInfo();
     // A password may go to the keyring, which may ask its user.
     if (!request_.inMoviePlayer) runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
-#ifdef __GLIBC__
-    // Opening and the screen's coming have used pictures as large as the window, which the heap would keep for good.
-    delayed_.after(6000, "trim", [] { runInBackground([] { malloc_trim(0); }); });
-#endif
+    delayed_.after(6000, "trim", giveBackMemory);
     emit positionChanged();
     emit loaded();
     emit playbackChanged();
