@@ -42,14 +42,10 @@ void RootViewController::viewDidLayout() {
     QRect panes = view()->rect(), menu = panes;
     if (panes.width() < measure::narrow) {
         menu.setTop(panes.height() - menuHeight);
-        const QList<NavigationController*>& open = stack_->panes();
-        const bool hidden = !open.isEmpty() && open.last()->top() && open.last()->top()->hidesBottomBar();
-        menu_->view()->setVisible(!hidden);
-        if (!hidden) panes.setBottom(menu.top() - 1);
+        panes.setBottom(menu.top() - 1);
     } else {
         menu.setWidth(menuWidth);
         panes.setLeft(menuWidth);
-        menu_->view()->setVisible(true);
     }
     if (docked_) {
         panes.setBottom(panes.bottom() - docked_->height());

@@ -37,7 +37,6 @@ class chunk_walker {
     // Leaves the stream at the body; how much of that is read doesn't matter. Nothing at the end, at a header that
     // can't be, and when the engine is stopped.
     std::optional<chunk_t> next();
-    void continue_at(int64_t position) { next_ = position; }  // for sizes known to lie, and to step into a list
 
   private:
     stream_t* stream_;

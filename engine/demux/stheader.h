@@ -14,7 +14,6 @@ struct af_stream_t;
 struct ad_functions_t;
 struct codecs_t;
 struct demux_stream_t;
-struct vd_functions_t;
 class subtitle_track;
 struct vf_instance_t;
 

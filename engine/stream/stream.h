@@ -153,14 +153,8 @@ uint64_t stream_read_le(stream_t* stream) {
 inline unsigned stream_read_word(stream_t* stream) {
     return unsigned(stream_read_be<2>(stream));
 }
-inline unsigned stream_read_int24(stream_t* stream) {
-    return unsigned(stream_read_be<3>(stream));
-}
 inline unsigned stream_read_dword(stream_t* stream) {
     return unsigned(stream_read_be<4>(stream));
-}
-inline uint64_t stream_read_qword(stream_t* stream) {
-    return stream_read_be<8>(stream);
 }
 inline unsigned stream_read_word_le(stream_t* stream) {
     return unsigned(stream_read_le<2>(stream));

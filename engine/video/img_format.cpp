@@ -2,11 +2,8 @@
 
 #include <strings.h>
 
-#include <algorithm>
-#include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <iterator>
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/m_option.h"
@@ -425,23 +422,12 @@ uint32_t imgfmt_by_name(const char* name) {
     return 0;
 }
 
-const char* const* imgfmt_names() {
-    static const auto names = [] {
-        std::array<const char*, std::size(format_names) + 1> list{};
-        std::transform(std::begin(format_names), std::end(format_names), list.begin(),
-                       [](const format_name& row) { return row.name; });
-        return list;
-    }();
-    return names.data();
-}
-
 namespace {
 
 bool parse_imgfmt(const m_option_t&, std::string_view name, std::string_view value, void* target) {
     if (value == "help") {
         mp_msg(MSGT_CFGPARSER, MSGL_INFO, "Available formats:");
-        for (const char* const* format = imgfmt_names(); *format; format++)
-            mp_msg(MSGT_CFGPARSER, MSGL_INFO, " %s", *format);
+        for (const format_name& row : format_names) mp_msg(MSGT_CFGPARSER, MSGL_INFO, " %s", row.name);
         mp_msg(MSGT_CFGPARSER, MSGL_INFO, "\n");
         return false;
     }

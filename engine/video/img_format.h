@@ -122,7 +122,6 @@ uint32_t pixfmt2imgfmt(int pix_fmt);  // AVPixelFormat
 int imgfmt2pixfmt(uint32_t fmt);
 // By name, any case, or "0x%x"; 0 when there is no such format.
 uint32_t imgfmt_by_name(const char* name);
-const char* const* imgfmt_names();  // all that it knows, ended by null
 
 struct m_option_type_t;
 extern const m_option_type_t m_type_imgfmt;  // uint32_t, an image format by name or "0x%x"

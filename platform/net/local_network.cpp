@@ -44,7 +44,7 @@ QList<Address> addresses() {
             continue;
         for (const QNetworkAddressEntry& entry : interface.addressEntries()) {
             if (entry.ip().protocol() != QAbstractSocket::IPv4Protocol) continue;
-            ranked.insert({rankOf(interface, entry.ip()), {interface.name(), entry.ip(), entry.broadcast()}});
+            ranked.insert({rankOf(interface, entry.ip()), {entry.ip(), entry.broadcast()}});
         }
     }
     QList<Address> found;

@@ -7,7 +7,6 @@
 namespace LocalNetwork {
 
 struct Address {
-    QString interfaceName;
     QHostAddress ip;
     QHostAddress broadcast;  // null on tunnels
 };

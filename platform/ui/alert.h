@@ -7,7 +7,6 @@
 #include "platform/ui/icon.h"
 #include "platform/ui/view.h"
 
-class Label;
 class TextField;
 
 // Usage:

@@ -110,7 +110,6 @@ void Button::setPressed(bool pressed) {
 void Button::touchesBegan(const TouchEvent& event) {
     if (down_) return;
     down_ = true;
-    lastTouch_ = event.touches.first().in(this);
     setPressed(true);
     emit pressed();
 }

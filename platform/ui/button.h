@@ -28,7 +28,6 @@ class Button : public View {
     bool isActive() const { return active_; }
     void setActive(bool active);  // shown in the accent: this is on, or this is where you are
     bool isPressed() const { return pressed_; }
-    QPointF lastTouch() const { return lastTouch_; }  // where the finger came down, in the button
 
     void click();  // as if tapped; nothing while disabled
 
@@ -60,5 +59,4 @@ class Button : public View {
     bool active_ = false;
     bool pressed_ = false;
     bool down_ = false;
-    QPointF lastTouch_;
 };

@@ -6,6 +6,8 @@
 
 #include "platform/ui/theme.h"
 
+class QPainter;
+
 // Either one of the stroked icons in `:/images/icons/`, tinted by whoever shows it, or a picture shown as it is.
 class Icon {
   public:

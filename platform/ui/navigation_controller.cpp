@@ -193,10 +193,6 @@ void NavigationController::popTo(ViewController* controller, bool animated) {
     if (place >= 0) change(stack_.first(place + 1), animated);
 }
 
-void NavigationController::popToRoot(bool animated) {
-    if (stack_.size() > 1) change(stack_.first(1), animated);
-}
-
 void NavigationController::setStack(const QList<ViewController*>& controllers) {
     change(controllers, false);
 }

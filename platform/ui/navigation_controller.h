@@ -42,7 +42,6 @@ class NavigationController : public ViewController {
     void push(ViewController* controller, bool animated = true);
     void pop(bool animated = true);  // nothing on the last screen
     void popTo(ViewController* controller, bool animated = true);
-    void popToRoot(bool animated = true);
     void setStack(const QList<ViewController*>& controllers);
     ViewController* top() const;
     ViewController* root() const;

@@ -30,7 +30,6 @@ class ScrollView : public View {
 
     // Room above the first row, held open while a refresh runs.
     void setTopInset(int inset);
-    int topInset() const { return topInset_; }
     bool isDragging() const { return dragging_; }
     bool isMoving() const { return motion_.isActive(); }
 

@@ -5,8 +5,6 @@
 #include <QFont>
 #include <QObject>
 
-class QPainter;
-class QRectF;
 class QWidget;
 
 struct Palette {

@@ -22,9 +22,6 @@ class View : public QWidget {
     explicit View(QWidget* parent = nullptr);
     ~View() override;
 
-    int tag() const { return tag_; }
-    void setTag(int tag) { tag_ = tag; }
-
     void setBackground(const ThemeColor& color);
     void setCornerRadius(int radius);
     int cornerRadius() const { return cornerRadius_; }
@@ -82,7 +79,6 @@ class View : public QWidget {
     bool pinchFromDesktop(QEvent* event);
     void layOut();
 
-    int tag_ = 0;
     ThemeColor background_ = QColor();
     ThemeColor border_ = QColor();
     double borderWidth_ = 0;

@@ -42,8 +42,6 @@ class ViewController : public QObject {
     QWidget* titleView() const { return titleView_; }
     void setHidesNavigationBar(bool hides);
     bool hidesNavigationBar() const { return hidesNavigationBar_; }
-    void setHidesBottomBar(bool hides) { hidesBottomBar_ = hides; }  // for the shell's row of buttons on phones
-    bool hidesBottomBar() const { return hidesBottomBar_; }
 
     // "Edit" and "Done": switches setEditing().
     Button* editButton();
@@ -126,7 +124,6 @@ class ViewController : public QObject {
     Appearance appearance_ = Appearance::Hidden;
     int appearanceSerial_ = 0;
     bool hidesNavigationBar_ = false;
-    bool hidesBottomBar_ = false;
     bool editing_ = false;
     bool adopted_ = false;
 };

@@ -48,7 +48,7 @@ TEST(Stream, NumbersAndTheEnd) {
     const stream_ptr stream(new_memory_stream(data, sizeof data));
     EXPECT_EQ(stream_read_word(stream.get()), 0x0102u);
     EXPECT_EQ(stream_read_dword_le(stream.get()), 0x06050403u);
-    EXPECT_EQ(stream_read_int24(stream.get()), 0x070809u);
+    EXPECT_EQ(stream_read_be<3>(stream.get()), 0x070809u);
     EXPECT_FALSE(stream_eof(stream.get()));  // only a read that gets nothing finds the end
     EXPECT_EQ(stream_read_char(stream.get()), -256);
     EXPECT_TRUE(stream_eof(stream.get()));

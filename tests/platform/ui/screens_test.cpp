@@ -68,7 +68,7 @@ TEST_F(Screens, ComeAndGoWithTheirNavigation) {
     // The first one comes along when several go at once.
     navigation->push(new Screen("B"));
     navigation->push(new Screen("C"));
-    navigation->popToRoot();
+    navigation->popTo(navigation->root());
     EXPECT_EQ(told().filter("gone"), (QStringList{"B gone", "C gone"}));
 }
 
