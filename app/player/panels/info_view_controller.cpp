@@ -168,7 +168,8 @@ TableCell* InfoViewController::cellForRow(TableView& table, RowIndex index) {
     }
     const QStringList& tracks = tracksOf(section);
     const QString &id = tracks[2 * index.row], &name = tracks[2 * index.row + 1];
-    cell->setText(name == id ? localized("Subtitle") + ' ' + id : name);
+    // The ways to play have different ids for the same track.
+    cell->setText(name == id ? localized("Subtitle") + ' ' + QString::number(index.row) : name);
     cell->setAccessory(Accessory::Check);
     cell->setChecked(id.toInt() == selectedIn(section));
     return cell;
