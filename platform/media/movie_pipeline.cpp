@@ -1,6 +1,7 @@
 // What the threads share, and the one that reads.
 #include "platform/media/movie_pipeline.h"
 
+#include <algorithm>
 #include <thread>
 
 namespace {
@@ -90,7 +91,23 @@ void MoviePipeline::read() {
             if (again.open(request, stopped)) length = again.measureLength();
         });
     }
+    const auto isText = [](const MovieTrack& track) { return track.kind == MovieTrack::text; };
+    if (request.sound && request.address.starts_with('/') && std::ranges::any_of(file.info().tracks, isText))
+        others.emplace_back([this] { readTexts(); });
     readPackets(lock);
+}
+
+void MoviePipeline::readTexts() {
+    MovieFile again;
+    if (!again.open(request, stopped)) return;
+    again.choose(-1, -1);
+    while (const libav::Packet packet = again.read()) {
+        const Lock lock(mutex);
+        keepText(*packet);
+    }
+    const Lock lock(mutex);
+    hasAllTexts = true;
+    tell();
 }
 
 void MoviePipeline::readPackets(Lock& lock) {
@@ -132,9 +149,12 @@ void MoviePipeline::keep(libav::Packet packet) {
         waitingBytes += size_t(packet->size) + packetOverhead;
         return lane->packets.push_back({std::move(packet), time});
     }
-    if (!packet || packet->pts == AV_NOPTS_VALUE) return;
-    const int track = packet->stream_index;
-    if (file.stream(track).codecpar->codec_id != AV_CODEC_ID_MOV_TEXT) return;
-    texts[track][file.seconds(track, packet->pts)] = {file.seconds(track, av_sat_add64(packet->pts, packet->duration)),
-                                                      wordsOf(*packet)};
+    if (packet) keepText(*packet);
+}
+
+void MoviePipeline::keepText(const AVPacket& packet) {
+    const int track = packet.stream_index;
+    if (packet.pts == AV_NOPTS_VALUE || file.stream(track).codecpar->codec_id != AV_CODEC_ID_MOV_TEXT) return;
+    texts[track][file.seconds(track, packet.pts)] = {file.seconds(track, av_sat_add64(packet.pts, packet.duration)),
+                                                     wordsOf(packet)};
 }

@@ -54,6 +54,7 @@ struct MoviePipeline {
     std::condition_variable wakeReader;
     std::deque<MoviePicture> pictures;
     std::map<int, std::map<double, Text>> texts;  // by track and start
+    bool hasAllTexts = false;
 
     // The threads. The reader starts the others and ends after them.
     void read();
@@ -73,5 +74,7 @@ struct MoviePipeline {
 
   private:
     void readPackets(Lock& lock);
+    void readTexts();  // all of a local file's: with a delay they are shown long before or after their pictures
     void keep(libav::Packet packet);
+    void keepText(const AVPacket& packet);
 };

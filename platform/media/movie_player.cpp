@@ -106,7 +106,7 @@ std::string MoviePlayer::textAt(int track, double position) const {
 // Whoever gets a signal may stop the player, or seek.
 void MoviePlayer::look() {
     Lock lock(pipeline_->mutex);
-    const bool hasFailed = pipeline_->hasFailed, isReady = pipeline_->isReady();
+    const bool hasFailed = pipeline_->hasFailed, isReady = pipeline_->isReady(), hasAllTexts = pipeline_->hasAllTexts;
     const unsigned seeks = pipeline_->seeks;
     lock.unlock();
     if (hasFailed) {
@@ -122,6 +122,7 @@ void MoviePlayer::look() {
     while (!isStopped_ && !hidden_ && showDuePicture()) {
     }
     if (!isStopped_ && std::exchange(arrivedAfter_, seeks) != seeks) emit arrived();
+    if (!isStopped_ && std::exchange(hasAllTexts_, hasAllTexts) != hasAllTexts) emit textsCame();
     if (!isStopped_ && !hidden_) checkEnd();
 }
 

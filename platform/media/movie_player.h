@@ -38,7 +38,8 @@ class MoviePlayer : public QObject {
     void ready();   // the first picture and sound are decoded
     void failed();  // at any time; nothing follows
     void pictureDue(const MoviePicture& picture);
-    void arrived();  // after a seek
+    void arrived();    // after a seek
+    void textsCame();  // textAt() knows more now
     void ended();
 
   private:
@@ -51,7 +52,7 @@ class MoviePlayer : public QObject {
     std::thread reader_;
     QTimer timer_;
     MovieInfo info_;
-    bool isReady_ = false, hidden_ = false, isStopped_ = false;
+    bool isReady_ = false, hidden_ = false, isStopped_ = false, hasAllTexts_ = false;
     // The seek for which each of these was last done.
     unsigned arrivedAfter_ = 0, shownAfter_ = 0, endedAfter_ = 0;
     double lastShown_ = 0;

@@ -41,6 +41,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::ready, &SystemPlayback::playerIsReady);
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
     on(&MoviePlayer::arrived, &SystemPlayback::moved);
+    on(&MoviePlayer::textsCame, [this] { check_subtitle(this->position()); });
     on(&MoviePlayer::ended, &Playback::ended);
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         emit pictureReady(shownPicture(picture));

@@ -140,14 +140,18 @@ TEST_F(WaysTest, SubtitlesComeFromTheFilmAndFromBesideIt) {
         ASSERT_TRUE(beside.open(QIODevice::WriteOnly));
         beside.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
         beside.close();
-        play({.playlist = {film(QString("convert/%1.mp4").arg(sample))}, .start = 0});
+        play({.playlist = {film(QString("convert/%1.mp4").arg(sample))}, .start = 21});
         ASSERT_TRUE(playsBy(way));
         EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Beside"; }));
         if (way == Way::system) {
             session().setPaused(true);
             session().selectTrack(TrackKind::subtitles, session().tracks().subTrackArray[2].toInt());
-            session().absoluteSeek(1);
+            session().setSubtitleDelay(20);
+            session().absoluteSeek(21);
             EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Good morning."; }));
+            session().setSubtitleDelay(0);
+            session().absoluteSeek(2);
+            EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "It is late."; }));
         }
         screen()->closeScreen();
     }
