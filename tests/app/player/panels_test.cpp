@@ -89,7 +89,7 @@ TEST_F(PanelsTest, ChooseTracks) {
     EXPECT_EQ(commands(), (Commands{"pausing_keep switch_audio 2", "pausing_keep balance -1 0"}));
     closePopover();
     touch::tap(controls->ccSubtitleButton);
-    tapRow("Subtitle 3");
+    tapRow("Subtitle 1");
     EXPECT_TRUE(controls->ccSubtitleButton->isActive());
     tapRow("Disabled");
     EXPECT_FALSE(controls->ccSubtitleButton->isActive());
