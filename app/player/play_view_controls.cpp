@@ -1,5 +1,6 @@
 // The playback screen's buttons, panels and keys.
 #include <QKeyEvent>
+#include <algorithm>
 
 #include "app/convert/background_conversion.h"
 #include "app/data/kv_player_helper.h"
@@ -136,7 +137,8 @@ void PlayViewController::hideControls(bool automatic) {
 // Not while somebody uses them, or looks at them in a pause. They cover nothing while a television shows the film.
 void PlayViewController::hideControlsAfter(int milliseconds) {
     delayed_.after(milliseconds, "autohide", [this, milliseconds] {
-        const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld();
+        const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld() ||
+                          std::ranges::any_of(controls_->buttons(), &Button::isPressed);
         const bool asks = question_ || (popController_ && popController_->isVisible());
         const bool pointedAt = pointer_ && controls_->covers(*pointer_);
         const bool isRemoteControl = !session_.capabilities().picture;

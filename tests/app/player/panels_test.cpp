@@ -114,6 +114,15 @@ TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
     EXPECT_TRUE(controls->isVisible());
     closePopover();
     EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
+
+    screen->hideControls();
+    const QPoint pause = controls->playPauseButton->rect().center();
+    touch::drag(controls->playPauseButton, pause, pause, 0, false);
+    screen->hideControlsAfter(1);
+    touch::settle(50);
+    QTest::mouseRelease(screen->view()->window()->windowHandle(), Qt::LeftButton, {},
+                        touch::inWindow(controls->playPauseButton, pause));
+    EXPECT_EQ(commands(), Commands{"pause"}) << "a finger was on it";
 }
 
 TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
