@@ -144,9 +144,13 @@ TEST(MoviePlayerTest, SoundKeepsItsPitchAndLoudnessAndLosesItsPadding) {
         const double seconds = double(sound.size()) / 44100;
         EXPECT_NEAR(seconds * speed, 1, speed == 1 ? 0.02 : 0.08);
         int rises = 0;
-        for (size_t i = 1; i < sound.size(); ++i) rises += sound[i - 1] < 0 && sound[i] > 0;
+        double power = 0;
+        for (size_t i = 1; i < sound.size(); ++i) {
+            rises += sound[i - 1] < 0 && sound[i] > 0;
+            power += double(sound[i]) * sound[i] / double(sound.size());
+        }
         EXPECT_NEAR(rises / seconds, 1000, 40);
-        EXPECT_NEAR(*std::ranges::max_element(sound), 4000, 300);
+        EXPECT_NEAR(std::sqrt(2 * power), 4000, 300);
     }
 }
 
