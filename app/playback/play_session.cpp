@@ -1,7 +1,5 @@
 #include "app/playback/play_session.h"
 
-#include <malloc.h>
-
 #include <QCoreApplication>
 #include <QTimer>
 #include <QUrl>
@@ -25,6 +23,7 @@
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/freed_memory.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
 
@@ -39,12 +38,9 @@ double skippedEnding() {
     return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
 }
 
-// Opening a film, and the screen's coming and going, use pictures as large as the window. The heap would keep that
-// memory for good.
+// Opening a film, and the screen's coming and going, use pictures as large as the window.
 void giveBackMemory() {
-#ifdef __GLIBC__
-    runInBackground([] { malloc_trim(0); });
-#endif
+    runInBackground(giveBackFreedMemory);
 }
 
 }  // namespace

@@ -1,12 +1,11 @@
 #include "platform/media/pictures/picture_file.h"
 
-#include <malloc.h>
-
 #include <QColorSpace>
 #include <QDir>
 #include <QImageReader>
 #include <QTemporaryFile>
 
+#include "platform/foundation/freed_memory.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/media/library/media_folders.h"
 #include "platform/media/pictures/heif_picture.h"
@@ -44,7 +43,7 @@ QImage readPicture(const QString& path, QSize room, PictureVersion version) {
     QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(path, room, version);
     image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     if (image.colorSpace().isValid()) image.convertToColorSpace(QColorSpace::SRgb);
-    malloc_trim(0);  // or each thread that ever decoded a photo keeps the memory for it
+    giveBackFreedMemory();
     return image;
 }
 
