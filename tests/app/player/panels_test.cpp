@@ -119,10 +119,11 @@ TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
     const QPoint pause = controls->playPauseButton->rect().center();
     touch::drag(controls->playPauseButton, pause, pause, 0, false);
     screen->hideControlsAfter(1);
-    touch::settle(50);
+    touch::settle(500);
+    EXPECT_TRUE(controls->isVisible()) << "a finger is on them";
     QTest::mouseRelease(screen->view()->window()->windowHandle(), Qt::LeftButton, {},
                         touch::inWindow(controls->playPauseButton, pause));
-    EXPECT_EQ(commands(), Commands{"pause"}) << "a finger was on it";
+    EXPECT_EQ(commands(), Commands{"pause"});
 }
 
 TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
