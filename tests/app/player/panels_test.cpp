@@ -116,13 +116,14 @@ TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
     EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
 
     screen->hideControls();
-    const QPoint pause = controls->playPauseButton->rect().center();
-    touch::drag(controls->playPauseButton, pause, pause, 0, false);
+    const QPoint pause = touch::inWindow(controls->playPauseButton, controls->playPauseButton->rect().center());
+    QWindow* const window = screen->view()->window()->windowHandle();
+    QPointingDevice* const fingers = QTest::createTouchDevice();
+    QTest::touchEvent(window, fingers).press(0, pause);
     screen->hideControlsAfter(1);
     touch::settle(500);
     EXPECT_TRUE(controls->isVisible()) << "a finger is on them";
-    QTest::mouseRelease(screen->view()->window()->windowHandle(), Qt::LeftButton, {},
-                        touch::inWindow(controls->playPauseButton, pause));
+    QTest::touchEvent(window, fingers).release(0, pause);
     EXPECT_EQ(commands(), Commands{"pause"});
 }
 
