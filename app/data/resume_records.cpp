@@ -107,6 +107,14 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
     });
 }
 
+void removeFromRecentPlayedList(const QString& path) {
+    PropertyList::at(KavendorUtility::recentPlayedFilePath()).changeList([&](QVariantList& entries) {
+        entries.removeIf([played = KavendorUtility::recordKey(path)](const QVariant& entry) {
+            return entry.toMap().value("RecentPlayedUrl") == played;
+        });
+    });
+}
+
 QString withStoredPassword(const QString& url) {
     if (!isFileServer(url)) return url;
     QUrl address(url);

@@ -24,6 +24,7 @@ void remove(const QString& url);
 // Puts an item that has started into the recently played list. Items that don't belong there (addresses that may never
 // come again, files in locked folders) are left out, and a password in an address goes to the credential store.
 void addToRecentPlayedList(const QString& title, const QString& url);
+void removeFromRecentPlayedList(const QString& path);  // of a file that is gone
 
 // An address with a user but no password gets the one that was kept for it; anything else comes back as it is.
 QString withStoredPassword(const QString& url);

@@ -4,7 +4,6 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/data/file_settings_record.h"
-#include "app/data/kavendor_utility.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/playback/play_session.h"
@@ -18,11 +17,7 @@ void deletePreview(const QString& path) {
     if (!QFile::remove(path)) return;
     PropertyList::at(FileSettingsRecord::storePath()).remove(key);
     ResumeRecords::remove(path);
-    PropertyList::at(KavendorUtility::recentPlayedFilePath()).changeList([&](QVariantList& entries) {
-        entries.removeIf([played = KavendorUtility::recordKey(path)](const QVariant& entry) {
-            return entry.toMap().value("RecentPlayedUrl") == played;
-        });
-    });
+    removeFromRecentPlayedList(path);
 }
 
 }  // namespace

@@ -137,10 +137,10 @@ void ogg_scan_granules(demuxer_t& demuxer) {
     file_tail tail;
     for (int64_t size = SHORTEST_TAIL; size <= LONGEST_TAIL && !tail.has_reference && !tail.has_other_song; size *= 4)
         tail = read_tail(demuxer, priv, *reference, size);
-    if (is_local_file(demuxer.stream))
-        tail.has_other_song |= priv.tracks.size() == 1 && ogg_joins_songs(demuxer.stream);
+    const bool has_other_song = is_local_file(demuxer.stream) &&
+                                (tail.has_other_song || (priv.tracks.size() == 1 && ogg_joins_songs(demuxer.stream)));
 
-    if (index_mode == 2 || (tail.has_other_song && is_local_file(demuxer.stream))) {
+    if (index_mode == 2 || has_other_song) {
         build_seek_points(demuxer, priv, *reference);
         if (!priv.links.empty()) tail.end_time = reference->end_time();
         demux_flush(&demuxer);
