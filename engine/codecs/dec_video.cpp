@@ -8,6 +8,7 @@
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
+#include "engine/codecs/stream_setup.h"
 #include "engine/codecs/video_drivers.h"
 #include "engine/demux/demuxer.h"
 #include "engine/subtitles/eosd.h"
@@ -160,6 +161,7 @@ void complete_fields(sh_video_t& sh, mp_image_t& mpi) {
 int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,
                           const std::vector<std::string>& families) {
     sh->resync = [](sh_common_t& stream) { resync_video_stream(static_cast<sh_video_t*>(&stream)); };
+    find_stream_setup(*sh);
     row_names tried;
     sh->initialized = false;
     for (const std::string& entry : codecs.empty() ? std::vector<std::string>{""} : codecs) {

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <deque>
 #include <future>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -22,6 +23,7 @@
 #include "engine/codecs/video_drivers.h"
 #include "engine/demux/codec_tags.h"
 #include "engine/demux/demuxer.h"
+#include "engine/demux/lavf/reordering.h"
 #include "engine/subtitles/captions.h"
 #include "engine/video/vf.h"
 
@@ -38,6 +40,11 @@ std::string lavc_avopt;
 using namespace std::chrono_literals;
 
 namespace {
+
+// Pictures that refer to what was never there are grey rubbish, so those at a beginning have to wait for a clean one.
+// But some streams have none: they only renew a part of each picture. So many packets without a picture are enough,
+// behind a key frame and elsewhere.
+constexpr int patience_behind_key = 12, patience = 150;
 
 // What an exported picture keeps.
 struct shown_frame {
@@ -56,6 +63,7 @@ struct vd_ffmpeg_ctx {
     bool palette_sent = false;
     std::unique_ptr<frame_statistics> statistics;
     AVDiscard skip_idct = AVDISCARD_DEFAULT, skip_frame = AVDISCARD_DEFAULT;
+    std::optional<int> packets_to_wait;  // for a clean picture; nothing at a beginning
 
     ~vd_ffmpeg_ctx() {
         avcodec_free_context(&avctx);
@@ -117,7 +125,6 @@ void apply_settings(AVCodecContext& avctx) {
         avctx.err_recognition |= recognition[lavc_param_error_resilience];
     if (lavc_param_bitexact) avctx.flags |= AV_CODEC_FLAG_BITEXACT;
     if (lavc_param_gray) avctx.flags |= AV_CODEC_FLAG_GRAY;
-    if (!lavc_param_wait_keyframe) avctx.flags2 |= AV_CODEC_FLAG2_SHOW_ALL;
     if (lavc_param_fast) avctx.flags2 |= AV_CODEC_FLAG2_FAST;
     avctx.workaround_bugs = lavc_param_workaround_bugs;
     avctx.idct_algo = lavc_param_idct_algo;
@@ -204,6 +211,12 @@ int init(sh_video_t& sh) {
         mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Your options /%s/ look like gibberish to me pal\n", lavc_avopt.c_str());
         return fail();
     }
+    // The decoder can't hold on to enough pictures if nobody says how far they change places: then it has to expect the
+    // worst, or it would lose the first ones.
+    if (const int reordered = reordered_pictures(sh); reordered >= 0)
+        avctx.has_b_frames = reordered;
+    else if (codec->id == AV_CODEC_ID_H264)
+        avctx.strict_std_compliance = FF_COMPLIANCE_STRICT;
     ctx.skip_idct = avctx.skip_idct;
     ctx.skip_frame = avctx.skip_frame;
     choose_threads(avctx, *codec, sh.fps);
@@ -280,10 +293,16 @@ void attach_palette(sh_video_t& sh, vd_ffmpeg_ctx& ctx) {
     }
 }
 
+int held_back(const vd_ffmpeg_ctx& ctx) {
+    const int threads = ctx.avctx->active_thread_type & FF_THREAD_FRAME ? ctx.avctx->thread_count - 1 : 0;
+    return ctx.avctx->has_b_frames + threads + int(ctx.ready.size());
+}
+
 void receive_frames(vd_ffmpeg_ctx& ctx) {
     while (true) {
         av_owned<AVFrame> frame(av_frame_alloc());
         if (!frame || avcodec_receive_frame(ctx.avctx, frame.get()) < 0) return;
+        ctx.packets_to_wait = patience;
         ctx.ready.push_back(std::move(frame));
     }
 }
@@ -303,6 +322,11 @@ void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
     packet.dts = AV_NOPTS_VALUE;  // it would be in another unit
     packet.pts = sh.packet_pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : llrint(sh.packet_pts * AV_TIME_BASE);
     if (data) attach_palette(sh, ctx);
+    if (data && !lavc_param_wait_keyframe) {
+        if (!ctx.packets_to_wait)
+            ctx.packets_to_wait = packet.flags & AV_PKT_FLAG_KEY ? patience_behind_key + held_back(ctx) : patience;
+        if (--*ctx.packets_to_wait == 0) ctx.avctx->flags2 |= AV_CODEC_FLAG2_SHOW_ALL;
+    }
     int result = avcodec_send_packet(ctx.avctx, data ? &packet : nullptr);
     if (result == AVERROR(EAGAIN)) {
         receive_frames(ctx);
@@ -384,11 +408,10 @@ int control(sh_video_t& sh, int command, void* argument) {
         case VDCTRL_RESYNC_STREAM:
             avcodec_flush_buffers(ctx.avctx);
             ctx.ready.clear();
+            ctx.packets_to_wait.reset();
             return CONTROL_TRUE;
-        case VDCTRL_QUERY_UNSEEN_FRAMES: {
-            const int threads = ctx.avctx->active_thread_type & FF_THREAD_FRAME ? ctx.avctx->thread_count - 1 : 0;
-            return ctx.avctx->has_b_frames + threads + int(ctx.ready.size()) + 10;
-        }
+        case VDCTRL_QUERY_UNSEEN_FRAMES:
+            return held_back(ctx) + 10;
         default:
             return CONTROL_UNKNOWN;
     }

@@ -13,6 +13,9 @@ constexpr AVCodecID usualSound[] = {
     AV_CODEC_ID_AAC,    AV_CODEC_ID_MP3,   AV_CODEC_ID_MP2,   AV_CODEC_ID_ALAC, AV_CODEC_ID_AMR_NB,
     AV_CODEC_ID_AMR_WB, AV_CODEC_ID_WMAV1, AV_CODEC_ID_WMAV2, AV_CODEC_ID_FLAC, AV_CODEC_ID_OPUS,
 };
+// These may keep their setup data in front of the first picture, where a seek misses it.
+constexpr AVCodecID setUpOnTheWay[] = {AV_CODEC_ID_MPEG1VIDEO, AV_CODEC_ID_MPEG2VIDEO, AV_CODEC_ID_MPEG4,
+                                       AV_CODEC_ID_H264, AV_CODEC_ID_HEVC};
 constexpr double soundRunUp = 0.2;  // the first frames after a seek lack what they build on
 
 bool isUsualSound(AVCodecID codec) {
@@ -29,7 +32,9 @@ std::string tag(const AVStream& stream, const char* key) {
 bool headerTellsAll(const AVFormatContext& input) {
     if (!std::string_view(input.iformat->name).starts_with("mov")) return false;
     return std::ranges::all_of(std::span(input.streams, input.nb_streams), [](const AVStream* stream) {
-        const bool sounds = stream->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+        const AVCodecParameters& codec = *stream->codecpar;
+        if (!codec.extradata_size && std::ranges::count(setUpOnTheWay, codec.codec_id)) return false;
+        const bool sounds = codec.codec_type == AVMEDIA_TYPE_AUDIO;
         return !(sounds || libav::isFilm(*stream)) || (stream->nb_frames > 0 && stream->duration > 0);
     });
 }

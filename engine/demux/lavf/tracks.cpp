@@ -5,6 +5,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/codec_tags.h"
 #include "engine/demux/lavf/lavf.h"
+#include "engine/demux/lavf/reordering.h"
 #include "engine/demux/riff.h"
 
 namespace lavf {
@@ -291,3 +292,12 @@ void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
 }
 
 }  // namespace lavf
+
+int reordered_pictures(const sh_video_t& sh) {
+    const demuxer_t* const demuxer = sh.ds ? sh.ds->demuxer : nullptr;
+    if (!demuxer || (demuxer->type != DEMUXER_TYPE_LAVF && demuxer->type != DEMUXER_TYPE_LAVF_PREFERRED)) return -1;
+    const lavf::lavf_priv& priv = lavf::priv_of(*demuxer);
+    lavf::hold(priv);
+    const bool is_known = !(priv.avfc->flags & AVFMT_FLAG_NOPARSE) || strcmp(priv.avif->name, "matroska,webm");
+    return is_known && sh.ds->id >= 0 ? priv.avfc->streams[sh.ds->id]->codecpar->video_delay : -1;
+}

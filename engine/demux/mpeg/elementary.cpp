@@ -68,7 +68,7 @@ bool begins_picture(es_type type, int code) {
         case ES_VC1:
             return code == 0x0D;
         default:
-            return code == 0;
+            return code == 0 || code == 0xB8;  // the header of a group is no setup data
     }
 }
 

@@ -198,8 +198,7 @@ void multiplex::describe_video() {
         if (!read_on()) break;
 
     auto& sh = static_cast<sh_video_t&>(*picture->sh);
-    const bool repeats_headers = picture->type == ES_MPEG1 || picture->type == ES_MPEG2;
-    BITMAPINFOHEADER& bih = make_with(sh.bih, repeats_headers ? std::vector<uint8_t>() : traits.headers);
+    BITMAPINFOHEADER& bih = make_with(sh.bih, traits.headers);
     bih.biSize = uint32_t(sizeof bih + sh.bih.extra_size());
     bih.biCompression = sh.format;
     bih.biWidth = sh.disp_w = traits.width;

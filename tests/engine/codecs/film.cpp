@@ -64,6 +64,10 @@ const shown_pictures& film::all() {
     return shown;
 }
 
+void film::seek(double seconds) {
+    demux_seek(demuxer_, float(seconds), 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+}
+
 std::string raw_planes(const shown_picture& picture) {
     std::string raw;
     for (int i = 0; i < 3; i++) {

@@ -17,6 +17,7 @@ class film {
     explicit operator bool() const { return sh && sh->initialized; }
     bool step();                  // one packet; false when all pictures are out
     const shown_pictures& all();  // to the end
+    void seek(double seconds);    // to the key frame there
 
     sh_video_t* sh = nullptr;
     shown_pictures shown;

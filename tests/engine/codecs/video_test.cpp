@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 
 #include "engine/codecs/codec_cfg.h"
@@ -98,6 +100,49 @@ std::string content(const char* sample) {
     std::stringstream bytes;
     bytes << std::ifstream(std::string(VESMIRA_MEDIA "/") + sample, std::ios::binary).rdbuf();
     return bytes.str();
+}
+
+void replace_all(std::string& film, std::string_view old, std::string_view other, size_t from = 0) {
+    while ((from = film.find(old, from)) != film.npos) film.replace(from, old.size(), other);
+}
+
+TEST(video, begins_well_wherever_it_has_to) {
+    using namespace std::string_view_literals;
+    constexpr auto first_slice = "\0\0\1\1"sv, sequence_header = "\0\0\1\xB3"sv, remark = "\0\0\1\xB2"sv;
+    const auto keeps_one_header = [&](std::string& film) {
+        replace_all(film, sequence_header, remark, film.find(first_slice));
+    };
+    const struct {
+        const char* what;
+        const char* sample;
+        std::function<void(std::string&)> change;
+        double from;
+        size_t pictures;
+    } cases[] = {
+        {"one header for the whole disc", "mpeg/mpeg2.vob", keeps_one_header, 4, 54},
+        {"one header for the whole stream", "mpeg/bare.m2v", keeps_one_header, 4, 54},
+        {"a recording from the middle of a group", "mpeg/h264.ts",
+         [](std::string& film) { film.erase(0, film.size() / 188 / 8 * 188); }, 0, 120},
+        {"pictures in an order that nobody foretells", "mpeg/bare.h264",
+         [](std::string& film) { replace_all(film, "\x83\xC5\x0A\x65\x80", "\x81\xC5\x0A\x65\x80"); }, 0, 150},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        std::string bytes = content(c.sample);
+        c.change(bytes);
+        const std::string path = testing::TempDir() + "beginning" + std::to_string(getpid()) +
+                                 std::filesystem::path(c.sample).extension().string();
+        std::ofstream(path, std::ios::binary) << bytes;
+        film film(path);
+        ASSERT_TRUE(film);
+        if (c.from > 0) film.seek(c.from);
+        const shown_pictures& shown = film.all();
+        ASSERT_EQ(shown.size(), c.pictures);
+        const auto expected = reference_pictures(path, *shown[0]);
+        std::filesystem::remove(path);
+        for (size_t i = 0; i < shown.size(); i++)
+            ASSERT_EQ(psnr(raw_planes(*shown[i]), expected[expected.size() - shown.size() + i]), 99) << "picture " << i;
+    }
 }
 
 TEST(video, puts_pictures_on_their_feet) {
