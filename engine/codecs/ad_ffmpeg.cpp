@@ -184,6 +184,8 @@ int init(sh_audio_t& sh) {
         mp_msg(MSGT_DECAUDIO, MSGL_ERR, "Cannot find codec '%s' in libavcodec...\n", name.c_str());
         return 0;
     }
+    // Phones put several frames into a packet, and the decoder only takes the first.
+    if (codec->id == AV_CODEC_ID_AMR_NB || codec->id == AV_CODEC_ID_AMR_WB) sh.needs_parsing = 1;
     auto& s = sh.context.make<ffmpeg_audio>();
     s.context.reset(avcodec_alloc_context3(codec));
     if (!s.context || !s.frame || !s.packet) return 0;

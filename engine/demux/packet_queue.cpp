@@ -78,6 +78,13 @@ AVCodecID parsed_codec(uint32_t format) {
             return AV_CODEC_ID_AAC_LATM;
         case MKTAG('f', 'L', 'a', 'C'):
             return AV_CODEC_ID_FLAC;
+        case 0x38:
+        case 0x57:
+        case MKTAG('s', 'a', 'm', 'r'):
+            return AV_CODEC_ID_AMR_NB;
+        case 0x58:
+        case MKTAG('s', 'a', 'w', 'b'):
+            return AV_CODEC_ID_AMR_WB;
         case MKTAG('M', 'L', 'P', ' '):
             return AV_CODEC_ID_MLP;
         case MKTAG('T', 'R', 'H', 'D'):

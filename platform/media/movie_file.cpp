@@ -28,6 +28,16 @@ std::string tag(const AVStream& stream, const char* key) {
     return entry ? entry->value : "";
 }
 
+// Phones put several frames of speech into a packet, and decoders only take the first. Bytes of that one; 0 for other
+// codecs.
+int speechFrameSize(const AVCodecParameters& codec, const AVPacket& packet) {
+    constexpr uint8_t narrow[] = {13, 14, 16, 18, 20, 21, 27, 32, 6, 1, 1, 1, 1, 1, 1, 1};
+    constexpr uint8_t wide[] = {18, 24, 33, 37, 41, 47, 51, 59, 61, 6, 1, 1, 1, 1, 1, 1};
+    if (packet.size == 0) return 0;
+    const int mode = packet.data[0] >> 3 & 15;
+    return codec.codec_id == AV_CODEC_ID_AMR_NB ? narrow[mode] : codec.codec_id == AV_CODEC_ID_AMR_WB ? wide[mode] : 0;
+}
+
 // Looking into the streams means decoding them, which takes as long as the first picture itself.
 bool headerTellsAll(const AVFormatContext& input) {
     if (!std::string_view(input.iformat->name).starts_with("mov")) return false;
@@ -163,16 +173,35 @@ void MovieFile::seek(double position) {
     if (av_seek_frame(input_.get(), track, stamp, AVSEEK_FLAG_BACKWARD) < 0)
         av_seek_frame(input_.get(), track, stamp, 0);  // it lies before the first key frame
     failed_ = false;
+    rest_.reset();
+}
+
+libav::Packet MovieFile::firstFrame(libav::Packet packet) {
+    const AVStream& from = stream(packet->stream_index);
+    const int size = speechFrameSize(*from.codecpar, *packet);
+    if (!size || size >= packet->size) return packet;
+    constexpr AVRational frame{1, 50};
+    rest_.reset(av_packet_clone(packet.get()));
+    packet->duration = av_rescale_q(1, frame, from.time_base);
+    packet->size = size;
+    if (!rest_) return packet;
+    rest_->data += size;
+    rest_->size -= size;
+    rest_->duration = std::max<int64_t>(rest_->duration - packet->duration, 0);
+    if (rest_->pts != AV_NOPTS_VALUE) rest_->pts += packet->duration;
+    if (rest_->dts != AV_NOPTS_VALUE) rest_->dts += packet->duration;
+    return packet;
 }
 
 libav::Packet MovieFile::read() {
+    if (rest_) return firstFrame(std::move(rest_));
     libav::Packet packet(av_packet_alloc());
     while (packet && !input_->interrupt_callback.callback(input_->interrupt_callback.opaque)) {
         if (const int result = av_read_frame(input_.get(), packet.get()); result < 0) {
             failed_ = input_->pb->error < 0 || (result != AVERROR_EOF && !avio_feof(input_->pb));
             break;
         }
-        if (size_t(packet->stream_index) < streams_.size()) return packet;
+        if (size_t(packet->stream_index) < streams_.size()) return firstFrame(std::move(packet));
         av_packet_unref(packet.get());
     }
     return {};

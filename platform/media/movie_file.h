@@ -30,8 +30,10 @@ class MovieFile {
     bool describeTracks(bool sound);
     void findTimes();
     bool placePiece(double start);
+    libav::Packet firstFrame(libav::Packet packet);
 
     libav::Input input_;
+    libav::Packet rest_;  // frames that came in one packet with the last
     std::vector<const AVStream*> streams_;
     MovieInfo info_;
     double origin_ = 0;  // the time stamp of position 0

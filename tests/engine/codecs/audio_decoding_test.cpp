@@ -140,13 +140,20 @@ TEST_F(AudioDecoding, LeavesRareSamplesToFfmpeg) {
 
 TEST_F(AudioDecoding, PutsFramesTogetherFromPieces) {
     static const demuxer_desc_t no_more = {.fill_buffer = [](demuxer_t&, demux_stream_t&) { return 0; }};
-    const std::pair<const char*, uint32_t> cases[] = {{"ac3", 0x2000}, {"mp2", 0x50}, {"adts", 0x1600}};
+    const std::pair<const char*, uint32_t> cases[] = {{"ac3", 0x2000}, {"mp2", 0x50}, {"adts", 0x1600}, {"amr", 0x57}};
     for (const auto& [format, tag] : cases) {
         SCOPED_TRACE(format);
         const std::string file = folder + format;
-        ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=48000 -ac 2 -f " + std::string(format) + " " + file);
-        std::vector<char> bytes(std::filesystem::file_size(file));
-        std::ifstream(file, std::ios::binary).read(bytes.data(), std::streamsize(bytes.size()));
+        std::vector<char> bytes;
+        if (tag == 0x57) {  // a second of speech, for which there is no encoder
+            for (int frame = 0; frame < 50; frame++)
+                bytes.insert(bytes.end(), {4, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
+            std::ofstream(file, std::ios::binary) << "#!AMR\n" << std::string(bytes.begin(), bytes.end());
+        } else {
+            ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=48000 -ac 2 -f " + std::string(format) + " " + file);
+            bytes.resize(std::filesystem::file_size(file));
+            std::ifstream(file, std::ios::binary).read(bytes.data(), std::streamsize(bytes.size()));
+        }
 
         demuxer_t demuxer;
         demux_stream_t ds;
