@@ -1,10 +1,12 @@
 // The top-level elements that describe a file: where the others are, its length, index, chapters, tags, attachments.
 #include <algorithm>
 #include <cinttypes>
+#include <cmath>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
+#include "engine/demux/matroska/early_start.h"
 #include "engine/demux/matroska/matroska.h"
 
 int dvd_last_chapter = 0;
@@ -14,6 +16,7 @@ namespace mkv {
 namespace {
 
 constexpr size_t MOST_SEEK_ENTRIES = 64;
+constexpr double COUNTS_AS_ZERO = 0.1;  // seconds before it: what sound decoders need to warm up
 
 // The lines before and behind what is said about one element.
 struct announcement {
@@ -183,9 +186,10 @@ void segment_reader::follow_seek_entries() {
 
 void segment_reader::place_chapters() {
     auto& chapters = demuxer.chapters;
-    const auto shift = uint64_t(std::min(priv.seconds(double(priv.first_timecode)) * 1000 + 0.5, 1e18));
+    const double shift = std::round(priv.seconds(double(priv.first_timecode)) * 1000);
     for (demux_chapter_t& chapter : chapters)
-        for (uint64_t* time : {&chapter.start, &chapter.end}) *time -= std::min(*time, shift);
+        for (uint64_t* time : {&chapter.start, &chapter.end})
+            *time = uint64_t(std::clamp(double(*time) - shift, 0.0, 1e18));
     const auto last = size_t(dvd_last_chapter);
     if (!last || last > chapters.size()) return;
     const uint64_t end = chapters[last - 1].end;
@@ -212,12 +216,32 @@ void read_segment(demuxer_t& demuxer, mkv_priv_t& priv) {
     }
     if (is_seekable_file(stream)) {
         const int64_t first_block = stream_tell(stream);
+        const auto earliest = priv.blocks.next();
+        if (earliest && priv.seconds(double(earliest->time)) < -COUNTS_AS_ZERO) {
+            priv.first_timecode = earliest->time;
+            if (priv.duration) priv.duration -= priv.seconds(double(earliest->time));
+        }
         reader.follow_seek_entries();
         if (!priv.duration && is_local_file(stream))  // a recording
             priv.duration = priv.time_of(last_block_time(stream).value_or(0));
         stream_seek(stream, first_block);
     }
     reader.place_chapters();
+}
+
+bool begins_before_zero(stream_t* stream) {
+    mkv_priv_t priv(stream);
+    uint64_t version = 0;
+    stream_seek(stream, stream->start_pos);
+    if (!ebml_read_header(stream, version)) return false;
+    const auto segment = ebml_read_element(stream);
+    if (!segment || segment->id != ID_SEGMENT) return false;
+    for (ebml_children children(stream, *segment); const auto child = children.next();) {
+        if (child->id != ID_CLUSTER) continue;
+        const auto first = priv.blocks.find_cluster(child->start) ? priv.blocks.next() : std::nullopt;
+        return first && priv.seconds(double(first->time)) < -COUNTS_AS_ZERO;
+    }
+    return false;
 }
 
 void demux_mkv_read_cues(stream_t* stream, mkv_priv_t& priv, const ebml_element& cues) {
@@ -253,3 +277,7 @@ void demux_mkv_read_cues(stream_t* stream, mkv_priv_t& priv, const ebml_element&
 }
 
 }  // namespace mkv
+
+bool mkv_begins_before_zero(stream_t* stream) {
+    return mkv::begins_before_zero(stream);
+}

@@ -310,3 +310,14 @@ TEST(Matroska, SortsTimesForAPlayerThatWantsThemRising) {
 }
 
 }  // namespace
+
+TEST(Matroska, BeginsWithItsFirstBlockAlsoBelowZero) {
+    byte_composer blocks;
+    for (int time = -2000; time < 2000; time += 500) blocks.add(block(1, time, 0x80, frame));
+    const auto info = element(ID_INFO, element(ID_DURATION, bytes().be(std::bit_cast<uint64_t>(2000.0), 8)));
+    const opened_file file(file_of(sound, cluster(0, blocks), info).stream());
+    ASSERT_TRUE(file);
+    EXPECT_STREQ(file->desc->name, "mkv");
+    EXPECT_EQ(file->duration, 4);
+    EXPECT_EQ(milliseconds(file->audio), (std::vector{0, 500, 1000, 1500, 2000, 2500, 3000, 3500}));
+}
