@@ -55,9 +55,22 @@ track* multiplex::selected(const demux_stream_t& ds) {
     return nullptr;
 }
 
+const multiplex::recording& multiplex::recording_at(int64_t pos) const {
+    const auto later = std::ranges::upper_bound(recordings_, pos, {}, &recording::pos);
+    return later == recordings_.begin() ? *later : later[-1];
+}
+
 double multiplex::seconds_of(int64_t ticks) {
+    const recording& recording = recording_at(piece_pos_);
+    if (std::exchange(ticks_recording_, recording.pos) != recording.pos) last_ticks_ = recording.first_ticks;
     last_ticks_ = unwrap_pes_timestamp(ticks, last_ticks_.value_or(ticks));
-    return double(*last_ticks_) / PES_CLOCK;
+    return double(*last_ticks_) / PES_CLOCK + recording.offset;
+}
+
+void multiplex::expect_time(double time, int64_t pos) {
+    const recording& recording = recording_at(pos);
+    ticks_recording_ = recording.pos;
+    last_ticks_ = std::llround((time - recording.offset - (leader_ ? leader_->shift : 0)) * PES_CLOCK);
 }
 
 bool multiplex::is_wanted(const track& track) const {
@@ -139,7 +152,7 @@ bool multiplex::read_on() {
     const int before = queued();
     demuxer_.filepos = tell();
     for (piece next; queued() == before && tell() - demuxer_.filepos < FILL_STEP;) {
-        const found result = next_piece(next);
+        const found result = read_piece(next);
         if (result == found::end) {
             for (const auto& track : tracks_) finish_unit(*track);
             if (cutter_) cutter_->finish();

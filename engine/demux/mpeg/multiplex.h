@@ -76,6 +76,10 @@ class multiplex {
     enum class found { piece, nothing_yet, end };
     // Reads a little. Positions are those of the stream unless the reader has its own, also in movi_start and movi_end.
     virtual found next_piece(piece& next) = 0;
+    found read_piece(piece& next) {
+        piece_pos_ = tell();
+        return next_piece(next);
+    }
     virtual void jump(int64_t position) { window_.jump(position); }  // anywhere; the reader finds its next piece
     virtual int64_t tell() const { return window_.tell(); }
 
@@ -99,7 +103,8 @@ class multiplex {
     void change_type(track& track, es_type type);  // on its way: what comes next is in another codec
     bool select(demux_stream_t& ds, track* wanted);
     track* selected(const demux_stream_t& ds);
-    double seconds_of(int64_t ticks);
+    double seconds_of(int64_t ticks);            // the film's time, of something in the piece read last
+    void expect_time(double time, int64_t pos);  // there; it tells which of their rounds the ticks are in
 
     demuxer_t& demuxer_;
     read_window window_;
@@ -135,6 +140,11 @@ class multiplex {
     void forget_units();
     int switch_track(demux_stream_t& ds, es_kind kind, int& id);
 
+    // joined_recordings.cpp
+    std::optional<std::pair<seek_point, seek_point>> find_jump(seek_point first, seek_point last, double much);
+    std::optional<seek_point> add_recording(seek_point before, seek_point behind);
+    bool find_recordings();
+
     // multiplex_seek.cpp
     void find_length();
     bool has_leap();
@@ -148,7 +158,18 @@ class multiplex {
 
     std::map<int, track*> by_key_;
     std::optional<frame_cutter> cutter_;  // of the selected video track
+    // Put together to one file. What is read from `pos` on has times of its own; the offset makes them the film's.
+    struct recording {
+        int64_t pos;
+        double offset;
+        int64_t first_ticks;
+    };
+    const recording& recording_at(int64_t pos) const;
+    std::vector<recording> recordings_{{0, 0, 0}};
+    int64_t piece_pos_ = 0;  // where the piece read last begins
+
     std::optional<int64_t> last_ticks_;
+    int64_t ticks_recording_ = 0;          // position of the one that they are of
     double now_ = MP_NOPTS_VALUE;          // time of the packet queued last
     bool sound_was_cut_ = false;           // its next packet may begin within a frame
     std::optional<double> source_length_;  // of a source that knows time, such as a navigated disc

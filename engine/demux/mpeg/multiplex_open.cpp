@@ -92,7 +92,7 @@ void multiplex::survey() {
     const auto is_of_wanted = [&](const auto& track) { return track->program == wanted; };
     double seconds = 0;
     for (piece next; tell() < limit && ContinueCacheLoop();) {
-        const found result = next_piece(next);
+        const found result = read_piece(next);
         if (result == found::end) break;
         if (wanted && !program_ && std::ranges::any_of(tracks_, is_of_wanted)) program_ = wanted;
         if (result != found::piece) continue;

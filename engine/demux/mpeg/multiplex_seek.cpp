@@ -1,6 +1,5 @@
 // Length and seeking, by the time stamps that are found here and there in the stream.
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 #include "engine/base/abort_flag.h"
@@ -46,7 +45,7 @@ void drop_sound_before(demux_stream_t& ds, double time) {
 std::optional<double> multiplex::first_time_in(int64_t from, int64_t limit) {
     jump(from);
     for (piece next; tell() < std::min(limit, from + LONGEST_WITHOUT_TIME) && ContinueCacheLoop();) {
-        const found result = next_piece(next);
+        const found result = read_piece(next);
         if (result == found::end) break;
         if (result == found::piece && next.of == leader_ && next.pts)
             return seconds_of(next.dts.value_or(*next.pts)) + leader_->shift;
@@ -66,7 +65,7 @@ double multiplex::end_time() {
         const int64_t from = std::max(demuxer_.movi_end - tail, demuxer_.movi_start);
         jump(from);
         piece next;
-        for (found result; tell() < demuxer_.movi_end + tail && (result = next_piece(next)) != found::end;) {
+        for (found result; tell() < demuxer_.movi_end + tail && (result = read_piece(next)) != found::end;) {
             if (!ContinueCacheLoop()) return MP_NOPTS_VALUE;
             if (result != found::piece || next.of->program != leader_->program || !next.of->smallest_step) continue;
             ending& last = endings[next.of];
@@ -103,7 +102,7 @@ double multiplex::sampled_length() {
         std::optional<double> before = first_time_in(from, demuxer_.movi_end);
         for (int64_t counted = tell(); before && tell() < from + RATE_SAMPLE;) {
             piece next;
-            const found result = next_piece(next);
+            const found result = read_piece(next);
             if (result == found::end) break;
             if (result != found::piece || next.of != leader_ || !next.pts) continue;
             const double time = seconds_of(next.dts.value_or(*next.pts)) + leader_->shift;
@@ -125,13 +124,7 @@ bool multiplex::has_leap() {
     seek_point first = points.front(), last = first;
     for (size_t i = 1; i < points.size(); i++)
         if (points[i].time - points[i - 1].time > last.time - first.time) first = points[i - 1], last = points[i];
-    while (last.time - first.time > much && ContinueCacheLoop()) {
-        if (last.pos - first.pos < WALKED) return true;
-        const int64_t middle = std::midpoint(first.pos, last.pos);
-        const double time = first_time_in(middle, last.pos).value_or(last.time);
-        (time - first.time > last.time - time ? last : first) = {time, middle};
-    }
-    return false;
+    return find_jump(first, last, much).has_value();
 }
 
 void multiplex::find_length() {
@@ -162,6 +155,12 @@ void multiplex::find_length() {
         places_.add({end, demuxer_.movi_end});
         if (demuxer_.stream->keeps_head || !has_leap()) return;
     }
+    if (!demuxer_.stream->keeps_head && !glance.went_unanswered() && size > CHECKED_FROM && find_recordings()) {
+        end = end_time();
+        demuxer_.duration = std::max(end, places_.points().back().time) - demuxer_.start_time;
+        places_.add({end, demuxer_.movi_end});
+        return;
+    }
     times_ = times::jumping;
     demuxer_.duration = sampled_length();
 }
@@ -189,8 +188,8 @@ seek_point multiplex::place_before(double time) {
     int64_t reached = first.pos;
     return bisect_by_time(first, end, time, [&](int64_t from, int64_t limit) -> std::optional<seek_point> {
         if (near || limit - reached < WALKED) return {};
-        last_ticks_ = std::llround((time - leader_->shift) * PES_CLOCK);
         from = std::max(from, reached + 1);
+        expect_time(time, from);
         const auto found = first_time_in(from, limit);
         if (!found) return {};
         if (*found > first.time && *found < end.time) places_.add({*found, from});
@@ -209,7 +208,7 @@ void multiplex::restart_at(seek_point place) {
     forget_units();
     restarted_ = place;
     demuxer_.filepos = place.pos;
-    last_ticks_ = std::llround((place.time - (leader_ ? leader_->shift : 0)) * PES_CLOCK);
+    expect_time(place.time, place.pos);
     joined_shift_ = at_start ? std::optional(0.0) : std::nullopt;
     sound_was_cut_ = !at_start;
 }

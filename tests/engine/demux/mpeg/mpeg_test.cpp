@@ -132,10 +132,10 @@ TEST(Mpeg, RecordingsThatWerePutTogetherPlayAsOne) {
     for (const byte_composer& second : {once, hours_later}) {
         const opened_file file(bytes().add(once).add(second).stream());
         ASSERT_TRUE(file);
-        EXPECT_NEAR(file->duration, 12, 0.5);
+        EXPECT_NEAR(file->duration, 12, 0.05);
         const auto times = picture_times(file);
-        EXPECT_NEAR(std::ranges::max(times) - times[0], 12, 0.2);
-        EXPECT_NEAR(picture_after_seek(file, 9), 8.4, 0.7);
+        EXPECT_NEAR(std::ranges::max(times) - times[0], 12, 0.1);
+        EXPECT_NEAR(picture_after_seek(file, 9), 8.4, 0.05);
     }
     const byte_composer seven_empty_packets = [] {
         byte_composer result;
