@@ -88,10 +88,19 @@ int preferred_track(demuxer_t& demuxer) {
     return id == -1 && demuxer.sub->non_interleaved && first != demuxer.s_streams.end() ? (*first)->sid : id;
 }
 
+// Readers have their own ids, and another one may have been there when the choice was noted: then it counts tracks.
+int named_track(const demuxer_t& demuxer, int id) {
+    if (id < 0 || slot_of(demuxer, id) >= 0) return id;
+    int count = 0;
+    for (const sh_sub_t* sh : demuxer.s_streams)
+        if (sh && count++ == id) return sh->sid;
+    return id;
+}
+
 // What the user has named comes first, then what lies beside the film, then what the film prefers.
 int first_id(mp_context_t& player, int named_file) {
     if (named_file >= 0) return named_file;
-    if (dvdsub_id != -1) return dvdsub_id;
+    if (dvdsub_id != -1) return named_track(*player.demuxer, dvdsub_id);
     if (player.demuxer->sub->non_interleaved) return preferred_track(*player.demuxer);
     if (!player.text_subtitles.empty()) return first_file_id;
     if (vo_vobsub) {

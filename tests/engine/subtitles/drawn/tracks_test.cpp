@@ -204,6 +204,19 @@ const track_case tracks[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, DrawnTrack, testing::ValuesIn(tracks), testing::PrintToStringParamName());
 
+// FFmpeg's reader counts tracks, this one has their ids.
+class NumberedTrack : public DrawnTrack {};
+TEST_P(NumberedTrack, IsFoundByAnotherReader) {
+    with_bridge([&](engine_bridge& bridge) {
+        bridge.keep_pictures = true;
+        bridge.when_loaded = [] { send("pausing seek 4 2"); };
+    });
+    start_engine(split("-quiet -ass -sid 0 -demuxer mpegts " + folder + "film", ' '));
+    EXPECT_TRUE(screen_shows(4, has_subtitle));
+    dvdsub_id = -1;
+}
+INSTANTIATE_TEST_SUITE_P(, NumberedTrack, testing::Values(tracks[3]), testing::PrintToStringParamName());
+
 TEST(DrawnDisplay, ShowsTextAndBarByTheScreenAndByTheExpandFilter) {
     for (const char* filter : {"expand", "expand=osd=1"}) {
         with_bridge([&](engine_bridge& bridge) {
