@@ -1,9 +1,19 @@
 #include "engine/base/text.h"
 
 #include <iconv.h>
-#include <strings.h>
 
+#include <algorithm>
 #include <cerrno>
+
+#include "platform/text/charset.h"
+
+namespace {
+
+char lower_case(char c) {
+    return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c;
+}
+
+}  // namespace
 
 std::string convert_text(std::string_view text, const std::string& from, const std::string& to) {
     iconv_t converter = iconv_open(to.c_str(), from.c_str());
@@ -28,37 +38,32 @@ std::string convert_text(std::string_view text, const std::string& from, const s
 }
 
 bool is_utf8(std::string_view text) {
-    for (size_t i = 0; i < text.size();) {
-        const unsigned char lead = static_cast<unsigned char>(text[i]);
-        const int more = lead < 0x80                   ? 0
-                         : lead >= 0xC2 && lead < 0xE0 ? 1
-                         : lead >= 0xE0 && lead < 0xF0 ? 2
-                         : lead >= 0xF0 && lead < 0xF5 ? 3
-                                                       : -1;
-        if (more < 0 || i + size_t(more) >= text.size()) return false;
-        for (int k = 1; k <= more; k++)
-            if ((text[i + size_t(k)] & 0xC0) != 0x80) return false;
-        if (more >= 2) {  // overlong forms, surrogates, beyond Unicode
-            const unsigned char second = static_cast<unsigned char>(text[i + 1]);
-            if ((lead == 0xE0 && second < 0xA0) || (lead == 0xED && second >= 0xA0) ||
-                (lead == 0xF0 && second < 0x90) || (lead == 0xF4 && second >= 0x90))
-                return false;
-        }
-        i += size_t(more) + 1;
-    }
-    return true;
+    return isUtf8(text);
 }
 
 std::string to_utf8(std::string_view text) {
-    return is_utf8(text) ? std::string(text) : convert_text(text, "WINDOWS-1252", "UTF-8");
+    return is_utf8(text) ? std::string(text) : convert_text(text, guessCharset(text).charset, "UTF-8");
 }
 
 bool equals_ignoring_case(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char one, char other) { return lower_case(one) == lower_case(other); });
 }
 
 bool starts_ignoring_case(std::string_view text, std::string_view start) {
     return text.size() >= start.size() && equals_ignoring_case(text.substr(0, start.size()), start);
+}
+
+size_t find_ignoring_case(std::string_view text, std::string_view word) {
+    const auto place = std::search(text.begin(), text.end(), word.begin(), word.end(),
+                                   [](char one, char other) { return lower_case(one) == lower_case(other); });
+    return place == text.end() && !word.empty() ? text.npos : size_t(place - text.begin());
+}
+
+std::string lower_case(std::string_view text) {
+    std::string result(text);
+    for (char& c : result) c = lower_case(c);
+    return result;
 }
 
 std::string_view trimmed(std::string_view text) {

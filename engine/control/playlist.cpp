@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "engine/control/play_tree.h"
 #include "engine/stream/stream.h"
+#include "platform/text/charset.h"
 
 namespace {
 
@@ -69,12 +70,6 @@ std::string without_entities(std::string_view text) {
             i += std::string_view(entity->first).size();
         }
     }
-    return result;
-}
-
-std::string lower_case(std::string_view text) {
-    std::string result(text);
-    for (char& c : result) c = char(std::tolower(uint8_t(c)));
     return result;
 }
 
@@ -244,7 +239,8 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
     std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
     // Old lists name files in a charset that is no longer that of the names.
     for (play_tree_entry& entry : entries)
-        if (const std::string place = entry.places.back(); !is_utf8(place)) entry.places.push_back(to_utf8(place));
+        if (const std::string place = entry.places.back(); !is_utf8(place))
+            entry.places.push_back(convert_text(place, guessCharset(text).charset, "UTF-8"));
     mp_msg(MSGT_PLAYTREE, MSGL_V, "Playlist %s: %zu entries.\n", masked_url(address).c_str(), entries.size());
     return entries;
 }

@@ -1,6 +1,4 @@
 // SAMI: a kind of HTML in which every <SYNC Start=1500> ends the text before it and begins the next one.
-#include <strings.h>
-
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
@@ -11,12 +9,6 @@
 #include "engine/subtitles/text_formats.h"
 
 namespace {
-
-size_t find_ignoring_case(std::string_view text, std::string_view word) {
-    for (size_t i = 0; i + word.size() <= text.size(); i++)
-        if (equals_ignoring_case(text.substr(i, word.size()), word)) return i;
-    return text.npos;
-}
 
 // The number behind a word, in hundredths of a second. Both may be in quotes.
 std::optional<double> milliseconds_behind(std::string_view text, std::string_view word) {

@@ -1,7 +1,6 @@
 #include "engine/subtitles/sub_reader.h"
 
 #include <iconv.h>
-#include <uchardet.h>
 
 #include <algorithm>
 #include <utility>
@@ -10,42 +9,13 @@
 #include "engine/base/text.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/text_formats.h"
+#include "platform/text/charset.h"
 
 namespace {
 
 constexpr int detection_lines = 100;
-constexpr size_t guessed_from = 1 << 20;  // bytes, which take a second; and some files are no text at all
-constexpr uint32_t longest = 600;         // hundredths of a second that an entry without an end stays
-constexpr uint32_t short_overlap = 20;    // one that two entries share
-
-// Texts without a mark are UTF-16 when every other byte is nearly always 0.
-const char* utf16_without_mark(std::string_view bytes) {
-    bytes = bytes.substr(0, 4096);
-    size_t zeros[2] = {};
-    for (size_t i = 0; i < bytes.size(); i++) zeros[i % 2] += !bytes[i];
-    const size_t many = bytes.size() / 5;
-    if (bytes.size() < 4 || zeros[0] + zeros[1] < many) return nullptr;
-    return zeros[1] > zeros[0] ? "UTF-16LE" : "UTF-16BE";
-}
-
-// One damaged line doesn't make a file something else.
-bool mostly_utf8(std::string_view bytes) {
-    size_t good = 0, bad = 0;
-    while (!bytes.empty()) {
-        const std::string_view line = bytes.substr(0, bytes.find('\n'));
-        bytes.remove_prefix(std::min(line.size() + 1, bytes.size()));
-        if (std::any_of(line.begin(), line.end(), [](char c) { return c & 0x80; })) (is_utf8(line) ? good : bad)++;
-    }
-    return good > 10 * bad;
-}
-
-std::string guessed_charset(const std::string& bytes) {
-    const std::unique_ptr<uchardet, decltype(&uchardet_delete)> detector(uchardet_new(), uchardet_delete);
-    uchardet_handle_data(detector.get(), bytes.data(), std::min(bytes.size(), guessed_from));
-    uchardet_data_end(detector.get());
-    const std::string name = uchardet_get_charset(detector.get());
-    return name.empty() ? "WINDOWS-1252" : name;
-}
+constexpr uint32_t longest = 600;       // hundredths of a second that an entry without an end stays
+constexpr uint32_t short_overlap = 20;  // one that two entries share
 
 bool names_utf8(const std::string& name) {
     for (const std::string_view end : {".utf-8", ".utf8", ".utf"})
@@ -127,17 +97,6 @@ void scale_times(std::vector<subtitle_t>& entries, double factor) {
 
 }  // namespace
 
-std::string unicode_charset(const std::string& bytes) {
-    static constexpr std::pair<std::string_view, const char*> marks[] = {{{"\xFF\xFE\0\0", 4}, "UTF-32LE"},
-                                                                         {{"\0\0\xFE\xFF", 4}, "UTF-32BE"},
-                                                                         {"\xFF\xFE", "UTF-16LE"},
-                                                                         {"\xFE\xFF", "UTF-16BE"}};
-    for (const auto& [mark, charset] : marks)
-        if (bytes.starts_with(mark)) return charset;
-    if (const char* charset = utf16_without_mark(bytes)) return charset;
-    return mostly_utf8(bytes) ? "UTF-8" : "";
-}
-
 bool is_known_charset(const std::string& name) {
     const iconv_t converter = iconv_open("UTF-8", name.c_str());
     if (converter == iconv_t(-1)) return false;
@@ -146,8 +105,9 @@ bool is_known_charset(const std::string& name) {
 }
 
 std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding) {
-    std::string charset = unicode_charset(bytes);
-    if (charset.empty()) charset = names_utf8(name) ? "UTF-8" : encoding.empty() ? guessed_charset(bytes) : encoding;
+    std::string charset = statedCharset(bytes);
+    if (charset.empty())
+        charset = names_utf8(name) ? "UTF-8" : encoding.empty() ? guessCharset(bytes).charset : encoding;
     std::string text = equals_ignoring_case(charset, "UTF-8") ? bytes : subcp_recode(bytes, charset);
     if (text.starts_with("\uFEFF")) text.erase(0, 3);  // the mark that Unicode texts may start with
     return text;

@@ -5,9 +5,6 @@
 
 #include "engine/subtitles/subtitles.h"
 
-// "UTF-8", "UTF-16LE" and the like when a text plainly is in one of them, else empty. Nothing but ASCII may be
-// anything.
-std::string unicode_charset(const std::string& bytes);
 bool is_known_charset(const std::string& name);
 // The bytes of a file as UTF-8. `encoding` is a charset name; empty: the text tells.
 std::string subtitle_file_text(const std::string& bytes, const std::string& name, const std::string& encoding);

@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/foundation/text_encoding.h"
+#include "platform/text/charset.h"
 
 namespace fs = std::filesystem;
 
@@ -43,11 +44,13 @@ Spellings spellingsIn(const QByteArray& folder) {
     if (names.isEmpty()) return {};
     std::ranges::sort(names);
     // One guess for all: it is a better one, and films keep their subtitles.
-    const QByteArray charset = TextEncodings::detect(names.join('\n'));
+    const CharsetGuess guess = guessCharset(names.join('\n').toStdString());
+    const QByteArray charset = QByteArray::fromStdString(guess.charset);
     Spellings spellings;
+    spellings.areSure = guess.sure;
     QSet<QString> taken;
     for (const QByteArray& name : names) {
-        const auto guessed = charset.isEmpty() ? std::nullopt : TextEncodings::decode(name, charset);
+        const auto guessed = TextEncodings::decode(name, charset);
         const QString plain = guessed.value_or(QString::fromLatin1(name));
         QString spelling = plain;
         for (int number = 2; taken.contains(spelling) || exists(folder + '/' + spelling.toUtf8()); number++)

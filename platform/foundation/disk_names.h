@@ -9,7 +9,9 @@
 
 namespace DiskNames {
 
-using Spellings = QMap<QByteArray, QString>;
+struct Spellings : QMap<QByteArray, QString> {
+    bool areSure = true;  // else another encoding might be the right one
+};
 
 // Of the entries of a folder that need one. No two are alike, and none is the name of another entry.
 Spellings spellingsIn(const QByteArray& folder);

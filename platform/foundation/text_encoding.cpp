@@ -1,13 +1,11 @@
 #include "platform/foundation/text_encoding.h"
 
 #include <iconv.h>
-#include <uchardet/uchardet.h>
 
 #include <QFile>
 #include <QStringConverter>
 #include <algorithm>
 #include <cerrno>
-#include <memory>
 #include <vector>
 
 #include "platform/foundation/localization.h"
@@ -212,14 +210,6 @@ std::optional<QString> readFile(const QString& path, const QByteArray& charset, 
     const QByteArray bytes = file.read(limit);
     if (file.error() != QFileDevice::NoError) return std::nullopt;
     return decode(bytes, charset);
-}
-
-QByteArray detect(const QByteArray& bytes) {
-    constexpr qsizetype enough = 1 << 20;  // it takes a second
-    const std::unique_ptr<uchardet, decltype(&uchardet_delete)> detector(uchardet_new(), uchardet_delete);
-    if (uchardet_handle_data(detector.get(), bytes.constData(), size_t(std::min(bytes.size(), enough))) != 0) return {};
-    uchardet_data_end(detector.get());
-    return uchardet_get_charset(detector.get());
 }
 
 QString shownName(const QString& name) {

@@ -37,7 +37,4 @@ QString decodeLeniently(const QByteArray& bytes, const QByteArray& charset);
 // None when the file can't be read, is larger than `limit`, or isn't valid in the charset.
 std::optional<QString> readFile(const QString& path, const QByteArray& charset, qint64 limit = 64 << 20);
 
-// The most likely charset of a text, empty when there is no telling.
-QByteArray detect(const QByteArray& bytes);
-
 }  // namespace TextEncodings

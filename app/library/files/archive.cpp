@@ -16,7 +16,9 @@
 #include "app/data/library_paths.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/work_folder.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
+#include "platform/text/charset.h"
 
 namespace {
 
@@ -47,7 +49,7 @@ Reader open(const QString& path) {
     archive_read_support_format_rar(reader.get());
     archive_read_support_format_rar5(reader.get());
     constexpr size_t blockSize = 256 << 10;
-    if (archive_read_open_filename(reader.get(), QFile::encodeName(path).constData(), blockSize) != ARCHIVE_OK)
+    if (archive_read_open_filename(reader.get(), DiskNames::pathOnDisk(path).constData(), blockSize) != ARCHIVE_OK)
         reader.reset();
     return reader;
 }
@@ -75,10 +77,11 @@ class Names {
         QByteArray all;
         const Reader reader = open(path_);
         for (archive_entry* entry; reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN;) {
-            if (const char* stored = archive_entry_pathname(entry)) all += QByteArray(stored) + '\n';
+            const char* stored = archive_entry_pathname(entry);
+            if (stored && !isUtf8(stored)) all += QByteArray(stored) + '\n';
         }
-        charset_ = TextEncodings::detect(all);
-        if (charset_.isEmpty() || !TextEncodings::decode(all, charset_)) charset_ = "CP437";  // zip's own
+        charset_ = QByteArray::fromStdString(guessCharset(all.toStdString()).charset);
+        if (!TextEncodings::decode(all, charset_)) charset_ = "CP437";  // zip's own
     }
 
     QString path_;

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "app/data/kavendor_utility.h"
-#include "engine/subtitles/sub_reader.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
+#include "platform/text/charset.h"
 
 namespace {
 
@@ -43,21 +43,18 @@ const TextEncoding* chosen(const QString& name) {
 }
 
 struct Text {
-    QString text;
-    const TextEncoding* encoding;
+    QString text, encoding;
 };
 
 Text read(const QByteArray& bytes, const QString& encoding, const QString& preferred) {
     if (const TextEncoding* wanted = chosen(encoding))
-        return {TextEncodings::decodeLeniently(bytes, charsetOf(*wanted)), wanted};
-    const std::string unicode = unicode_charset(bytes.toStdString());
-    if (const TextEncoding* found = TextEncodings::ofCharset(QByteArray::fromStdString(unicode)))
-        return {TextEncodings::decodeLeniently(bytes, found->charset), found};
-    if (const TextEncoding* usual = chosen(preferred))
-        if (const auto text = TextEncodings::decode(bytes, charsetOf(*usual))) return {*text, usual};
-    const TextEncoding* guessed = TextEncodings::ofCharset(TextEncodings::detect(bytes));
-    if (!guessed) guessed = &TextEncodings::utf8();
-    return {TextEncodings::decodeLeniently(bytes, charsetOf(*guessed)), guessed};
+        return {TextEncodings::decodeLeniently(bytes, charsetOf(*wanted)), wanted->name};
+    const std::string_view text(bytes.constData(), size_t(bytes.size()));
+    if (const TextEncoding* usual = statedCharset(text).empty() ? chosen(preferred) : nullptr)
+        if (const auto valid = TextEncodings::decode(bytes, charsetOf(*usual))) return {*valid, usual->name};
+    const QByteArray guessed = QByteArray::fromStdString(guessCharset(text).charset);
+    const TextEncoding* known = TextEncodings::ofCharset(guessed);
+    return {TextEncodings::decodeLeniently(bytes, guessed), QString(known ? known->name : guessed.constData())};
 }
 
 // Only the newest copy is kept, and the engine may still be reading it: it is replaced in one go.
@@ -101,5 +98,5 @@ Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& enc
     if (!file->isOpen() || file->size() > largestFile) return {};
     const Text text = read(file->readAll(), encoding, preferred);
     if (text.text.isEmpty()) return {};
-    return {keep(QFileInfo(path).fileName(), text.text.toUtf8()), text.encoding->name};
+    return {keep(QFileInfo(path).fileName(), text.text.toUtf8()), text.encoding};
 }

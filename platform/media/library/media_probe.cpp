@@ -6,6 +6,7 @@
 
 #include "platform/foundation/text_encoding.h"
 #include "platform/media/pictures/frame_image.h"
+#include "platform/text/charset.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -19,7 +20,8 @@ QString valueIn(const AVDictionary* tags, const char* name) {
     const AVDictionaryEntry* entry = av_dict_get(tags, name, nullptr, 0);
     if (!entry) return {};
     if (const auto text = TextEncodings::decode(entry->value, "UTF-8")) return *text;
-    return TextEncodings::decodeLeniently(entry->value, "WINDOWS-1252");  // as old MP3, WAV and RealAudio files have it
+    // As old MP3, WAV and RealAudio files have it.
+    return TextEncodings::decodeLeniently(entry->value, QByteArray::fromStdString(guessCharset(entry->value).charset));
 }
 
 bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFrame& frame) {

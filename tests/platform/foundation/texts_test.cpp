@@ -65,14 +65,6 @@ TEST(TextEncodingTest, RefusesWhatIsNotValid) {
     EXPECT_FALSE(TextEncodings::readFile(folder.path(), "UTF-8"));
 }
 
-TEST(TextEncodingTest, GuessesCharsets) {
-    const QString russian =
-        QString::fromUtf8("Однажды в студёную зимнюю пору я из лесу вышел; был сильный мороз. ").repeated(4);
-    const QByteArray bytes = *TextEncodings::encode(russian, "windows-1251");
-    EXPECT_EQ(TextEncodings::ofCharset(TextEncodings::detect(bytes)), TextEncodings::named("Cyrillic (Windows-1251)"));
-    EXPECT_EQ(TextEncodings::ofCharset(TextEncodings::detect(russian.toUtf8())), &TextEncodings::utf8());
-}
-
 TEST(PasscodeTest, KeepsNoPasscodeInTheClear) {
     // A blank can't turn up in a hash by chance, as four digits do now and then.
     EXPECT_FALSE(Passcode::hashed("open it").contains("open it"));

@@ -1,0 +1,15 @@
+// Texts that don't say which encoding they are in. Any thread.
+#pragma once
+#include <string>
+#include <string_view>
+
+bool isUtf8(std::string_view text);
+// The charset that the bytes leave no doubt about, such as UTF-16LE; else empty. Nothing but ASCII may be anything.
+std::string statedCharset(std::string_view text);
+
+struct CharsetGuess {
+    std::string charset;  // as iconv knows it
+    bool sure;            // read in any other way, the letters would make no words
+};
+// The longer the text, the better the guess: some names are words in two languages.
+CharsetGuess guessCharset(std::string_view text);
