@@ -1,9 +1,8 @@
 #include "engine/audio/af_format.h"
 
-#include <strings.h>
-
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 
 namespace {
 
@@ -70,10 +69,7 @@ const char* af_fmt2str_short(int format) {
 
 int af_str2fmt_short(std::string_view name) {
     for (const format_name& entry : af_fmtstr_table) {
-        if (std::string_view(entry.name).size() == name.size() &&
-            strncasecmp(entry.name, name.data(), name.size()) == 0) {
-            return entry.format;
-        }
+        if (equals_ignoring_case(entry.name, name)) return entry.format;
     }
     return -1;
 }

@@ -1,7 +1,5 @@
 #include "engine/codecs/codec_cfg.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -12,6 +10,7 @@
 #include <string_view>
 
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/codecs/builtin_codecs.h"
 #include "engine/video/img_format.h"
 
@@ -39,7 +38,7 @@ constexpr named_value cpu_flags[] = {{"mmx", 1}, {"sse", 2}, {"3dnow", 4}};
 template <size_t N>
 const named_value* find_value(const named_value (&table)[N], std::string_view name) {
     for (const named_value& row : table)
-        if (name.size() == strlen(row.name) && !strncasecmp(row.name, name.data(), name.size())) return &row;
+        if (equals_ignoring_case(name, row.name)) return &row;
     return nullptr;
 }
 

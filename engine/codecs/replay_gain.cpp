@@ -1,16 +1,16 @@
 #include "engine/codecs/replay_gain.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 
+#include "engine/base/text.h"
+
 namespace {
 
 void read_vorbis_comment(const char* comment, const char* keyword, float& out) {
-    if (strncasecmp(comment, keyword, strlen(keyword))) return;
+    if (!starts_ignoring_case(comment, keyword)) return;
     const char* number = comment + strlen(keyword);
     number += strspn(number, " +");
     float value = NAN;

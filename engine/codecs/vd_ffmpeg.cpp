@@ -2,8 +2,6 @@
 // it.
 #include "engine/codecs/vd_ffmpeg.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstring>
 #include <deque>
@@ -17,6 +15,7 @@
 #include "engine/base/av_owned.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/motion_vectors.h"
 #include "engine/codecs/quantisers.h"
@@ -86,7 +85,7 @@ AVDiscard str2AVDiscard(const std::string& text) {
                   {"nonref", AVDISCARD_NONREF}, {"bidir", AVDISCARD_BIDIR}, {"nonkey", AVDISCARD_NONKEY},
                   {"all", AVDISCARD_ALL}};
     for (const auto& level : levels)
-        if (!strcasecmp(level.name, text.c_str())) return level.level;
+        if (equals_ignoring_case(level.name, text)) return level.level;
     mp_msg(MSGT_DECVIDEO, MSGL_ERR, "Unknown discard value %s\n", text.c_str());
     return AVDISCARD_DEFAULT;
 }

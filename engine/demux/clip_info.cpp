@@ -1,5 +1,4 @@
 // What a container tells about itself: tags, chapters and attached files.
-#include <strings.h>
 
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
@@ -8,7 +7,7 @@
 int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& text) {
     const std::string value = to_utf8(text);
     for (auto& [known, old] : demuxer->info) {
-        if (strcasecmp(known.c_str(), key.c_str())) continue;
+        if (!equals_ignoring_case(known, key)) continue;
         if (old == value) {
             mp_msg(MSGT_DEMUX, MSGL_V, "Demuxer info %s set to unchanged value %s\n", key.c_str(), value.c_str());
         } else {
@@ -23,7 +22,7 @@ int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string
 
 const std::string* demux_info_get(const demuxer_t* demuxer, const std::string& key) {
     for (const auto& [known, value] : demuxer->info)
-        if (!strcasecmp(known.c_str(), key.c_str())) return &value;
+        if (equals_ignoring_case(known, key)) return &value;
     return nullptr;
 }
 

@@ -1,5 +1,4 @@
 // The table of container readers, and the choice among them.
-#include <strings.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -8,6 +7,7 @@
 #include "engine/base/abort_flag.h"
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/demux/compound.h"
 #include "engine/demux/readers.h"
 
@@ -244,7 +244,7 @@ int demuxer_type_by_filename(const std::string& filename) {
     mp_msg(MSGT_OPEN, MSGL_V, "Searching demuxer type for filename %s ext: .%s\n", masked_url(filename).c_str(),
            extension);
     for (const auto& row : extensions_table) {
-        if (strcasecmp(extension, row.extension)) continue;
+        if (!equals_ignoring_case(extension, row.extension)) continue;
         mp_msg(MSGT_OPEN, MSGL_V, "Trying demuxer %d based on filename extension\n", row.type);
         return row.type;
     }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 
 namespace {
 
@@ -46,8 +47,7 @@ address_t address_t::parse(const std::string& url) {
     address_t result;
     const size_t scheme_end = url.find("://");
     if (scheme_end == url.npos) return result;
-    result.scheme = url.substr(0, scheme_end);
-    std::transform(result.scheme.begin(), result.scheme.end(), result.scheme.begin(), tolower);
+    result.scheme = lower_case(url.substr(0, scheme_end));
 
     const size_t start = scheme_end + 3;
     const size_t end = std::min(url.find_first_of("/?#", start), url.size());

@@ -1,9 +1,9 @@
 // Finding the protocol for an address.
-#include <strings.h>
 
 #include "engine/base/cancel_token.h"
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/source.h"
 
@@ -24,7 +24,7 @@ std::string protocol_of(const std::string& url) {
 const stream_info_t* find_backend(const std::string& protocol) {
     for (const auto* const* row = stream_list; *row; row++) {
         for (const char* const* name = (*row)->protocols; *name; name++) {
-            if (!strcasecmp(*name, protocol.c_str())) return *row;
+            if (equals_ignoring_case(*name, protocol)) return *row;
         }
     }
     return nullptr;

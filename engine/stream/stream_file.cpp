@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "engine/base/cancel_token.h"
+#include "engine/base/text.h"
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 
@@ -49,7 +50,7 @@ bool file_seek(stream_t& stream, int64_t position) {
 
 // Addresses of files come both as they should be, with "%20", and as plain names behind "file://".
 std::string local_path(const std::string& url) {
-    if (strncasecmp(url.c_str(), "file://", 7) != 0) return url;
+    if (!starts_ignoring_case(url, "file://")) return url;
     std::string path = url.substr(7);
     if (path.starts_with("localhost/")) path.erase(0, 9);
     return access(path.c_str(), F_OK) == 0 ? path : percent_decoded(path);

@@ -1,6 +1,5 @@
 // Everything that FFmpeg's protocols reach: HTTP, FTP, MMS, RTMP, UDP; and the addresses that its demuxers open by
 // themselves: HLS, DASH, RTSP, RTP. "ffmpeg://" in front of an address changes nothing.
-#include <strings.h>
 
 #include <algorithm>
 #include <cmath>
@@ -10,6 +9,7 @@
 #include "engine/base/demuxer_type.h"
 #include "engine/base/globals.h"
 #include "engine/base/lavc.h"
+#include "engine/base/text.h"
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/ffmpeg_io.h"
@@ -133,17 +133,17 @@ content look_inside(network_priv& priv) {
     std::string start = text().substr(0, 8);
     if (start.starts_with("\xEF\xBB\xBF")) start.erase(0, 3);
     const bool m3u = start.starts_with("#EXT"), xml = start.starts_with("<");
-    if (!m3u && !xml && strncasecmp(start.c_str(), "[pla", 4) && strncasecmp(start.c_str(), "[Ref", 4)) return media;
+    if (!m3u && !xml && !starts_ignoring_case(start, "[pla") && !starts_ignoring_case(start, "[Ref")) return media;
     read_more(8192);
     start = text();
     if (m3u) return start.find("#EXT-X-") != start.npos ? http_live : playlist;
     if (start.find("<MPD") != start.npos) return http_live;
-    return !xml || !strncasecmp(start.c_str(), "<asx", 4) ? playlist : media;
+    return !xml || starts_ignoring_case(start, "<asx") ? playlist : media;
 }
 
 // The address as FFmpeg's protocols know it; the scheme "hls" is HTTP and means a list of pieces.
 address_t address_for_ffmpeg(std::string url) {
-    if (!strncasecmp(url.c_str(), "ffmpeg://", 9)) url.erase(0, 9);
+    if (starts_ignoring_case(url, "ffmpeg://")) url.erase(0, 9);
     address_t address = address_t::parse(url);
     for (const char* transport : {"?tcp", "?udp"}) {  // said by settings nowadays
         if (address.path.ends_with(transport) && address.scheme.starts_with("rt")) {

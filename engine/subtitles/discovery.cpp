@@ -32,9 +32,9 @@ bool compare_sub_priority(const candidate& a, const candidate& b) {
 // Small letters, and single blanks between words.
 std::string normal_form(std::string_view name) {
     std::string form;
-    for (const unsigned char c : trimmed(name))
-        if (!std::isspace(c))
-            form += char(std::tolower(c));
+    for (const char c : lower_case(trimmed(name)))
+        if (!strchr(" \t\r\n\v\f", c))
+            form += c;
         else if (!form.ends_with(' '))
             form += ' ';
     return form;

@@ -12,7 +12,7 @@ void read_setting(subtitle_text& text, const char* line) {
     const auto value = [&](size_t long_name) {
         return line + (isalpha(line[2]) ? std::min(strlen(line), long_name) : 2);
     };
-    if (toupper(line[1]) == 'S') {
+    if (line[1] == 's' || line[1] == 'S') {
         const char* at = value(6);
         at += strspn(at, " \t");
         const double sign = *at == '-' ? -1 : 1;
@@ -26,7 +26,7 @@ void read_setting(subtitle_text& text, const char* line) {
             }
         }
         text.jacosub_shift = sign * ((h * 3600. + m * 60. + s) * text.jacosub_resolution + f);
-    } else if (toupper(line[1]) == 'T') {
+    } else if (line[1] == 't' || line[1] == 'T') {
         unsigned resolution = 0;
         if (std::sscanf(value(8), "%u", &resolution) == 1 && resolution) text.jacosub_resolution = resolution;
     }
@@ -116,8 +116,7 @@ std::optional<subtitle_t> read_jacosub(subtitle_text& text) {
         entry.alignment = 2;
         if (isalpha(static_cast<unsigned char>(*words)) || *words == '[') {
             const size_t length = strcspn(words, " \t");
-            std::string directive(words, length);
-            for (char& c : directive) c = char(toupper(static_cast<unsigned char>(c)));
+            const std::string directive = lower_case({words, length});
             words += length;
             words += strspn(words, " \t");
             if (!*words) {
@@ -125,8 +124,8 @@ std::optional<subtitle_t> read_jacosub(subtitle_text& text) {
                 return {};
             }
             const auto has = [&](const char* code) { return directive.find(code) != directive.npos; };
-            if (has("RDB") || has("RDC") || has("RLB") || has("RLG")) continue;
-            entry.alignment = has("JL") ? 1 : has("JR") ? 3 : 2;
+            if (has("rdb") || has("rdc") || has("rlb") || has("rlg")) continue;
+            entry.alignment = has("jl") ? 1 : has("jr") ? 3 : 2;
         }
         read_words(text, words, entry);
         return entry;

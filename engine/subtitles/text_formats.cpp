@@ -1,7 +1,5 @@
 #include "engine/subtitles/text_formats.h"
 
-#include <strings.h>
-
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -211,7 +209,7 @@ entry read_subviewer2(subtitle_text& text) {
 }
 
 bool is_sami(const char* line) {
-    return strcasestr(line, "<SAMI>");
+    return find_ignoring_case(line, "<SAMI>") != std::string_view::npos;
 }
 
 bool is_jacosub(const char* line) {
@@ -243,14 +241,14 @@ entry read_vplayer(subtitle_text& text) {
 // RealText: <Time begin="00:00:01.5" end="3"/><clear/>Hello
 
 bool is_rt(const char* line) {
-    return strncasecmp(line, "<window", 7) == 0;
+    return starts_ignoring_case(line, "<window");
 }
 
 // Seconds, minutes and seconds, or all three, each with or without a fraction. Nothing when it isn't there.
 std::optional<double> rt_time(const char* line, const char* attribute) {
-    const char* at = strcasestr(line, attribute);
-    if (!at) return {};
-    at += strlen(attribute);
+    const size_t place = find_ignoring_case(line, attribute);
+    if (place == std::string_view::npos) return {};
+    const char* at = line + place + strlen(attribute);
     double units[3] = {};
     int count = 0, length = 0;
     for (int value; count < 3 && std::sscanf(at, "%d%n", &value, &length) == 1; count++) {
@@ -270,14 +268,14 @@ std::optional<double> rt_time(const char* line, const char* attribute) {
 
 entry read_rt(subtitle_text& text) {
     while (const char* line = text.next_line()) {
-        const char* tag = strcasestr(line, "<time ");
-        const char* words = tag ? strcasestr(tag, "<clear/>") : nullptr;
-        if (!words || !words[8]) continue;
-        const std::string times(tag, words);
+        const std::string_view all = line;
+        const size_t tag = find_ignoring_case(all, "<time "), clear = find_ignoring_case(all, "<clear/>");
+        if (tag == all.npos || clear == all.npos || clear < tag || clear + 8 == all.size()) continue;
+        const std::string times(all.substr(tag, clear - tag));
         const std::optional<double> start = rt_time(times.c_str(), "begin=\""), end = rt_time(times.c_str(), "end=\"");
         if (!start) continue;
         subtitle_t result = make(*start, end.value_or(0) > 0 ? *end : *start + 200);
-        add_parts(result, words + 8);
+        add_parts(result, all.substr(clear + 8));
         return result;
     }
     return {};

@@ -1,13 +1,12 @@
 #include "engine/video/img_format.h"
 
-#include <strings.h>
-
 #include <cstdio>
 #include <cstdlib>
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/m_option.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 
 namespace {
 
@@ -413,8 +412,8 @@ int imgfmt2pixfmt(uint32_t fmt) {
 
 uint32_t imgfmt_by_name(const char* name) {
     for (const format_name& row : format_names)
-        if (!strcasecmp(row.name, name)) return row.fmt;
-    if (!strncasecmp(name, "0x", 2)) {
+        if (equals_ignoring_case(row.name, name)) return row.fmt;
+    if (starts_ignoring_case(name, "0x")) {
         char* end = nullptr;
         const unsigned long code = strtoul(name, &end, 16);
         if (end != name + 2 && !*end && code <= UINT32_MAX) return uint32_t(code);

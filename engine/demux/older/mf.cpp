@@ -1,14 +1,13 @@
 // Picture files as the frames of a film.
 #include "engine/stream/mf.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
 
 #include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/demux/older/simple_tracks.h"
 #include "engine/demux/readers.h"
 #include "engine/demux/seek_points.h"
@@ -43,7 +42,7 @@ demuxer_t* demux_open_mf(demuxer_t& demuxer) {
     const std::string type = mf_type.empty() ? type_by_name(mf->names.front()) : mf_type;
     if (type.empty()) return nullptr;
     for (const auto& row : type2format) {
-        if (strcasecmp(row.extension, type.c_str())) continue;
+        if (!equals_ignoring_case(row.extension, type)) continue;
         sh_video_t& sh = add_only_video(demuxer, fourcc(row.format), mf_w, mf_h, mf_fps);
         add_bitmap_header(sh, 1, 24);
         demuxer.start_time = 0;

@@ -1,5 +1,4 @@
 // 8-bit pictures with a palette to true colour.
-#include <strings.h>
 
 #include <array>
 #include <cstring>
@@ -7,6 +6,7 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/video/filters/filters.h"
 
 namespace {
@@ -101,7 +101,7 @@ int palette_open(vf_instance_t& vf, const char* args) {
     } outputs[] = {{"rgb15", IMGFMT_RGB15}, {"rgb16", IMGFMT_RGB16}, {"rgb24", IMGFMT_RGB24}, {"rgb32", IMGFMT_RGB32},
                    {"bgr15", IMGFMT_BGR15}, {"bgr16", IMGFMT_BGR16}, {"bgr24", IMGFMT_BGR24}, {"bgr32", IMGFMT_BGR32}};
     for (const auto& output : outputs)
-        if (!strcasecmp(output.name, args)) p.fmt = output.fmt;
+        if (equals_ignoring_case(output.name, args)) p.fmt = output.fmt;
     if (!p.fmt) mp_msg(MSGT_VFILTER, MSGL_WARN, "[VF_FORMAT] Unknown format name: '%s'.\n", args);
     return p.fmt != 0;
 }

@@ -1,8 +1,6 @@
 // Scaling and format conversion by libswscale. The chain puts it wherever a filter refuses its neighbour's format.
 #include "engine/video/filters/vf_scale.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstddef>
 #include <iterator>
@@ -10,6 +8,7 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/video/eight_bits.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/scale_formats.h"
@@ -381,9 +380,9 @@ int scale_config(vf_instance_t& vf, int width, int height, int d_width, int d_he
 }
 
 int* equalizer_value(scale_priv& p, const char* item) {
-    if (!strcasecmp(item, "brightness")) return &p.brightness;
-    if (!strcasecmp(item, "contrast")) return &p.contrast;
-    return strcasecmp(item, "saturation") ? nullptr : &p.saturation;
+    if (equals_ignoring_case(item, "brightness")) return &p.brightness;
+    if (equals_ignoring_case(item, "contrast")) return &p.contrast;
+    return equals_ignoring_case(item, "saturation") ? &p.saturation : nullptr;
 }
 
 int scale_control(vf_instance_t& vf, int request, void* data) {
