@@ -57,13 +57,65 @@ std::optional<std::string_view> take_until(std::string_view& text, char end) {
     return part;
 }
 
+// Names and numbers of characters
+
+constexpr struct {
+    std::string_view name;
+    char32_t code;
+} characters[] = {
+    {"amp", '&'},      {"lt", '<'},        {"gt", '>'},       {"quot", '"'},     {"apos", '\''},
+    {"lsquo", 0x2018}, {"rsquo", 0x2019},  {"sbquo", 0x201A}, {"ldquo", 0x201C}, {"rdquo", 0x201D},
+    {"bdquo", 0x201E}, {"hellip", 0x2026}, {"ndash", 0x2013}, {"mdash", 0x2014}, {"bull", 0x2022},
+    {"euro", 0x20AC},  {"trade", 0x2122},  {"lrm", 0x200E},   {"rlm", 0x200F},   {"zwnj", 0x200C},
+    {"OElig", 0x152},  {"oelig", 0x153},   {"Scaron", 0x160}, {"scaron", 0x161}, {"Yuml", 0x178},
+};
+constexpr const char* latin1_characters[] = {  // from 0xA0 on
+    "nbsp",   "iexcl",  "cent",   "pound",  "curren", "yen",    "brvbar", "sect",   "uml",    "copy",   "ordf",
+    "laquo",  "not",    "shy",    "reg",    "macr",   "deg",    "plusmn", "sup2",   "sup3",   "acute",  "micro",
+    "para",   "middot", "cedil",  "sup1",   "ordm",   "raquo",  "frac14", "frac12", "frac34", "iquest", "Agrave",
+    "Aacute", "Acirc",  "Atilde", "Auml",   "Aring",  "AElig",  "Ccedil", "Egrave", "Eacute", "Ecirc",  "Euml",
+    "Igrave", "Iacute", "Icirc",  "Iuml",   "ETH",    "Ntilde", "Ograve", "Oacute", "Ocirc",  "Otilde", "Ouml",
+    "times",  "Oslash", "Ugrave", "Uacute", "Ucirc",  "Uuml",   "Yacute", "THORN",  "szlig",  "agrave", "aacute",
+    "acirc",  "atilde", "auml",   "aring",  "aelig",  "ccedil", "egrave", "eacute", "ecirc",  "euml",   "igrave",
+    "iacute", "icirc",  "iuml",   "eth",    "ntilde", "ograve", "oacute", "ocirc",  "otilde", "ouml",   "divide",
+    "oslash", "ugrave", "uacute", "ucirc",  "uuml",   "yacute", "thorn",  "yuml"};
+
+char32_t named_character(std::string_view name) {
+    for (const auto& character : characters)
+        if (name == character.name) return character.code;
+    const auto* const latin1 = std::ranges::find(latin1_characters, name);
+    return latin1 == std::end(latin1_characters) ? 0 : char32_t(0xA0 + (latin1 - latin1_characters));
+}
+
+// 0 for what is no text.
+char32_t numbered_character(std::string_view number) {
+    const int base = take(number, "x") || take(number, "X") ? 16 : 10;
+    const int code = take_number(number, base).value_or(0);
+    const bool is_text = code == '\t' || code == '\n' || code >= ' ';
+    return is_text && number.empty() && code < 0x110000 && (code & 0xFFF800) != 0xD800 ? char32_t(code) : 0;
+}
+
+// Takes "&auml;" or "&#228;", as UTF-8; else the "&" alone.
+std::string take_character(std::string_view& text) {
+    const size_t end = text.substr(0, 12).find(';');
+    const std::string_view name = end == text.npos ? "" : text.substr(1, end - 1);
+    const char32_t code = name.starts_with('#') ? numbered_character(name.substr(1)) : named_character(name);
+    text.remove_prefix(code ? end + 1 : 1);
+    if (!code) return "&";
+    // Old editors number the characters as Windows does.
+    if (code >= 0x80 && code < 0xA0) return convert_text(std::string(1, char(code)), "WINDOWS-1252", "UTF-8");
+    const std::u32string one(1, code);
+    return convert_text({reinterpret_cast<const char*>(one.data()), sizeof code}, "UTF-32LE", "UTF-8");
+}
+
 // SubRip
 
 constexpr struct {
     std::string_view input, output;
 } subrip_tags[] = {
-    {"<i>", "{\\i1}"}, {"</i>", "{\\i0}"}, {"<b>", "{\\b1}"}, {"</b>", "{\\b0}"}, {"<u>", "{\\u1}"}, {"</u>", "{\\u0}"},
-    {"<s>", "{\\s1}"}, {"</s>", "{\\s0}"}, {"{", "\\{"},      {"}", "\\}"},       {"\n", "\\N"},
+    {"<i>", "{\\i1}"},  {"</i>", "{\\i0}"}, {"<b>", "{\\b1}"},  {"</b>", "{\\b0}"}, {"<u>", "{\\u1}"},
+    {"</u>", "{\\u0}"}, {"<s>", "{\\s1}"},  {"</s>", "{\\s0}"}, {"{", "\\{"},       {"}", "\\}"},
+    {"\n", "\\N"},      {"<br>", "\\N"},    {"<br/>", "\\N"},   {"<br />", "\\N"},
 };
 
 constexpr struct {
@@ -242,6 +294,9 @@ void close_tags(microdvd_tag (&tags)[microdvd_tag::count], limited_text& out) {
 
 // Plain text
 
+// Behind a backslash, which is nothing but one then. It isn't seen itself.
+constexpr std::string_view no_code = "\u2060";
+
 // Tags that a converter left because something in them isn't as it should be: nobody wants to read them.
 size_t length_of_tag(std::string_view text) {
     static constexpr std::string_view names[] = {"i", "b", "u", "s", "font", "c", "v", "lang", "ruby", "rt"};
@@ -278,14 +333,21 @@ std::string subassconvert_subrip(std::string_view text, size_t limit) {
     while (!text.empty() && !out.full()) {
         const std::string_view before = text;
         for (const auto& tag : subrip_tags)
-            if (take(text, tag.input)) out.add(tag.output);
+            if (starts_ignoring_case(text, tag.input)) {
+                out.add(tag.output);
+                text.remove_prefix(tag.input.size());
+            }
         if (text.size() != before.size()) continue;
-        if (take(text, "</font>")) {
+        if (text[0] == '&') {
+            const std::string character = take_character(text);
+            out.add(character == "{" ? "\\{" : character == "}" ? "\\}" : character);
+        } else if (starts_ignoring_case(text, "</font>")) {
+            text.remove_prefix(7);
             if (fonts.size() > 1) {
                 close_font(fonts.back(), fonts[fonts.size() - 2], out);
                 fonts.pop_back();
             }
-        } else if (text.starts_with("<font ") && fonts.size() < most_fonts) {
+        } else if (starts_ignoring_case(text, "<font ") && fonts.size() < most_fonts) {
             const size_t size = out.size();
             std::string_view rest = text.substr(6);
             font opened = fonts.back();
@@ -297,12 +359,21 @@ std::string subassconvert_subrip(std::string_view text, size_t limit) {
             }
         }
         if (text.size() == before.size()) {
-            const size_t plain = std::min(text.find_first_of("<{}\n", 1), text.size());
+            const size_t plain = std::min(text.find_first_of("<{}\n&", 1), text.size());
             out.add(text.substr(0, plain));
             text.remove_prefix(plain);
         }
     }
     return out.finish();
+}
+
+std::string subassconvert_plain(std::string_view text, size_t limit) {
+    std::string escaped;
+    for (const char c : text) {
+        escaped += c;
+        if (c == '\\') escaped += no_code;
+    }
+    return subassconvert_subrip(escaped, limit);
 }
 
 std::string subassconvert_microdvd(std::string_view text, size_t limit) {
@@ -322,16 +393,14 @@ std::string subassconvert_microdvd(std::string_view text, size_t limit) {
 }
 
 void decode_entities(std::string& text) {
-    static constexpr struct {
-        std::string_view name, text;
-    } entities[] = {{"&lt;", "<"},    {"&gt;", ">"},   {"&nbsp;", "\u00a0"}, {"&lrm;", "\u200e"}, {"&rlm;", "\u200f"},
-                    {"&quot;", "\""}, {"&apos;", "'"}, {"&#39;", "'"},       {"&amp;", "&"}};
-    for (size_t at = text.find('&'); at != text.npos; at = text.find('&', at + 1))
-        for (const auto& entity : entities)
-            if (text.compare(at, entity.name.size(), entity.name) == 0) {
-                text.replace(at, entity.name.size(), entity.text);
-                break;
-            }
+    std::string result;
+    for (std::string_view rest = text; !rest.empty();) {
+        const size_t plain = std::min(rest.find('&'), rest.size());
+        result += rest.substr(0, plain);
+        rest.remove_prefix(plain);
+        if (!rest.empty()) result += take_character(rest);
+    }
+    text = std::move(result);
 }
 
 std::string webvtt_to_subrip(std::string_view text) {
@@ -349,7 +418,6 @@ std::string webvtt_to_subrip(std::string_view text) {
             if (tag == kept) result += '<' + std::string(tag) + '>';
         text.remove_prefix(end + 1);
     }
-    decode_entities(result);
     return result;
 }
 
@@ -369,6 +437,9 @@ std::string ass_plain_text(std::string_view text) {
         } else if (c == '\\' && next && strchr("Nnh{}", next)) {
             used = 2;
             if (!drawing) plain += next == 'h' ? ' ' : next == '{' || next == '}' ? next : '\n';
+        } else if (c == '\\' && text.substr(1).starts_with(no_code)) {
+            used = 1 + no_code.size();
+            if (!drawing) plain += c;
         } else if (c == '<' && length_of_tag(text)) {
             used = length_of_tag(text);
         } else if (c != '}' && c != '\r' && !drawing) {

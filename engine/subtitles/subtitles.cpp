@@ -63,6 +63,7 @@ std::string text_of(const sh_sub_t& stream, std::string_view packet) {
     }
     std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))));
     std::erase(text, '\r');
+    if (stream.type == 'm') return subassconvert_plain(text);
     return subassconvert_subrip(stream.is_webvtt ? webvtt_to_subrip(text) : text);
 }
 

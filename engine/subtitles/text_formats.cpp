@@ -10,7 +10,7 @@
 #include "engine/subtitles/options.h"
 
 subtitle_text::subtitle_text(std::string_view utf8)
-    : rest_(utf8), line_end_(utf8.find('\n') == utf8.npos ? '\r' : '\n') {}
+    : is_webvtt(utf8.starts_with("WEBVTT")), rest_(utf8), line_end_(utf8.find('\n') == utf8.npos ? '\r' : '\n') {}
 
 const char* subtitle_text::next_line() {
     if (rest_.empty()) return nullptr;
@@ -159,13 +159,18 @@ bool is_subviewer(const char* line) {
     return read_subviewer_times(line, t);
 }
 
-// Some files lack the empty line between two entries.
-bool is_at_subviewer(const subtitle_text& text) {
-    if (text.rest().empty() || !isdigit(static_cast<unsigned char>(text.rest()[0]))) return false;
+// Some files lack the empty line between two entries, others have some inside an entry. What stands behind one, right
+// before times, counts the entries, however it is written.
+bool is_at_subviewer(const subtitle_text& text, bool behind_blank) {
+    if (text.rest().empty()) return false;
+    if (behind_blank && text.is_webvtt) return true;
     subtitle_text ahead = text;
     const char* line = ahead.next_line();
-    if (!line[strspn(line, "0123456789")]) line = ahead.next_line();
-    return line && is_subviewer(line);
+    const bool is_number = isdigit(static_cast<unsigned char>(*line)) && is_blank(line + strspn(line, "0123456789"));
+    if (is_subviewer(line)) return true;
+    if (!behind_blank && !is_number) return false;
+    line = ahead.next_line();
+    return line ? strstr(line, "-->") != nullptr : behind_blank && is_number;
 }
 
 entry read_subviewer(subtitle_text& text) {
@@ -174,10 +179,10 @@ entry read_subviewer(subtitle_text& text) {
         if (!read_subviewer_times(line, t)) continue;
         subtitle_t result = make(hundredths(t.h1, t.m1, t.s1, t.f1 / 10), hundredths(t.h2, t.m2, t.s2, t.f2 / 10));
         std::string all;
-        bool room = true;
-        while (!is_at_subviewer(text) && (line = text.next_line())) {
-            if (is_blank(line) && all.empty()) continue;
-            if (is_blank(line)) break;
+        bool room = true, behind_blank = false;
+        while (!is_at_subviewer(text, behind_blank) && (line = text.next_line())) {
+            behind_blank = is_blank(line) && !all.empty();
+            if (is_blank(line)) continue;
             room = room && all.size() + strlen(line) + 1 <= longest_subtitle;
             if (room) all.append(all.empty() ? "" : "\n").append(line);
         }
@@ -276,6 +281,7 @@ entry read_rt(subtitle_text& text) {
         if (!start) continue;
         subtitle_t result = make(*start, end.value_or(0) > 0 ? *end : *start + 200);
         add_parts(result, all.substr(clear + 8));
+        for (std::string& part : result.text) part = subassconvert_subrip(part);
         return result;
     }
     return {};

@@ -19,7 +19,8 @@ class subtitle_text {
     uint32_t previous_end = 0;    // when the entry before the last one ends, because the last one says so; 0: as it is
     const char* error = nullptr;  // set by a reader: the file makes no sense
 
-    int max_comma = 10;  // SSA
+    const bool is_webvtt;  // else an empty line may stand inside an entry
+    int max_comma = 10;    // SSA
     double mpsub_multiplier = 1, mpsub_position = 0;
     double jacosub_resolution = 30, jacosub_shift = 0;
     double slack_time = 20000;  // SAMI

@@ -6,6 +6,7 @@
 #include "app/playback/subtitles/subtitle_label.h"
 #include "engine/control/hardware_subtitles.h"
 #include "engine/subtitles/captions.h"
+#include "engine/subtitles/markup.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
 
@@ -174,7 +175,7 @@ void SystemPlayback::check_subtitle(double position) {
     if (id >= PlayerTracks::firstFile) {
         text = subtitleText(hardware_subtitles_at(id - PlayerTracks::firstFile, time));
     } else if (id >= 0 && currentPlayer_) {
-        text = subtitleText({{.Text = currentPlayer_->textAt(id, time)}});
+        text = subtitleText({{.Text = subassconvert_plain(currentPlayer_->textAt(id, time))}});
     }
     if (std::exchange(subtitle_, text) != text) emit subtitleChanged(text);
 }

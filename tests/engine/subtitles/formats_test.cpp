@@ -41,10 +41,15 @@ const sample samples[] = {
      "1\r\n00:00:01,500 --> 00:00:03,250\r\n<i>Hello</i>\r\n{\\an8}World\r\n\r\n2\r\n0:0:4.0 --> 0:0:5:0\r\n\r\n"
      "3\r\n00:00:06,000 --> 00:00:07,000\r\nEnd\r\n4\r\n00:00:08,000 --> 00:00:09,000\r\n\r\n1984",
      "150-325 {\\i1}Hello{\\i0}\\N\\{\\an8\\}World\n600-700 End\n800-900 1984\n"},
+    {"subviewer, with empty lines inside",
+     "1\n00:00:01,000 --> 00:00:02,000\nIn\n\n1984\n\n\nI was young.\n\n2 \n00:00:03 --> 00:00:04\nHello\n\n"
+     "three\n00:00:05,000 --> 00:00:06,000\nBye\n\n4\n",
+     "100-200 In\\N1984\\NI was young.\n500-600 Bye\n"},
+    {"webvtt", "WEBVTT\n\n00:00:01.000 --> 00:00:02.000\nHello\n\nNOTE to myself\n", "100-200 Hello\n"},
     {"subviewer 2.0", "{HEAD\n}\n{T 00:00:01:50\nHello\nWorld\n}\n{T 00:00:05:00\nBye\n}\n",
      "150-499 Hello/World\n500-1100 Bye\n"},
     {"sami",
-     "<SAMI>\n<!-- SlackTime: 1000 -->\n<BODY>\n<SYNC Start=0900><P Class=X>{\\a6}Hello<br>big &amp;\n  world\n"
+     "<SAMI>\n<!-- SlackTime: 1000 -->\n<BODY>\n<SYNC Start=0900><P Class=X>{\\a6}Hello<br/>big &#38;\n  world\n"
      "<SYNC Start=2000><P>&nbsp;<P>&nbsp\n<sync start=3000><p class=EN>Bye<sync start=3000><p class=FR>Salut</BODY>\n",
      "90-199 {8}Hello/big & world\n300-400 Bye/Salut\n"},
     {"jacosub",
@@ -54,8 +59,9 @@ const sample samples[] = {
     {"vplayer", "00:00:00:never\n00:00:01:Hello|World\n00:00:03 Bye\n", "100-299 Hello/World\n300-900 Bye\n"},
     {"rt",
      "<window type=\"generic\">\n<Time begin=\"1.5\" end=\"2.250\"/><clear/>Hello\n"
-     "<time begin=\"1:03\"/><clear/>World\n<Time begin=\"01:00:00.0\" end=\"1:00:01\"/><clear/>End\n",
-     "150-225 Hello\n6300-6500 World\n360000-360100 End\n"},
+     "<time begin=\"1:03\"/><clear/>W&ouml;rld<br/>&#8217;<b>s</b>\n<Time begin=\"01:00:00.0\" "
+     "end=\"1:00:01\"/><clear/>End\n",
+     "150-225 Hello\n6300-6500 Wörld\\N’{\\b1}s{\\b0}\n360000-360100 End\n"},
     {"ssa",
      "Dialogue: Marked=0,0:00:01.00,0:00:02.50,Default,,0000,0000,0000,,Hello,world\n"
      "Dialogue: 0,0:00:03.00,0:00:04.00,Default,,0,0,0,,{\\i1}Oh, well\\Nthen\n",
@@ -152,6 +158,9 @@ TEST(SubtitleDumps, SayTheSameInEveryFormat) {
 TEST(SubtitleMarkup, BecomesOverrideTags) {
     const std::pair<const char*, const char*> subrip[] = {
         {"<i>Hi</i>\n{", "{\\i1}Hi{\\i0}\\N\\{"},
+        {"<I>we&#039;re</I><BR />Fra&#xE4;ulein &Eacute;&hellip;", "{\\i1}we're{\\i0}\\NFraäulein É…"},
+        {"&quot;R&B&quot; &#146;n&#x92; &amp;lt; &#0; &#xD800; &#99999999999; &what; &",
+         "\"R&B\" ’n’ &lt; &#0; &#xD800; &#99999999999; &what; &"},
         {"<font color=\"#FF0000\">x</font>", "{\\c&H0000FF&}x{\\c}"},
         {"<font color=\"Red\" size=\"20\">x</font>", "{\\c&H0000FF&}{\\fs20}x{\\fs}{\\c}"},
         {"<font face=\"A\"><font face=\"B\">x</font>y</font></font>", "{\\fnA}{\\fnB}x{\\fnA}y{\\fn}"},
@@ -173,7 +182,9 @@ TEST(SubtitleMarkup, BecomesOverrideTags) {
     };
     for (const auto& [text, expected] : microdvd) EXPECT_EQ(subassconvert_microdvd(text), expected);
 
-    EXPECT_EQ(webvtt_to_subrip("<v Ann><i.loud>Tom &amp; <00:01.000>Jerry</i></v> &lt;3"), "<i>Tom & Jerry</i> <3");
+    EXPECT_EQ(webvtt_to_subrip("<v Ann><i.loud>Tom &amp; <00:01.000>Jerry</i></v> &lt;3"),
+              "<i>Tom &amp; Jerry</i> &lt;3");
+    EXPECT_EQ(ass_plain_text(subassconvert_plain("{sighs} C:\\new\\{x}\nfilms")), "{sighs} C:\\new\\{x}\nfilms");
 }
 
 TEST(SubtitleMarkup, IsNotShown) {
