@@ -6,6 +6,7 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 
+#include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
@@ -58,14 +59,9 @@ void free_header(std::array<Header*, Slots>& table, int slot, demux_stream_t* ds
 
 template <class Table, class Id>
 int track_by_lang(const Table& headers, const std::string& langs, Id id) {
-    for (size_t begin = 0; begin < langs.size();) {
-        size_t end = std::min(langs.find(',', begin), langs.size());
-        std::string lang = langs.substr(begin, end - begin);
-        begin = end + 1;
-        if (lang.empty()) continue;
+    for (const std::string& wanted : split(langs, ','))
         for (auto* sh : headers)
-            if (sh && starts_ignoring_case(sh->lang, lang)) return sh->*id;
-    }
+            if (sh && is_language(sh->lang, trimmed(wanted))) return sh->*id;
     return -1;
 }
 

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/subtitles/options.h"
@@ -44,17 +45,29 @@ bool can_be_read(const fs::path& file) {
     return access(file.c_str(), R_OK) == 0;
 }
 
+// Whether a part of a name, such as the "de" of "film.de.srt", is a language that the user asks for.
+bool is_wanted_language(std::string_view part) {
+    const std::vector<std::string> wanted = split(dvdsub_lang, ',');
+    return std::ranges::any_of(wanted, [&](const std::string& one) { return is_language(part, trimmed(one)); });
+}
+
+bool names_wanted_language(std::string rest) {
+    std::ranges::replace_if(
+        rest, [](unsigned char c) { return std::ispunct(c); }, ' ');
+    return std::ranges::any_of(split(rest, ' '), is_wanted_language);
+}
+
 // How well a name without its extension fits the film's; 0 not at all.
 int priority_of(const std::string& name, const std::string& film, bool takes_any) {
     const std::string language = normal_form(dvdsub_lang);
     if (!language.empty()) mp_msg(MSGT_SUBREADER, MSGL_DBG2, "Potential sub: %s\n", name.c_str());
     if (name == film) return 8;
     if (sub_match_fuzziness < 1) return 0;
-    if (!language.empty() && name == film + ' ' + language) return 10;
+    if (name.starts_with(film + ' ') && is_wanted_language(name.substr(film.size() + 1))) return 10;
     const size_t place = name.find(film);
     if (place == name.npos) return takes_any && sub_match_fuzziness >= 2 ? 2 : 0;
     const std::string rest = name.substr(place + film.size());
-    return (language.empty() ? rest.empty() : rest.find(language) != rest.npos) ? 6 : 4;
+    return (language.empty() ? rest.empty() : names_wanted_language(rest)) ? 6 : 4;
 }
 
 void append_dir_subtitles(std::vector<candidate>& found, const fs::path& folder, const fs::path& film, bool takes_any) {

@@ -83,9 +83,6 @@ void read_asf_tags(demuxer_t& demuxer, asf_priv_t& priv, std::span<const uint8_t
 std::string get_ucs2str(std::span<const uint8_t> text);  // as UTF-8, up to its terminator
 void set_pixel_shape(sh_video_t& track, double x, double y);
 
-// languages.cpp: "de-at" as "ger", which is how other containers and the user's wishes name it.
-std::string asf_language_code(const std::string& tag);
-
 // payloads.cpp: reads the packet at this position into `payloads`, as far as it makes sense. False at the end.
 bool read_asf_packet(demuxer_t& demuxer, asf_priv_t& priv, int64_t position);
 byte_reader asf_extension_of(const asf_track& track, const asf_payload& payload, const asf_guid& guid);  // may be empty

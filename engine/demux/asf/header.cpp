@@ -1,5 +1,6 @@
 // The header object: streams and the size of packets.
 #include "engine/base/ffmpeg.h"
+#include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/asf/asf.h"
 #include "engine/demux/riff_tracks.h"
@@ -98,7 +99,7 @@ std::vector<std::string> read_languages(bytes header) {
     std::vector<std::string> languages;
     for (byte_reader list : asf_objects(header, asf_language_list_guid))
         for (int count = list.le16(); count-- && list.left();)
-            languages.push_back(asf_language_code(get_ucs2str(list.bytes(list.u8()))));
+            languages.push_back(language_code(get_ucs2str(list.bytes(list.u8()))));
     return languages;
 }
 

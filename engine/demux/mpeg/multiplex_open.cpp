@@ -1,11 +1,12 @@
 // Opening: a survey of the beginning tells which tracks there are, and whether we can play them all.
 #include <cmath>
-#include <sstream>
 #include <utility>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/globals.h"
+#include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/demux/mpeg/multiplex.h"
 #include "engine/demux/mpeg/options.h"
 
@@ -136,13 +137,12 @@ void multiplex::announce(track& track) {
 
 // Its id; -1 when none has a language that the user prefers.
 int multiplex::sound_by_language() const {
-    std::istringstream langs(audio_lang);
-    for (std::string lang; std::getline(langs, lang, ',');) {
+    for (const std::string& lang : split(audio_lang, ',')) {
         for (const auto& track : tracks_) {
-            if (lang.empty() || !track->sh || track->kind() != es_kind::audio || !is_in_program(*track)) continue;
+            if (!track->sh || track->kind() != es_kind::audio || !is_in_program(*track)) continue;
             mp_msg(MSGT_DEMUXER, MSGL_V, "CMP LANG %s AND %s, pids: %d %d\n", track->lang.c_str(), lang.c_str(),
                    track->id, track->id);
-            if (track->lang.starts_with(lang)) return track->id;
+            if (is_language(track->lang, trimmed(lang))) return track->id;
         }
     }
     return -1;

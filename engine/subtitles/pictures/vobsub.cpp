@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/demux/pes_header.h"
@@ -140,10 +141,9 @@ std::unique_ptr<vobsub_t> vobsub_open(const std::string& name, const std::string
 int vobsub_set_from_lang(const vobsub_t& set, const std::string& languages, int preferred) {
     const int count = int(set.tracks.size());
     for (const std::string& wanted : split(languages, ',')) {
-        const std::string_view code = trimmed(wanted).substr(0, 2);
-        for (int i = 0; i < count && code.size() == 2; i++) {
+        for (int i = 0; i < count; i++) {
             const vobsub_track& track = set.tracks[size_t(i)];
-            if (!has_entries(track) || !track.language.starts_with(code)) continue;
+            if (!has_entries(track) || !is_language(track.language, trimmed(wanted))) continue;
             mp_msg(MSGT_VOBSUB, MSGL_INFO, "Selected VOBSUB language: %d language: %s\n", i, track.language.c_str());
             return i;
         }

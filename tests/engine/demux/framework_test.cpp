@@ -111,6 +111,9 @@ TEST(StreamHeaders, ReportTracksAndPickOne) {
     sub->default_track = true;
     EXPECT_EQ(demuxer_default_sub_track(file), 0);
     EXPECT_EQ(demuxer_audio_track_by_lang(file, ",en,ger"), 1);  // the list's order wins
+    for (const char* german_code : {"de", "ger", "deu", "DE-at"})
+        EXPECT_EQ(demuxer_audio_track_by_lang(file, german_code), 0) << german_code;
+    EXPECT_EQ(demuxer_audio_track_by_lang(file, "ge"), -1) << "Georgian has another code";
     EXPECT_EQ(demuxer_audio_track_by_lang(file, "fre"), -1);
     EXPECT_EQ(demuxer_switch_audio(file, 1), -1);  // this container can't: nothing changes
 

@@ -1,9 +1,11 @@
 // ISO 639: the codes of two letters, and those of three that libraries use.
-#include "engine/demux/asf/asf.h"
+#include "engine/base/languages.h"
+
+#include "engine/base/text.h"
 
 namespace {
 
-constexpr std::string_view codes =
+constexpr std::string_view codes_of_two =
     "aa:aar ab:abk ae:ave af:afr ak:aka am:amh an:arg ar:ara as:asm av:ava ay:aym az:aze ba:bak be:bel bg:bul bh:bih "
     "bi:bis bm:bam bn:ben bo:tib br:bre bs:bos ca:cat ce:che ch:cha co:cos cr:cre cs:cze cu:chu cv:chv cy:wel da:dan "
     "de:ger dv:div dz:dzo ee:ewe el:gre en:eng eo:epo es:spa et:est eu:baq fa:per ff:ful fi:fin fj:fij fo:fao fr:fre "
@@ -17,10 +19,29 @@ constexpr std::string_view codes =
     "tk:tuk tl:tgl tn:tsn to:ton tr:tur ts:tso tt:tat tw:twi ty:tah ug:uig uk:ukr ur:urd uz:uzb ve:ven vi:vie vo:vol "
     "wa:wln wo:wol xh:xho yi:yid yo:yor za:zha zh:chi zu:zul ";
 
+// Twenty languages have another one, from their own name for themselves.
+constexpr std::string_view codes_of_speakers =
+    "sqi:alb hye:arm eus:baq mya:bur zho:chi ces:cze nld:dut fra:fre kat:geo deu:ger ell:gre isl:ice mkd:mac mri:mao "
+    "msa:may fas:per ron:rum slk:slo bod:tib cym:wel ";
+
+bool has_region(std::string_view tag) {
+    return tag.find_first_of("-_") != tag.npos;
+}
+
 }  // namespace
 
-std::string asf_language_code(const std::string& tag) {
-    const std::string language = tag.substr(0, tag.find('-'));
-    const size_t found = language.size() == 2 ? codes.find(language + ':') : codes.npos;
-    return found == codes.npos ? language : std::string(codes.substr(found + 3, 3));
+std::string language_code(std::string_view tag) {
+    std::string language(tag.substr(0, tag.find_first_of("-_")));
+    for (char& c : language) c = char(std::tolower(uint8_t(c)));
+    const std::string_view table = language.size() == 2 ? codes_of_two : codes_of_speakers;
+    const size_t found = language.size() == 2 || language.size() == 3 ? table.find(language + ':') : table.npos;
+    return found == table.npos ? language : std::string(table.substr(found + language.size() + 1, 3));
+}
+
+bool is_language(std::string_view language, std::string_view wanted) {
+    if (language.empty() || wanted.empty()) return false;
+    if (has_region(language) && has_region(wanted)) return starts_ignoring_case(language, wanted);
+    if (language_code(language) == language_code(wanted)) return true;
+    const bool is_name = language.size() > 3 && !has_region(language);  // "English"
+    return is_name && starts_ignoring_case(language, wanted);
 }
