@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "engine/audio/downmix.h"
 #include "engine/base/mp_msg.h"
 
 extern const af_info_t af_info_center, af_info_channels, af_info_comp, af_info_delay, af_info_dummy, af_info_equalizer,
@@ -50,19 +51,6 @@ enum af_init_mode { AF_INIT_AUTO = 0, AF_INIT_SLOW = 1, AF_INIT_FAST = 2, AF_INI
 int mode(const af_stream_t* s) {
     return s->cfg.force & AF_FORCE_MODE;
 }
-
-// How more than two channels become two, by their number in the engine's order.
-constexpr const char* downmix_strs[AF_NCH + 1] = {
-    nullptr,
-    nullptr,
-    nullptr,
-    "pan=2:0.6:0:0:0.6:0.4:0.4",
-    "pan=2:0.6:0:0:0.6:0.4:0:0:0.4",
-    "pan=2:0.5:0:0:0.5:0.2:0:0:0.2:0.3:0.3",
-    "pan=2:0.4:0:0:0.4:0.2:0:0:0.2:0.3:0.3:0.1:0.1",
-    "pan=2:0.4:0:0:0.4:0.2:0:0:0.2:0.3:0.3:0.1:0:0:0.1",
-    "pan=2:0.4:0:0:0.4:0.15:0:0:0.15:0.25:0.25:0.1:0.1:0.1:0:0:0.1",
-};
 
 bool is(const af_instance_t* af, const char* name) {
     return af && !strcmp(af->info->name, name);
@@ -221,13 +209,38 @@ af_instance_t* find_id(af_stream_t* s, unsigned id) {
 // Too many channels are mixed in front of everything else. A stream may change their number on its way.
 void fit_downmix(af_stream_t* s) {
     const bool coded = s->input.format == AF_FORMAT_IEC61937_LE;  // its "channels" only make room for the bursts
-    const bool known = s->input.nch >= 0 && s->input.nch <= AF_NCH && audio_output_channels == 2 && !coded;
-    const char* wanted = known ? downmix_strs[s->input.nch] : nullptr;
+    const std::string wanted = coded ? "" : downmix_filter(s->input.nch, audio_output_channels);
     if (wanted == s->downmix) return;
     af_remove(s, find_id(s, s->downmix_id));
     s->downmix = wanted;
-    const af_instance_t* af = wanted ? af_prepend(s, s->first, wanted) : nullptr;
+    const af_instance_t* af = wanted.empty() ? nullptr : af_prepend(s, s->first, wanted);
     s->downmix_id = af ? af->id : 0;
+}
+
+// A slip in a filter, or one that can't work with this sound, is no reason to be silent.
+void append_named(af_stream_t* s, const std::string& text) {
+    const unsigned last = s->last ? s->last->id : 0;
+    if (af_append(s, s->last, text) && af_reinit(s, s->first) == AF_OK) return;
+    while (s->last && s->last->id != last) af_remove(s, s->last);  // with its converters
+    mp_msg(MSGT_AFILTER, MSGL_ERR, "Audio filter '%.200s' is left out.\n", text.c_str());
+}
+
+// Empty chains get their first filters. An error leaves one that can't be played.
+int build(af_stream_t* s) {
+    const bool is_new = !s->first;
+    if (is_new) s->downmix.clear();
+    fit_downmix(s);
+    if (is_new)
+        for (const std::string& text : s->cfg.list) append_named(s, text);
+    if (!s->first && !af_append(s, nullptr, "dummy")) return AF_ERROR;
+    if (af_reinit(s, s->first) != AF_OK || fill_when_empty(s) != AF_OK) return AF_ERROR;
+
+    const bool forced = mode(s) == AF_INIT_FORCE;
+    if (!forced && fixup_output_rate(s) != AF_OK) return AF_ERROR;
+    if ((forced ? settle_output(s) : fixup_output_format(s)) == AF_OK) return AF_OK;
+    mp_msg(MSGT_AFILTER, MSGL_ERR,
+           "[libaf] Unable to setup filter system can not meet sound-card demands, please send a bug report. \n");
+    return AF_ERROR;
 }
 
 }  // namespace
@@ -239,26 +252,14 @@ int af_init(af_stream_t* s) {
     if (mode(s) == AF_INIT_AUTO) s->cfg.force |= AF_INIT_SLOW;
 
     const bool is_new = !s->first;
-    if (is_new) s->downmix = nullptr;
-    fit_downmix(s);
-    if (is_new) {
-        for (const std::string& text : s->cfg.list) {
-            if (!af_append(s, s->last, text)) return -1;
-        }
-    }
-    if (!s->first && !af_append(s, nullptr, "dummy")) return -1;
-    if (af_reinit(s, s->first) != AF_OK) return -1;
-    if (fill_when_empty(s) != AF_OK) return -1;
-
-    const bool forced = mode(s) == AF_INIT_FORCE;
-    if (!forced && fixup_output_rate(s) != AF_OK) return -1;
-    if ((forced ? settle_output(s) : fixup_output_format(s)) != AF_OK) {
-        mp_msg(MSGT_AFILTER, MSGL_ERR,
-               "[libaf] Unable to setup filter system can not meet sound-card demands, please send a bug report. \n");
-        af_uninit(s);
-        return -1;
-    }
-    return 0;
+    if (build(s) == AF_OK) return 0;
+    af_uninit(s);
+    if (!is_new || s->cfg.list.empty()) return -1;
+    mp_msg(MSGT_AFILTER, MSGL_ERR, "The device can't play what comes out of the audio filters: they are left out.\n");
+    s->cfg.list.clear();
+    if (build(s) == AF_OK) return 0;
+    af_uninit(s);
+    return -1;
 }
 
 int af_reinit(af_stream_t* s, af_instance_t* af) {

@@ -100,8 +100,8 @@ struct af_stream_t {
     af_instance_t *first = nullptr, *last = nullptr;
     af_data_t input, output;
     af_cfg_t cfg;
-    const char* downmix = nullptr;  // text of the filter that mixes surround sound to stereo, when there is one
-    unsigned downmix_id = 0;        // that filter
+    std::string downmix;      // text of the filter that mixes surround sound for fewer loudspeakers, when there is one
+    unsigned downmix_id = 0;  // that filter
 };
 
 int af_init(af_stream_t* s);

@@ -48,22 +48,26 @@ const ao_functions_t* try_preferred(const std::string& entry, int rate, int chan
     return nullptr;
 }
 
-}  // namespace
-
-const ao_functions_t* init_best_audio_out(const std::vector<std::string>& list, int rate, int channels, int format,
-                                          int flags) {
-    if (!list.empty() && !list[0].empty()) {
-        const failure_t before = output_failure;
-        for (const std::string& entry : list) {
-            output_failure = before;  // an entry that fails only counts when no other is left
-            if (const ao_functions_t* driver = try_preferred(entry, rate, channels, format, flags)) return driver;
-        }
-        return nullptr;
-    }
+const ao_functions_t* try_usual(int rate, int channels, int format, int flags) {
     ao_subdevice.clear();
     mp_msg(MSGT_AUDIOOUT, MSGL_V, "Trying every known audio driver...\n");
     for (const ao_functions_t* const* driver = audio_out_drivers; *driver; driver++) {
         if ((*driver)->init(rate, channels, format, flags)) return *driver;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+const ao_functions_t* init_best_audio_out(const std::vector<std::string>& list, int rate, int channels, int format,
+                                          int flags) {
+    if (list.empty()) return try_usual(rate, channels, format, flags);
+    const failure_t before = output_failure;
+    for (const std::string& entry : list) {
+        output_failure = before;  // an entry that fails only counts when no other is left
+        const ao_functions_t* driver = entry.empty() ? try_usual(rate, channels, format, flags)
+                                                     : try_preferred(entry, rate, channels, format, flags);
+        if (driver) return driver;
     }
     return nullptr;
 }

@@ -24,6 +24,10 @@ TEST(AudioOut, ChoosesADriverByTheBeginningOfItsName) {
     EXPECT_STREQ(out->info->short_name, "null");
     EXPECT_EQ(ao_subdevice, "some:options");
     out->uninit(1);
+    out = init_best_audio_out({"nothing", ""}, 48000, 2, AF_FORMAT_S16_LE, 0);  // "then the usual ones"
+    ASSERT_TRUE(out);
+    EXPECT_STREQ(out->info->short_name, "null");
+    out->uninit(1);
 }
 
 TEST(AudioOut, TakesWholeBurstsAndTellsWhatWaits) {

@@ -54,6 +54,49 @@ TEST(FilterChain, FollowsTheChannelsOfItsInput) {
     }
 }
 
+TEST(FilterChain, MixesForAsManyLoudspeakersAsThereAre) {
+    // What each of them gets of a channel, in the engine's order: in front, behind, centre, bass.
+    const std::pair<int, std::vector<std::vector<float>>> cases[] = {
+        {1, {{0.2f}, {0.2f}, {0.1f}, {0.1f}, {0.3f}, {0.1f}}},
+        {4,
+         {{0.5f, 0, 0, 0},
+          {0, 0.5f, 0, 0},
+          {0, 0, 0.5f, 0},
+          {0, 0, 0, 0.5f},
+          {0.375f, 0.375f, 0, 0},
+          {0.125f, 0.125f, 0, 0}}},
+    };
+    for (const auto& [speakers, expected] : cases) {
+        audio_output_channels = speakers;
+        chain chain(48000, 6, AF_FORMAT_FLOAT_LE);
+        EXPECT_TRUE(chain.build(0, 0, AF_FORMAT_NOT_SET));
+        audio_output_channels = 2;
+        EXPECT_EQ(chain.output.nch, speakers);
+        for (size_t channel = 0; channel < 6; channel++) {
+            std::vector<float> frame(6, 0);
+            frame[channel] = 1;
+            const std::vector<float> out = chain.play<float>(frame);
+            ASSERT_EQ(out.size(), expected[channel].size());
+            for (size_t i = 0; i < out.size(); i++) EXPECT_NEAR(out[i], expected[channel][i], 1e-5) << channel;
+        }
+    }
+}
+
+TEST(FilterChain, LeavesOutWhatCannotWork) {
+    const std::pair<std::vector<std::string>, const char*> cases[] = {
+        {{"volmorm", "volume"}, "volume"},              // a slip
+        {{"volume", "hrtf", "delay"}, "volume delay"},  // not at this rate
+        {{"volume=x=y", "hrtf=x"}, "volume"},
+        {{"lavcac3enc"}, "dummy"},  // a device that takes samples
+    };
+    for (const auto& [filters, names] : cases) {
+        chain chain(44100, 2, AF_FORMAT_S16_LE);
+        chain.cfg.list = filters;
+        EXPECT_TRUE(chain.build(44100, 2, AF_FORMAT_S16_LE));
+        EXPECT_EQ(chain.names(), names);
+    }
+}
+
 TEST(FilterChain, TakesFiltersInAndOut) {
     chain chain(48000, 2, AF_FORMAT_S16_LE);
     ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_S16_LE));

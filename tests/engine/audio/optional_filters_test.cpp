@@ -64,8 +64,10 @@ TEST(OptionalFilters, GiveEachChannelItsLevel) {
 }
 
 TEST(OptionalFilters, RefuseWhatIsOutOfRange) {
+    chain c(rate, 2, AF_FORMAT_S16_LE);
+    ASSERT_TRUE(c.build(rate, 2, AF_FORMAT_S16_LE));
     for (const char* text : {"center=8", "sub=15", "sub=60:-1", "surround=1001", "hrtf=x"})
-        EXPECT_TRUE(filtered(text, 1000, {0.5, 0.5}, 2).empty()) << text;
+        EXPECT_FALSE(af_add(&c, text)) << text;
 }
 
 TEST(OptionalFilters, DelayEachChannelByItsTime) {
