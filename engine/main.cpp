@@ -4,7 +4,7 @@
 //
 // --fast    no waiting for clocks, and the sound goes nowhere unless -ao names a place
 // --report  one JSON object for each file on standard output, and nothing else there
-// --seek S  from second S on
+// --seek S  from second S on, or from a time such as 1:02:03
 //
 // The exit code is 0 only when every file played to its end.
 extern "C" {
@@ -19,12 +19,14 @@ extern "C" {
 #include <string>
 #include <vector>
 
+#include "engine/audio/af_format.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/control/engine.h"
+#include "engine/control/option_table.h"
 #include "engine/control/player.h"
 #include "engine/demux/codec_tags.h"
 #include "engine/subtitles/markup.h"
@@ -121,7 +123,7 @@ void report(const mp_context_t& player) {
     if (!opened && player.eof == file_end::finished) return;  // a playlist: its files follow
     const bool played = player.eof == file_end::finished;
     const std::string error = player.eof == file_end::stopped ? "It was stopped." : player.error.text();
-    const int frame = ao_data.channels * 2;
+    const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
     std::printf(
         "{\"file\": %s, \"result\": \"%s\", \"error\": %s, \"demuxer\": %s, \"seconds\": %.3f, \"tracks\": %s, "
         "\"pictures\": %lld, \"picture_hash\": \"%s\", \"samples\": %lld, \"sound_hash\": \"%s\", "
@@ -206,13 +208,9 @@ int main(int argc, char** argv) {
                 record.sound_bytes += length;
             };
         } else if (arguments[used] == "--seek") {
-            char* end = nullptr;
-            const char* text = ++used < arguments.size() ? arguments[used].c_str() : "";
-            seek_to_sec = std::strtod(text, &end);
-            if (end == text || *end || !std::isfinite(seek_to_sec) || seek_to_sec < 0) {
-                std::fprintf(stderr, "--seek needs a number of seconds.\n");
-                return 2;
-            }
+            const m_option_t from = {"--seek", &seek_to_sec, &m_type_time, M_OPT_MIN, 0};
+            const std::string text = ++used < arguments.size() ? arguments[used] : "";
+            if (!m_type_time.parse(from, from.name, text, from.target)) return 2;
         } else {
             break;
         }

@@ -13,6 +13,7 @@
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/av_owned.h"
+#include "engine/base/globals.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
@@ -92,6 +93,7 @@ AVDiscard str2AVDiscard(const std::string& text) {
 
 // Each thread holds pictures of its own and puts off the first one. Four keep up with H.264 in 1080p at 30 a second.
 int useful_threads(const AVCodecContext& avctx, float fps) {
+    if (fast_mode) return 8;  // nobody watches
     const double pixels_a_second = double(avctx.width) * avctx.height * fps;
     const int effort = avctx.codec_id == AV_CODEC_ID_H264 ? 1 : 2;
     return pixels_a_second > 0 && pixels_a_second * effort <= 1920 * 1088 * 30.5 ? 4 : 8;

@@ -1,7 +1,9 @@
 // Kinds of values that only the engine's own options have.
 #include <algorithm>
 
+#include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/control/option_table.h"
 #include "engine/control/options.h"
 #include "engine/video/vf.h"
@@ -117,6 +119,26 @@ bool parse_message_levels(const m_option_t&, std::string_view name, std::string_
     return true;
 }
 
+// Seconds, or hours, minutes and seconds parted by colons.
+bool parse_time(const m_option_t& option, std::string_view name, std::string_view value, void* target) {
+    const std::vector<std::string> parts = split(value, ':');
+    if (parts.size() > 3) return m_type_double.parse(option, name, value, target);  // which refuses it
+    double seconds = 0;
+    for (const std::string& part : parts) {
+        double number = 0;
+        if (!m_type_double.parse({}, name, part, &number)) return false;
+        seconds = seconds * 60 + number;
+    }
+    return m_type_double.parse(option, name, std::to_string(seconds), target);
+}
+
+// Also those that no filter knows, only a decoder.
+bool parse_raw_format(const m_option_t& option, std::string_view name, std::string_view value, void* target) {
+    if (!equals_ignoring_case(value, "hm12")) return m_type_imgfmt.parse(option, name, value, target);
+    *static_cast<uint32_t*>(target) = fourcc("HM12");
+    return true;
+}
+
 bool parse_include(const m_option_t&, std::string_view, std::string_view value, void*) {
     return parse_config_file(std::string(value));
 }
@@ -127,4 +149,6 @@ const m_option_type_t m_type_text_or_help = {"String", true, parse_or_help<m_typ
 const m_option_type_t m_type_list_or_help = {"String list", true, parse_or_help<m_type_strings>};
 const m_option_type_t m_type_filters = {"Object settings list", true, parse_filter_list};
 const m_option_type_t m_type_message_levels = {"Message levels", true, parse_message_levels};
+const m_option_type_t m_type_time = {"Time", true, parse_time};
+const m_option_type_t m_type_raw_format = {"Image format", true, parse_raw_format};
 const m_option_type_t m_type_include = {"Include", true, parse_include};

@@ -8,6 +8,8 @@ extern const m_option_type_t m_type_text_or_help;    // std::string; `priv`: a v
 extern const m_option_type_t m_type_list_or_help;    // std::vector<std::string>, likewise
 extern const m_option_type_t m_type_filters;         // std::vector<vf_setting_t>
 extern const m_option_type_t m_type_message_levels;  // MODULE=LEVEL:...
+extern const m_option_type_t m_type_time;            // double, of seconds; also "1:02:03"
+extern const m_option_type_t m_type_raw_format;      // uint32_t, the code of raw pictures in a file
 extern const m_option_type_t m_type_include;         // reads a further configuration file
 
 extern bool help_given;  // an option has printed what it was asked for

@@ -216,7 +216,7 @@ bool reinit_video_chain(mp_context_t& player) {
     }
     if (sh.vfilter) sh.vfilter = append_filters(sh.vfilter);
     if (sh.vfilter && (mirrorSetting > 0 || flipSetting > 0))
-        if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "mirror")) sh.vfilter = filter;
+        if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "mirror", {{"auto", "1"}})) sh.vfilter = filter;
     if (!sh.vfilter) return false;
 
     current_module = "init_video_codec";

@@ -7,6 +7,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/control/play_tree.h"
+#include "engine/stream/address.h"
 #include "engine/stream/stream.h"
 #include "platform/text/charset.h"
 
@@ -192,6 +193,28 @@ std::vector<play_tree_entry> parse_lines(const std::string& text, const std::str
     return entries;
 }
 
+// In UTF-8, as far as the list says what it is written in.
+std::string as_text(const std::string& bytes) {
+    if (bytes.starts_with("\xFF\xFE")) return convert_text(bytes.substr(2), "UTF-16LE", "UTF-8");
+    if (bytes.starts_with("\xFE\xFF")) return convert_text(bytes.substr(2), "UTF-16BE", "UTF-8");
+    return bytes.substr(bytes.starts_with("\xEF\xBB\xBF") ? 3 : 0);
+}
+
+// Each place as it stands, then what else the player that wrote this list may have meant.
+std::vector<std::string> with_other_readings(const std::vector<std::string>& places, const std::string& list) {
+    std::vector<std::string> all;
+    for (const std::string& place : places) {
+        all.push_back(place);
+        // Some write names as parts of an address, and old ones in a charset that is no longer that of the names.
+        const std::string decoded = has_scheme(place) ? place : percent_decoded(place);
+        if (decoded != place) all.push_back(decoded);
+        if (is_utf8(decoded)) continue;
+        const CharsetGuess guess = guessCharset(is_utf8(list) ? decoded : list);  // the more text, the better
+        all.push_back(convert_text(decoded, guess.charset, "UTF-8"));
+    }
+    return all;
+}
+
 bool is_text(std::string_view text) {
     return std::none_of(text.begin(), text.end(), [](unsigned char c) { return c < 32 && !strchr("\t\r\n\f", c); });
 }
@@ -206,11 +229,9 @@ std::string extension_of(const std::string& name) {
 }  // namespace
 
 bool looks_like_playlist(const std::string& name, const std::string& first_bytes) {
-    if (!is_text(first_bytes.substr(0, first_bytes.find('\0'))) || first_bytes.find('\0') != first_bytes.npos)
-        return false;
-    if (first_bytes.find("#EXT-X-") != first_bytes.npos) return false;
-    std::string_view start = trimmed(first_bytes);
-    if (start.starts_with("\xEF\xBB\xBF")) start.remove_prefix(3);
+    const std::string text = as_text(first_bytes);
+    if (!is_text(text) || text.find("#EXT-X-") != text.npos) return false;
+    const std::string_view start = trimmed(text);
     for (const char* sign : {"<asx", "[playlist]", "[reference]", "#extm3u", "<smil"})
         if (starts_ignoring_case(start, sign)) return true;
     const std::string extension = extension_of(name);
@@ -220,8 +241,7 @@ bool looks_like_playlist(const std::string& name, const std::string& first_bytes
 }
 
 std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address) {
-    const bool wide = bytes.starts_with("\xFF\xFE"), marked = bytes.starts_with("\xEF\xBB\xBF");
-    const std::string text = wide ? convert_text(bytes.substr(2), "UTF-16LE", "UTF-8") : bytes.substr(marked ? 3 : 0);
+    const std::string text = as_text(bytes);
     if (!is_text(text)) return {};
     const std::string_view start = trimmed(text);
     const std::string head = lower_case(start.substr(0, 1024));
@@ -237,10 +257,7 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
     else if (!head.starts_with('<'))
         entries = parse_lines(text, address);
     std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
-    // Old lists name files in a charset that is no longer that of the names.
-    for (play_tree_entry& entry : entries)
-        if (const std::string place = entry.places.back(); !is_utf8(place))
-            entry.places.push_back(convert_text(place, guessCharset(text).charset, "UTF-8"));
+    for (play_tree_entry& entry : entries) entry.places = with_other_readings(entry.places, text);
     mp_msg(MSGT_PLAYTREE, MSGL_V, "Playlist %s: %zu entries.\n", masked_url(address).c_str(), entries.size());
     return entries;
 }

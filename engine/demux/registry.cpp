@@ -218,7 +218,7 @@ int type_by_name(const std::string& text, const char* option, bool& force) {
     return -1;
 }
 
-// A separate file for the sound or the subtitles.
+// A separate file for the sound or the subtitles. Without it the film has its own.
 stream_ptr open_part(const std::string& url, const char* kind, int& file_format) {
     stream_ptr stream(open_stream(url, &file_format, nullptr, engine_abort_token()));
     if (!stream) mp_msg(MSGT_DEMUXER, MSGL_ERR, "Cannot open %s stream: %s\n", kind, masked_url(url).c_str());
@@ -262,12 +262,9 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
     int audio_format = 0, sub_format = 0;
     if (!audio_stream.empty()) {
         audio_source = open_part(audio_stream, "audio", audio_format);
-        if (!audio_source || !cache_audio_stream(audio_source.get())) return nullptr;
+        if (audio_source && !cache_audio_stream(audio_source.get())) audio_source.reset();
     }
-    if (!sub_stream.empty()) {
-        sub_source = open_part(sub_stream, "subtitle", sub_format);
-        if (!sub_source) return nullptr;
-    }
+    if (!sub_stream.empty()) sub_source = open_part(sub_stream, "subtitle", sub_format);
 
     demuxer_t* main = demux_open_stream(stream, type, file_format, force, audio_source ? -2 : audio_id, video_id,
                                         sub_source ? -2 : sub_id, filename);

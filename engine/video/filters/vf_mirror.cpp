@@ -1,5 +1,4 @@
-// Mirrors pictures left to right while `mirrorSetting` is on, from one picture to the next. One that the engine put in
-// always does: together with a flip it turns pictures by half.
+// Mirrors pictures left to right: "auto=1" only while `mirrorSetting` is on, from one picture to the next.
 #include <algorithm>
 #include <cstring>
 
@@ -7,6 +6,10 @@
 #include "engine/video/filters/filters.h"
 
 namespace {
+
+struct mirror_priv {
+    int follows_setting = 0;
+};
 
 template <int Bytes>
 void mirror_row(uint8_t* to, const uint8_t* from, int pixels) {
@@ -61,7 +64,7 @@ row_function packed_rows(const mp_image_t& mpi) {
 int mirror_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
     const row_function packed = planar ? nullptr : packed_rows(mpi);
-    const bool wanted = vf.automatic || mirrorSetting > 0;
+    const bool wanted = !vf.priv.get<mirror_priv>().follows_setting || mirrorSetting > 0;
     if (!wanted || (!planar && !packed)) return vf_next_put_image(vf, mpi, pts);
 
     mp_image_t* const dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP,
@@ -84,6 +87,11 @@ int mirror_open(vf_instance_t& vf, const char*) {
     return 1;
 }
 
+const m_option_t mirror_fields[] = {
+    {"auto", nullptr, &m_type_flag, 0, 0, 1, nullptr, offsetof(mirror_priv, follows_setting)},
+    {nullptr, nullptr, nullptr}};
+const m_struct_t mirror_options = {"mirror", m_struct_defaults<mirror_priv>, mirror_fields};
+
 }  // namespace
 
-const vf_info_t vf_info_mirror = {"horizontal mirror", "mirror", "", "", mirror_open, nullptr};
+const vf_info_t vf_info_mirror = {"horizontal mirror", "mirror", "", "", mirror_open, &mirror_options};

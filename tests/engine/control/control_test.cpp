@@ -9,6 +9,7 @@
 #include "engine/base/globals.h"
 #include "engine/base/m_option.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/text.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
@@ -16,6 +17,7 @@
 #include "engine/control/overlays.h"
 #include "engine/control/play_tree.h"
 #include "engine/demux/demuxer.h"
+#include "engine/demux/older/rawvideo.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
@@ -143,9 +145,10 @@ TEST(Playlists, AreReadInEveryForm) {
          {{"/films/my film.avi"}, {"/abs/b.mp3"}, {"http://h/c.ogg"}}},
         {"\xEF\xBB\xBFsub\\a.mp3\nfile:///a%20b.mp3", "/m/list.m3u8", {{"/m/sub/a.mp3"}, {"file:///a%20b.mp3"}}},
         {"caf\xE9.mp3\n", "/m/old.m3u", {{"/m/caf\xE9.mp3", "/m/caf\xC3\xA9.mp3"}}},
-        {"a.mp3\n//other/b.mp3\n/c.mp3\n",
+        {"my%20film.avi\n100%.avi", "/m/list.m3u", {{"/m/my%20film.avi", "/m/my film.avi"}, {"/m/100%.avi"}}},
+        {"a.mp3\n//other/b.mp3\n/c%20d.mp3\n",
          "http://host/dir/list.m3u?x=/y",
-         {{"http://host/dir/a.mp3"}, {"http://other/b.mp3"}, {"http://host/c.mp3"}}},
+         {{"http://host/dir/a.mp3"}, {"http://other/b.mp3"}, {"http://host/c%20d.mp3"}}},
         {"[playlist]\nFile2=b.mp3\nTitle1=One\nFile1=http://h/a.mp3\nNumberOfEntries=2\n",
          "l.pls",
          {{"http://h/a.mp3"}, {"b.mp3"}}},
@@ -164,6 +167,11 @@ TEST(Playlists, AreReadInEveryForm) {
         {"<html><a href='x'>", "x.m3u", {}},
     };
     for (const auto& row : cases) EXPECT_EQ(places(row.text, row.address), row.wanted) << row.text;
+    for (const auto& [charset, mark] : {std::pair("UTF-16LE", "\xFF\xFE"), {"UTF-16BE", "\xFE\xFF"}}) {
+        const std::string wide = mark + convert_text("#EXTM3U\nКино.avi\n", "UTF-8", charset);
+        EXPECT_TRUE(looks_like_playlist("x", wide)) << charset;
+        EXPECT_EQ(places(wide, "/m/l.m3u"), (list{{"/m/Кино.avi"}})) << charset;
+    }
     EXPECT_TRUE(looks_like_playlist("x", "  [PlayList]\n"));
     EXPECT_FALSE(looks_like_playlist("x.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n"));
     EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));
@@ -192,6 +200,12 @@ TEST(Options, CommandLineAndConfigurationFile) {
     EXPECT_EQ(vf_settings[0].args[1].second, "240");
     for (std::vector<std::string> wrong : {std::vector<std::string>{"-unheard-of"}, {"-volstep"}, {"-volstep", "200"}})
         EXPECT_EQ(parse_command_line(wrong, files), command_line_result::wrong) << wrong.back();
+    for (const auto& [text, seconds] : {std::pair("90.5", 90.5), {"1:02", 62.0}, {"1:00:02.5", 3602.5}}) {
+        EXPECT_EQ(parse_command_line({"-ss", text, "-rawvideo", "format=hm12"}, files), command_line_result::play);
+        EXPECT_EQ(seek_to_sec, seconds);
+    }
+    seek_to_sec = 0;
+    rawvideo_settings = {};
     vf_settings.clear();
     movie_aspect = -1;
     index_mode = -1;

@@ -177,9 +177,8 @@ TEST_F(chain, flips_without_moving_a_pixel) {
     EXPECT_TRUE(configure(20000, 16, IMGFMT_YV12)) << "larger than filters can make, but it makes none";
 }
 
-TEST_F(chain, mirrors_while_it_is_told_to) {
+TEST_F(chain, mirrors_by_name_or_while_the_screen_wants_it) {
     output.accepted = {IMGFMT_YUY2, IMGFMT_420P10, IMGFMT_YV12, IMGFMT_BGR24};
-    open("mirror");
     struct {
         uint32_t fmt;
         std::vector<uint8_t> row, mirrored;
@@ -187,15 +186,18 @@ TEST_F(chain, mirrors_while_it_is_told_to) {
                  {IMGFMT_YV12, {0, 1, 2, 3}, {3, 2, 1, 0}},
                  {IMGFMT_420P10, {0, 1, 2, 3, 4, 5, 6, 7}, {6, 7, 4, 5, 2, 3, 0, 1}},
                  {IMGFMT_BGR24, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, {9, 10, 11, 6, 7, 8, 3, 4, 5, 0, 1, 2}}};
-    for (const auto& c : cases) {
-        ASSERT_TRUE(configure(4, 2, c.fmt));
-        mp_image_t& mpi = picture(4, 2, c.fmt);
-        for (mirrorSetting = 1; mirrorSetting >= 0; mirrorSetting--) {
-            output.look = [&](const mp_image_t& shown) {
-                EXPECT_EQ(std::vector(shown.planes[0], shown.planes[0] + c.row.size()),
-                          mirrorSetting ? c.mirrored : c.row);
-            };
-            EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+    for (const bool follows_screen : {true, false}) {
+        ASSERT_TRUE(open_text(follows_screen ? "mirror=auto=1" : "mirror"));
+        for (const auto& c : cases) {
+            ASSERT_TRUE(configure(4, 2, c.fmt));
+            mp_image_t& mpi = picture(4, 2, c.fmt);
+            for (mirrorSetting = 1; mirrorSetting >= 0; mirrorSetting--) {
+                output.look = [&](const mp_image_t& shown) {
+                    EXPECT_EQ(std::vector(shown.planes[0], shown.planes[0] + c.row.size()),
+                              mirrorSetting || !follows_screen ? c.mirrored : c.row);
+                };
+                EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
+            }
         }
     }
 }
