@@ -1,15 +1,21 @@
 // Vesmira. Plays the files and addresses on its command line, in the one window that there is.
+#include <fcntl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QApplication>
 #include <QCommandLineParser>
-#include <QSocketNotifier>
+#include <cerrno>
+#include <chrono>
 #include <clocale>
 #include <csignal>
 #include <filesystem>
+#include <thread>
 
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/ui/app_window.h"
 
 namespace {
 
@@ -21,16 +27,38 @@ QString complete(const QByteArray& argument) {
     return "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
 }
 
-int signalPipe[2];
+int askedToLeave[2];  // a pipe: handlers of signals may write to it
 
-// Ends as if the window had been closed when the session or a terminal asks us to, so that nothing is lost.
-void quitOnSignals(QObject* owner) {
-    if (pipe(signalPipe) != 0) return;
-    auto* notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, owner);
-    QObject::connect(notifier, &QSocketNotifier::activated, qApp, &QCoreApplication::quit);
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
-        std::signal(signal, [](int) { (void)!write(signalPipe[1], "", 1); });
+void leave(int) {
+    (void)!write(askedToLeave[1], "", 1);
+}
+
+// Hears of the closed window before anything is stored, for which the disk may let us wait.
+class Goodbye : public QObject {
+  protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Close) leave(0);
+        return false;
     }
+};
+
+// Ends as if the window had been closed when the session or a terminal asks us to, so that nothing is lost. And whoever
+// has closed the window is rid of us, though a disk, a server or a keyring may never answer the threads that wait for
+// it: what we store is whole at any moment.
+void leaveInTime(QCoreApplication& application) {
+    if (pipe2(askedToLeave, O_CLOEXEC) != 0) return;
+    QObject::connect(&application, &QCoreApplication::aboutToQuit, [] { leave(0); });
+    std::thread([] {
+        char any;
+        while (read(askedToLeave[0], &any, 1) < 0 && errno == EINTR) continue;
+        MainThread::post(nullptr, &QCoreApplication::quit);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        // The kernel keeps a process until its disks answer. Our window and our name on the bus go before.
+        constexpr int mostSockets = 1024;
+        for (int socket = 3; socket < mostSockets; socket++) shutdown(socket, SHUT_RDWR);
+        _exit(0);
+    }).detach();
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, leave);
 }
 
 }  // namespace
@@ -55,9 +83,11 @@ int main(int argc, char** argv) {
     for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument.toLatin1()));
 
     if (SingleInstance::handOver(addresses)) return 0;
-    quitOnSignals(&application);
+    leaveInTime(application);
     Application delegate;
     delegate.launch(addresses);
+    Goodbye goodbye;
+    delegate.window()->installEventFilter(&goodbye);
     SingleInstance::answerFor(delegate);
     return application.exec();
 }

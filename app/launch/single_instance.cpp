@@ -1,5 +1,6 @@
 #include "app/launch/single_instance.h"
 
+#include <QCoreApplication>
 #include <QDBusAbstractAdaptor>
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
@@ -60,7 +61,13 @@ void answerFor(Application& application) {
     if (!canMeet()) return;
     QDBusConnection bus = QDBusConnection::sessionBus();
     new ApplicationAdaptor(application);
-    if (bus.registerObject(path, &application)) bus.registerService(service);
+    if (!bus.registerObject(path, &application) || !bus.registerService(service)) return;
+    // The next start needn't wait for our end. Nor do we for the bus.
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, [bus] {
+        constexpr char daemon[] = "org.freedesktop.DBus";
+        bus.send(QDBusMessage::createMethodCall(daemon, "/org/freedesktop/DBus", daemon, "ReleaseName")
+                 << QString(service));
+    });
 }
 
 }  // namespace SingleInstance

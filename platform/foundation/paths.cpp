@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QStandardPaths>
 #include <QUrl>
 #include <filesystem>
@@ -11,7 +12,7 @@
 namespace {
 
 QString made(const QString& folder) {
-    QDir().mkpath(folder);
+    if (!QFileInfo::exists(folder)) QDir().mkpath(folder);  // making one waits for the disk, even where there is one
     return folder;
 }
 

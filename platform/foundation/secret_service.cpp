@@ -1,12 +1,16 @@
 #include "platform/foundation/secret_service.h"
 
+#include <QCoreApplication>
 #include <QDBusArgument>
 #include <QDBusConnection>
+#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QDBusMetaType>
 #include <QDBusObjectPath>
+#include <QDBusServiceWatcher>
 #include <QDBusVariant>
 #include <QEventLoop>
+#include <mutex>
 
 #include "platform/foundation/session_bus.h"
 
@@ -40,14 +44,18 @@ namespace {
 constexpr char service[] = "org.freedesktop.secrets", root[] = "/org/freedesktop/secrets";
 constexpr char serviceInterface[] = "org.freedesktop.Secret.Service";
 
-QVariantList call(const QString& path, const char* interface, const char* method, const QVariantList& arguments) {
+QDBusMessage send(const QString& path, const char* interface, const char* method, const QVariantList& arguments) {
     QDBusMessage message = QDBusMessage::createMethodCall(service, path, interface, method);
     message.setArguments(arguments);
-    const QDBusMessage reply = QDBusConnection::sessionBus().call(message);
+    return QDBusConnection::sessionBus().call(message);
+}
+
+QVariantList call(const QString& path, const char* interface, const char* method, const QVariantList& arguments) {
+    const QDBusMessage reply = send(path, interface, method, arguments);
     return reply.type() == QDBusMessage::ReplyMessage ? reply.arguments() : QVariantList();
 }
 
-// Turns the answer of a question to the user into the end of a wait.
+// Turns the answer of a question to the user into the end of a wait. So does the end of whoever asks it, and ours.
 class Question : public QObject {
     Q_OBJECT
   public:
@@ -57,22 +65,27 @@ class Question : public QObject {
         if (prompt.isEmpty()) return false;
         Question question;
         constexpr char interface[] = "org.freedesktop.Secret.Prompt";
-        QDBusConnection::sessionBus().connect(service, prompt, interface, "Completed", &question,
-                                              SLOT(answered(bool, QDBusVariant)));
-        call(prompt, interface, "Prompt", {QString()});
+        QDBusConnection bus = QDBusConnection::sessionBus();
+        bus.connect(service, prompt, interface, "Completed", &question, SLOT(answered(bool, QDBusVariant)));
+        const QDBusServiceWatcher keeper(service, bus, QDBusServiceWatcher::WatchForUnregistration);
+        connect(&keeper, &QDBusServiceWatcher::serviceUnregistered, &question.loop_, &QEventLoop::quit);
+        connect(qApp, &QCoreApplication::aboutToQuit, &question.loop_, &QEventLoop::quit);
+        if (send(prompt, interface, "Prompt", {QString()}).type() != QDBusMessage::ReplyMessage) return false;
         question.loop_.exec();
+        if (!question.isAnswered_) bus.send(QDBusMessage::createMethodCall(service, prompt, interface, "Dismiss"));
         return question.accepted_;
     }
 
   private slots:
     void answered(bool dismissed, const QDBusVariant&) {
+        isAnswered_ = true;
         accepted_ = !dismissed;
         loop_.quit();
     }
 
   private:
     QEventLoop loop_;
-    bool accepted_ = false;
+    bool isAnswered_ = false, accepted_ = false;
 };
 
 bool unlock(const ObjectPaths& what) {
@@ -81,16 +94,30 @@ bool unlock(const ObjectPaths& what) {
 }
 
 // Passwords travel in the clear on the bus, which belongs to this user alone.
+QDBusObjectPath openSession() {
+    const QVariantList answer = call(root, serviceInterface, "OpenSession",
+                                     {QStringLiteral("plain"), QVariant::fromValue(QDBusVariant(QString()))});
+    return answer.size() == 2 ? answer[1].value<QDBusObjectPath>() : QDBusObjectPath();
+}
+
+// With the keeper that runs now, which may have been started, or started again, since the last time. One that couldn't
+// be started isn't tried again.
 QDBusObjectPath session() {
-    static const QDBusObjectPath path = [] {
+    static std::mutex mutex;
+    static QString keeper;
+    static std::optional<QDBusObjectPath> path;
+    const std::lock_guard lock(mutex);
+    const auto running = [] { return QDBusConnection::sessionBus().interface()->serviceOwner(service).value(); };
+    if (!path) {
         qDBusRegisterMetaType<KeptSecret>();
         qDBusRegisterMetaType<Secrets>();
         qDBusRegisterMetaType<SecretService::Attributes>();
-        const QVariantList answer = call(root, serviceInterface, "OpenSession",
-                                         {QStringLiteral("plain"), QVariant::fromValue(QDBusVariant(QString()))});
-        return answer.size() == 2 ? answer[1].value<QDBusObjectPath>() : QDBusObjectPath();
-    }();
-    return path;
+    }
+    if (!path || running() != keeper) {
+        path = openSession();
+        keeper = running();
+    }
+    return *path;
 }
 
 QVariant onBus(const SecretService::Attributes& attributes) {

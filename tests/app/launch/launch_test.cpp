@@ -1,6 +1,16 @@
 // A real start, of which there is one in a process.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
+#include <QProcess>
 #include <QTcpServer>
 
 #include "app/data/kavendor_utility.h"
@@ -17,6 +27,41 @@
 namespace {
 
 const SessionBus bus;
+
+// A locked keyring that asks its user for the passcode, and gets no answer.
+class LockedKeyring : public QDBusVirtualObject {
+  public:
+    LockedKeyring() {
+        QDBusConnection bus = QDBusConnection::sessionBus();
+        bus.registerVirtualObject("/org/freedesktop/secrets", this, QDBusConnection::SubPath);
+        bus.registerService("org.freedesktop.secrets");
+    }
+    ~LockedKeyring() override { QDBusConnection::sessionBus().unregisterService("org.freedesktop.secrets"); }
+
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
+        const QDBusObjectPath path("/org/freedesktop/secrets/it");
+        const QVariant one = QVariant::fromValue(path), none = QVariant::fromValue(QList<QDBusObjectPath>());
+        const QMap<QString, QVariantList> answers{
+            {"OpenSession", {QVariant::fromValue(QDBusVariant(QString())), one}},
+            {"SearchItems", {none, QVariant::fromValue(QList{path})}},
+            {"Unlock", {none, one}},
+        };
+        calls.append(call.member());
+        return bus.send(call.createReply(answers.value(call.member())));
+    }
+
+    QStringList calls;
+};
+
+// Waits for `isStuck` once it plays this.
+bool leavesWhilePlaying(const QString& address, const std::function<bool()>& isStuck) {
+    QProcess vesmira;
+    vesmira.start(QCoreApplication::applicationDirPath() + "/vesmira", {address});
+    EXPECT_TRUE(touch::waitFor(isStuck));
+    vesmira.terminate();
+    return touch::waitFor([&] { return vesmira.state() == QProcess::NotRunning; });
+}
 
 TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     ASSERT_TRUE(Passcodes::set(PasscodeOf::application, "1234"));
@@ -68,6 +113,26 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     EXPECT_EQ(startAgain({address, "50% off #1.mkv"}), 0);
     ASSERT_TRUE(delegate.globalPlayViewController());
     EXPECT_EQ(delegate.globalPlayViewController()->playlistArray(), (QStringList{address, folder + "/50% off #1.mkv"}));
+}
+
+TEST(LaunchTest, NobodyWhoNeverAnswersKeepsItFromLeaving) {
+    if (bus.pid) {
+        LockedKeyring keyring;
+        EXPECT_TRUE(
+            leavesWhilePlaying("ftp://someone@127.0.0.1:1/a.mkv", [&] { return keyring.calls.contains("Prompt"); }));
+        EXPECT_TRUE(touch::waitFor([&] { return keyring.calls.contains("Dismiss"); })) << "the question stays open";
+    }
+
+    const QString disk = KavendorUtility::newConfigFilePath("pipe.mp4");
+    const QByteArray name = disk.toUtf8();
+    ASSERT_EQ(mkfifo(name.constData(), 0600), 0);
+    const int end = open(name.constData(), O_RDWR | O_CLOEXEC);
+    ASSERT_EQ(write(end, "", 1), 1);
+    EXPECT_TRUE(leavesWhilePlaying(disk, [&] {
+        int unread = 0;
+        return ioctl(end, FIONREAD, &unread) == 0 && unread == 0;
+    }));
+    close(end);
 }
 
 }  // namespace
