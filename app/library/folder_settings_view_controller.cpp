@@ -18,7 +18,7 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
     Row& lock = addSwitch("Set Password");
     lock.isOn = [folder] { return Passcodes::isSet(PasscodeOf::folders) && Passcodes::isLocked(folder()); };
     lock.switched = [this, folder](bool on) {
-        push(new PasswordViewController(PasscodeOf::folders, [folder, on] {
+        goTo(new PasswordViewController(PasscodeOf::folders, [folder, on] {
             Passcodes::setLocked(folder(), on);
             NotificationCenter::defaultCenter().post("FolderLocksChanged");
         }));

@@ -25,7 +25,6 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
 
 namespace {
 
@@ -203,7 +202,7 @@ void LocalViewController::passwordEnterNotify(const QString& folderName) {
 }
 
 void LocalViewController::run(Action action, const FileEntry& folder) {
-    if (action == Action::open) return navigationController()->push(new LocalViewController(folder.path));
+    if (action == Action::open) return goTo(new LocalViewController(folder.path));
     const QList<FileEntry> files = filesIn(folder.path);
     if (action == Action::play) return play(files);
     QList<PlaylistItem> items;

@@ -50,9 +50,6 @@ void NameViewController::viewDidLayout() {
 }
 
 void NameViewController::close() {
-    if (navigationController()->root() == this) {
-        dismiss();
-    } else {
-        navigationController()->pop();
-    }
+    const NavigationController* navigation = navigationController();
+    navigation && navigation->root() == this ? dismiss() : goBack();
 }

@@ -11,7 +11,6 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
 
 namespace {
 
@@ -113,7 +112,7 @@ QList<PlaylistItem> RemoteFolderViewController::playlistItemsOf(const FileEntry&
 void RemoteFolderViewController::openFolder(const FileEntry& folder) {
     RemoteFolderViewController* screen = screenFor(folder_->subfolder(folder));
     screen->setTitle(folder.name);
-    navigationController()->push(screen);
+    goTo(screen);
 }
 
 void RemoteFolderViewController::openFile(const FileEntry& file) {

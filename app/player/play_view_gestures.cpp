@@ -12,7 +12,6 @@
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/gestures.h"
-#include "platform/ui/navigation_controller.h"
 #include "platform/ui/popover.h"
 
 namespace {
@@ -231,5 +230,5 @@ void PlayViewController::chooseSubtitleEncoding() {
             if (infoPanel_) infoPanel_->setState(infoState());
         });
     picker->setPreferredSize(encodingListSize);
-    infoPanel_->navigationController()->push(picker);
+    infoPanel_->goTo(picker);
 }

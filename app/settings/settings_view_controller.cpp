@@ -38,7 +38,7 @@ void SettingsViewController::addPasscodeSwitch(const char* title, PasscodeOf wha
     Row& row = addSwitch(title);
     row.isOn = [what] { return Passcodes::isSet(what); };
     row.switched = [this, what](bool on) {
-        push(new PasswordViewController(what, [what, on] {
+        goTo(new PasswordViewController(what, [what, on] {
             if (!on) Passcodes::set(what, {});
         }));
     };

@@ -7,7 +7,6 @@
 #include "app/data/settings_store.h"
 #include "app/shell/settings_screen.h"
 #include "platform/ui/label.h"
-#include "platform/ui/navigation_controller.h"
 
 namespace {
 
@@ -52,7 +51,7 @@ void SimpleInputViewController::viewDidLoad() {
         field_->setAlignment(Qt::AlignRight);
         field_->setClearsOnBegin(true);
     }
-    connect(field_, &TextField::returned, this, [this] { navigationController()->pop(); });
+    connect(field_, &TextField::returned, this, [this] { goBack(); });
 }
 
 void SimpleInputViewController::viewDidAppear() {

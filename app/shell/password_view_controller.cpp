@@ -2,7 +2,6 @@
 
 #include "app/shell/passcode_form.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
 #include "platform/ui/text_field.h"
 
 PasswordViewController::PasswordViewController(PasscodeOf what, std::function<void()> confirmed)
@@ -48,5 +47,5 @@ void PasswordViewController::confirm() {
         return form_->setMessage(localized("That isn't the passcode."));
     }
     if (confirmed_) confirmed_();
-    navigationController()->pop();
+    goBack();
 }

@@ -1,7 +1,6 @@
 #include "app/shell/picker_view_controller.h"
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
 
 QString Picker::textOf(const QString& entry) const {
     return shown ? shown(entry) : localized(entry);
@@ -45,5 +44,5 @@ void PickerViewController::rowTapped(RowIndex row) {
     table_->deselect();
     table_->reload();
     if (chosen_) chosen_(current_);
-    if (!picker_.staysOpen) navigationController()->pop();
+    if (!picker_.staysOpen) goBack();
 }

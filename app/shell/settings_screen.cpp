@@ -2,7 +2,6 @@
 
 #include "app/data/settings_store.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
 
 Button* closeButton(ViewController* screen) {
     auto* button = new Button(localized("Close"), ButtonStyle::Bar);
@@ -33,7 +32,7 @@ SettingsScreen::Row& SettingsScreen::addChoice(const char* title, const char* ke
     const QString name = key;
     row.detail = [name, picker] { return picker.textOf(SettingsStore::text(name)); };
     row.tapped = [this, name, picker] {
-        push(new PickerViewController(picker, SettingsStore::text(name), [name](const QString& entry) {
+        goTo(new PickerViewController(picker, SettingsStore::text(name), [name](const QString& entry) {
             // What was a number stays one.
             const bool isNumber = SettingsStore::value(name).typeId() != QMetaType::QString;
             SettingsStore::set(name, isNumber ? QVariant(entry.toInt()) : QVariant(entry));
@@ -43,15 +42,11 @@ SettingsScreen::Row& SettingsScreen::addChoice(const char* title, const char* ke
 }
 
 SettingsScreen::Row& SettingsScreen::addLink(const char* title, std::function<ViewController*()> screen) {
-    return add({Row::Kind::Choice, localized(title), {}, {}, [this, screen = std::move(screen)] { push(screen()); }});
+    return add({Row::Kind::Choice, localized(title), {}, {}, [this, screen = std::move(screen)] { goTo(screen()); }});
 }
 
 SettingsScreen::Row& SettingsScreen::addAction(const char* title, std::function<void()> tapped) {
     return add({Row::Kind::Action, localized(title), {}, {}, std::move(tapped)});
-}
-
-void SettingsScreen::push(ViewController* screen) {
-    navigationController()->push(screen);
 }
 
 void SettingsScreen::reload() {

@@ -36,7 +36,6 @@ class SettingsScreen : public ViewController, private TableSource {
     Row& addLink(const char* title, std::function<ViewController*()> screen);
     Row& addAction(const char* title, std::function<void()> tapped);
 
-    void push(ViewController* screen);
     void reload();
 
     void viewDidLoad() override;

@@ -3,7 +3,6 @@
 #include "app/store/feeds/kv_genre_helper.h"
 #include "app/store/kv_content_show_controller.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
 
 KVGenreSelectorController::KVGenreSelectorController(const QString& superGenre)
     : StoreListController(localized("Genre")), superGenre_(superGenre) {}
@@ -15,7 +14,6 @@ void KVGenreSelectorController::viewDidLoad() {
 
 void KVGenreSelectorController::rowTapped(RowIndex row) {
     const KVFeedGenre& genre = static_cast<KVFeedGenreDataSource*>(dataSource())->model().subGenres()[row.row];
-    navigationController()->push(
-        new KVContentShowController(KVGenreHelper::getContentTypeFromGenre(superGenre_), genre));
+    goTo(new KVContentShowController(KVGenreHelper::getContentTypeFromGenre(superGenre_), genre));
     tableView()->deselect();
 }

@@ -81,17 +81,20 @@ void moveTo(QWidget* widget, const QRect& geometry, int duration, std::function<
 
 void fadeIn(View* view, int duration) {
     const double from = view->isVisible() ? view->opacity() : 0;
+    view->setLeaving(false);
     view->show();
     run(view, "fade", duration, [=](double part) { view->setOpacity(from + (1 - from) * part); });
 }
 
 void fadeOut(View* view, int duration, std::function<void()> done) {
     const double from = view->opacity();
+    view->setLeaving(true);
     run(
         view, "fade", duration, [=](double part) { view->setOpacity(from * (1 - part)); },
         [view, done = std::move(done)] {
             view->hide();
             view->setOpacity(1);
+            view->setLeaving(false);
             if (done) done();
         });
 }

@@ -25,6 +25,7 @@ void stop(QObject* context, const char* name);
 
 void moveTo(QWidget* widget, const QRect& geometry, int duration = slide, std::function<void()> done = {});
 void fadeIn(View* view, int duration = fade);
-void fadeOut(View* view, int duration = fade, std::function<void()> done = {});  // hides it
+// Hides it; fingers go to what is behind it from now on.
+void fadeOut(View* view, int duration = fade, std::function<void()> done = {});
 
 }  // namespace animation

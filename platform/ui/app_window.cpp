@@ -10,15 +10,6 @@ namespace {
 
 QPointer<AppWindow> first;
 
-// The one that has the keyboard to itself; null if there is none.
-OverlayLayer* topLayer(const AppWindow* window) {
-    const QList<OverlayLayer*> layers = OverlayLayer::layersIn(window);
-    for (auto it = layers.rbegin(); it != layers.rend(); ++it) {
-        if (!(*it)->isClosing() && !(*it)->isHidden() && (*it)->level() != OverlayLayer::Level::Notice) return *it;
-    }
-    return nullptr;
-}
-
 }  // namespace
 
 AppWindow::AppWindow(QWidget* parent) : View(parent) {
@@ -88,7 +79,7 @@ void AppWindow::hideEvent(QHideEvent* event) {
 
 // A field that ended its editing has left the keyboard to nobody; it still belongs to what lies on top.
 void AppWindow::keyPressEvent(QKeyEvent* event) {
-    if (OverlayLayer* layer = topLayer(this)) {
+    if (OverlayLayer* layer = OverlayLayer::frontIn(this)) {
         QCoreApplication::sendEvent(layer, event);
         return;
     }
@@ -97,7 +88,7 @@ void AppWindow::keyPressEvent(QKeyEvent* event) {
 }
 
 bool AppWindow::focusNextPrevChild(bool next) {
-    OverlayLayer* layer = topLayer(this);
+    OverlayLayer* layer = OverlayLayer::frontIn(this);
     if (!layer) return View::focusNextPrevChild(next);
     layer->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
     return true;

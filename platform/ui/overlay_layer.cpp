@@ -15,6 +15,14 @@ QList<OverlayLayer*> OverlayLayer::layersIn(const QWidget* window) {
     return window->findChildren<OverlayLayer*>(Qt::FindDirectChildrenOnly);
 }
 
+OverlayLayer* OverlayLayer::frontIn(const QWidget* window) {
+    const QList<OverlayLayer*> layers = layersIn(window);
+    for (auto it = layers.rbegin(); it != layers.rend(); ++it) {
+        if (!(*it)->isClosing() && !(*it)->isHidden() && (*it)->level() != Level::Notice) return *it;
+    }
+    return nullptr;
+}
+
 OverlayLayer::OverlayLayer(QWidget* window, Level level) : View(window), level_(level) {
     setFocusPolicy(Qt::StrongFocus);
     setAbsorbsTouches(true);
@@ -26,14 +34,11 @@ OverlayLayer::OverlayLayer(QWidget* window, Level level) : View(window), level_(
 void OverlayLayer::open(int duration) {
     setGeometry(parentWidget()->rect());
     raise();
-    bool covered = false;
     for (OverlayLayer* layer : layersIn(parentWidget())) {
-        if (layer->level_ <= level_) continue;
-        layer->raise();
-        covered = covered || layer->level_ != Level::Notice;
+        if (layer->level_ > level_) layer->raise();
     }
     show();
-    if (level_ != Level::Notice && !covered) {
+    if (frontIn(parentWidget()) == this) {
         focusBefore_ = window()->focusWidget();
         setFocus();
     }
@@ -42,11 +47,8 @@ void OverlayLayer::open(int duration) {
 
 void OverlayLayer::close(int duration) {
     if (std::exchange(closing_, true)) return;
-    setAttribute(Qt::WA_TransparentForMouseEvents);
-    if (level_ != Level::Notice && window()->focusWidget() && isAncestorOf(window()->focusWidget())) {
-        window()->focusWidget()->clearFocus();
-    }
-    if (focusBefore_ && focusBefore_->isVisible()) focusBefore_->setFocus();
+    setLeaving(true);
+    if (!window()->focusWidget()) giveBackFocus();
     const double from = part_;
     animation::run(
         this, "appear", duration, [this, from](double part) { setPart(from * (1 - part)); },
@@ -55,6 +57,17 @@ void OverlayLayer::close(int duration) {
             hide();
             deleteLater();
         });
+}
+
+// To who had it before, unless another layer has come between.
+void OverlayLayer::giveBackFocus() {
+    OverlayLayer* front = frontIn(parentWidget());
+    if (focusBefore_ && focusBefore_->isVisible() &&
+        (!front || front == focusBefore_ || front->isAncestorOf(focusBefore_))) {
+        focusBefore_->setFocus();
+    } else if (front) {
+        front->setFocus();
+    }
 }
 
 void OverlayLayer::setPart(double part) {

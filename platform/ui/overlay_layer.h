@@ -16,6 +16,8 @@ class OverlayLayer : public View {
     // The window of `in`, or the application's main one; null if there is no window at all.
     static QWidget* windowFor(const QWidget* in);
     static QList<OverlayLayer*> layersIn(const QWidget* window);  // lowest first
+    // The one that has the keyboard to itself; null if there is none.
+    static OverlayLayer* frontIn(const QWidget* window);
 
     OverlayLayer(QWidget* window, Level level);
 
@@ -42,6 +44,7 @@ class OverlayLayer : public View {
 
   private:
     void setPart(double part);
+    void giveBackFocus();
 
     Level level_;
     double dimming_ = 0.5;

@@ -35,7 +35,7 @@ double stretched(double offset, double start, double end, double size) {
 class ScrollView::Indicator : public View {
   public:
     explicit Indicator(ScrollView* parent) : View(parent), scroll_(parent) {
-        setAttribute(Qt::WA_TransparentForMouseEvents);
+        setTouchThrough(true);
         hide();
         rest_.setSingleShot(true);
         connect(&rest_, &QTimer::timeout, this, [this] { animation::fadeOut(this, 300); });

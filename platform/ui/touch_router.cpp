@@ -16,13 +16,18 @@ double distance(QPointF a, QPointF b) {
     return std::hypot(a.x() - b.x(), a.y() - b.y());
 }
 
-// Where children can be seen through a view, what lies behind it is found too.
+// Where children can be seen through a view, what lies behind it is found too. What fades out is no longer there, but a
+// screen that slides away covers what is behind it to the last: nobody means what can't be seen yet.
 QWidget* deepestAt(QWidget* widget, QPoint position) {
     const QObjectList children = widget->children();
     for (auto it = children.rbegin(); it != children.rend(); ++it) {
         auto* child = qobject_cast<QWidget*>(*it);
         if (!child || child->isHidden() || child->isWindow() || !child->geometry().contains(position)) continue;
-        if (child->testAttribute(Qt::WA_TransparentForMouseEvents)) continue;
+        if (child->testAttribute(Qt::WA_TransparentForMouseEvents)) {
+            auto* view = qobject_cast<View*>(child);
+            if (view && view->isLeaving() && view->controller()) return view;
+            continue;
+        }
         if (QWidget* found = deepestAt(child, position - child->pos())) return found;
     }
     auto* view = qobject_cast<View*>(widget);
@@ -43,15 +48,16 @@ TouchRouter& TouchRouter::instance() {
 View* TouchRouter::viewAt(QWidget* window, QPointF position) {
     QWidget* widget = deepestAt(window, window->mapFromGlobal(position).toPoint());
     while (widget && !qobject_cast<View*>(widget)) widget = widget->parentWidget();
-    return static_cast<View*>(widget);
+    auto* view = static_cast<View*>(widget);
+    return view && view->isLeaving() ? nullptr : view;
 }
 
-// The view of the innermost controller around it, or the layer that it lies on.
+// The view of the innermost controller around it, or the panel or layer that it lies on.
 QWidget* TouchRouter::screenOf(View* view) {
     QWidget* widget = view;
     while (widget && !widget->isWindow() && widget->parentWidget() && !widget->parentWidget()->isWindow()) {
         auto* candidate = qobject_cast<View*>(widget);
-        if (candidate && candidate->controller()) break;
+        if (candidate && (candidate->controller() || candidate->absorbsTouches_)) break;
         widget = widget->parentWidget();
     }
     return widget;
@@ -79,7 +85,7 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
             auto* press = static_cast<QMouseEvent*>(event);
             if (press->button() != Qt::LeftButton) return false;
             if (press->source() == Qt::MouseEventNotSynthesized || fingers_.isEmpty()) {
-                began(receiver->window(), mouse, press->globalPosition());
+                began(receiver, mouse, press->globalPosition());
             }
             break;
         }
@@ -99,14 +105,14 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
         case QEvent::TouchUpdate:
         case QEvent::TouchEnd: {
             QList<std::pair<int, QPointF>> moves;
-            const QPointer<QWidget> window = receiver->window();
+            const QPointer<QWidget> alive = receiver;
             for (const QEventPoint& point : static_cast<QTouchEvent*>(event)->points()) {
                 if (point.state() == QEventPoint::Updated) moves.append({point.id() + 1, point.globalPosition()});
             }
             if (!moves.isEmpty()) moved(moves);
             for (const QEventPoint& point : static_cast<QTouchEvent*>(event)->points()) {
-                if (point.state() == QEventPoint::Pressed && window) {
-                    began(window, point.id() + 1, point.globalPosition());
+                if (point.state() == QEventPoint::Pressed && alive) {
+                    began(alive, point.id() + 1, point.globalPosition());
                 }
                 if (point.state() == QEventPoint::Released) {
                     ended(point.id() + 1, point.globalPosition(), Phase::Ended);
@@ -115,13 +121,7 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
             break;
         }
         case QEvent::TouchCancel: {
-            QList<int> ids;
-            for (const Finger& finger : fingers_) {
-                if (finger.touch.id != mouse) ids.append(finger.touch.id);
-            }
-            for (int id : ids) {
-                if (Finger* left = finger(id)) ended(id, left->touch.position, Phase::Cancelled);
-            }
+            cancel([](const Finger& finger) { return finger.touch.id != mouse; });
             break;
         }
         default:
@@ -131,9 +131,9 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
     return true;
 }
 
-void TouchRouter::began(QWidget* window, int id, QPointF position) {
+void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     usesKeyboard_ = false;
-    if (Finger* lost = finger(id)) ended(id, lost->touch.position, Phase::Cancelled);
+    cancel([id](const Finger& finger) { return finger.touch.id == id || !finger.receiver; });
 
     Finger finger;
     finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = clock_.elapsed()};
@@ -141,15 +141,20 @@ void TouchRouter::began(QWidget* window, int id, QPointF position) {
         distance(lastTap_.position, position) < tapDistance) {
         finger.touch.tapCount = lastTap_.tapCount + 1;
     }
-    finger.window = window;
-    finger.view = viewAt(window, position);
+    finger.receiver = receiver;
+    finger.window = receiver->window();
+    finger.view = viewAt(finger.window, position);
     QWidget* screen = screenOf(finger.view);
-    if (finger.touch.tapCount > 1 && screen != lastScreen_) {
-        // The second half of a double click on what has made room for this: it was never meant for the newcomer.
-        finger.touch.tapCount = 0;
-        finger.view = nullptr;
+    if (screen != tappedScreen_) {
+        if (finger.touch.tapCount > 1 && screenOf(viewAt(finger.window, lastTap_.position)) != tappedScreen_) {
+            // The rest of a double click on what has made room for this: it was never meant for the newcomer.
+            finger.view = nullptr;
+        } else {
+            finger.touch.tapCount = 1;
+            tappedScreen_ = screen;
+        }
     }
-    lastScreen_ = screen;
+    finger.place = finger.view;
     for (QWidget* widget = finger.view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
         if (auto* view = qobject_cast<View*>(widget)) {
             for (GestureRecognizer* recognizer : view->recognizers_) {
@@ -179,7 +184,7 @@ void TouchRouter::moved(const QList<std::pair<int, QPointF>>& points) {
 
 void TouchRouter::ended(int id, QPointF position, Phase phase) {
     Finger* leaving = finger(id);
-    if (!leaving) return;
+    if (!leaving || std::exchange(leaving->isEnding, true)) return;
     leaving->touch.position = position;
     leaving->touch.time = clock_.elapsed();
     if (distance(leaving->touch.start, position) > slop) leaving->touch.tapCount = 0;
@@ -188,6 +193,25 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     tellRecognizers(phase, {id});
     tellViews(phase, {id});
     fingers_.removeIf([&](const Finger& finger) { return finger.touch.id == id; });
+}
+
+void TouchRouter::cancel(const std::function<bool(const Finger&)>& which) {
+    QList<int> ids;
+    for (const Finger& finger : fingers_) {
+        if (which(finger)) ids.append(finger.touch.id);
+    }
+    for (int id : ids) {
+        if (const Finger* left = finger(id)) ended(id, left->touch.position, Phase::Cancelled);
+    }
+}
+
+void TouchRouter::letGo(const View* view) {
+    // It may be another finger's tap that takes the view away, and the second half of a double click is still to come.
+    const Touch tap = lastTap_;
+    cancel([view](const Finger& finger) {
+        return finger.place && (finger.place == view || view->isAncestorOf(finger.place));
+    });
+    lastTap_ = tap;
 }
 
 // Whoever is told may delete views and recognizers, or take fingers over: look everything up anew each time.

@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QEvent>
 #include <QPointer>
+#include <functional>
 
 #include "platform/ui/touch.h"
 #include "platform/ui/view.h"
@@ -19,6 +20,7 @@ class TouchRouter {
 
     bool claim(GestureRecognizer* recognizer);
     void forget(GestureRecognizer* recognizer);
+    void letGo(const View* view);         // cancels the fingers that are on it
     void forgetTaps() { lastTap_ = {}; }  // the next tap counts as the first
 
     // Whether the last thing that happened was a key rather than a finger.
@@ -29,26 +31,30 @@ class TouchRouter {
     struct Finger {
         Touch touch;
         QPointer<QWidget> window;
-        QPointer<View> view;                    // null once a recognizer has taken it over
+        QPointer<QWidget> receiver;             // which hears from it; once that is gone, nobody does
+        QPointer<View> place;                   // where it came down
+        QPointer<View> view;                    // the same; null once a recognizer has taken it over
         QList<GestureRecognizer*> recognizers;  // innermost first
         GestureRecognizer* owner = nullptr;
+        bool isEnding = false;
     };
     using Phase = View::Phase;
 
     TouchRouter() { clock_.start(); }
-    void began(QWidget* window, int id, QPointF position);
+    void began(QWidget* receiver, int id, QPointF position);
     void moved(const QList<std::pair<int, QPointF>>& points);
     void ended(int id, QPointF position, Phase phase);
+    void cancel(const std::function<bool(const Finger&)>& which);
     void tellRecognizers(Phase phase, const QList<int>& ids);
     void tellViews(Phase phase, const QList<int>& ids);
     Finger* finger(int id);
     QList<Touch> allIn(const QWidget* window) const;
     static QWidget* screenOf(View* view);
-    static View* viewAt(QWidget* window, QPointF position);
+    static View* viewAt(QWidget* window, QPointF position);  // null over a screen that leaves
 
     QList<Finger> fingers_;
     QElapsedTimer clock_;
     Touch lastTap_;
     bool usesKeyboard_ = false;
-    QPointer<QWidget> lastScreen_;  // that was tapped
+    QPointer<QWidget> tappedScreen_;  // by the first of several quick taps
 };

@@ -75,6 +75,16 @@ ViewController* View::controller() const {
     return controller_;
 }
 
+void View::setLeaving(bool leaving) {
+    if (leaving_ == leaving) return;
+    leaving_ = leaving;
+    setAttribute(Qt::WA_TransparentForMouseEvents, leaving);  // which is how Qt leads the wheel past it
+    if (!leaving) return;
+    TouchRouter::instance().letGo(this);
+    QWidget* focus = window()->focusWidget();
+    if (focus && (focus == this || isAncestorOf(focus))) focus->clearFocus();
+}
+
 void View::setNeedsLayout() {
     QCoreApplication::postEvent(this, new QEvent(QEvent::LayoutRequest));
 }

@@ -42,6 +42,11 @@ class View : public QWidget {
     void setTouchThrough(bool through) { touchThrough_ = through; }
     bool isTouchThrough() const { return touchThrough_; }
 
+    // For what is on its way out, while its picture is still seen: fingers, those that are on it already included, the
+    // wheel and the keyboard have no more effect on it or on anything in it.
+    void setLeaving(bool leaving);
+    bool isLeaving() const { return leaving_; }
+
     void setNeedsLayout();  // places the children anew, soon and once
 
     ViewController* controller() const;  // the one that this is the view of, or null
@@ -87,6 +92,7 @@ class View : public QWidget {
     double opacity_ = 1;
     bool absorbsTouches_ = false;
     bool touchThrough_ = false;
+    bool leaving_ = false;
     QList<GestureRecognizer*> recognizers_;
     ViewController* controller_ = nullptr;
 };

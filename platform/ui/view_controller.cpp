@@ -121,6 +121,26 @@ NavigationController* ViewController::navigationController() const {
     return nullptr;
 }
 
+// Its navigation, as long as that shows it.
+NavigationController* ViewController::navigationInFront() const {
+    NavigationController* navigation = navigationController();
+    const ViewController* screen = this;
+    while (navigation && screen->parentController_ != navigation) screen = screen->parentController_;
+    return navigation && navigation->top() == screen ? navigation : nullptr;
+}
+
+void ViewController::goTo(ViewController* next) {
+    if (NavigationController* navigation = navigationInFront()) {
+        navigation->push(next);
+    } else if (!next->parent()) {
+        next->deleteLater();
+    }
+}
+
+void ViewController::goBack() {
+    if (NavigationController* navigation = navigationInFront()) navigation->pop();
+}
+
 Orientation ViewController::orientation() {
     return orientationOf(view());
 }
@@ -217,6 +237,7 @@ void ViewController::changeAppearance(bool appear, int duration) {
     view();
     appearance_ = appear ? Appearance::Appearing : Appearance::Disappearing;
     const int serial = ++appearanceSerial_;
+    view_->setLeaving(!appear);
     appear ? viewWillAppear() : viewWillDisappear();
     for (ViewController* child : QList(shownChildren_)) child->changeAppearance(appear, duration);
     if (duration > 0 && animation::isEnabled()) {

@@ -63,6 +63,10 @@ class ViewController : public QObject {
 
     ViewController* parentController() const { return parentController_; }
     NavigationController* navigationController() const;  // the one that it is on, or null
+    // Opens the next screen on that navigation, or returns to the one before this. Neither does anything once this
+    // screen has left or another one covers it: what it still does then, in answer to something slow, comes too late.
+    void goTo(ViewController* next);
+    void goBack();
     Orientation orientation();
 
     // For controllers made of others (a pane stack, tabs). Place the child's view yourself; it appears with this
@@ -106,6 +110,7 @@ class ViewController : public QObject {
     void changeAppearance(bool appear, int duration);
     void settleAppearance();  // what is under way is over now
     void rotate(Orientation orientation, bool done);
+    NavigationController* navigationInFront() const;
     bool offerKey(QKeyEvent* event);  // to the innermost screen first
     QList<ViewController*> findPresenting();
 

@@ -5,7 +5,6 @@
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/text_order.h"
-#include "platform/ui/navigation_controller.h"
 
 namespace {
 
@@ -108,7 +107,7 @@ void ZuiPodLibraryController::fillCell(FileCell& cell, const FileEntry& entry) {
 void ZuiPodLibraryController::openFile(const FileEntry& file) {
     if (!isGroupList()) return play(fileArray(), file.path);
     const DeviceSongEntry first = songs_.value(places_.value(file.path, -1));
-    navigationController()->push(new ZuiPodLibraryController(kind_, groupOf(first)));
+    goTo(new ZuiPodLibraryController(kind_, groupOf(first)));
 }
 
 QList<PlaylistItem> ZuiPodLibraryController::playlistItemsOf(const FileEntry& entry) {

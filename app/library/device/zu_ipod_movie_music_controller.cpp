@@ -3,7 +3,6 @@
 #include "app/library/device/zu_ipod_library_controller.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
 
 namespace {
 
@@ -62,5 +61,5 @@ TableCell* ZuiPodMovieMusicController::cellForRow(TableView& table, RowIndex row
 
 void ZuiPodMovieMusicController::rowTapped(RowIndex row) {
     table_->deselect();
-    navigationController()->push(new ZuiPodLibraryController(sections[row.section].rows[row.row].opens));
+    goTo(new ZuiPodLibraryController(sections[row.section].rows[row.row].opens));
 }

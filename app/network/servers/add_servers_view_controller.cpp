@@ -2,7 +2,6 @@
 
 #include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
 
 void AddServersViewController::viewDidLoad() {
     setTitle(localized("Add Server"));
@@ -26,5 +25,5 @@ TableCell* AddServersViewController::cellForRow(TableView& table, RowIndex row) 
 void AddServersViewController::rowTapped(RowIndex row) {
     table_->deselect();
     const ServerKind& kind = kinds_[row.row];
-    navigationController()->push(kind.editor(kind.type, std::nullopt));
+    goTo(kind.editor(kind.type, std::nullopt));
 }

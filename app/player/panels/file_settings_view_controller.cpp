@@ -135,7 +135,7 @@ TableCell* FileSettingsViewController::cellForRow(TableView& table, RowIndex row
 
 void FileSettingsViewController::rowTapped(RowIndex) {
     table_->deselect();
-    navigationController()->push(new FileSettingsVideoViewController(fileUrl_, fileSizeExact_));
+    goTo(new FileSettingsVideoViewController(fileUrl_, fileSizeExact_));
 }
 
 void FileSettingsViewController::rowSwitched(RowIndex row, bool on) {
@@ -174,9 +174,8 @@ TableCell* FileSettingsVideoViewController::cellForRow(TableView& table, RowInde
 
 void FileSettingsVideoViewController::rowTapped(RowIndex) {
     table_->deselect();
-    navigationController()->push(
-        new PickerViewController(pickers::cacheSize(), record()[Record::cacheSize],
-                                 [this](const QString& size) { set(Record::cacheSize, size); }));
+    goTo(new PickerViewController(pickers::cacheSize(), record()[Record::cacheSize],
+                                  [this](const QString& size) { set(Record::cacheSize, size); }));
 }
 
 void FileSettingsVideoViewController::rowSwitched(RowIndex row, bool on) {

@@ -1,10 +1,13 @@
 // Lives of screens, and what lies above them.
 #include <gtest/gtest.h>
 
+#include <QVariantAnimation>
+
 #include "platform/ui/alert.h"
 #include "platform/ui/navigation_controller.h"
 #include "platform/ui/popover.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/table_view.h"
 #include "platform/ui/text_field.h"
 #include "tests/support/touch.h"
 
@@ -191,6 +194,139 @@ TEST_F(Screens, ActionSheetsAndAlertsScrollInALowWindowAndKeepTheirWayOut) {
 
     (new Alert("Long", QString("line\n").repeated(40), {"OK"}))->show();
     EXPECT_TRUE(touch::waitFor([&] { return isInSight("OK"); }));
+}
+
+// Each kind of row, and what its user does to it.
+class Rows : public ViewController, public TableSource {
+  public:
+    explicit Rows(QStringList& done) : done_(done) {}
+    int rowCount(int) override { return 6; }
+    TableCell* cellForRow(TableView& table, RowIndex row) override {
+        if (row.row == 5) {
+            auto* cell = table.cell("button");
+            if (!cell->findChild<Button*>()) {
+                connect(cell->addButton("remove", "Remove"), &Button::tapped, this, [this] { done_.append("button"); });
+            }
+            return cell;
+        }
+        auto* cell = table.cell();
+        cell->setAccessory(Accessory(row.row));
+        return cell;
+    }
+    void rowTapped(RowIndex row) override { done_.append("tap " + QString::number(row.row)); }
+    void rowSwitched(RowIndex, bool) override { done_.append("switch"); }
+    TableView* table = nullptr;
+
+  protected:
+    void viewDidLoad() override {
+        table = new TableView(TableStyle::Plain, view());
+        table->setSource(this);
+    }
+    void viewDidLayout() override { table->setGeometry(view()->rect()); }
+    bool keyPressed(QKeyEvent*) override {
+        done_.append("key");
+        return false;
+    }
+
+  private:
+    QStringList& done_;
+};
+
+struct WayOut {
+    const char* name;
+    std::function<void(AppWindow&, Rows*)> come, go;
+};
+
+class Leaving : public testing::TestWithParam<WayOut> {};
+
+TEST_P(Leaving, TakesNothingMore) {
+    QPointingDevice* screen = QTest::createTouchDevice();
+    auto* navigation = new NavigationController(new ViewController);
+    touch::Window window(navigation);
+    const auto isStill = [&] { return !window.findChild<QVariantAnimation*>(); };
+    for (int row = 0; row < 6; ++row) {
+        const bool mouse = row % 2 == 0;
+        QStringList done;
+        QPointer<Rows> rows = new Rows(done);
+        GetParam().come(window, rows);
+        ASSERT_TRUE(touch::waitFor([&] { return rows->table && isStill(); }));
+        const QRect place = rows->table->rowRect({0, row});
+        const QPoint right = touch::inWindow(rows->table, place.center() + QPoint(place.width() / 2 - 40, 0));
+        const auto finger = [&](int id, bool down) {
+            if (mouse && id == 0) {
+                down ? QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, right)
+                     : QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, right);
+            } else {
+                auto event = QTest::touchEvent(window.windowHandle(), screen);
+                down ? event.press(id, right) : event.release(id, right);
+            }
+        };
+        finger(1, true);  // this thumb rests on the row, and is lifted too late
+        GetParam().go(window, rows);
+        for (int press = 0; press < 2; ++press) {
+            finger(0, true);
+            QTest::qWait(press == 0 ? 30 : 80);
+            finger(0, false);
+        }
+        finger(1, false);
+        QTest::keyClick(window.windowHandle(), Qt::Key_X);
+        EXPECT_EQ(done, QStringList()) << "row " << row;
+        navigation->dismiss();
+        navigation->popTo(navigation->root());
+        ASSERT_TRUE(touch::waitFor(isStill));
+    }
+}
+
+void push(AppWindow& window, Rows* rows) {
+    static_cast<NavigationController*>(window.root())->push(rows);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Ways, Leaving,
+    testing::Values(WayOut{"Back", push, [](AppWindow&, Rows* rows) { rows->goBack(); }},
+                    WayOut{"Forwards", push, [](AppWindow&, Rows* rows) { rows->goTo(new ViewController); }},
+                    WayOut{"UnderAScreen", push, [](AppWindow&, Rows* rows) { rows->present(new ViewController); }},
+                    WayOut{"Sheet", [](AppWindow& window, Rows* rows) { window.root()->present(rows); },
+                           [](AppWindow&, Rows* rows) { rows->dismiss(); }},
+                    WayOut{"Popover",
+                           [](AppWindow& window, Rows* rows) {
+                               (new Popover(rows, &window))->present(&window, {500, 300, 1, 1});
+                           },
+                           [](AppWindow&, Rows* rows) { rows->dismiss(); }}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(Screens, LeaveTheNavigationAloneWhenTheyAnswerTooLate) {
+    auto* first = new Screen("A");
+    auto* navigation = new NavigationController(first);
+    touch::Window window(navigation);
+    QObject owner;
+    auto* second = new Screen("B", &owner);
+    first->goTo(second);
+    first->goTo(new Screen("C"));
+    first->goBack();
+    EXPECT_EQ(navigation->top(), second) << "B covers A";
+    second->goBack();
+    second->goBack();
+    second->goTo(new Screen("D"));
+    EXPECT_EQ(navigation->top(), first);
+    EXPECT_EQ(told().filter("gone"), (QStringList{"C gone", "D gone"}));
+}
+
+TEST_F(Screens, HearNoKeysBehindADialogThatAnotherOneOpened) {
+    QStringList done;
+    touch::Window window(new Rows(done));
+    auto* share = new Alert("Share", "", {"Mail"});
+    QObject::connect(share, &Alert::answered, &window, [&] { window.root()->present(new ViewController); });
+    share->show();
+    share->press(0);
+    touch::key(&window, Qt::Key_Space);
+    // Nor when a question leaves that was there before the dialog beneath it.
+    auto* question = new Alert("Sure?", "", {"Yes"});
+    question->show();
+    window.root()->presented()->present(new ViewController);
+    question->press(0);
+    touch::key(&window, Qt::Key_Space);
+    EXPECT_EQ(done, QStringList());
 }
 
 TEST_F(Screens, ActionSheetsAndPopoversCloseBesideThem) {

@@ -69,9 +69,26 @@ TEST(Touches, ReachTheScreenUnlessAPanelKeepsThem) {
     touch::tap(film->pause);
     EXPECT_TRUE(film->taps.isEmpty());
 
+    film->pause->setEnabled(true);
+    QObject::connect(film->pause, &Button::tapped, film->panel, &QWidget::hide);
+    touch::doubleTap(film->pause, {20, 20});
+    EXPECT_TRUE(film->taps.isEmpty()) << "the panel has closed, and its second tap is for nobody";
+
     touch::pinch(&window, {500, 300}, 50, 200);
     EXPECT_EQ(film->most, 2);
     EXPECT_EQ(film->taps.size(), 2);
+}
+
+TEST(Touches, AreOverOnceNobodyCanHearOfTheirEnd) {
+    auto* film = new Film;
+    touch::Window window(film);
+    QPointingDevice* screen = QTest::createTouchDevice();
+    const QPoint place = touch::inWindow(film->pause, {10, 10});
+    QTest::touchEvent(window.windowHandle(), screen).press(1, place);
+    delete film->pause;
+    QTest::touchEvent(window.windowHandle(), screen).release(1, place);
+    touch::tap(&window, {500, 300});
+    EXPECT_EQ(film->most, 1);
 }
 
 TEST(Gestures, AreToldApart) {
