@@ -10,7 +10,6 @@ void askForLogin(QObject* owner, const QString& title, const QString& message, c
     TextField* userField = alert->addField(localized("Username"));
     TextField* passwordField = alert->addField(localized("Password"), true);
     userField->setText(user);
-    QObject::connect(userField, &TextField::returned, passwordField, &TextField::beginEditing);
     QObject::connect(alert, &Alert::answered, owner, [alert, take](int button) {
         if (button == 1) take({alert->fieldText(0), alert->fieldText(1)});
     });

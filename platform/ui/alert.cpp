@@ -273,10 +273,13 @@ void Alert::show(QWidget* in) {
     connect(layer, &QObject::destroyed, this, &QObject::deleteLater);
     layer->open();
     Panel::updateStack(window);
-    if (!panel_->fields.isEmpty()) {
-        panel_->fields.first()->beginEditing();
-        connect(panel_->fields.last(), &TextField::returned, layer, [layer] { layer->confirmed(); });
+    const QList<TextField*>& fields = panel_->fields;
+    if (fields.isEmpty()) return;
+    fields.first()->beginEditing();
+    for (int i = 1; i < fields.size(); ++i) {
+        connect(fields[i - 1], &TextField::returned, fields[i], &TextField::beginEditing);
     }
+    connect(fields.last(), &TextField::returned, layer, [layer] { layer->confirmed(); });
 }
 
 void Alert::dismiss() {

@@ -27,6 +27,7 @@ class Alert : public QObject {
     void setCancelButton(int index);  // what Escape answers; the first one by default
     void setDangerButton(int index);
     void setContent(QWidget* content);  // below the message; owned by the alert; may change while it shows
+    // Return moves on to the next field; on the last one it answers.
     TextField* addField(const QString& placeholder, bool secure = false);
     QString fieldText(int index) const;
 

@@ -201,6 +201,11 @@ void TextField::touchesEnded(const TouchEvent& event) {
     if (event.touches.first().tapCount > 0) beginEditing();  // beside the text, on the icon
 }
 
+// The input has already said that it was pressed, and Qt hands it on all the same.
+void TextField::keyPressEvent(QKeyEvent* event) {
+    event->setAccepted(event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter);
+}
+
 void TextField::changeEvent(QEvent* event) {
     if (event->type() == QEvent::PaletteChange || event->type() == QEvent::ParentChange) updateColors();
     View::changeEvent(event);

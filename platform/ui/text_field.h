@@ -46,6 +46,7 @@ class TextField : public View {
     void layoutChildren() override;
     void paintEvent(QPaintEvent* event) override;
     void touchesEnded(const TouchEvent& event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void changeEvent(QEvent* event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
 

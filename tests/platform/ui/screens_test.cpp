@@ -329,6 +329,22 @@ TEST_F(Screens, HearNoKeysBehindADialogThatAnotherOneOpened) {
     EXPECT_EQ(done, QStringList());
 }
 
+TEST_F(Screens, TakeReturnAsTheWayToTheNextField) {
+    touch::Window window(new ViewController);
+    auto* login = new Alert("Log In", "", {"Cancel", "Connect"});
+    TextField* user = login->addField("Username");
+    TextField* password = login->addField("Password", true);
+    int answer = -1;
+    QObject::connect(login, &Alert::answered, &window, [&](int button) { answer = button; });
+    login->show();
+    EXPECT_TRUE(user->isEditing());
+    touch::key(&window, Qt::Key_Return);
+    EXPECT_TRUE(password->isEditing());
+    EXPECT_EQ(answer, -1);
+    touch::key(&window, Qt::Key_Return);
+    EXPECT_EQ(answer, 1);
+}
+
 TEST_F(Screens, ActionSheetsAndPopoversCloseBesideThem) {
     auto* screen = new Screen("A");
     auto* button = new Button("More", ButtonStyle::Plain, screen->view());
