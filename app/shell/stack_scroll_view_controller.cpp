@@ -48,7 +48,8 @@ void StackScrollViewController::viewDidLoad() {
 }
 
 void StackScrollViewController::viewDidLayout() {
-    arrange(false);
+    // Qt also asks after a pane has come, and its slide would be over before it began.
+    if (std::exchange(arrangedSize_, view()->size()) != view()->size()) arrange(false);
 }
 
 qsizetype StackScrollViewController::indexOf(ViewController* controller) const {

@@ -37,4 +37,5 @@ class StackScrollViewController : public ViewController {
 
     QList<NavigationController*> panes_;
     QPointer<View> edge_;
+    QSize arrangedSize_;
 };

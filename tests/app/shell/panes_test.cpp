@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <QTest>
 
 #include "app/shell/right_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
@@ -74,6 +75,15 @@ TEST_F(PanesTest, ShareTheWindow) {
 
     open("Playlists", nullptr);
     EXPECT_EQ(shown(), "Playlists 0-948");
+}
+
+TEST_F(PanesTest, SlideInAsTheySlideOut) {
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    Pane* sources = open("Sources", nullptr, true);
+    animation::setEnabled(true);
+    stack->addViewInSlider(new Pane("Server"), sources, false);
+    QCoreApplication::sendPostedEvents();  // which is when the pane is laid out, before anything has moved
+    EXPECT_EQ(stack->panes().last()->view()->x(), 948);
 }
 
 TEST_F(PanesTest, CloseForOthersOpenedFromTheSamePlace) {
