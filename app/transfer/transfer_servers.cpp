@@ -1,5 +1,6 @@
 #include "app/transfer/transfer_servers.h"
 
+#include <QDBusConnection>
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QSet>
@@ -17,6 +18,10 @@ namespace {
 struct Running {
     Running(quint16 httpPort, const QString& password)
         : http(httpPort, MyHTTPConnection::serve), ftp(TransferServers::ftpPort, password) {
+        announce();
+    }
+    void announce() {
+        announcement.reset();
         if (http.port() != 0) announcement.emplace("_http._tcp.", http.port());
     }
 
@@ -46,7 +51,15 @@ void TransferServers::removeLeftovers() {
 }
 
 TransferServers::TransferServers()
-    : ftpPassword_(QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0')) {
+    : ftpPassword_(QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0')),
+      announcer_(ServiceAnnouncement::daemon, QDBusConnection::systemBus(), QDBusServiceWatcher::WatchForRegistration) {
+    // One that was started again knows nothing of us.
+    connect(&announcer_, &QDBusServiceWatcher::serviceRegistered, this, [this] {
+        runInBackground([turn = turn_] {
+            const std::lock_guard lock(runningMutex);
+            if (turn == latestTurn && running) running->announce();
+        });
+    });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &TransferServers::stop);
 }
 

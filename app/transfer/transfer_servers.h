@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDBusServiceWatcher>
 #include <QObject>
 
 // The HTTP and the FTP server of Wi-Fi transfer, from start() until stop() or the end of this object. There is one pair
@@ -29,5 +30,6 @@ class TransferServers : public QObject {
 
   private:
     const QString ftpPassword_;
+    QDBusServiceWatcher announcer_;
     int turn_ = -1;
 };

@@ -10,7 +10,7 @@ namespace {
 QVariant askAvahi(const QString& path, const QString& interface, const char* method,
                   const QVariantList& arguments = {}) {
     constexpr int patience = 2000;
-    const QString avahi = QStringLiteral("org.freedesktop.Avahi");
+    const QString avahi = ServiceAnnouncement::daemon;
     QDBusMessage call = QDBusMessage::createMethodCall(avahi, path, avahi + u'.' + interface, method);
     call.setArguments(arguments);
     const QDBusMessage reply = QDBusConnection::systemBus().call(call, QDBus::Block, patience);

@@ -3,9 +3,12 @@
 #include <QString>
 
 // Tells the local network of a service of ours (Bonjour), under this device's name, for as long as it lives. Nothing
-// happens where no Avahi daemon runs. Waits for the daemon: not for the main thread.
+// happens where no Avahi daemon runs, and one that is started later has to be told anew. Waits for the daemon: not for
+// the main thread.
 class ServiceAnnouncement {
   public:
+    static constexpr char daemon[] = "org.freedesktop.Avahi";  // on the system bus
+
     ServiceAnnouncement(const QString& type, quint16 port);  // such as "_http._tcp."
     ~ServiceAnnouncement();
     ServiceAnnouncement(const ServiceAnnouncement&) = delete;

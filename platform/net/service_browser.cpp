@@ -5,6 +5,7 @@
 #include <QDBusMessage>
 #include <QDBusObjectPath>
 #include <QDBusPendingCallWatcher>
+#include <utility>
 
 namespace {
 
@@ -15,7 +16,7 @@ constexpr char resolverInterface[] = "org.freedesktop.Avahi.ServiceResolver";
 constexpr int anyInterface = -1, ipv4 = 0;
 constexpr uint noFlags = 0;
 
-// `take` gets the reply, unless there is none or `owner` has gone.
+// `take` gets the reply, or an error, unless there is no bus or `owner` has gone.
 template <class Take>
 void askServer(QObject* owner, const char* method, const QVariantList& arguments, Take take) {
     QDBusMessage call = QDBusMessage::createMethodCall(avahi, "/", serverInterface, method);
@@ -24,7 +25,7 @@ void askServer(QObject* owner, const char* method, const QVariantList& arguments
     auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::systemBus().asyncCall(call), owner);
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, owner, [watcher, take] {
         watcher->deleteLater();
-        if (!watcher->isError()) take(watcher->reply());
+        take(watcher->reply());
     });
 }
 
@@ -38,9 +39,12 @@ QString pathIn(const QDBusMessage& reply) {
 
 }  // namespace
 
-ServiceBrowser::ServiceBrowser(const QString& type, QObject* parent) : QObject(parent), type_(type) {
-    askServer(this, "ServiceBrowserPrepare", {anyInterface, ipv4, type, "local", noFlags},
-              [this](const QDBusMessage& reply) { start(pathIn(reply)); });
+ServiceBrowser::ServiceBrowser(const QString& type, QObject* parent)
+    : QObject(parent),
+      type_(type),
+      daemon_(avahi, QDBusConnection::systemBus(), QDBusServiceWatcher::WatchForRegistration) {
+    connect(&daemon_, &QDBusServiceWatcher::serviceRegistered, this, &ServiceBrowser::prepare);
+    prepare();
 }
 
 ServiceBrowser::~ServiceBrowser() {
@@ -50,9 +54,20 @@ ServiceBrowser::~ServiceBrowser() {
     }
 }
 
+// Also when the daemon has been started again, and knows nothing of us. What it found before is shown until then.
+void ServiceBrowser::prepare() {
+    if (std::exchange(isPreparing_, true)) return;  // that has just started it
+    askServer(this, "ServiceBrowserPrepare", {anyInterface, ipv4, type_, "local", noFlags},
+              [this](const QDBusMessage& reply) {
+                  isPreparing_ = false;
+                  if (reply.type() == QDBusMessage::ReplyMessage) start(pathIn(reply));
+              });
+}
+
 // A prepared browser says nothing until it is started, so no service is missed.
 void ServiceBrowser::start(const QString& path) {
     path_ = path;
+    sightings_.clear();
     QDBusConnection bus = QDBusConnection::systemBus();
     bus.connect(avahi, path, browserInterface, "ItemNew", this, SLOT(itemNew(int, int, QString, QString, QString)));
     bus.connect(avahi, path, browserInterface, "ItemRemove", this, SLOT(itemRemove(int, int, QString)));
@@ -64,7 +79,9 @@ void ServiceBrowser::itemNew(int interface, int protocol, const QString& name, c
                              const QString& domain) {
     sightings_.append({interface, {name}, {}});
     askServer(this, "ServiceResolverPrepare", {interface, protocol, name, type, domain, ipv4, noFlags},
-              [this, interface, name](const QDBusMessage& reply) { resolve(interface, name, pathIn(reply)); });
+              [this, interface, name](const QDBusMessage& reply) {
+                  if (reply.type() == QDBusMessage::ReplyMessage) resolve(interface, name, pathIn(reply));
+              });
 }
 
 void ServiceBrowser::itemRemove(int interface, int, const QString& name) {

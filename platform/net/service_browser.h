@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDBusServiceWatcher>
 #include <QHostAddress>
 #include <QMap>
 #include <QObject>
@@ -7,7 +8,7 @@
 class QDBusMessage;
 
 // Watches the local network for services of one type (Bonjour), for as long as it lives. It asks the Avahi daemon and
-// never waits for it; where none runs, the list stays empty. Main thread.
+// never waits for it; while none runs, none is found. Main thread.
 class ServiceBrowser : public QObject {
     Q_OBJECT
   public:
@@ -40,10 +41,13 @@ class ServiceBrowser : public QObject {
         QString resolver;  // the daemon's object that tells its address, and again whenever that changes
     };
 
+    void prepare();
     void start(const QString& path);
     void resolve(int interface, const QString& name, const QString& resolver);
 
     const QString type_;
+    QDBusServiceWatcher daemon_;
+    bool isPreparing_ = false;
     QString path_;  // of the daemon's browser
     QList<Sighting> sightings_;
 };

@@ -1,6 +1,6 @@
 """Fills the empty network and mount namespaces that it is started in with a small local network.
 
-lan.py    prints "ready", and keeps it up until standard input closes
+lan.py    prints "ready", and keeps it up until standard input closes; each line there starts Avahi again
 
 We are 10.7.0.2 on the interface v0, with a system bus at $DBUS_SYSTEM_BUS_ADDRESS and Avahi. NetBIOS knows this address
 as CELLAR; Bonjour knows it as "Cellar too", and 10.7.0.9 as "Attic".
@@ -32,8 +32,9 @@ with open("/run/lan/smb.conf", "w") as file:
 ask = "dbus-send --system --print-reply --dest=org.freedesktop."
 try:
     start("dbus-daemon", "--config-file=/run/lan/bus.conf", ready=ask + "DBus / org.freedesktop.DBus.GetId")
-    start("avahi-daemon", "--no-drop-root", "--no-chroot", "--no-rlimits",
-          ready=ask + "Avahi / org.freedesktop.Avahi.Server.GetState")
+    avahi = ("avahi-daemon", "--no-drop-root", "--no-chroot", "--no-rlimits")
+    avahi_is_ready = ask + "Avahi / org.freedesktop.Avahi.Server.GetState"
+    start(*avahi, ready=avahi_is_ready)
     start("nmbd", "-F", "--no-process-group", "-s", "/run/lan/smb.conf", "-l", "/run/lan",
           ready="nmblookup -s /run/lan/smb.conf -B 10.7.0.255 CELLAR#20")
     bonjour = Zeroconf(interfaces=["10.7.0.2"])
@@ -42,7 +43,11 @@ try:
                                              addresses=[socket.inet_aton(address)], server=f"host{address[-1]}.local."),
                                  cooperating_responders=True)
     print("ready", flush=True)
-    sys.stdin.read()
+    for _ in sys.stdin:
+        daemons[1].terminate()
+        daemons.pop(1).wait()
+        start(*avahi, ready=avahi_is_ready)
+        daemons.insert(1, daemons.pop())
 finally:
     for daemon in daemons:
         daemon.kill()

@@ -3,6 +3,7 @@
 #include <QProcess>
 
 #include "app/network/servers/server_lists.h"
+#include "app/transfer/transfer_servers.h"
 #include "platform/net/netbios.h"
 #include "platform/net/service_browser.h"
 #include "tests/app/network/network_test_screen.h"
@@ -112,6 +113,14 @@ input()
         return seen.size() == 1 && seen[0].address == QHostAddress(address) && seen[0].port == port;
     };
     EXPECT_TRUE(waitFor([&] { return isAt("10.7.0.7", 7); }));
+
+    TransferServers servers;
+    servers.start(0);
+    const ServiceBrowser ours("_http._tcp");
+    EXPECT_TRUE(waitFor([&] { return !ours.services().isEmpty(); }));
+    lan->write("\n");
+    EXPECT_TRUE(waitFor([&] { return browser.services().isEmpty(); })) << "the daemon has been started again";
+    EXPECT_TRUE(waitFor([&] { return isAt("10.7.0.7", 7) && !ours.services().isEmpty(); }));
     receiver.write("\n");
     EXPECT_TRUE(waitFor([&] { return isAt("10.7.0.8", 8); }));
     receiver.write("\n");
