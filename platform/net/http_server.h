@@ -6,7 +6,8 @@
 #include <memory>
 
 // Answers GET, HEAD and POST on every interface for as long as it lives, each connection on a thread of its own. Other
-// methods, and a POST that doesn't tell its length, are refused before any handler sees them.
+// methods, a POST that doesn't tell its length, and whoever calls us by a name that isn't ours are refused before any
+// handler sees them.
 class HttpServer {
   public:
     struct Request {
@@ -43,8 +44,10 @@ class HttpServer {
 
     quint16 port() const { return port_; }  // 0 when it couldn't listen
 
+    struct State;
+
   private:
-    Handler handler_;
+    const std::unique_ptr<State> state_;
     struct MHD_Daemon* daemon_ = nullptr;
     quint16 port_ = 0;
 };

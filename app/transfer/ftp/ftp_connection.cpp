@@ -11,13 +11,17 @@
 #include "app/transfer/ftp/ftp_server.h"
 #include "platform/foundation/text_encoding.h"
 
-FtpConnection::FtpConnection(const TcpSocket& socket, FtpServer& server)
-    : socket_(socket), server_(server), baseDir_(KavendorUtility::newRootDocPath()), currentDir_(baseDir_) {}
+FtpConnection::FtpConnection(const TcpSocket& socket, FtpServer& server, std::atomic<bool>& isLoggedIn)
+    : socket_(socket),
+      server_(server),
+      baseDir_(KavendorUtility::newRootDocPath()),
+      isLoggedIn_(isLoggedIn),
+      currentDir_(baseDir_) {}
 
 // Lines
 
 void FtpConnection::serve() {
-    constexpr int longestLine = 16 << 10;
+    constexpr int longestLine = 16 << 10, patience = 120'000;  // people may have to fetch the device for its code
     sendMessage("220 Vesmira FTP server ready.");
     while (!isOver_) {
         const qsizetype end = input_.indexOf('\n');
@@ -27,16 +31,22 @@ void FtpConnection::serve() {
             handleLine(line.endsWith('\r') ? line.chopped(1) : line);
         } else if (input_.size() > longestLine) {
             return sendMessage("500 Line too long.");
-        } else if (!readMore(-1)) {
+        } else if (!isLoggedIn_ && !await(POLLIN, patience)) {
+            return sendMessage("421 Nobody has logged in.");
+        } else if (!readMore()) {
             return;
         }
     }
 }
 
+bool FtpConnection::await(short events, int milliseconds) const {
+    pollfd waiting{socket_.handle(), events};
+    return poll(&waiting, 1, milliseconds) > 0;
+}
+
 // False when the client has left.
-bool FtpConnection::readMore(int milliseconds) {
-    pollfd waiting{socket_.handle(), POLLIN};
-    if (poll(&waiting, 1, milliseconds) <= 0) return true;
+bool FtpConnection::readMore() {
+    if (!await(POLLIN)) return true;
     char bytes[4096];
     const ssize_t got = recv(socket_.handle(), bytes, sizeof bytes, 0);
     if (got > 0) input_.append(bytes, got);
@@ -62,8 +72,7 @@ void FtpConnection::handleLine(const QByteArray& bytes) {
 void FtpConnection::sendMessage(const QString& text) {
     QByteArray bytes = TextEncodings::encode(text, server_.clientEncoding()).value_or(text.toUtf8()) + "\r\n";
     while (!bytes.isEmpty() && !isOver_) {
-        pollfd waiting{socket_.handle(), POLLOUT};
-        poll(&waiting, 1, -1);
+        await(POLLOUT);
         const ssize_t sent = send(socket_.handle(), bytes.constData(), size_t(bytes.size()), 0);
         if (sent > 0) bytes.remove(0, sent);
         isOver_ = sent < 0 && errno != EAGAIN;
@@ -74,7 +83,8 @@ void FtpConnection::sendMessage(const QString& text) {
 // says may come a moment later.
 bool FtpConnection::clientGaveUp() {
     constexpr int moment = 30;
-    return !readMore(moment) || input_.toUpper().contains("ABO");  // ABOR may lose a byte as urgent data
+    if (await(POLLIN, moment) && !readMore()) return true;
+    return input_.toUpper().contains("ABO");  // ABOR may lose a byte as urgent data
 }
 
 // Paths

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <atomic>
 #include <optional>
 
 #include "app/transfer/ftp/ftp_data_connection.h"
@@ -11,7 +12,7 @@ class FtpServer;
 // and the paths, ftp_verbs.cpp what each verb does.
 class FtpConnection {
   public:
-    FtpConnection(const TcpSocket& socket, FtpServer& server);
+    FtpConnection(const TcpSocket& socket, FtpServer& server, std::atomic<bool>& isLoggedIn);
 
     void serve();  // until the client has left, or the socket is shut
 
@@ -24,7 +25,8 @@ class FtpConnection {
     };
     static const Handler* handlerNamed(const QString& name);
 
-    bool readMore(int milliseconds);
+    bool await(short events, int milliseconds = -1) const;
+    bool readMore();
     void handleLine(const QByteArray& bytes);
     void sendMessage(const QString& text);
     bool clientGaveUp();
@@ -72,7 +74,7 @@ class FtpConnection {
     const QString baseDir_;
     QByteArray input_;  // not yet handled
     bool isOver_ = false;
-    bool isLoggedIn_ = false;
+    std::atomic<bool>& isLoggedIn_;
     QString currentUser_;
     QString currentDir_;
     QString rnfrFilename_;

@@ -91,13 +91,19 @@ void FtpServer::acceptClients() {
         const auto isSamePeer = [&](const Client& client) {
             return client.socket.peer().address == socket.peer().address;
         };
-        if (connections_.size() >= mostClients || std::ranges::count_if(connections_, isSamePeer) >= mostOfOnePeer)
-            continue;
+        if (std::ranges::count_if(connections_, isSamePeer) >= mostOfOnePeer) continue;
+        if (connections_.size() >= mostClients) {  // whoever hasn't logged in for the longest makes room
+            const auto stranger = std::ranges::find_if(
+                connections_, [](const Client& client) { return !client.isLoggedIn && !client.isSentAway; });
+            if (stranger == connections_.end()) continue;
+            shutdown(stranger->socket.handle(), SHUT_RDWR);
+            stranger->isSentAway = true;
+        }
 
         Client& client = connections_.emplace_back();
         client.socket = std::move(socket);
         client.thread = std::jthread([this, &client] {
-            FtpConnection(client.socket, *this).serve();
+            FtpConnection(client.socket, *this, client.isLoggedIn).serve();
             shutdown(client.socket.handle(), SHUT_RDWR);
             client.hasLeft = true;
         });

@@ -26,7 +26,8 @@ class FtpServer {
   private:
     struct Client {
         TcpSocket socket;
-        std::atomic<bool> hasLeft = false;
+        std::atomic<bool> isLoggedIn = false, hasLeft = false;
+        bool isSentAway = false;
         std::jthread thread;
     };
     void acceptClients();

@@ -145,6 +145,15 @@ TEST_F(FtpServerTest, ListsInTheChosenEncodingAndOnlyToItsPeer) {
     EXPECT_TRUE(own.waitForNewConnection(60'000));
 }
 
+TEST_F(FtpServerTest, ThoseWhoDontLogInKeepNobodyOut) {
+    logIn();
+    std::vector<std::unique_ptr<QTcpSocket>> silent;
+    for (int i = 0; i < 64; i++)
+        silent.push_back(connectTo(server->port(), {}, ("127.0.0." + std::to_string(2 + i / 16)).c_str()));
+    EXPECT_EQ(curl({url("film.mkv")}).output, "old");
+    EXPECT_EQ(say("SIZE film.mkv"), "213 3");
+}
+
 TEST_F(FtpServerTest, AnUploadThatFailsLeavesTheOldFile) {
     using Data = std::unique_ptr<QTcpSocket>;
     const std::function<void(Data&)> mishaps[] = {

@@ -81,6 +81,39 @@ TEST_F(TransferSiteTest, KeepsClientsToWhatTheLibraryShows) {
     EXPECT_EQ(ask("").count("class=\"n\""), 1);
 }
 
+// A foreign page can give this device's address to its own name.
+TEST_F(TransferSiteTest, AnswersToItsOwnNamesOnly) {
+    const std::pair<QString, int> cases[] = {
+        {"127.0.0.1", 200},
+        {"localhost:55555", 200},
+        {"Some-Phone.local", 200},
+        {QSysInfo::machineHostName().toUpper(), 200},
+        {"evil.example", 403},
+        {"127.0.0.1.evil.example:55555", 403},
+        {"", 403},
+    };
+    for (const auto& [name, answer] : cases)
+        EXPECT_EQ(status("film.mkv", {"-H", name.isEmpty() ? "Host;" : "Host: " + name}), answer) << name.toStdString();
+    const QString page = "http://evil.example";
+    EXPECT_EQ(status("", {"-H", "Host: evil.example", "-H", "Origin: " + page, "-d", "deleteFile=film.mkv"}), 403);
+    EXPECT_TRUE(QFile::exists(at("film.mkv")));
+}
+
+TEST_F(TransferSiteTest, HalfRequestsKeepNobodyOut) {
+    const auto upload = connectTo(
+        server.port(), "POST / HTTP/1.1\r\nX-File-Name: slow\r\nX-Folder: /\r\nContent-Length: 8\r\n\r\nhalf");
+    ASSERT_TRUE(eventually([&] { return halfFiles() == 1; }));
+    std::vector<std::unique_ptr<QTcpSocket>> silent;
+    for (int i = 0; i < 128; i++) {
+        const std::string from = "127.0.0." + std::to_string(2 + i / 32);
+        silent.push_back(connectTo(server.port(), "GET / HTTP/1.1\r\n", from.c_str()));
+    }
+    EXPECT_EQ(ask("film.mkv"), "old");
+    upload->write("half");
+    upload->waitForBytesWritten();
+    EXPECT_TRUE(eventually([&] { return read(at("slow")) == "halfhalf"; }));
+}
+
 TEST_F(TransferSiteTest, LeavesNoHalfFile) {
     write(at(".Incoming-of-a-crash"), "half");
     auto socket =
