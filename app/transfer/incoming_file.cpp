@@ -61,8 +61,9 @@ IncomingFile::Result IncomingFile::finish() {
                rename(from.constData(), to.constData()) == 0;
     };
     if (!takeName()) {
-        if (errno == EEXIST) failure_ = Result::taken;
-        discard();
+        const bool isTaken = errno == EEXIST;  // since it began
+        if (isTaken) failure_ = Result::taken;
+        discard(isTaken ? localized("This name is taken. Rename or delete the other file first.") : QString());
         return failure_;
     }
     if (listed_) WIFIUploadRecord::arrived(file_.fileName(), path_, file_.pos());

@@ -114,6 +114,17 @@ TEST_F(TransferSiteTest, HalfRequestsKeepNobodyOut) {
     EXPECT_TRUE(eventually([&] { return read(at("slow")) == "halfhalf"; }));
 }
 
+TEST_F(TransferSiteTest, TheSecondOfTwoUploadsHearsThatItsNameIsTaken) {
+    const auto late =
+        connectTo(server.port(), "POST / HTTP/1.1\r\nX-File-Name: two\r\nX-Folder: /\r\nContent-Length: 4\r\n\r\nla");
+    ASSERT_TRUE(eventually([&] { return halfFiles() == 1; }));
+    EXPECT_EQ(upload("two"), "{success:1}");
+    late->write("te");
+    EXPECT_TRUE(eventually([&] { return late->waitForReadyRead(10) && late->readAll().contains("{success:2}"); }));
+    EXPECT_EQ(read(at("two")), read(sample));
+    EXPECT_TRUE(WIFIUploadRecord::all()[0].failure.startsWith("This name is taken."));
+}
+
 TEST_F(TransferSiteTest, LeavesNoHalfFile) {
     write(at(".Incoming-of-a-crash"), "half");
     auto socket =
