@@ -6,6 +6,7 @@
 #include <QSet>
 
 #include "app/data/kavendor_utility.h"
+#include "app/data/settings_store.h"
 #include "app/transfer/ftp/ftp_server.h"
 #include "app/transfer/http/my_http_connection.h"
 #include "app/transfer/incoming_file.h"
@@ -35,6 +36,17 @@ std::atomic<int> latestTurn = 0;
 std::mutex runningMutex;
 auto& running = *new std::optional<Running>;
 
+constexpr char passwordKey[] = "FtpServerPassword";
+
+// Those who have saved it needn't type it again the next time.
+QString keptPassword() {
+    const QString kept = SettingsStore::text(passwordKey);
+    if (!kept.isEmpty()) return kept;
+    const QString made = QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0');
+    SettingsStore::set(passwordKey, made);
+    return made;
+}
+
 void deleteLeftovers() {
     QSet<QString> folders{KavendorUtility::newRootDocPath()};
     for (const WIFIUploadRecord& record : WIFIUploadRecord::all()) folders.insert(QFileInfo(record.path).path());
@@ -51,7 +63,7 @@ void TransferServers::removeLeftovers() {
 }
 
 TransferServers::TransferServers()
-    : ftpPassword_(QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0')),
+    : ftpPassword_(keptPassword()),
       announcer_(ServiceAnnouncement::daemon, QDBusConnection::systemBus(), QDBusServiceWatcher::WatchForRegistration) {
     // One that was started again knows nothing of us.
     connect(&announcer_, &QDBusServiceWatcher::serviceRegistered, this, [this] {
@@ -80,6 +92,11 @@ void TransferServers::start(quint16 httpPort) {
     runInBackground(this, work, [this, turn](Endpoints endpoints) {
         if (turn == turn_) emit started(endpoints);
     });
+}
+
+void TransferServers::changeFtpPassword() {
+    SettingsStore::set(passwordKey, {});
+    ftpPassword_ = keptPassword();
 }
 
 void TransferServers::stop() {

@@ -23,13 +23,14 @@ class TransferServers : public QObject {
 
     void start(quint16 httpPort);  // 0 lets the system choose; those that run are stopped first
     void stop();
-    const QString& ftpPassword() const { return ftpPassword_; }  // six digits, other ones for each object
+    const QString& ftpPassword() const { return ftpPassword_; }  // six digits, always the same on this device
+    void changeFtpPassword();                                    // counts from the next start()
 
   signals:
     void started(TransferServers::Endpoints endpoints);
 
   private:
-    const QString ftpPassword_;
+    QString ftpPassword_;
     QDBusServiceWatcher announcer_;
     int turn_ = -1;
 };

@@ -8,6 +8,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/net/local_network.h"
+#include "platform/ui/alert.h"
 
 WIFITransferViewController::WIFITransferViewController() {
     setTitle(localized("WiFi Transfer"));
@@ -67,6 +68,21 @@ void WIFITransferViewController::dynPortView() {
     start(0);
 }
 
+void WIFITransferViewController::offerNewPassword() {
+    constexpr int cancel = 0;
+    auto* alert =
+        new Alert(localized("New FTP Password"),
+                  localized("Wherever the old one is saved, the new one has to be entered. Transfers that are "
+                            "under way stop."),
+                  {localized("Cancel"), localized("OK")});
+    connect(alert, &Alert::answered, this, [this](int button) {
+        if (button == cancel) return;
+        servers_.changeFtpPassword();
+        start(endpoints_ && endpoints_->http != 0 ? endpoints_->http : TransferServers::usualHttpPort);
+    });
+    alert->show(view());
+}
+
 void WIFITransferViewController::displayInfoUpdate() {
     const bool isOffline = ip_ && ip_->isEmpty();
     describeInfo_->setColor(isOffline ? ColorRole::Warning : ColorRole::Secondary);
@@ -100,8 +116,11 @@ QString WIFITransferViewController::headerText(int section) {
 }
 
 TableCell* WIFITransferViewController::cellForRow(TableView& table, RowIndex row) {
-    TableCell* cell = table.cell("ServerSettingCellIdentifier");
+    TableCell* cell = table.cell(row.section == ftp ? "FtpServerCell" : "ServerSettingCellIdentifier");
     const QString address = addressText(row.section);
+    if (row.section == ftp && !cell->findChild<Button*>())
+        connect(cell->addButton("refresh", localized("New FTP Password")), &Button::tapped, this,
+                &WIFITransferViewController::offerNewPassword);
     cell->setHighlights(false);
     cell->setText(address);
     cell->setDetail(address.startsWith("ftp:") ? localized("Any user name, password %1").arg(servers_.ftpPassword())

@@ -30,6 +30,7 @@ class WIFITransferViewController : public ViewController, private TableSource {
   private:
     enum Section { http, bonjour, ftp, sections };
 
+    void offerNewPassword();
     void displayInfoUpdate();
     QString addressText(int section) const;
     int sectionCount() override { return sections; }
