@@ -15,7 +15,7 @@
 #include <utility>
 
 #include "platform/foundation/background.h"
-#include "platform/foundation/property_list_nesting.h"
+#include "platform/foundation/property_list_check.h"
 #include "platform/foundation/replace_file.h"
 
 namespace {
@@ -219,7 +219,7 @@ void PropertyList::load() {
         return;
     }
     plist_t parsed = nullptr;
-    if (!bytes.isEmpty() && hasSaneNesting(bytes))
+    if (!bytes.isEmpty() && canBeParsed(bytes))
         plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
     const Node node(parsed);
     if (node) root_ = fromNode(node.get());

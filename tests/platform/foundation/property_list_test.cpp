@@ -104,6 +104,9 @@ TEST_F(PropertyListTest, SetsDamagedFilesAsideAndStartsAnew) {
         "<plist>" + QByteArray("<array><!-- > </array> -->").repeated(60000),
         nestedBinary(60000, 1),
         nestedBinary(40, 10),
+        // One key, "a" and a zero, in two bytes a character.
+        QByteArray::fromHex("62706c6973743030 d10102 6200610000 1001 080b10 000000000000 0101 0000000000000003"
+                            "0000000000000000 0000000000000012"),
     };
     for (const QByteArray& damaged : cases) {
         SCOPED_TRACE(&damaged - cases);

@@ -1,4 +1,4 @@
-#include "platform/foundation/property_list_nesting.h"
+#include "platform/foundation/property_list_check.h"
 
 #include <algorithm>
 #include <string_view>
@@ -46,26 +46,42 @@ class BinaryList {
         return value;
     }
 
+    struct Head {
+        quint64 kind, count;
+        quint64 at;  // where its content begins
+    };
+    Head head(quint64 object) const {
+        constexpr quint64 countFollows = 0xF;
+        quint64 at = number(table_ + object * offsetSize_, offsetSize_);
+        const quint64 marker = number(at++, 1), count = marker & 0xF;
+        if (count != countFollows) return {marker >> 4, count, at};
+        const quint64 size = 1u << (number(at++, 1) & 0xF);
+        return {marker >> 4, size > 8 ? bytes_.size() + 1 : number(at, size), at + size};
+    }
+
     bool visit(quint64 object, int depth) {
         // Members can be shared, so a small file can also unfold without end in breadth.
         if (depth > deepest || visitsLeft_-- == 0) return false;
-        constexpr quint64 array = 0xA, set = 0xC, dictionary = 0xD, countFollows = 0xF;
-        quint64 at = number(table_ + object * offsetSize_, offsetSize_);
-        const quint64 marker = number(at++, 1), kind = marker >> 4;
+        constexpr quint64 array = 0xA, set = 0xC, dictionary = 0xD;
+        const auto [kind, count, at] = head(object);
         if (kind != array && kind != set && kind != dictionary) return true;
-        quint64 count = marker & 0xF;
-        if (count == countFollows) {
-            const quint64 size = 1u << (number(at++, 1) & 0xF);
-            if (size > 8) return false;
-            count = number(at, size);
-            at += size;
-        }
         if (count > bytes_.size()) return false;
-        if (kind == dictionary) count *= 2;
-        for (quint64 member = 0; member < count; ++member) {
-            if (!visit(number(at + member * referenceSize_, referenceSize_), depth + 1)) return false;
+        const quint64 keys = kind == dictionary ? count : 0;
+        for (quint64 member = 0; member < count + keys; ++member) {
+            const quint64 one = number(at + member * referenceSize_, referenceSize_);
+            if (!visit(one, depth + 1) || (member < keys && holdsZero(one))) return false;
         }
         return true;
+    }
+
+    // Of two bytes a character. The parser measures such a key in two ways, and ends the process when they differ.
+    bool holdsZero(quint64 text) const {
+        constexpr quint64 wideText = 0x6;
+        const auto [kind, count, at] = head(text);
+        for (quint64 i = 0; kind == wideText && i < std::min<quint64>(count, bytes_.size()); ++i) {
+            if (number(at + 2 * i, 2) == 0) return true;
+        }
+        return false;
     }
 
     const std::string_view bytes_;
@@ -75,7 +91,7 @@ class BinaryList {
 
 }  // namespace
 
-bool hasSaneNesting(QByteArrayView bytes) {
+bool canBeParsed(QByteArrayView bytes) {
     const std::string_view all(bytes.data(), size_t(bytes.size()));
     return all.starts_with("bplist00") ? BinaryList(all).isSane() : xmlIsSane(all);
 }
