@@ -33,6 +33,15 @@ void moveRecords(QVariantList& records, const Places& places, const char* placeK
     }
 }
 
+// What stands at the new places belonged to files that are gone.
+void dropReplaced(QVariantList& records, const Places& places, const char* placeKey) {
+    records.removeIf([&](const QVariant& record) {
+        const QString place = record.toMap().value(placeKey).toString();
+        return moved(place, places) == place &&
+               std::any_of(places.begin(), places.end(), [&](const QString& now) { return isAtOrIn(place, now); });
+    });
+}
+
 // What plays, perhaps behind the lists, and what comes next.
 void tellPlayer(const Places& places) {
     MainThread::post(qApp, [places] {
@@ -108,10 +117,15 @@ void follow(const Moves& moves) {
         });
     }
     if (PropertyList* playing = existing(KavendorUtility::newConfigFilePath(".Playing.plist")))
-        playing->changeList([&](QVariantList& records) { moveRecords(records, keys, "FilePath"); });
+        playing->changeList([&](QVariantList& records) {
+            dropReplaced(records, keys, "FilePath");
+            moveRecords(records, keys, "FilePath");
+        });
     if (PropertyList* recent = existing(KavendorUtility::recentPlayedFilePath()))
-        recent->changeList(
-            [&](QVariantList& records) { moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName"); });
+        recent->changeList([&](QVariantList& records) {
+            dropReplaced(records, keys, "RecentPlayedUrl");
+            moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
+        });
     if (PropertyList* playlists = existing(KavendorUtility::newPlaylistConfigFilePath())) {
         playlists->changeList([&](QVariantList& records) {
             for (QVariant& one : records) {

@@ -126,6 +126,22 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     EXPECT_EQ(playlists.list(), playlist("x.avi", "/b/L/x.avi"));
 }
 
+TEST_F(FileOperationsTest, ARenamedFilmDoesntTakeOverWhatADeletedOneLeft) {
+    for (const char* name : {"gone.avi", "new.avi"}) {
+        ResumeRecords::save(write(name), {600, 3600});
+        addToRecentPlayedList(name, path(name));
+    }
+    const QString unseen = write("unseen.avi");
+    for (const QString& other : {path("new.avi"), unseen}) {
+        FileOperations::remove({path("gone.avi")});
+        ASSERT_TRUE(FileOperations::move(other, path("gone.avi")));
+        PathRecords::follow({{other, path("gone.avi")}});
+        const auto recent = PropertyList::at(KavendorUtility::recentPlayedFilePath()).list();
+        EXPECT_EQ(recent.size(), other == unseen ? 0 : 1);
+    }
+    EXPECT_FALSE(ResumeRecords::find(path("gone.avi")));
+}
+
 TEST_F(FileOperationsTest, DeletesWhatWasChosenAndNothingElse) {
     const QTemporaryDir elsewhere;
     const QString precious = write(elsewhere.filePath("precious.avi"));
