@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <climits>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -25,7 +24,8 @@ uint8_t silent_byte(int format) {
 
 // Like a driver's decode_audio.
 int put_silence(sh_audio_t* sh, uint8_t* buffer, int maxlen) {
-    const int frame = sh->channels * sh->samplesize, length = std::min(sh->a_silence, maxlen / frame * frame);
+    const int frame = sh->channels * sh->samplesize;
+    const int length = int(std::min<int64_t>(sh->a_silence, maxlen / frame * frame));
     std::fill_n(buffer, length, silent_byte(sh->sample_format));
     sh->a_silence -= length;
     sh->pts_bytes += length;
@@ -151,7 +151,7 @@ bool audio_gap(sh_audio_t& sh, double pts) {
     const double gap = pts - sh.pts - double(sh.pts_bytes) / sh.o_bps;
     if (gap < shortest_gap || (gap > longest_gap && !has_pictures_between(*sh.ds->demuxer, pts - gap, pts)))
         return false;
-    sh.a_silence = int(std::min<int64_t>(std::llround(gap * sh.samplerate) * sh.channels * sh.samplesize, INT_MAX));
+    sh.a_silence = std::llround(gap * sh.samplerate) * sh.channels * sh.samplesize;
     return true;
 }
 
@@ -203,7 +203,8 @@ int mp_decode_audio(sh_audio_t* sh, int minlen) {
 }
 
 void resync_audio_stream(sh_audio_t* sh) {
-    sh->a_in_buffer_len = sh->a_buffer_len = sh->a_out_buffer_len = sh->a_silence = 0;
+    sh->a_in_buffer_len = sh->a_buffer_len = sh->a_out_buffer_len = 0;
+    sh->a_silence = 0;
     sh->a_history.clear();
     sh->pts = MP_NOPTS_VALUE;
     sh->pts_bytes = 0;

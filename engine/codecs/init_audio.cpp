@@ -225,7 +225,8 @@ void uninit_audio(sh_audio_t* sh) {
     }
     for (auto* buffer : {&sh->a_out_buffer, &sh->a_buffer, &sh->a_in_buffer, &sh->a_history})
         std::vector<uint8_t>().swap(*buffer);
-    sh->a_out_buffer_len = sh->a_buffer_len = sh->a_in_buffer_len = sh->a_silence = 0;
+    sh->a_out_buffer_len = sh->a_buffer_len = sh->a_in_buffer_len = 0;
+    sh->a_silence = 0;
     sh->pts = MP_NOPTS_VALUE;  // a track may be opened again, elsewhere
     sh->pts_bytes = 0;
 }

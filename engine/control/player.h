@@ -71,7 +71,7 @@ struct file_state_t {
     bool sound_placed = false;               // its first sample after a start, seek or switch is where it belongs
     double place_sound_at = MP_NOPTS_VALUE;  // time stamp where it has to begin
     bool exact_sound = false;                // drop what lies before that; otherwise only a gap is filled
-    int silence = 0;                         // bytes to play before the next sample
+    int64_t silence = 0;                     // bytes to play before the next sample
     sound_clock heard;
     std::optional<uint32_t> device_full_since;
     std::shared_ptr<af_stream_t> audio_filters;  // of the track before this one

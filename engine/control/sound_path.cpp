@@ -87,18 +87,19 @@ bool place_sound(mp_context_t& player) {
     if (seconds >= 0) {
         const bool belongs_here =
             seconds < longest_gap || has_pictures_between(*player.demuxer, player.place_sound_at, next_sample_pts(sh));
-        if (belongs_here && player.sh_video && !fast_mode) player.silence = int(seconds * ao_data.samplerate) * frame;
+        if (belongs_here && player.sh_video && !fast_mode)
+            player.silence = int64_t(seconds * ao_data.samplerate) * frame;
         return true;
     }
     if (!player.exact_sound) return true;
-    const int early = int(std::min(-seconds * ao_data.samplerate + 0.5, 1e8)) * frame;
+    const int64_t early = int64_t(std::min(-seconds * ao_data.samplerate + 0.5, 1e12)) * frame;
     const int there = sh.a_out_buffer_len / frame * frame;
     if (is_passed_through(sh.sample_format)) {
         if (2 * early < there) return true;
         sh.a_out_buffer_len = 0;
         return false;
     }
-    drop_samples(sh, std::min(early, there));
+    drop_samples(sh, int(std::min<int64_t>(early, there)));
     return early <= there;
 }
 
@@ -258,7 +259,7 @@ bool play_sound(mp_context_t& player) {
         }
         static const std::vector<uint8_t> silence(most_at_once);
         const uint8_t* samples = player.silence ? silence.data() : sh.a_out_buffer.data();
-        const int length = std::min(player.silence ? player.silence : sh.a_out_buffer_len, space);
+        const int length = int(std::min<int64_t>(player.silence ? player.silence : sh.a_out_buffer_len, space));
         const double pts = next_sample_pts(sh) - double(player.silence) * playback_speed / ao_data.bps;
         const bool last = !more || player.silence;
         const int played = out.play(samples, length, last ? AOPLAY_FINAL_CHUNK : 0);

@@ -82,7 +82,7 @@ struct demux_stream_t {
     int buffer_pos = 0, buffer_size = 0;  // in the current packet
     uint8_t* buffer = nullptr;
     double pts = 0;                // last time that a packet told
-    int pts_bytes = 0;             // taken since then, that packet included
+    int64_t pts_bytes = 0;         // taken since then, that packet included
     bool eof = false;              // packets that come later are delivered all the same
     int64_t pos = 0, dpos = 0;     // position of the current packet; bytes taken in all
     int pack_no = 0;               // packets taken in all
@@ -195,7 +195,7 @@ bool has_pictures_between(const demuxer_t& demuxer, double from, double to);
 // Passes bytes through the header's parser when it needs one: how many were consumed, and a whole frame or nothing.
 int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos);
 void ds_clear_parser(sh_common_t* sh);
-inline int ds_tell_pts(const demux_stream_t* ds) {
+inline int64_t ds_tell_pts(const demux_stream_t* ds) {
     return ds->pts_bytes - ds->buffer_size + ds->buffer_pos;
 }
 

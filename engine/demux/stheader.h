@@ -100,7 +100,7 @@ struct sh_audio_t : sh_common_t {
     int a_buffer_len = 0;
     std::vector<uint8_t> a_out_buffer;  // filtered
     int a_out_buffer_len = 0;
-    int a_silence = 0;               // bytes of it that are due before the next decoded sample
+    int64_t a_silence = 0;           // bytes of it that are due before the next decoded sample
     bool fills_gaps = true;          // with silence, to stay in step with a picture; else time stamps may jump
     std::vector<uint8_t> a_history;  // decoded samples that have gone through the filters lately
     std::shared_ptr<af_stream_t> afilter;
@@ -108,7 +108,7 @@ struct sh_audio_t : sh_common_t {
     AVIStreamHeader audio{};
     riff_record<WAVEFORMATEX> wf;
     std::vector<uint8_t> codecdata;
-    int pts_bytes = 0;
+    int64_t pts_bytes = 0;
 };
 
 enum class first_field { unknown, top, bottom };
