@@ -201,10 +201,10 @@ void uninit_video(sh_video_t* sh) {
     sh->initialized = false;
 }
 
-mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame, double pts, int* full_frame) {
+mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int hurry, double pts, int* full_frame) {
     const uint32_t start = GetTimer();
     sh->packet_pts = pts;
-    mp_image_t* mpi = mpvdec->decode(*sh, data, len, drop_frame);
+    mp_image_t* mpi = mpvdec->decode(*sh, data, len, hurry);
     const bool full = !mpi || mpi->type != MP_IMGTYPE_INCOMPLETE;
     if (!full) mpi = nullptr;
     if (full_frame) *full_frame = full;
@@ -212,8 +212,9 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame,
     const int lag = get_current_video_decoder_lag(*sh);
     if (pts != MP_NOPTS_VALUE && (full || sh->num_buffered_pts < lag)) buffer_pts(*sh, pts);
     video_time_usage += (GetTimer() - start) * 0.000001;
-    if (drop_frame && lag >= 0) sh->num_buffered_pts = std::min(sh->num_buffered_pts, lag);  // nobody takes theirs
-    if (!mpi || drop_frame) return nullptr;
+    if (hurry && lag >= 0)  // nobody takes the times of what was left out
+        sh->num_buffered_pts = std::min(sh->num_buffered_pts, lag + (mpi ? 1 : 0));
+    if (!mpi) return nullptr;
 
     complete_colours(*sh, *mpi);
     complete_fields(*sh, *mpi);

@@ -25,9 +25,9 @@ struct vd_functions_t {
     int (*init)(sh_video_t& sh);  // 1 on success
     void (*uninit)(sh_video_t& sh);
     int (*control)(sh_video_t& sh, int command, void* argument);
-    // Flags: 1 don't show; 2 skip harder. Without data it gives what the decoder still holds. Null: no picture now; of
-    // the type MP_IMGTYPE_INCOMPLETE: only a part of one. A driver that knows the picture's packet sets its `pts`; one
-    // that knows its colours, `color_range` and `color_space`.
+    // Flags: 1 leave out what no other picture builds on; 2 skip harder. Without data it gives what the decoder still
+    // holds. Null: no picture now; of the type MP_IMGTYPE_INCOMPLETE: only a part of one. A driver that knows the
+    // picture's packet sets its `pts`; one that knows its colours, `color_range` and `color_space`.
     mp_image_t* (*decode)(sh_video_t& sh, uint8_t* data, int len, int flags);
 };
 extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null
@@ -41,7 +41,8 @@ extern int vo_gamma_gamma, vo_gamma_brightness, vo_gamma_contrast, vo_gamma_satu
 int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs,
                           const std::vector<std::string>& families);
 void uninit_video(sh_video_t* sh);
-mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int drop_frame, double pts, int* full_frame);
+// With `hurry` pictures that no other builds on are left out.
+mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int hurry, double pts, int* full_frame);
 int filter_video(sh_video_t* sh, mp_image_t* mpi, double pts);
 void resync_video_stream(sh_video_t* sh);
 void vfm_help();

@@ -103,9 +103,12 @@ void choose_threads(AVCodecContext& avctx, const AVCodec& codec, float fps) {
     const int processors = std::clamp(int(std::thread::hardware_concurrency()), 1, useful_threads(avctx, fps));
     avctx.thread_count = lavc_param_threads > 0 ? lavc_param_threads : processors;
     avctx.thread_type = FF_THREAD_FRAME | FF_THREAD_SLICE;
-    // More threads hold more pictures back: not worth it for these, unless the user wants it for this file.
+    // More threads hold more pictures back: not worth it for these, unless the user wants it for this file. Slides are
+    // minutes apart.
     const bool small_mpeg4 = !strcmp(codec.name, "mpeg4") && int64_t(avctx.width) * avctx.height <= 840000;
-    if (!has_threadcount_saved && (small_mpeg4 || !strcmp(codec.name, "rv40"))) avctx.thread_type = FF_THREAD_SLICE;
+    const bool slides = fps > 0 && fps < 5;
+    if (!has_threadcount_saved && (small_mpeg4 || slides || !strcmp(codec.name, "rv40")))
+        avctx.thread_type = FF_THREAD_SLICE;
 }
 
 int lowres_level(const AVCodecContext& avctx, const AVCodec& codec) {

@@ -17,9 +17,11 @@ void (*show_picture)(std::shared_ptr<const shown_picture> picture) = updateScree
 
 namespace {
 
-constexpr double too_late = 0.1;             // seconds behind the clock after which pictures aren't worth showing
-constexpr double furthest_reordering = 0.5;  // seconds between a packet's time and those of the pictures around it
-constexpr int most_dropped_in_row = 8;       // so that something moves however slow the machine is
+constexpr double too_late = 0.1;         // seconds behind the clock after which pictures aren't worth showing
+constexpr double same_moment = 0.001;    // times are rounded
+constexpr int furthest_reordering = 12;  // pictures between the time of a packet and its own
+constexpr double run_up = 1;             // seconds of sound before the place where it has to be whole
+constexpr int most_dropped_in_row = 8;   // so that something moves however slow the machine is
 
 // Microseconds spent on pictures before the wanted one. Under the sanitizers everything takes ten times as long.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
@@ -82,9 +84,28 @@ void hand_on(mp_context_t& player, double now) {
     }
 }
 
-void filter_picture(mp_context_t& player, mp_image_t& picture, double pts) {
+void adjust_quality(mp_context_t& player, double margin) {
+    if (auto_quality < 1) return;
+    int& quality = player.quality;
+    if (margin > 0) {
+        quality = std::min(quality + 1, auto_quality);
+    } else if (quality >= 2 && margin < 0) {
+        quality--;
+    } else if (quality == 1 && margin < -0.05) {
+        quality = 0;
+    }
+    set_video_quality(player.sh_video, quality);
+}
+
+// `since` is when the picture came on the screen, if that was before `pts`.
+void filter_picture(mp_context_t& player, mp_image_t& picture, double pts, double since) {
+    current_module = "update_subtitles";
+    update_subtitles(pts, player.demuxer->sub, false);
+    update_osd_subtitles(*player.demuxer, pts);
+    adjust_quality(player, pts - player.screen.position());
     current_module = "filter_video";
     player.decoded_pts = pts;
+    player.pictures_end = since + player.picture_duration;
     vo_pts = int(std::fmod(pts * 90000, 2147483648.0));
     const int64_t before = vf_pictures_output(*player.sh_video->vfilter);
     filter_video(player.sh_video, &picture, pts);
@@ -109,7 +130,7 @@ bool enter_next_codec(mp_context_t& player) {
     sh_video_t& sh = *player.sh_video;
     if (!ds_enter_next_codec(sh.ds)) return false;
     player.initialized &= ~INITIALIZED_VCODEC;
-    player.skipped_picture.reset();
+    player.earlier_picture.reset();
     uninit_video(&sh);
     sh.bih.reset();
     sh.aspect = 0;
@@ -138,31 +159,45 @@ int read_packet(mp_context_t& player, uint8_t** data, double* pts) {
 bool must_hurry(const mp_context_t& player) {
     if (player.video_out != &video_out_null) return false;  // files can wait for every picture
     if (fast_mode || !frame_dropping || player.picture_pts == MP_NOPTS_VALUE || player.paused) return false;
-    return player.dropped_in_row < most_dropped_in_row &&
-           player.screen.position() > player.pictures_reach() + player.picture_duration + too_late;
+    const double position = player.screen.position();
+    if (player.dropped_in_row >= most_dropped_in_row ||
+        position <= player.pictures_reach() + player.picture_duration + too_late)
+        return false;
+    // Where pictures are rare, the next one isn't due yet, and this one stands until then.
+    return !player.packet_times_are_good || ds_get_next_pts(player.sh_video->ds) <= position;
 }
 
-// After a seek, pictures up to the wanted one are only decoded; but nobody waits long for exactness.
+// After a seek, pictures before the place that was asked for needn't be decoded if no other builds on them; but the
+// last of them stands on the screen there. So another one between it and that place must be known.
+bool is_passed_over(mp_context_t& player, double pts) {
+    const double target = player.skip_pictures_to;
+    if (target == MP_NOPTS_VALUE || pts == MP_NOPTS_VALUE) return false;
+    if (!player.packet_times_are_good) return pts < target - furthest_reordering * player.picture_duration;
+    for (const double time : {pts, ds_get_next_pts(player.sh_video->ds)})
+        if (time <= target + same_moment) player.nearest_packet = std::max(player.nearest_packet, time);
+    return pts < player.nearest_packet;
+}
+
+// Pictures up to the wanted one are only decoded; but nobody waits long for exactness.
 bool is_before_target(mp_context_t& player, double pts) {
-    double& target = player.skip_pictures_to;
-    if (target == MP_NOPTS_VALUE) return false;
-    const bool early = pts != MP_NOPTS_VALUE && pts < target - 0.001;
-    const bool patient = fast_mode || GetTimer() - player.seek_started < longest_seek;
-    if (!early || !patient) target = MP_NOPTS_VALUE;
-    return early && patient;
+    if (player.skip_pictures_to == MP_NOPTS_VALUE || pts >= player.skip_pictures_to - same_moment) return false;
+    if (fast_mode || GetTimer() - player.seek_started < longest_seek) return true;
+    player.skip_pictures_to = MP_NOPTS_VALUE;
+    return false;
 }
 
-void adjust_quality(mp_context_t& player, double margin) {
-    if (auto_quality < 1) return;
-    int& quality = player.quality;
-    if (margin > 0) {
-        quality = std::min(quality + 1, auto_quality);
-    } else if (quality >= 2 && margin < 0) {
-        quality--;
-    } else if (quality == 1 && margin < -0.05) {
-        quality = 0;
+// After a seek, what stands on the screen at that place comes first.
+void show(mp_context_t& player, const mp_image_t& picture, double pts) {
+    timed_picture shown{picture, pts};
+    const double target = std::exchange(player.skip_pictures_to, MP_NOPTS_VALUE);
+    double since = pts;
+    if (auto earlier = std::exchange(player.earlier_picture, {});
+        earlier && target != MP_NOPTS_VALUE && pts > target + same_moment) {
+        player.next_picture = std::move(shown);
+        since = earlier->pts;
+        shown = {std::move(earlier->image), target};
     }
-    set_video_quality(player.sh_video, quality);
+    filter_picture(player, shown.image, shown.pts, since);
 }
 
 bool read_properties(mp_context_t& player) {
@@ -262,44 +297,45 @@ bool play_picture(mp_context_t& player) {
         hand_on(player, player.decoded_pts + player.picture_duration / 2);
         return true;
     }
+    if (auto next = std::exchange(player.next_picture, {})) {
+        filter_picture(player, next->image, next->pts, next->pts);
+        return true;
+    }
 
     current_module = "decode_video";
     uint8_t* data = nullptr;
     double pts = MP_NOPTS_VALUE;
     const int length = read_packet(player, &data, &pts);
-    const bool far = player.skip_pictures_to != MP_NOPTS_VALUE && pts != MP_NOPTS_VALUE &&
-                     pts < player.skip_pictures_to - furthest_reordering;
-    const bool hurry = length >= 0 && !far && must_hurry(player);
-    mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry || far, pts, nullptr)
+    if (length < 0 && sh.ds->held_up) return false;
+    const bool passed_over = length >= 0 && is_passed_over(player, pts);
+    const bool hurry = length >= 0 && !passed_over && must_hurry(player);
+    mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry || passed_over, pts, nullptr)
                                       : decode_video(&sh, nullptr, 0, 0, MP_NOPTS_VALUE, nullptr);
     if (sh.vf_initialized < 0) {
         give_up_video(player);
         return false;
     }
+    if (hurry) {
+        player.dropped_in_row++;
+        player.picture_pts += player.picture_duration;
+        player.decoded_pts += player.picture_duration;
+        return true;
+    }
     if (!picture) {
-        if (hurry) {
-            player.dropped_in_row++;
-            player.picture_pts += player.picture_duration;
-            player.decoded_pts += player.picture_duration;
-        }
         if (length >= 0 || enter_next_codec(player)) return player.sh_video;
         player.video_ended = true;
         // Whoever seeks to the very end sees the last picture.
-        if (player.skipped_picture) filter_picture(player, *player.skipped_picture, player.skip_pictures_to);
+        if (auto last = std::exchange(player.earlier_picture, {}))
+            filter_picture(player, last->image, player.skip_pictures_to, last->pts);
         vo_pts = 0;  // outputs that keep the sound in step with it mustn't wait for more
         return false;
     }
     pts = place_picture(player, sh.pts, player.picture_duration);
     if (is_before_target(player, pts)) {
-        player.skipped_picture = *picture;
-        return true;
+        player.earlier_picture = {*picture, pts};
+        ds_drop_before(player.demuxer->audio, pts - run_up);
+    } else {
+        show(player, *picture, pts);
     }
-    player.skipped_picture.reset();
-
-    current_module = "update_subtitles";
-    update_subtitles(pts, player.demuxer->sub, false);
-    update_osd_subtitles(*player.demuxer, pts);
-    adjust_quality(player, pts - player.screen.position());
-    filter_picture(player, *picture, pts);
     return true;
 }

@@ -25,12 +25,18 @@ bool pictures_are_out(const mp_context_t& player) {
     if (!player.sh_video) return true;
     if (!player.video_ended || !player.screen.empty()) return false;
     return fast_mode || player.picture_pts == MP_NOPTS_VALUE || !sound_is_out(player) ||
-           player.screen.position() >= player.picture_pts + player.picture_duration;
+           player.screen.position() >= player.pictures_end;
+}
+
+// The pictures can't go on before some sound has been played.
+bool pictures_are_held_up(const mp_context_t& player) {
+    return player.sh_video && player.sh_video->ds->held_up;
 }
 
 // Until it has come, nobody knows where exactly the sound has to begin.
 bool awaits_first_picture(const mp_context_t& player) {
-    return player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE;
+    return player.sh_video && !player.video_ended && player.picture_pts == MP_NOPTS_VALUE &&
+           !pictures_are_held_up(player);
 }
 
 // What the file calls the time of its sound, and what its pictures do.
@@ -136,10 +142,11 @@ void drop_unplayed_packets(const mp_context_t& player) {
 // Decodes what there is room for. True when there is more to do at once.
 bool decode_ahead(mp_context_t& player) {
     drop_unplayed_packets(player);
+    if (player.sh_video && player.sh_video->ds->packs) player.video_ended = false;  // the reader had been wrong
     bool busy = wants_picture(player) && play_picture(player);
     // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
     const bool runs_away = fast_mode && player.sh_video && !player.video_ended && player.heard.started() &&
-                           player.heard.written() > player.pictures_reach() + 1;
+                           player.heard.written() > player.pictures_reach() + 1 && !pictures_are_held_up(player);
     if (!player.paused && !awaits_first_picture(player) && !runs_away) {
         const bool sounds = play_sound(player);
         if (fast_mode) busy |= sounds;
@@ -177,8 +184,13 @@ double playing_position(const mp_context_t& player) {
 }
 
 void picture_arrived(mp_context_t& player, double pts) {
-    // After a seek to a moment between two pictures the sound begins right there.
-    if (player.exact_sound && pts >= player.place_sound_at && pts < player.place_sound_at + 0.5) return;
+    if (player.heard.started()) return;
+    // After a seek to a moment between two pictures the sound begins right there, if there is any.
+    const double place = player.place_sound_at;
+    const auto has_sound = [&] {
+        return player.sh_audio && player.sh_audio->ds->packs && player.sh_audio->ds->queue.front()->pts < place + 0.5;
+    };
+    if (player.exact_sound && pts >= place && (pts < place + 0.5 || has_sound())) return;
     player.screen.restart(pts);
     player.place_sound_at = pts;
 }
@@ -209,7 +221,9 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     player.spacing = {};
     player.reader_pts = pts;
     player.skip_pictures_to = pts;
-    player.skipped_picture.reset();
+    player.nearest_packet = MP_NOPTS_VALUE;
+    player.earlier_picture.reset();
+    player.next_picture.reset();
     player.seek_started = GetTimer();
     player.screen.restart(pts);
     player.exact_sound = true;
@@ -224,7 +238,8 @@ void uninit_player(mp_context_t& player, unsigned parts) {
     if (parts & INITIALIZED_VCODEC) {
         current_module = "uninit_vcodec";
         player.screen.stop();
-        player.skipped_picture.reset();
+        player.earlier_picture.reset();
+        player.next_picture.reset();
         uninit_video(player.sh_video);
         player.sh_video->vfilter = nullptr;
     }

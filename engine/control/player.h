@@ -34,6 +34,11 @@ enum initialized_part : unsigned {
 
 enum class file_end { none, finished, stopped, failed, quit };
 
+struct timed_picture {
+    mp_image_t image;
+    double pts;
+};
+
 // Begins anew with each file.
 struct file_state_t {
     std::string filename;
@@ -60,8 +65,11 @@ struct file_state_t {
     int swallowed_in_row = 0;  // by the filters
     picture_spacing spacing;
     double picture_duration = 0.04;
-    double skip_pictures_to = MP_NOPTS_VALUE;
-    std::optional<mp_image_t> skipped_picture;  // the last one before that
+    double pictures_end = 0;                       // when the last one has been seen for its time
+    double skip_pictures_to = MP_NOPTS_VALUE;      // the place of a seek, until the pictures are there
+    double nearest_packet = MP_NOPTS_VALUE;        // time of the latest one that isn't behind that place
+    std::optional<timed_picture> earlier_picture;  // the latest before it
+    std::optional<timed_picture> next_picture;     // decoded already
     uint32_t seek_started = 0;
     int dropped_in_row = 0;
     int quality = 0;  // of the post-processing, when it is adjusted automatically

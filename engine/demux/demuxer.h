@@ -84,6 +84,7 @@ struct demux_stream_t {
     double pts = 0;                // last time that a packet told
     int64_t pts_bytes = 0;         // taken since then, that packet included
     bool eof = false;              // packets that come later are delivered all the same
+    bool held_up = false;          // this isn't the end: the reader can't go on before another queue has room
     int64_t pos = 0, dpos = 0;     // position of the current packet; bytes taken in all
     int pack_no = 0;               // packets taken in all
     int flags = 0;                 // of the current packet
@@ -176,6 +177,7 @@ void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet);
 bool ds_read_packet(demux_stream_t* ds, stream_t* stream, int64_t len, double pts, int64_t pos, int flags);
 void ds_free_packs(demux_stream_t* ds);
 void demux_flush(demuxer_t* demuxer);
+void ds_drop_before(demux_stream_t* ds, double time);  // what is over by then, as far as the packets' times tell
 int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds);
 // Makes the next packet current; 0 at the end, and where the codec changes: decoders see both alike.
 int ds_fill_buffer(demux_stream_t* ds);

@@ -4,15 +4,21 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/byte_window.h"
 #include "engine/demux/demuxer.h"
 
 namespace {
 
 constexpr int MAX_PACKS = 4096;
 constexpr int64_t MAX_PACK_BYTES = 256 << 20;
+// Pictures can be minutes apart, decoders hold some back, and some sound has a thousand packets a second: so much of it
+// may gather before the next picture. Where bytes come slowly, seconds of it count.
+constexpr int64_t MOST_SOUND_BYTES = 64 << 20;
+constexpr double MOST_SOUND_SECONDS = 90;
 
 // Null when it is too much, or there is no memory.
 std::shared_ptr<void> padded_memory(int64_t len) {
@@ -23,21 +29,34 @@ std::shared_ptr<void> padded_memory(int64_t len) {
     return {bytes, free};
 }
 
-bool over_limit(const demux_stream_t& ds, const char* kind) {
-    if (ds.packs < MAX_PACKS && ds.bytes < MAX_PACK_BYTES) return false;
+bool is_full(const demux_stream_t& ds) {
+    return ds.packs >= MAX_PACKS || ds.bytes >= MAX_PACK_BYTES;
+}
+
+bool may_take_more_sound(const demux_stream_t& sound) {
+    if (sound.bytes + sound.packs * int64_t(sizeof(demux_packet_t)) >= MOST_SOUND_BYTES) return false;
+    if (is_local_file(sound.demuxer->stream)) return true;
+    const double first = sound.queue.front()->pts, last = sound.queue.back()->pts;
+    return first != MP_NOPTS_VALUE && last != MP_NOPTS_VALUE && last - first < MOST_SOUND_SECONDS;
+}
+
+void report_full(const demux_stream_t& ds, const char* kind) {
     mp_msg(MSGT_DEMUXER, MSGL_ERR, "\nToo many %s packets in the buffer: (%d in %lld bytes).\n", kind, ds.packs,
            static_cast<long long>(ds.bytes));
     mp_msg(MSGT_DEMUXER, MSGL_HINT,
            "Maybe you are playing a non-interleaved stream/file or the codec failed?\n"
            "For AVI files, try to force non-interleaved mode with the -ni option.\n");
-    return true;
 }
 
 // Reads on for the sake of `ds`. False when the container has no more, or another queue is too full to go on.
 bool fill_more(demux_stream_t* ds) {
     demuxer_t* demuxer = ds->demuxer;
-    if (over_limit(*demuxer->audio, "audio") || over_limit(*demuxer->video, "video")) return false;
-    return demux_fill_buffer(demuxer, ds) != 0;
+    const demux_stream_t &audio = *demuxer->audio, &video = *demuxer->video;
+    const bool much_sound = is_full(audio) && !(ds == &video && may_take_more_sound(audio));
+    const bool was_held_up = std::exchange(ds->held_up, much_sound || is_full(video));
+    if (!ds->held_up) return demux_fill_buffer(demuxer, ds) != 0;
+    if (!was_held_up) much_sound ? report_full(audio, "audio") : report_full(video, "video");
+    return false;
 }
 
 AVCodecID parsed_codec(uint32_t format) {
@@ -197,6 +216,18 @@ void ds_free_packs(demux_stream_t* ds) {
     ds->pts_bytes = 0;
     ds->skip_start = ds->skip_end = 0;
     ds->next_nal = -1;
+    ds->held_up = false;
+}
+
+void ds_drop_before(demux_stream_t* ds, double time) {
+    while (!ds->queue.empty()) {
+        const auto later = std::find_if(ds->queue.begin() + 1, ds->queue.end(),
+                                        [](const auto& packet) { return packet->pts != MP_NOPTS_VALUE; });
+        if (later == ds->queue.end() || (*later)->pts > time) return;
+        for (auto packet = ds->queue.begin(); packet != later; ++packet) ds->bytes -= (*packet)->len;
+        ds->packs -= int(later - ds->queue.begin());
+        ds->queue.erase(ds->queue.begin(), later);
+    }
 }
 
 void demux_flush(demuxer_t* demuxer) {
@@ -237,7 +268,7 @@ int ds_fill_buffer(demux_stream_t* ds) {
             ds->eof = false;
             return 1;
         }
-    } while (!ds->eof && fill_more(ds));
+    } while ((!ds->eof || ds->held_up) && fill_more(ds));
     ds->buffer_pos = ds->buffer_size = 0;
     ds->buffer = nullptr;
     mp_msg(MSGT_DEMUXER, MSGL_V, "ds_fill_buffer: EOF reached (stream: %s)  \n",
