@@ -1,4 +1,8 @@
 // The reader: packets, seeking and switching.
+extern "C" {
+#include <libavutil/parseutils.h>
+}
+
 #include <algorithm>
 #include <utility>
 
@@ -191,6 +195,7 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
         double base = av_q2d(priv.streams[index].time_base);
         dp->pts = double(pts) * base + added;
         priv.last_pts = int64_t(dp->pts * AV_TIME_BASE);
+        if (ds == demuxer.video) priv.last_picture = priv.last_pts;
         if ((ds == demuxer.sub || unselected || key) && duration > 0) dp->endpts = dp->pts + double(duration) * base;
     }
     dp->pos = demuxer.filepos;
@@ -206,9 +211,30 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
 
 namespace {
 
-int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
+// When the track ends, as the container tells it. AV_NOPTS_VALUE when it doesn't.
+int64_t end_of(const AVStream& st) {
+    int64_t end = AV_NOPTS_VALUE;
+    if (st.duration > 0)
+        end = av_rescale_q(st.duration + (st.start_time == AV_NOPTS_VALUE ? 0 : st.start_time), st.time_base,
+                           AV_TIME_BASE_Q);
+    else if (const char* matroska = tag(st.metadata, "DURATION"); matroska && av_parse_time(&end, matroska, 1) < 0)
+        end = AV_NOPTS_VALUE;
+    return end;
+}
+
+// A song may have a single picture. Whoever waited for the next one would read all of it.
+bool pictures_are_over(const demuxer_t& demuxer, const lavf_priv& priv) {
+    constexpr int64_t CERTAIN = 10 * AV_TIME_BASE;
+    if (!is_whole_file(priv) || priv.last_picture == AV_NOPTS_VALUE || priv.last_pts < priv.last_picture + CERTAIN)
+        return false;
+    const int64_t end = end_of(*priv.avfc->streams[demuxer.video->id]);
+    return end != AV_NOPTS_VALUE && priv.last_pts > end + CERTAIN;
+}
+
+int demux_lavf_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds) {
     lavf_priv& priv = priv_of(demuxer);
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_lavf_fill_buffer()\n");
+    if (&ds == demuxer.video && ds.id >= 0 && pictures_are_over(demuxer, priv)) return 0;
     if (!read_packet(demuxer, priv)) return 0;
     deliver_packet(demuxer, priv);
     go_on_counting(demuxer, priv);

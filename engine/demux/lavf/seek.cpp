@@ -17,6 +17,12 @@ constexpr int64_t PREROLL = AV_TIME_BASE / 5;
 // A guessed place may be this much too early.
 constexpr int64_t SLACK = AV_TIME_BASE / 2;
 
+// Sound usually comes at most so much later than its pictures.
+constexpr int64_t INTERLEAVING = AV_TIME_BASE;
+
+// Without sound for so long there is none, rather than elsewhere.
+constexpr int64_t LONGEST_PAUSE = 5 * AV_TIME_BASE;
+
 // Packets that may gather in a queue on the way from a key frame to the wanted time.
 constexpr int MOST_GATHERED = 2000;
 
@@ -45,12 +51,8 @@ int64_t time_of(const lavf_priv& priv, const AVPacket& packet) {
 }
 
 // Sound that was read on the way to a picture and is over by then. Some codecs have a thousand packets a second.
-void drop_sound_before(demux_stream_t& ds, int64_t time) {
-    while (ds.packs && ds.queue.front()->pts * AV_TIME_BASE < double(time)) {
-        ds.packs--;
-        ds.bytes -= ds.queue.front()->len;
-        ds.queue.pop_front();
-    }
+void drop_sound_before(const demuxer_t& demuxer, int64_t time) {
+    ds_drop_before(demuxer.audio, double(time - PREROLL) / AV_TIME_BASE);
 }
 
 // Reads on to the first key frame, which then waits to be delivered; sound and subtitles on the way go to their queues.
@@ -65,7 +67,7 @@ bool find_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t latest) {
         int64_t time = time_of(priv, packet);
         if (time != AV_NOPTS_VALUE) {
             if (time > latest) break;
-            drop_sound_before(*demuxer.audio, time - PREROLL);
+            drop_sound_before(demuxer, time);
         }
         if (packet.flags & AV_PKT_FLAG_KEY) {
             priv.packet_waits = true;
@@ -133,6 +135,52 @@ bool seek_to_key_frame(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
     return seek_to(priv, time, AVSEEK_FLAG_BACKWARD);
 }
 
+// Reads on until it is clear whether the sound from that time on follows.
+bool has_sound_from(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    const demux_stream_t& sound = *demuxer.audio;
+    int64_t now = AV_NOPTS_VALUE;
+    while (!sound.packs && (now == AV_NOPTS_VALUE || now <= time + INTERLEAVING) && read_packet(demuxer, priv)) {
+        now = time_of(priv, *priv.packet);
+        deliver_packet(demuxer, priv);
+    }
+    return sound.packs && sound.queue.front()->pts * AV_TIME_BASE <= double(time + INTERLEAVING);
+}
+
+// Where pictures are rare, writers put them far behind the sound of their time, at worst at the end of the file. Then
+// the sound is read first, up to the key frame that a seek has found. False when it isn't there either.
+bool begin_with_sound(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    const demux_stream_t& video = *demuxer.video;
+    const double key_time = video.packs ? video.queue.front()->pts : MP_NOPTS_VALUE;
+    const int index = demuxer.audio->id;
+    demux_flush(&demuxer);
+    const int64_t from = av_rescale_q(time - PREROLL, AV_TIME_BASE_Q, priv.streams[index].time_base);
+    if (key_time == MP_NOPTS_VALUE || av_seek_frame(priv.avfc, index, from, AVSEEK_FLAG_BACKWARD) < 0 ||
+        !has_sound_from(demuxer, priv, time) ||
+        demuxer.audio->queue.front()->pts * AV_TIME_BASE < double(time - LONGEST_PAUSE))
+        return false;
+    ds_free_packs(demuxer.video);
+    while (read_packet(demuxer, priv)) {
+        const AVPacket& packet = *priv.packet;
+        if (packet.stream_index != demuxer.video->id) {
+            deliver_packet(demuxer, priv);
+        } else if (packet.flags & AV_PKT_FLAG_KEY && double(time_of(priv, packet)) >= key_time * AV_TIME_BASE - 1) {
+            return priv.packet_waits = true;
+        } else {
+            av_packet_unref(priv.packet);
+        }
+    }
+    return false;
+}
+
+bool seek_to_pictures(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    const bool landed = seek_to_key_frame(demuxer, priv, time);
+    if (!landed || demuxer.audio->id < 0 || !is_whole_file(priv) || has_sound_from(demuxer, priv, time)) return landed;
+    if (begin_with_sound(demuxer, priv, time)) return true;
+    demux_flush(&demuxer);
+    forget_packet(priv);
+    return seek_to_key_frame(demuxer, priv, time);
+}
+
 // Does anything follow the place where a seek has landed? It then waits to be delivered.
 bool finds_packet(demuxer_t& demuxer, lavf_priv& priv) {
     return priv.packet_waits = read_packet(demuxer, priv);
@@ -159,7 +207,7 @@ void read_forward_to(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
             if (time_of(priv, packet) > time) return;
             if (packet.flags & AV_PKT_FLAG_KEY) {
                 ds_free_packs(demuxer.video);
-                drop_sound_before(*demuxer.audio, time_of(priv, packet) - PREROLL);
+                drop_sound_before(demuxer, time_of(priv, packet));
             }
         }
         priv.packet_waits = false;
@@ -176,6 +224,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     forget_packet(priv);
     priv.joined.restart();
     priv.passed_over.reset();
+    priv.last_picture = AV_NOPTS_VALUE;
     int direction = flags & SEEK_BACKWARD || (!(flags & SEEK_ABSOLUTE) && x < 0) ? AVSEEK_FLAG_BACKWARD : 0;
     int64_t target = flags & SEEK_ABSOLUTE ? priv.start_time : priv.last_pts;
     if (flags & SEEK_FACTOR) {
@@ -192,11 +241,11 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     if (target <= priv.start_time)
         landed = seek_to_start(priv);
     else if (direction && has_picture)
-        landed = seek_to_key_frame(demuxer, priv, target + ROUNDING);
+        landed = seek_to_pictures(demuxer, priv, target + ROUNDING);
     else
         landed = seek_to(priv, target, direction);
     const bool inside = !has_duration(priv.avfc) || target < priv.start_time + priv.avfc->duration;
-    if (inside && is_whole_file(priv) && !(landed && finds_packet(demuxer, priv)))
+    if (inside && is_whole_file(priv) && !(landed && (demuxer.video->packs || finds_packet(demuxer, priv))))
         read_forward_to(demuxer, priv, target);
 }
 

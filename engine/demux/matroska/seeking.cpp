@@ -10,6 +10,8 @@ namespace {
 constexpr double ROUNDING = 0.0005;
 constexpr double SOUND_PREROLL = 0.1;  // decoders need some packets before theirs is right
 constexpr double LONGEST_CUE = 10;     // seconds for which the last cue is good enough
+constexpr double INTERLEAVING = 1;     // seconds by which sound usually comes later than its pictures, at most
+constexpr double LONGEST_PAUSE = 5;    // seconds without sound that tell nothing about where it lies
 
 // Looks for key frames of one track. A point is a frame's time and the position of its cluster.
 struct key_search {
@@ -79,6 +81,19 @@ std::optional<seek_point> key_search::after(seek_point before, double target) {
     return {};
 }
 
+// Where pictures are rare, writers put them far behind the sound of their time, at worst at the end of the file. The
+// position to read from for both.
+int64_t find_sound(key_search search, seek_point picture, double target) {
+    if (search.is_cluster(picture.pos)) {
+        while (const auto block = search.blocks.next()) {
+            if (search.priv.time_of(block->time) > target + INTERLEAVING) break;
+            if (block->track == search.track.number) return picture.pos;
+        }
+    }
+    const seek_point sound = search.at_or_before(std::max(target - SOUND_PREROLL, 0.0));
+    return sound.time > target - LONGEST_PAUSE ? std::min(sound.pos, picture.pos) : picture.pos;
+}
+
 void read_waiting_cues(stream_t* stream, mkv_priv_t& priv) {
     for (const int64_t pos : std::exchange(priv.unread_cues, {})) {
         if (!index_mode || !stream_seek(stream, pos)) continue;
@@ -92,20 +107,23 @@ void read_waiting_cues(stream_t* stream, mkv_priv_t& priv) {
 void demux_mkv_seek(demuxer_t& demuxer, float x, float, int flags) {
     auto& priv = demuxer.priv.get<mkv_priv_t>();
     mkv_track_entry_t* const video = priv.track_of(demuxer.video);
-    mkv_track_entry_t* const leading = video ? video : priv.track_of(demuxer.audio);
+    mkv_track_entry_t* const sound = priv.track_of(demuxer.audio);
+    mkv_track_entry_t* const leading = video ? video : sound;
     const double target = seek_target(demuxer, x, flags, priv.last_time);
     seek_point point{0, priv.first_cluster};
+    int64_t from = point.pos;
     if (leading && target > 0) {
         read_waiting_cues(demuxer.stream, priv);
         key_search search{demuxer.stream, priv, *leading};
         point = search.at_or_before(video ? target : std::max(target - SOUND_PREROLL, 0.0));
         const bool steps_forward = video && x > 0 && !(flags & (SEEK_ABSOLUTE | SEEK_BACKWARD));
         if (steps_forward && point.time < target - ROUNDING) point = search.after(point, target).value_or(point);
+        from = video && sound ? find_sound({demuxer.stream, priv, *sound}, point, target) : point.pos;
     }
     for (mkv_track_entry_t& track : priv.tracks) restart_track(track);
     priv.last_time = priv.skip_to_time = point.time;
     priv.video_skips_to_key = priv.audio_skips_to_key = point.time > 0;
-    priv.blocks.find_cluster(point.pos);
+    priv.blocks.find_cluster(from);
 }
 
 }  // namespace mkv
