@@ -150,6 +150,7 @@ bool decode_ahead(mp_context_t& player) {
     if (!player.paused && !awaits_first_picture(player) && !runs_away) {
         const bool sounds = play_sound(player);
         if (fast_mode) busy |= sounds;
+        busy |= is_picture_due(player);
     }
     return busy;
 }
@@ -178,6 +179,11 @@ void play_loop(mp_context_t& player) {
 }
 
 }  // namespace
+
+bool is_picture_due(const mp_context_t& player) {
+    return wants_picture(player) && player.picture_pts != MP_NOPTS_VALUE && !pictures_are_held_up(player) &&
+           player.screen.empty();
+}
 
 double playing_position(const mp_context_t& player) {
     return std::max(player.screen.position() - player.start_pts, 0.0);

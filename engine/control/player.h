@@ -116,7 +116,9 @@ void change_sound(mp_context_t& player, const std::function<void()>& change);
 bool play_picture(mp_context_t& player);
 // What the on-screen display lays over this picture; null when nothing, or a filter has drawn it.
 osd_layer osd_layer_for(mp_context_t& player, const shown_picture& picture);
-// Gives the sound device what it takes now. False at the end of the sound.
+// The screen has none left to show, and the next can be decoded.
+bool is_picture_due(const mp_context_t& player);
+// Gives the sound device what it takes now, or a part of it while a picture is due. False at the end of the sound.
 bool play_sound(mp_context_t& player);
 void restart_sound(mp_context_t& player, double from_pts);  // after a start or seek
 void picture_arrived(mp_context_t& player, double pts);     // the first one after a start or seek

@@ -12,6 +12,7 @@ namespace {
 
 constexpr int most_at_once = 131072;  // bytes decoded for one pass
 constexpr double longest_gap = 30;    // seconds of silence that a time stamp may ask for
+constexpr int pieces_a_second = 10;   // beside pictures, so that none waits long for its turn
 
 // What `--fast` has for a sound device: it takes everything at once.
 int fast_init(int rate, int channels, int, int) {
@@ -233,7 +234,10 @@ bool play_sound(mp_context_t& player) {
     current_module = "play_audio";
     while (true) {
         ao_data.pts = int(std::fmod((player.heard.written() - audio_delay) * 90000, 2147483648.0));
-        const int space = std::min(out.get_space(), most_at_once) / ao_data.outburst * ao_data.outburst;
+        int space = std::min(out.get_space(), most_at_once);
+        if (player.sh_video && !fast_mode)
+            space = std::min(space, std::max(ao_data.bps / pieces_a_second, ao_data.outburst));
+        space = space / ao_data.outburst * ao_data.outburst;
         watch_device(player, space > 0);
         if (space <= 0) return true;
         // Coded frames are played whole or not at all, so they come one by one until the sound has its place.
@@ -271,5 +275,6 @@ bool play_sound(mp_context_t& player) {
         else
             drop_samples(sh, played);
         if (out.get_delay() <= 0 || fast_mode) return true;  // a file is never full, and commands want to be heard
+        if (is_picture_due(player)) return true;
     }
 }
