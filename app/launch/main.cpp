@@ -5,6 +5,7 @@
 
 #include <QApplication>
 #include <QCommandLineParser>
+#include <QIcon>
 #include <cerrno>
 #include <chrono>
 #include <clocale>
@@ -15,6 +16,7 @@
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/qt_texts.h"
 #include "platform/ui/app_window.h"
 
 namespace {
@@ -69,6 +71,8 @@ int main(int argc, char** argv) {
     QGuiApplication::setApplicationDisplayName("Vesmira");
     QGuiApplication::setDesktopFileName("org.vesmira.Vesmira");
     QApplication application(argc, argv);
+    QApplication::setWindowIcon(QIcon(":/images/vesmira.svg"));
+    localizeQt();
     std::setlocale(LC_NUMERIC, "C");  // numbers in files and commands have a point, whatever people write
 
     QCommandLineParser arguments;

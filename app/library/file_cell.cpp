@@ -24,7 +24,6 @@ void FileCell::setActions(const QList<Action>& actions) {
         if (i >= actions.size()) continue;
         buttons_[i]->setIcon(actions[i].icon);
         buttons_[i]->setAccessibleName(actions[i].name);
-        buttons_[i]->setToolTip(actions[i].name);
     }
     setNeedsLayout();
 }

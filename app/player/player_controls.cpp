@@ -36,7 +36,7 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     airplayButton = addButton("lock", "lock rotation");
     repeatModeButton = addButton("repeat", "Playing mode");
     ratioButton = addButton("aspect", "Aspect Ratio");
-    videoTrackButton = addButton("speed", "Video Track");
+    videoTrackButton = addButton("speed", "Speed");
     audioTrackButton = addButton("audio-track", "Audio Track");
     ccSubtitleButton = addButton("subtitles", "Subtitle");
     deleteButton = addButton("delete", "Delete");

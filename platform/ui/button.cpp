@@ -5,6 +5,7 @@
 #include <QPainter>
 
 #include "platform/ui/label.h"
+#include "platform/ui/name_tip.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ Button::Button(const Icon& icon, const QString& accessibleName, ButtonStyle styl
     : Button(QString(), style, parent) {
     icon_ = icon;
     setAccessibleName(accessibleName);
-    setToolTip(accessibleName);
+    tellNameToMouse(this);
 }
 
 void Button::setTitle(const QString& title) {

@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <QAccessible>
+#include <QHelpEvent>
 #include <QLineEdit>
+#include <QMenu>
 
+#include "platform/foundation/localization.h"
+#include "platform/foundation/qt_texts.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/gestures.h"
 #include "platform/ui/label.h"
@@ -208,6 +212,32 @@ TEST(Theme, ReachesEverythingAtOnceExceptWhatHasItsOwn) {
     EXPECT_EQ(ThemeColor(ColorRole::Text).in(film->pause), QColor(Qt::white));
     EXPECT_EQ(ThemeColor(ColorRole::Accent).in(film->pause), QColor(Qt::yellow));
     Theme::current().setPalette(before);
+}
+
+TEST(Button, TellsTheMouseWhatItDoesNow) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* button = new Button("pause", "Pause", ButtonStyle::Plain, screen->view());
+    button->show();
+    for (const char* name : {"Pause", "Play"}) {
+        button->setAccessibleName(name);
+        QHelpEvent rest(QEvent::ToolTip, {5, 5}, button->mapToGlobal(QPoint(5, 5)));
+        QCoreApplication::sendEvent(button, &rest);
+        const auto* tip = window.findChild<Label*>({}, Qt::FindDirectChildrenOnly);
+        EXPECT_TRUE(tip && tip->isVisible() && tip->text() == name) << name;
+    }
+    touch::tap(button);
+    EXPECT_FALSE(window.findChild<Label*>({}, Qt::FindDirectChildrenOnly));
+}
+
+TEST(TextField, HasItsMenuInTheUsersLanguage) {
+    TextField field;
+    for (const auto& [language, text] : {std::pair("ru", "Отменить действие"), {"en", "Undo"}}) {
+        setPreferredLanguage(language);
+        localizeQt();
+        const std::unique_ptr<QMenu> menu(field.input()->createStandardContextMenu());
+        EXPECT_EQ(menu->actions()[0]->text().remove('&').section('\t', 0, 0).toStdString(), text);
+    }
 }
 
 TEST(Accessibility, NamesAndWorksTheControls) {
