@@ -19,6 +19,8 @@ void tellQt(const Palette& colors) {
     palette.setColor(QPalette::Window, colors.raised);
     palette.setColor(QPalette::Base, colors.raised);
     palette.setColor(QPalette::Button, colors.raised);
+    palette.setColor(QPalette::Light, colors.raised);  // the shadow of disabled entries: none
+    palette.setColor(QPalette::Dark, colors.line);
     palette.setColor(QPalette::WindowText, colors.text);
     palette.setColor(QPalette::Text, colors.text);
     palette.setColor(QPalette::ButtonText, colors.text);
@@ -45,15 +47,23 @@ double luminance(const QColor& color) {
     return 0.2126 * linear(color.redF()) + 0.7152 * linear(color.greenF()) + 0.0722 * linear(color.blueF());
 }
 
+double contrast(const QColor& front, const QColor& behind) {
+    const double one = luminance(front) + 0.05, other = luminance(behind) + 0.05;
+    return std::max(one, other) / std::min(one, other);
+}
+
 }  // namespace
 
 Palette Palette::overFilm() const {
-    const QColor white(Qt::white);
+    const QColor white(Qt::white), panel(0x10, 0x12, 0x1a, 204);
+    // What is active can be read on a panel that lies on snow, and still looks like the accent.
+    const auto onSnow = [&](int part) { return 255 - (255 - part) * panel.alpha() / 255; };
+    const QColor brightest(onSnow(panel.red()), onSnow(panel.green()), onSnow(panel.blue()));
     QColor active = accent;
-    while (luminance(active) < 0.2) active = active.lighter(120);  // readable on the dark panel
+    while (contrast(active, brightest) < 4.5) active = active.lighter(105);
     auto veil = [&](double alpha) { return QColor(255, 255, 255, int(alpha * 255)); };
     return {.background = Qt::black,
-            .pane = QColor(0x10, 0x12, 0x1a, 158),
+            .pane = panel,
             .raised = veil(0.12),
             .line = veil(0.2),
             .text = white,
