@@ -12,6 +12,7 @@
 #include "app/playback/player_log.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/film_caption.h"
+#include "app/player/film_window.h"
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/now_playing_bar.h"
 #include "app/player/output/play_output.h"
@@ -119,6 +120,7 @@ void PlayViewController::viewDidLoad() {
     runInBackground(this, canLockRotation, [this](bool turns) { controls_->setTurns(turns); });
 
     connectSession();
+    filmWindow_ = std::make_unique<FilmWindow>(session_);
     output_ = std::make_unique<PlayOutput>(*this);
     service_ = std::make_unique<MediaPlayerService>(session_);
     connect(service_.get(), &MediaPlayerService::raiseRequested, this, &PlayViewController::comeBack);
@@ -175,6 +177,7 @@ void PlayViewController::viewWillAppear() {
     initMembers();
     endNowPlaying();
     delegate().isPlayingOnTop = true;
+    filmWindow_->enter();
     playerView_->startUpdateSreen();
     if (hiddenControl_) hideControls();
     playbackChanged();
@@ -358,7 +361,7 @@ void PlayViewController::close() {
 void PlayViewController::popViewController(const std::function<void()>& gone) {
     if (popController_) popController_->dismiss();
     setLocked(false);
-    if (madeFullScreen_) setWindowFullScreen(false);
+    filmWindow_->leave();
     if (isInPresentation())
         dismiss(gone);
     else if (gone)

@@ -16,6 +16,7 @@
 
 class ActivityIndicator;
 class Alert;
+class FilmWindow;
 class ImageView;
 class Label;
 class MediaPlayerService;
@@ -130,10 +131,10 @@ class PlayViewController : public ViewController {
     void flash(const QString& text);
     void changeVolume(double step);
     void escape();
+    void togglePause();
     void askToDelete();
     void lockScreen();
     void setLocked(bool locked);  // against turning
-    void setWindowFullScreen(bool full);
     void sharePhoto();
     void showGrid(const QImage& sharedImage);
     void hardwareSwitch();
@@ -156,6 +157,7 @@ class PlayViewController : public ViewController {
     PlaySession session_;
     std::unique_ptr<MediaPlayerService> service_;
     std::unique_ptr<PlayOutput> output_;
+    std::unique_ptr<FilmWindow> filmWindow_;
 
     // What the user has set
     bool allowPauseTouchGesture_ = true;
@@ -173,7 +175,6 @@ class PlayViewController : public ViewController {
     SlideSeek slideSeek_;
 
     bool hiddenControl_ = false;
-    bool madeFullScreen_ = false;  // the window
     bool isSubtitleHidden_ = false;
     SubtitlePlace subtitlePlace_;
 

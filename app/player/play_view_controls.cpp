@@ -5,6 +5,7 @@
 #include "app/convert/background_conversion.h"
 #include "app/data/kv_player_helper.h"
 #include "app/playback/picture/player_view.h"
+#include "app/player/film_window.h"
 #include "app/player/output/output_view_controller.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/panels/loop_mode_view_controller.h"
@@ -164,12 +165,6 @@ void PlayViewController::setLocked(bool locked) {
     controls_->airplayButton->setActive(locked);
 }
 
-void PlayViewController::setWindowFullScreen(bool full) {
-    QWidget* window = view()->window();
-    window->setWindowState(window->windowState().setFlag(Qt::WindowFullScreen, full));
-    madeFullScreen_ = full;
-}
-
 // The system player
 
 void PlayViewController::hardwareSwitch() {
@@ -324,10 +319,15 @@ void PlayViewController::nudge(NudgePanel panel, double step) {
 
 // Keys
 
-// They work without the controls, and then need a sign of their own.
+// Keys and taps work without the controls, and then need a sign of their own.
 void PlayViewController::flash(const QString& text) {
     seekTimeLabel_->setText(text);
     delayed_.after(1000, "seekLabel", [this] { seekTimeLabel_->setText({}); });
+}
+
+void PlayViewController::togglePause() {
+    session_.pauseStream();
+    if (hiddenControl_) flash(session_.isPaused() ? localized("Pause") : localized("Playing"));
 }
 
 void PlayViewController::changeVolume(double step) {
@@ -341,7 +341,7 @@ void PlayViewController::escape() {
     for (int i = 2; i >= 0; --i)
         if (panels_[i] && !panels_[i]->isHidden()) return showPanel(NudgePanel(i), false);
     if (view()->window()->isFullScreen())
-        setWindowFullScreen(false);
+        filmWindow_->setFullScreen(false);
     else
         closeScreen();
 }
@@ -353,8 +353,7 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
         case Qt::Key_MediaPlay:
         case Qt::Key_MediaPause:
         case Qt::Key_MediaTogglePlayPause:
-            session_.pauseStream();
-            if (hiddenControl_) flash(session_.isPaused() ? localized("Pause") : localized("Playing"));
+            togglePause();
             return true;
         case Qt::Key_Left:
             playBack();
@@ -383,7 +382,7 @@ bool PlayViewController::keyPressed(QKeyEvent* event) {
             return true;
         case Qt::Key_F:
         case Qt::Key_F11:
-            setWindowFullScreen(!view()->window()->isFullScreen());
+            filmWindow_->setFullScreen(!view()->window()->isFullScreen());
             return true;
         case Qt::Key_Escape:
             escape();

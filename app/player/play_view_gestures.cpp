@@ -103,6 +103,7 @@ void PlayViewController::touchesEnded(const TouchEvent& event) {
         isInSubtitleArea_ = true;
         return;
     }
+    delayed_.after(300, "seekLabel", [this] { seekTimeLabel_->setText({}); });
     const QPointF delta = touch.in(view()) - initalPos_;
     if (touch.tapCount == 0 && !isInSubtitleArea_ && session_.isLoaded()) {
         if (useAdvancedSeekGesture_) {
@@ -114,7 +115,6 @@ void PlayViewController::touchesEnded(const TouchEvent& event) {
     }
     if (touch.tapCount > 0) handleTap(touch);
     isInSubtitleArea_ = true;
-    delayed_.after(300, "seekLabel", [this] { seekTimeLabel_->setText({}); });
 }
 
 void PlayViewController::touchesCancelled(const TouchEvent&) {
@@ -131,7 +131,7 @@ void PlayViewController::handleTap(const Touch& touch) {
     } else if (touch.tapCount == 1) {
         const bool pauses = hiddenControl_ && allowPauseTouchGesture_ && session_.isLoaded();
         if (pauses && pauseArea().contains(touch.in(view()).toPoint(), true))
-            session_.pauseStream();
+            togglePause();
         else if (!std::exchange(shownByMouse_, false))  // the hand that came to call them doesn't mean them to go
             delayed_.after(secondTap, "toggle", [this] { hideControls(); });
     }

@@ -75,6 +75,8 @@ TEST_F(GesturesTest, TapsShowFillAndPause) {
     touch::tap(screen->view(), {512, 668});
     EXPECT_TRUE(screen->session().isPaused());
     EXPECT_FALSE(controls->isVisible());
+    touch::settle(400);
+    EXPECT_EQ(labelText("Pause"), "Pause") << "else it looks like a hang";
 }
 
 TEST_F(GesturesTest, SubtitlesFollowTheFinger) {

@@ -290,7 +290,32 @@ TEST_F(PlaybackTest, LeavesTheWindowAsItWas) {
         (screen->*leave)();
         EXPECT_FALSE(window.isFullScreen());
         TearDown();
+
+        window.showMaximized();
+        open({"a"});
+        EXPECT_TRUE(window.isFullScreen()) << "a maximised window gives a film the whole screen";
+        (screen->*leave)();
+        EXPECT_EQ(window.windowState(), Qt::WindowMaximized);
+        TearDown();
+        window.showNormal();
     }
+
+    // Phones maximise it late.
+    open({"a"});
+    window.setWindowState(Qt::WindowMaximized);
+    EXPECT_TRUE(window.isFullScreen());
+    QTest::keyClick(window.windowHandle(), Qt::Key_F);
+    EXPECT_EQ(window.windowState(), Qt::WindowMaximized) << "as the user wants it";
+}
+
+TEST_F(PlaybackTest, GivesTheWindowTheNameOfTheFilm) {
+    open({"a.mkv", "b.mkv"});
+    EXPECT_EQ(window.windowTitle(), "a.mkv");
+    screen->session().playNext();
+    screen->showPlaylist();
+    EXPECT_EQ(window.windowTitle(), "b.mkv");
+    screen->closeScreen();
+    EXPECT_EQ(window.windowTitle(), QGuiApplication::applicationDisplayName());
 }
 
 TEST_F(PlaybackTest, AppliesAPauseToTheNextItem) {

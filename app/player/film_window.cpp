@@ -1,0 +1,44 @@
+#include "app/player/film_window.h"
+
+#include <QGuiApplication>
+#include <QWindowStateChangeEvent>
+
+#include "app/playback/play_session.h"
+#include "platform/ui/app_window.h"
+
+FilmWindow::FilmWindow(PlaySession& session) : window_(AppWindow::main()) {
+    const auto follow = [this, &session] { window_->setWindowTitle(session.title()); };
+    connect(&session, &PlaySession::itemChanged, this, follow);
+    connect(&session, &PlaySession::itemMoved, this, follow);
+    connect(&session, &PlaySession::closed, this,
+            [this] { window_->setWindowTitle(QGuiApplication::applicationDisplayName()); });
+}
+
+void FilmWindow::enter() {
+    if (std::exchange(isInside_, true)) return;
+    window_->installEventFilter(this);
+    if (window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
+}
+
+void FilmWindow::leave() {
+    if (madeFullScreen_) setFullScreen(false);
+    isInside_ = false;
+    window_->removeEventFilter(this);
+}
+
+void FilmWindow::setFullScreen(bool full) {
+    if (!isInside_) return;
+    Qt::WindowStates state = window_->windowState();
+    if (full) wasMaximized_ = state & Qt::WindowMaximized;
+    if (!full && wasMaximized_) state |= Qt::WindowMaximized;  // which not every desktop remembers
+    madeFullScreen_ = full;
+    window_->setWindowState(state.setFlag(Qt::WindowFullScreen, full));
+}
+
+// Phones maximise a window only after it has opened, perhaps with a film on it.
+bool FilmWindow::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::WindowStateChange && window_->isMaximized() && !window_->isFullScreen() &&
+        !(static_cast<QWindowStateChangeEvent*>(event)->oldState() & (Qt::WindowMaximized | Qt::WindowFullScreen)))
+        setFullScreen(true);
+    return QObject::eventFilter(object, event);
+}
