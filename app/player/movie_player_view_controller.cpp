@@ -9,6 +9,7 @@
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/film_window.h"
 #include "app/player/play_seek_view.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
@@ -88,6 +89,7 @@ void MoviePlayerViewController::viewDidLoad() {
     spinner_->setColor(Qt::white);
     makeControls();
     connectSession();
+    filmWindow_ = std::make_unique<FilmWindow>(session_);
 
     service_ = std::make_unique<MediaPlayerService>(session_);
     connect(service_.get(), &MediaPlayerService::raiseRequested, this, [] { AppWindow::main()->activateWindow(); });
@@ -95,9 +97,16 @@ void MoviePlayerViewController::viewDidLoad() {
     connect(
         service_.get(), &MediaPlayerService::openRequested, this,
         [](const QString& uri) { PlayViewController::play({.playlist = {uri}}); }, Qt::QueuedConnection);
-    connect(VesmiraAppDelegate::sharedAppDelegate(), &VesmiraAppDelegate::enteredBackground, &session_,
-            &PlaySession::updateMoviePosition);
+    connect(VesmiraAppDelegate::sharedAppDelegate(), &VesmiraAppDelegate::enteredBackground, this, [this] {
+        const bool isSeen = session_.isLoaded() && !session_.isAudioOnly();
+        if (isSeen && SettingsStore::isOn("PauseBackground")) session_.setPaused(true);
+        session_.updateMoviePosition();
+    });
     delayed_.after(300, "spinner", [this] { spinner_->start(); });
+}
+
+void MoviePlayerViewController::viewWillAppear() {
+    filmWindow_->enter();
 }
 
 // Widgets only hear of a mouse that moves without a button when all of them ask for it.
@@ -251,6 +260,7 @@ void MoviePlayerViewController::playbackDidFinish() {
     delayed_.cancelAll();
     awake_.reset();
     service_.reset();
+    filmWindow_->leave();
     dismiss();
 }
 

@@ -11,6 +11,7 @@
 #include "platform/ui/view_controller.h"
 
 class ActivityIndicator;
+class FilmWindow;
 class ImageView;
 class Label;
 class MediaPlayerService;
@@ -37,6 +38,7 @@ class MoviePlayerViewController : public ViewController {
   protected:
     View* loadView() override;
     void viewDidLoad() override;
+    void viewWillAppear() override;
     void viewDidAppear() override;
     void viewDidLayout() override;
     void touchesBegan(const TouchEvent& event) override {}
@@ -59,6 +61,7 @@ class MoviePlayerViewController : public ViewController {
 
     PlaySession session_;
     std::unique_ptr<MediaPlayerService> service_;
+    std::unique_ptr<FilmWindow> filmWindow_;
 
     PlayerView* playerView_ = nullptr;
     ImageView* musicImage_ = nullptr;
