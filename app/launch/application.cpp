@@ -1,5 +1,6 @@
 #include "app/launch/application.h"
 
+#include <QDir>
 #include <QRegularExpression>
 #include <iterator>
 #include <sstream>
@@ -8,12 +9,15 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/launch/menu_entries.h"
+#include "app/library/local_view_controller.h"
+#include "app/library/photos/photo_test3_controller.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/playback/cast/chromecast_device_controller.h"
 #include "app/playback/picture/video_surface.h"
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
+#include "app/shell/stack_scroll_view_controller.h"
 #include "app/shell/store_notices.h"
 #include "app/shell/theme_manager.h"
 #include "app/shell/unlock_view_controller.h"
@@ -22,6 +26,10 @@
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/ui/app_window.h"
+#include "platform/ui/button.h"
+#include "platform/ui/card_layer.h"
+#include "platform/ui/navigation_controller.h"
+#include "platform/ui/presentation_layer.h"
 
 namespace {
 
@@ -42,6 +50,14 @@ QString streamOf(const QString& address) {
         return address.mid(qstrlen(scheme)).replace(withoutColon, "\\1://");
     }
     return address;
+}
+
+// What was told of earlier things lies above whatever opens now. Questions stay.
+void closeMessages(const QWidget* window) {
+    for (OverlayLayer* layer : OverlayLayer::layersIn(window)) {
+        auto* card = qobject_cast<CardLayer*>(layer);
+        if (card && !card->isClosing() && card->findChildren<Button*>().size() == 1) card->refused();
+    }
 }
 
 }  // namespace
@@ -72,7 +88,7 @@ void Application::launch(const QStringList& addresses) {
     if (isLocked_) {  // before there is anything to be seen
         rootController()->present(new UnlockViewController([this] {
             isLocked_ = false;
-            play(std::exchange(waiting_, {}));
+            show(std::exchange(waiting_, {}));
         }));
     }
     showWindow();
@@ -82,7 +98,7 @@ void Application::launch(const QStringList& addresses) {
     TransferServers::removeLeftovers();
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
-    play(addresses);
+    show(addresses);
     MainThread::post(this, [] { ChromecastDeviceController::shared().performScan(true); });
 }
 
@@ -91,23 +107,62 @@ void Application::open(const QStringList& addresses) {
     window()->show();
     window()->raise();
     window()->activateWindow();
-    play(addresses);
+    show(addresses);
 }
 
-void Application::play(const QStringList& addresses) {
+void Application::show(const QStringList& addresses) {
     if (addresses.isEmpty()) return;
     if (isLocked_) {
         waiting_ = addresses;
         return;
     }
+    closeMessages(window());
     PlayRequest request;
+    QStringList pictures, folders;
     for (const QString& address : addresses) {
-        const QString target = streamOf(address);
+        const QString target = Paths::fromUrl(streamOf(address));
         if (target.isEmpty()) continue;
-        if (!Paths::isLocal(target)) request.remoteStreamType = otherAddress;
-        request.playlist.append(Paths::fromUrl(target));
+        const bool isLocal = Paths::isLocal(target);
+        if (isLocal && QFileInfo(target).isDir()) {
+            folders.append(target);
+        } else if (isLocal && KavendorUtility::isPictureType(target)) {
+            pictures.append(target);
+        } else {
+            request.playlist.append(target);
+            if (!isLocal) request.remoteStreamType = otherAddress;
+        }
     }
-    if (request.playlist.isEmpty()) return;
-    currentPlaylistIndex = currentPlaylistDetailIndex = -1;
-    PlayViewController::play(request);
+    if (!request.playlist.isEmpty()) {
+        currentPlaylistIndex = currentPlaylistDetailIndex = -1;
+        PlayViewController::play(request);
+    } else if (!pictures.isEmpty() || !folders.isEmpty()) {
+        MoviePlayerViewController::closeIfShown();
+        // Nobody sees a film behind them; music goes on.
+        PlayViewController* player = globalPlayViewController();
+        if (player && !player->session().isAudioOnly()) player->session().setPaused(true);
+        if (pictures.isEmpty())
+            showFolder(folders.first());
+        else
+            PhotoTest3Controller::present(pictures, 0);
+    }
+}
+
+void Application::showFolder(const QString& folder) {
+    if (Passcodes::isGuarded(folder, Passcodes::Or::above)) {
+        const auto unlocked = [this, folder] { openFolder(folder); };
+        return rootController()->present(new UnlockViewController(PasscodeOf::folders, unlocked));
+    }
+    openFolder(folder);
+}
+
+void Application::openFolder(const QString& folder) {
+    if (globalPlayViewController() && isPlayingOnTop) globalPlayViewController()->showPlaylist();
+    for (OverlayLayer* layer : OverlayLayer::layersIn(window())) {
+        auto* above = qobject_cast<PresentationLayer*>(layer);
+        if (above && above->isFullScreen()) above->dismiss({});  // a sheet may hold what somebody has typed
+    }
+    rootController()->menuViewController()->open("Sources");
+    const QString path = QDir::cleanPath(folder);
+    if (path != KavendorUtility::newRootDocPath())
+        rootController()->stackScrollViewController()->panes().last()->push(new LocalViewController(path));
 }

@@ -12,14 +12,17 @@ class Application : public VesmiraAppDelegate {
     Application();
     ~Application() override;
 
-    // Brings up the first screen, asks for the passcode if there is one, and plays what we were started with: paths,
+    // Brings up the first screen, asks for the passcode if there is one, and shows what we were started with: paths,
     // URLs, or "vesmira://" and an address.
     void launch(const QStringList& addresses = {});
-    // The desktop or a second start hands us something to play; without anything, our window comes to the front.
+    // The desktop or a second start hands us something; without anything, our window comes to the front.
     void open(const QStringList& addresses);
 
   private:
-    void play(const QStringList& addresses);
+    // Plays films and music. Pictures and folders are only looked at when there is nothing to play.
+    void show(const QStringList& addresses);
+    void showFolder(const QString& folder);  // in the library
+    void openFolder(const QString& folder);
 
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;

@@ -10,6 +10,7 @@
 #include <QDBusObjectPath>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
+#include <QDir>
 #include <QProcess>
 #include <QTcpServer>
 
@@ -17,8 +18,13 @@
 #include "app/data/passcodes.h"
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
+#include "app/library/local_view_controller.h"
+#include "app/library/photos/photo_test3_controller.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
+#include "app/shell/stack_scroll_view_controller.h"
+#include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
 #include "platform/ui/text_field.h"
 #include "tests/support/program.h"
 #include "tests/support/session_bus.h"
@@ -88,6 +94,21 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
         EXPECT_EQ(delegate.globalPlayViewController()->url(), "http://127.0.0.1:1/a.mkv");
     }
     Passcodes::set(PasscodeOf::application, {});
+
+    // What is no film opens where one looks at it, and an old message isn't in the way.
+    const QString folder = KavendorUtility::newRootDocPath();
+    ASSERT_TRUE(QDir(folder).mkpath("Series/One"));
+    const QPointer<Alert> message = new Alert({}, "That film is damaged", {"OK"});
+    message->show();
+    delegate.open({folder + "/Series/One/"});
+    EXPECT_FALSE(message && message->isVisible());
+    const NavigationController* pane = root->stackScrollViewController()->panes().last();
+    EXPECT_EQ(qobject_cast<LocalViewController*>(pane->top())->currentDir(), folder + "/Series/One");
+    EXPECT_TRUE(touch::waitFor([&] { return !delegate.isPlayingOnTop; }));
+    delegate.open({"file://" + folder + "/a%20photo.jpg"});
+    const auto* viewer = qobject_cast<NavigationController*>(root->presented());
+    ASSERT_TRUE(viewer);
+    EXPECT_TRUE(qobject_cast<PhotoTest3Controller*>(viewer->top()));
 }
 
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
