@@ -6,9 +6,8 @@
 namespace {
 
 constexpr size_t mostPictures = 3;
-constexpr double sameMoment = 0.002;        // containers round times to milliseconds
-constexpr double tooLate = 0.1;             // behind the clock
-constexpr double furthestReordering = 0.5;  // between a packet's time and those of the pictures around it
+constexpr double sameMoment = 0.002;  // containers round times to milliseconds
+constexpr double tooLate = 0.1;       // behind the clock
 
 class PictureThread {
   public:
@@ -53,19 +52,29 @@ class PictureThread {
         }
         lock_.lock();
         lastTime_ = pipeline_.target;
+        newestDue_ = -INFINITY;
         if (!decoder_->isOpen()) pipeline_.fail();
     }
 
     void decodePacket() {
-        const double time = lane_.packets.front().time;
         const libav::Packet packet = pipeline_.takePacket(lane_);
-        const bool hurry =
-            lane_.isReady ? lastTime_ < pipeline_.position() - tooLate : time < pipeline_.target - furthestReordering;
+        const bool hurry = isOvertaken(packet.get()) && (!lane_.isReady || lastTime_ < pipeline_.position() - tooLate);
         lock_.unlock();
         const bool works = decoder_->decode(packet.get(), hurry, frames_);
         lock_.lock();
         drained_ = !packet;
         if (!works) startOver();
+    }
+
+    // Is another picture known that comes later and is due as well? Else this one stands on the screen until then.
+    bool isOvertaken(const AVPacket* packet) {
+        const auto timeOf = [this](const AVPacket* one) {
+            return one ? pipeline_.file.seconds(track_, one->pts) : NAN;
+        };
+        const double due = lane_.isReady ? pipeline_.position() : pipeline_.target, time = timeOf(packet);
+        for (const double known : {time, lane_.packets.empty() ? NAN : timeOf(lane_.packets.front().packet.get())})
+            if (known <= due + sameMoment) newestDue_ = std::max(newestDue_, known);
+        return time < newestDue_;
     }
 
     // With the next decoder, from the key frame before this place.
@@ -123,6 +132,7 @@ class PictureThread {
     std::deque<libav::Frame> frames_;
     libav::Frame earlier_;  // the latest before the place of a seek
     double lastTime_ = 0;
+    double newestDue_ = 0;  // the latest packet's time that the clock, or the place of a seek, has reached
     bool drained_ = false;
     MoviePipeline::Lock lock_;  // last, so that the decoder closes without it
 };

@@ -85,6 +85,22 @@ TEST(MoviePlayerTest, KnowsTheColoursOfFilmsThatDontTellThem) {
     }
 }
 
+// The brightness of these films tells the time.
+TEST(MoviePlayerTest, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
+    for (const char* name : {"places/slides.mp4", "places/one_key.mp4"}) {
+        for (const double place : {31, 67, 111, 124, 155, 199}) {
+            SCOPED_TRACE(name + std::to_string(place));
+            Watched movie({.address = media + name});
+            ASSERT_TRUE(movie.showsOne());
+            movie.player.seek(place);
+            const double standing = std::string_view(name) == "places/slides.mp4" ? std::floor(place / 20) * 20 : place;
+            EXPECT_TRUE(touch::waitFor([&] { return std::abs(movie.pictures.back().planes[0][0] - 16 - standing) < 3; },
+                                       patience));
+            EXPECT_EQ(movie.player.position(), place);
+        }
+    }
+}
+
 TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
     for (const char* name : {"convert/slides.mp4", "convert/short_sound.mp4"}) {
         SCOPED_TRACE(name);
