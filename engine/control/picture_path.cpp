@@ -23,12 +23,9 @@ constexpr int furthest_reordering = 12;  // pictures between the time of a packe
 constexpr double run_up = 1;             // seconds of sound before the place where it has to be whole
 constexpr int most_dropped_in_row = 8;   // so that something moves however slow the machine is
 
-// Microseconds spent on pictures before the wanted one. Under the sanitizers everything takes ten times as long.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr uint32_t longest_seek = 6'000'000;
-#else
-constexpr uint32_t longest_seek = 600'000;
-#endif
+// Seconds that the way from a key frame to the wanted place may take; whether it will is soon clear.
+constexpr double longest_way = 6, soon = 0.6;
+constexpr uint32_t patience = 100'000;  // microseconds without anything new on the screen
 
 // What the video output has made of the last decoded picture.
 std::vector<std::shared_ptr<const shown_picture>> finished_pictures;
@@ -178,12 +175,31 @@ bool is_passed_over(mp_context_t& player, double pts) {
     return pts < player.nearest_packet;
 }
 
-// Pictures up to the wanted one are only decoded; but nobody waits long for exactness.
+// Pictures up to the wanted one are only decoded. But a processor that is much too slow for that begins where it has
+// got to.
 bool is_before_target(mp_context_t& player, double pts) {
-    if (player.skip_pictures_to == MP_NOPTS_VALUE || pts >= player.skip_pictures_to - same_moment) return false;
-    if (fast_mode || GetTimer() - player.seek_started < longest_seek) return true;
+    const double target = player.skip_pictures_to;
+    if (target == MP_NOPTS_VALUE || pts >= target - same_moment) return false;
+    if (!player.earlier_picture) player.way = {pts, GetTimer()};
+    const double seconds = (GetTimer() - player.way.started) * 1e-6, done = pts - player.way.from;
+    if (fast_mode || seconds < soon || seconds * (target - player.way.from) < longest_way * done) return true;
     player.skip_pictures_to = MP_NOPTS_VALUE;
     return false;
+}
+
+// Whoever taps on a place far behind a key frame, or drags a finger along the film, sees at once where the way begins.
+void show_way(mp_context_t& player, mp_image_t picture, double pts) {
+    if (fast_mode || player.way_shown || player.video_out != &video_out_null) return;
+    if (player.skip_pictures_to - pts < soon || GetTimer() - player.waits_since < patience) return;
+    player.way_shown = true;
+    player.waits_since = GetTimer();
+    vf_instance_t& chain = *player.sh_video->vfilter;
+    const int64_t before = vf_pictures_output(chain);
+    filter_video(player.sh_video, &picture, pts);
+    if (vf_pictures_output(chain) > before) chain.control(chain, VFCTRL_FLIP_PAGE, nullptr);
+    if (auto finished = std::exchange(finished_pictures, {}); !finished.empty())
+        player.screen.show_meanwhile(std::move(finished.back()));
+    vf_forget_pictures(&chain);
 }
 
 // After a seek, what stands on the screen at that place comes first.
@@ -334,6 +350,7 @@ bool play_picture(mp_context_t& player) {
     if (is_before_target(player, pts)) {
         player.earlier_picture = {*picture, pts};
         ds_drop_before(player.demuxer->audio, pts - run_up);
+        show_way(player, *picture, pts);
     } else {
         show(player, *picture, pts);
     }

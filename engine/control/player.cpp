@@ -222,7 +222,8 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     read_subtitles_before(player, target);
     if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
-    player.video_ended = false;
+    player.video_ended = player.way_shown = false;
+    if (player.picture_pts != MP_NOPTS_VALUE) player.waits_since = GetTimer();
     player.picture_pts = player.decoded_pts = player.packet_pts = MP_NOPTS_VALUE;
     player.spacing = {};
     player.reader_pts = pts;
@@ -230,7 +231,6 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     player.nearest_packet = MP_NOPTS_VALUE;
     player.earlier_picture.reset();
     player.next_picture.reset();
-    player.seek_started = GetTimer();
     player.screen.restart(pts);
     player.exact_sound = true;
     restart_sound(player, pts);

@@ -70,7 +70,12 @@ struct file_state_t {
     double nearest_packet = MP_NOPTS_VALUE;        // time of the latest one that isn't behind that place
     std::optional<timed_picture> earlier_picture;  // the latest before it
     std::optional<timed_picture> next_picture;     // decoded already
-    uint32_t seek_started = 0;
+    struct {
+        double from = 0;
+        uint32_t started = 0;
+    } way;                              // from the key frame to that place
+    bool way_shown = false;             // its first picture, to whoever waits
+    uint32_t waits_since = GetTimer();  // for something new on the screen
     int dropped_in_row = 0;
     int quality = 0;  // of the post-processing, when it is adjusted automatically
 

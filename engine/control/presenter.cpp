@@ -145,6 +145,16 @@ void presenter::add(std::shared_ptr<const shown_picture> picture, double positio
     changed_.notify_all();
 }
 
+void presenter::show_meanwhile(std::shared_ptr<const shown_picture> picture) {
+    {
+        std::lock_guard lock(mutex_);
+        shown_ = {std::move(picture), base_, nullptr};
+        show_again_ = true;
+        changes_++;
+    }
+    changed_.notify_all();
+}
+
 void presenter::refresh_subtitles(const std::function<osd_layer(const shown_picture&)>& layer_for) {
     {
         std::lock_guard lock(mutex_);

@@ -34,6 +34,8 @@ class presenter {
     bool empty() const;  // and nothing is being shown
     // Null: a picture that went elsewhere. `layer` is drawn into a copy of it when it is shown.
     void add(std::shared_ptr<const shown_picture> picture, double position, osd_layer layer = nullptr);
+    // At once, without a clock: after a restart, while the first one is on its way.
+    void show_meanwhile(std::shared_ptr<const shown_picture> picture);
     // Others are there, or their delay has changed. Asks anew for the layers of the picture on the screen, which is
     // shown again in a pause, and of those that wait.
     void refresh_subtitles(const std::function<osd_layer(const shown_picture&)>& layer_for);

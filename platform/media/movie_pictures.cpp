@@ -6,8 +6,10 @@
 namespace {
 
 constexpr size_t mostPictures = 3;
-constexpr double sameMoment = 0.002;  // containers round times to milliseconds
-constexpr double tooLate = 0.1;       // behind the clock
+constexpr double sameMoment = 0.002;                // containers round times to milliseconds
+constexpr double tooLate = 0.1;                     // behind the clock
+constexpr double longWay = 0.6;                     // seconds of the film to decode before the place of a seek
+constexpr std::chrono::milliseconds patience{100};  // without anything new on the screen
 
 class PictureThread {
   public:
@@ -42,7 +44,7 @@ class PictureThread {
         lock_.unlock();
         frames_.clear();
         earlier_.reset();
-        drained_ = false;
+        drained_ = hasShownWay_ = false;
         if (sameTrack) {
             decoder_->flush();
         } else {
@@ -96,21 +98,44 @@ class PictureThread {
         if (time >= pipeline_.request.end - sameMoment)
             end();
         else if (!lane_.isReady && time < pipeline_.target - sameMoment)
-            earlier_ = std::move(frame);
+            showWay(*(earlier_ = std::move(frame)), time);
         else
             show(std::move(frame), time);
     }
 
-    void show(libav::Frame frame, double time) {
+    // Whoever taps on a place far behind a key frame, or drags a finger along the film, sees at once where the way
+    // begins.
+    void showWay(const AVFrame& frame, double time) {
+        const auto now = std::chrono::steady_clock::now();
+        if (hasShownWay_ || time > pipeline_.target - longWay || now < pipeline_.waitsSince + patience) return;
+        hasShownWay_ = true;
+        pipeline_.waitsSince = now;
+        if (auto picture = finish(libav::Frame(av_frame_clone(&frame)), time)) {
+            pipeline_.wayThere = std::move(picture);
+            pipeline_.tell();
+        }
+    }
+
+    // Lets go of the lock meanwhile. Nothing when the picture isn't wanted any more, or has failed.
+    std::optional<MoviePicture> finish(libav::Frame frame, double time) {
         lock_.unlock();
-        frame = decoder_->download(std::move(frame));
+        if (frame) frame = decoder_->download(std::move(frame));
         const bool downloaded = frame != nullptr;
         std::optional<MoviePicture> picture = downloaded ? finisher_->finish(std::move(frame)) : std::nullopt;
         lock_.lock();
-        if (isOutdated()) return;
-        if (!downloaded) return startOver();
-        if (!picture) return pipeline_.fail();
-        picture->time = time;
+        if (isOutdated()) return {};
+        if (!downloaded)
+            startOver();
+        else if (!picture)
+            pipeline_.fail();
+        else
+            picture->time = time;
+        return picture;
+    }
+
+    void show(libav::Frame frame, double time) {
+        std::optional<MoviePicture> picture = finish(std::move(frame), time);
+        if (!picture) return;
         pipeline_.pictures.push_back(std::move(*picture));
         if (pipeline_.pictures.size() == 1) pipeline_.tell();
         pipeline_.becomeReady(lane_);
@@ -133,7 +158,7 @@ class PictureThread {
     libav::Frame earlier_;  // the latest before the place of a seek
     double lastTime_ = 0;
     double newestDue_ = 0;  // the latest packet's time that the clock, or the place of a seek, has reached
-    bool drained_ = false;
+    bool drained_ = false, hasShownWay_ = false;
     MoviePipeline::Lock lock_;  // last, so that the decoder closes without it
 };
 

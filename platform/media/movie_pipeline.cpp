@@ -20,6 +20,7 @@ std::string wordsOf(const AVPacket& packet) {
 }  // namespace
 
 void MoviePipeline::seek(double position) {
+    if (isReady()) waitsSince = std::chrono::steady_clock::now();
     seeks++;
     target = position;
     for (Lane* lane : {&video, &audio}) {
@@ -28,6 +29,7 @@ void MoviePipeline::seek(double position) {
     }
     waitingBytes = 0;
     pictures.clear();
+    wayThere.reset();
     soundLeads = false;
     clock.setLimit();
     settle();

@@ -53,7 +53,9 @@ struct MoviePipeline {
     size_t waitingBytes = 0;
     std::condition_variable wakeReader;
     std::deque<MoviePicture> pictures;
-    std::map<int, std::map<double, Text>> texts;  // by track and start
+    std::optional<MoviePicture> wayThere;              // to be shown at once, since the place of a seek takes long
+    std::chrono::steady_clock::time_point waitsSince;  // for something new on the screen
+    std::map<int, std::map<double, Text>> texts;       // by track and start
     bool hasAllTexts = false;
 
     // The threads. The reader starts the others and ends after them.

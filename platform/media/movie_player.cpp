@@ -108,11 +108,13 @@ void MoviePlayer::look() {
     Lock lock(pipeline_->mutex);
     const bool hasFailed = pipeline_->hasFailed, isReady = pipeline_->isReady(), hasAllTexts = pipeline_->hasAllTexts;
     const unsigned seeks = pipeline_->seeks;
+    const std::optional<MoviePicture> wayThere = std::exchange(pipeline_->wayThere, {});
     lock.unlock();
     if (hasFailed) {
         stop();
         return emit failed();
     }
+    if (wayThere && isReady_ && !isReady && !hidden_) emit pictureDue(*wayThere);
     if (!isReady) return;
     if (!std::exchange(isReady_, true)) {
         info_ = pipeline_->file.info();

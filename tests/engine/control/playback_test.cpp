@@ -118,6 +118,32 @@ TEST_F(Playback, SeeksWhilePaused) {
     EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
 }
 
+// The brightness of these films tells the time.
+TEST_F(Playback, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
+    const struct {
+        const char* file;
+        double place, brightness;
+    } cases[] = {
+        {"slides.mkv", 31, 36}, {"slides.mp4", 31, 36}, {"one_key.mkv", 124, 140}, {"many_packets.mkv", 13, 146}};
+    std::atomic<int> brightness = 0;
+    picture_listener = [&](const shown_picture& picture) { brightness = picture.planes[0][0]; };
+    for (const auto& [file, place, wanted] : cases) {
+        SCOPED_TRACE(file);
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(std::string(VESMIRA_MEDIA "/places/") + file)));
+        send(("seek " + std::to_string(place) + " 2").c_str());
+        EXPECT_TRUE(wait_for(patience, [&](auto&) { return std::abs(brightness - wanted) < 3; }));
+        EXPECT_TRUE(wait_for(patience, [&](auto&) { return CorePlayerPlayingTime > place + 0.1; })) << "it plays on";
+        EXPECT_LT(CorePlayerPlayingTime, place + 5);
+        CorePlayerStop();
+    }
+    picture_listener = nullptr;
+}
+
+TEST_F(Playback, TheFilmGoesOnUntilItsSoundBeginsHoursLater) {
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(VESMIRA_MEDIA "/places/late_sound.mkv")));
+    EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 0.5; }));
+}
+
 TEST_F(Playback, KeepsTheRecordOfEachFile) {
     const auto play = [](const char* key) {
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone,

@@ -7,6 +7,7 @@
 #include <QThreadPool>
 #include <QtEndian>
 #include <cmath>
+#include <thread>
 
 #include "platform/media/video_decoder.h"
 #include "tests/support/touch.h"
@@ -99,6 +100,26 @@ TEST(MoviePlayerTest, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
             EXPECT_EQ(movie.player.position(), place);
         }
     }
+}
+
+libav::Decoder takesItsTime(const AVStream& stream) {
+    libav::Decoder decoder = libav::decoderFor(stream, avcodec_find_decoder(stream.codecpar->codec_id));
+    decoder->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return avcodec_default_get_buffer2(context, frame, flags);
+    };
+    return libav::opened(std::move(decoder));
+}
+
+TEST(MoviePlayerTest, ALongWayFromAKeyFrameBeginsOnTheScreen) {
+    static const std::vector<DecoderChoice> slow{{takesItsTime}};
+    Watched movie({.address = media + "places/one_key.mp4", .decoders = &slow});
+    ASSERT_TRUE(movie.showsOne());
+    movie.pictures.clear();
+    movie.player.seek(4);
+    ASSERT_TRUE(touch::waitFor([&] { return movie.pictures.size() == 2; }, patience));
+    EXPECT_LT(movie.pictures[0].time, 3.5);
+    EXPECT_NEAR(movie.pictures[1].time, 4, 0.01);
 }
 
 TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
