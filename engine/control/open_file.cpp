@@ -10,6 +10,8 @@
 #include "engine/demux/empty_tracks.h"
 #include "engine/demux/mpeg/options.h"
 #include "engine/demux/mpeg/tivo.h"
+#include "engine/stream/cache.h"
+#include "engine/stream/source.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/subtitles/tivo/tivo_captions.h"
 
@@ -78,6 +80,12 @@ bool has_streams(const demuxer_t* demuxer) {
     return demuxer && (demuxer->video->sh || demuxer->audio->sh);
 }
 
+// The way through the file is known, and what has gone by won't be needed again.
+void stop_keeping_all(const stream_t& stream) {
+    stream.source->stop_keeping();
+    if (stream.cache && stream.fill_buffer) stream.cache->stop_keeping();
+}
+
 // Which tracks are ours to choose: nobody named one, or the id names none, such as one that another reader gave out.
 struct open_choice {
     bool video = false, audio = false;
@@ -134,6 +142,7 @@ bool open_container(mp_context_t& player, open_choice& open) {
         }
         if (player.demuxer) open = choose_usual_tracks(player.demuxer);
         if (has_streams(player.demuxer)) {
+            stop_keeping_all(*player.stream);
             player.initialized |= INITIALIZED_DEMUXER;
             player.packet_times_are_good = correct_pts;
             return true;

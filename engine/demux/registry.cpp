@@ -8,8 +8,10 @@
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
+#include "engine/demux/chunks.h"
 #include "engine/demux/compound.h"
 #include "engine/demux/readers.h"
+#include "engine/stream/kept_bytes.h"
 
 // In the order in which they are tried.
 // clang-format off
@@ -225,6 +227,20 @@ stream_ptr open_part(const std::string& url, const char* kind, int& file_format)
     return stream;
 }
 
+// A movie whose index follows its pictures, on a stream that can't go back, and larger than what could be kept of it
+// until then. Its header says so; nobody has to fetch it all to find out.
+bool must_be_saved(stream_t* stream) {
+    if (!stream->fill_buffer || stream->flags & MP_STREAM_SEEK_BW) return false;
+    bool result = false;
+    constexpr uint32_t before[] = {fourcc("ftyp"), fourcc("wide"), fourcc("free"), fourcc("skip")};
+    chunk_walker atoms(stream, chunk_layout::atom);
+    auto atom = atoms.next();
+    while (atom && atom->size < 65536 && std::ranges::find(before, atom->id) != std::end(before)) atom = atoms.next();
+    if (atom && atom->id == fourcc("mdat")) result = atom->size > kept_bytes::room();
+    stream_seek(stream, stream->start_pos);
+    return result;
+}
+
 bool cache_audio_stream(stream_t* stream) {
     if (!audio_stream_cache) return true;
     int64_t size = int64_t(audio_stream_cache) * 1024;
@@ -254,6 +270,10 @@ int demuxer_type_by_filename(const std::string& filename) {
 demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video_id, int sub_id,
                       const std::string& filename) {
     bool force, audio_force, sub_force;
+    if (must_be_saved(stream)) {
+        stream->error = failure_code::not_streamable;
+        return nullptr;
+    }
     int type = type_by_name(demuxer_name, "demuxer", force);
     int audio_type = type_by_name(audio_demuxer_name, "audio-demuxer", audio_force);
     int sub_type = type_by_name(sub_demuxer_name, "sub-demuxer", sub_force);

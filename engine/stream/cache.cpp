@@ -9,6 +9,7 @@
 #include "engine/base/player_bridge.h"
 #include "engine/stream/avformat_input.h"
 #include "engine/stream/backends.h"
+#include "engine/stream/ffmpeg_io.h"
 #include "engine/stream/source.h"
 
 namespace {
@@ -93,6 +94,10 @@ std::shared_ptr<stream_cache> stream_cache::start(stream_ptr backend, int64_t si
     return cache;
 }
 
+void stream_cache::stop_keeping() {
+    backend_->source->stop_keeping();
+}
+
 void stream_cache::leave() {
     std::unique_lock lock(mutex_);
     leaving_ = true;
@@ -146,9 +151,15 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
     begin_ = std::max(begin_, end_ + count - size_);  // what the new bytes replace; the reader is well past it
     if (!asked_at_) asked_at_ = clock::now();
     lock.unlock();
+    backend_->error.clear();
     const int got = backend_->source->read(ring_.get() + offset, int(count));
     lock.lock();
     if (got <= 0 && request_) return;  // interrupted
+    if (got <= 0 && may_come_back()) {
+        error_ = backend_->error;
+        for_thread_.wait_for(lock, std::min<clock::duration>(silence(), 1s), [&] { return request_ || leaving_; });
+        return;
+    }
     if (got > 0 || backend_->error.empty()) {
         asked_at_.reset();
         loss_told_ = false;
@@ -163,6 +174,11 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
     if (got == count && now - last_notice_ < notice_interval) return;
     last_notice_ = now;
     for_reader_.notify_all();
+}
+
+// Sessions are dropped while a film pauses, and servers start anew: both are over in a moment.
+bool stream_cache::may_come_back() const {
+    return remote_ && backend_->seek && is_server_away(backend_->error) && !is_lost();
 }
 
 void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
@@ -273,7 +289,7 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     }
     if (!wait_for_source(lock, there)) {
         loss_told_ = is_lost();
-        if (loss_told_) reader.error = failure_code::server_silent;
+        if (loss_told_) reader.error = error_.empty() ? failure_code::server_silent : error_;
         return 0;
     }
     if (end_ <= position_) {

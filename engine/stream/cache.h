@@ -31,6 +31,7 @@ class stream_cache {
     void resize(int64_t size, int64_t seek_limit);
     bool is_ready(int64_t bytes);
     int64_t position();
+    void stop_keeping();
     void leave();
 
     // See stream_glance.
@@ -53,6 +54,7 @@ class stream_cache {
 
     void run(bool open);
     void serve(std::unique_lock<std::mutex>& lock);
+    bool may_come_back() const;
     void read_ahead(std::unique_lock<std::mutex>& lock);
     int64_t room() const;   // bytes that may be read ahead now
     int64_t chunk() const;  // worth reading at once

@@ -90,3 +90,21 @@ failure_t network_failure(int code, const address_t& address) {
     av_strerror(code, text, sizeof text);
     return {failure_code::connection_failed, text};
 }
+
+bool is_server_away(const failure_t& failure) {
+    switch (failure.code) {
+        case failure_code::no_network:
+        case failure_code::no_server:
+        case failure_code::server_unreachable:
+        case failure_code::server_silent:
+        case failure_code::server_fault:
+        case failure_code::server_lost:
+        case failure_code::connection_refused:
+        case failure_code::connection_closed:
+        case failure_code::connection_lost:
+        case failure_code::connection_failed:
+            return true;
+        default:
+            return false;
+    }
+}

@@ -7,7 +7,6 @@
 #include "engine/stream/cache.h"
 
 namespace {
-constexpr size_t head_size = 2 << 20;
 constexpr int64_t nowhere = -1;
 }  // namespace
 
@@ -23,9 +22,8 @@ bool stream_source::has_head() const {
 int stream_source::read(uint8_t* destination, int size) {
     if (size <= 0 || aborted()) return 0;
     const int64_t offset = position_ - stream_->start_pos;
-    if (offset < int64_t(head_.size())) {
-        const int count = int(std::min<int64_t>(size, int64_t(head_.size()) - offset));
-        memcpy(destination, head_.data() + offset, size_t(count));
+    if (offset < head_.size()) {
+        const int count = std::max(head_.read(offset, destination, size), 0);
         position_ += count;
         return count;
     }
@@ -38,7 +36,7 @@ int stream_source::read(uint8_t* destination, int size) {
 bool stream_source::seek(int64_t position) {
     // With a head the backend follows only when bytes are wanted, so that jumping to and fro costs nothing.
     if (has_head()) {
-        const int64_t head_end = stream_->start_pos + int64_t(head_.size());
+        const int64_t head_end = stream_->start_pos + head_.size();
         const bool can_follow = stream_->seek || position >= backend_ || (position <= head_end && backend_ == head_end);
         if (!can_follow) {
             mp_msg(MSGT_STREAM, MSGL_WARN, "Cannot seek backward in linear streams!\n");
@@ -53,7 +51,7 @@ bool stream_source::seek(int64_t position) {
 
 void stream_source::jumped() {
     stream_->keeps_head = false;
-    head_ = {};
+    head_.clear();
     if (stream_->cache) backend_ = stream_->cache->position();
     position_ = backend_;
 }
@@ -78,10 +76,11 @@ bool stream_source::move_backend(int64_t position) {
 int stream_source::read_backend(uint8_t* destination, int size) {
     if (!stream_->fill_buffer || aborted()) return 0;
     const int count = stream_->fill_buffer(*stream_, destination, size);
+    if (count < 0 && !aborted() && stream_->seek && stream_->flags & MP_STREAM_SEEK_FW)
+        backend_ = nowhere;  // or beyond repair
     if (count <= 0) return 0;
-    if (has_head() && backend_ - stream_->start_pos == int64_t(head_.size()) && head_.size() < head_size) {
-        head_.insert(head_.end(), destination, destination + std::min(size_t(count), head_size - head_.size()));
-    }
+    if (has_head() && backend_ - stream_->start_pos == head_.size())
+        head_.add(destination, count, !stream_->seek && keeps_all_);
     backend_ += count;
     return count;
 }

@@ -3,8 +3,8 @@
 // One thread at a time: the stream's own, or its cache's while it has one.
 #pragma once
 #include <cstdint>
-#include <vector>
 
+#include "engine/stream/kept_bytes.h"
 #include "engine/stream/stream.h"
 
 class stream_source {
@@ -16,6 +16,9 @@ class stream_source {
     // Bytes read, 0 at the end, on failure (stream.error says why) and when aborted.
     int read(uint8_t* destination, int size);
     bool seek(int64_t position);
+    // The reader of its container has found its way. Until then even a linear stream can go back, as far as the disk
+    // has room: some films have at their end what is needed for their beginning.
+    void stop_keeping() { keeps_all_ = false; }            // any thread
     void jumped();                                         // the backend went to another time by itself
     void move_to(stream_t& stream) { stream_ = &stream; }  // the backend belongs to that stream now
 
@@ -28,5 +31,6 @@ class stream_source {
     stream_t* stream_;
     int64_t position_;  // of the next byte for the reader
     int64_t backend_;   // of the next byte from the backend
-    std::vector<uint8_t> head_;
+    kept_bytes head_;
+    std::atomic<bool> keeps_all_ = true;
 };

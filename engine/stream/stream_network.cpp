@@ -39,6 +39,7 @@ int connect(stream_t& stream) {
     AVDictionary* options = nullptr;
     add_network_options(priv.url, &options);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+    av_dict_set(&options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
     const AVIOInterruptCB interrupt = {interrupted, &stream};
     const int result = avio_open2(&priv.io, priv.url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
     av_dict_free(&options);
@@ -57,7 +58,10 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
     const int count = avio_read_partial(priv.io, buffer, size);
     if (count == AVERROR_EOF) return 0;
-    if (count < 0 && count != AVERROR_EXIT) stream.error = network_failure(count, priv.address);
+    if (count < 0 && count != AVERROR_EXIT) {
+        stream.error = network_failure(count, priv.address);
+        if (stream.seek) avio_closep(&priv.io);  // for a new connection
+    }
     return count;
 }
 

@@ -4,7 +4,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
+#include <fstream>
 #include <string>
 
 class local_server {
@@ -15,6 +17,8 @@ class local_server {
 
     int port() const { return port_; }  // 0 when it didn't start
     std::string url(const std::string& path, const std::string& login = "") const;
+    // Ends the process that serves the newest SMB connection, and nothing else.
+    void drop_smb_connection() const;
 
   private:
     std::string kind_;
@@ -46,6 +50,17 @@ inline local_server::local_server(const std::string& kind, const std::string& fo
 inline local_server::~local_server() {
     close(input_);
     if (pid_ > 0) waitpid(pid_, nullptr, 0);
+}
+
+inline void local_server::drop_smb_connection() const {
+    const auto newest_child = [](int pid) {
+        const std::string process = "/proc/" + std::to_string(pid);
+        std::ifstream children(process + "/task/" + std::to_string(pid) + "/children");
+        int child = 0;
+        while (children >> child) continue;
+        return child;
+    };
+    if (const int server = newest_child(pid_)) kill(newest_child(server), SIGKILL);
 }
 
 inline std::string local_server::url(const std::string& path, const std::string& login) const {

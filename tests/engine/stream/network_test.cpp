@@ -239,4 +239,33 @@ TEST_F(Network, SmbWithTheCredentialsOfItsServer) {
     store("", "");
 }
 
+TEST_F(Network, AnSmbConnectionThatIsLostIsMadeAgain) {
+    if (geteuid() != 0) GTEST_SKIP() << "smbd starts for root only";
+    const local_server smb("smb", folder->folder());
+    const stream_ptr stream(open_stream(smb.url("open/a b%41.bin")));
+    ASSERT_TRUE(stream);
+    std::vector<uint8_t> got(sample().size());
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 100'000), 100'000);
+    smb.drop_smb_connection();
+    const int rest = int(got.size()) - 100'000;
+    EXPECT_EQ(stream_read(stream.get(), got.data() + 100'000, rest), rest);
+    EXPECT_TRUE(got == sample());
+    EXPECT_TRUE(stream->error.empty());
+}
+
+// Its beginning is needed once more when the rest has gone by.
+TEST_F(Network, ServersWithoutRangesCanBeReadAgainUntilTheFileIsUnderstood) {
+    constexpr int size = 5 << 20;  // more than stays in memory
+    const std::vector<uint8_t> bytes = random_bytes(size);
+    std::ofstream(folder->folder() + "/large").write(reinterpret_cast<const char*>(bytes.data()), size);
+    const stream_ptr stream(open_stream(http->url("plain/large")));
+    ASSERT_TRUE(stream);
+    std::vector<uint8_t> got(size);
+    for (const int place : {0, 40}) {
+        ASSERT_TRUE(stream_seek(stream.get(), place));
+        ASSERT_EQ(stream_read(stream.get(), got.data(), size), size - place);
+        EXPECT_TRUE(std::equal(bytes.begin() + place, bytes.end(), got.begin()));
+    }
+}
+
 }  // namespace

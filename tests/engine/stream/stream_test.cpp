@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/control/engine.h"
+#include "engine/stream/source.h"
 #include "tests/engine/stream/support.h"
 
 namespace {
@@ -100,6 +101,7 @@ TEST(Stream, PipesCanBeProbedAgain) {
     ASSERT_TRUE(stream);
     std::vector<uint8_t> got(data.size());
     for (const int size : {10, 100'000, 2'000'000, int(data.size())}) {
+        if (size > 2'000'000) stream->source->stop_keeping();
         ASSERT_TRUE(stream_seek(stream.get(), 0));
         ASSERT_EQ(stream_read(stream.get(), got.data(), size), size);
         ASSERT_TRUE(std::equal(got.begin(), got.begin() + size, data.begin()));
