@@ -7,6 +7,7 @@
 
 #include "app/data/kavendor_utility.h"
 #include "engine/control/engine.h"
+#include "engine/stream/ffmpeg_io.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/property_list.h"
@@ -106,7 +107,7 @@ void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& fa
             case player_notice::MoviePlayedDone:
                 return listener.moviePlayDoneNotify();
             case player_notice::MoviePlayError:
-                return listener.moviePlayErrorNotify(localizedReason(failure));
+                return listener.moviePlayErrorNotify(localizedReason(failure), is_server_away(failure));
             case player_notice::SubLoadedSuccessful:
                 return listener.subLoadedSuccessfulNotify();
         }

@@ -18,7 +18,7 @@ class EngineListener {
 
     virtual void movieLoadedDoneNotify() = 0;
     virtual void moviePlayDoneNotify() = 0;
-    virtual void moviePlayErrorNotify(const QString& reason) = 0;
+    virtual void moviePlayErrorNotify(const QString& reason, bool serverIsAway) = 0;
     virtual void subLoadedSuccessfulNotify() = 0;
 
     virtual void addVideoTrack(int id, const QString& name) = 0;  // names may be empty

@@ -31,6 +31,9 @@ Q_LOGGING_CATEGORY(playerLog, "vesmira.player", QtWarningMsg)
 
 namespace {
 
+// Milliseconds between two attempts at an address.
+constexpr int shortestRound = 2000, longestPause = 30'000;
+
 constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
 
 // The seconds at the end of each item that the user doesn't want to see.
@@ -78,11 +81,13 @@ void PlaySession::play(const PlayRequest& request) {
 
 void PlaySession::playNext() {
     stepsBack_ = false;
+    failuresInARow_ = 0;
     if (const auto index = order_.next(PlayOrder::storedMode(), request_.index)) openItem(*index);
 }
 
 void PlaySession::playPrev() {
     stepsBack_ = true;
+    failuresInARow_ = 0;
     if (const auto index = order_.previous(PlayOrder::storedMode(), request_.index)) openItem(*index);
 }
 
@@ -100,6 +105,8 @@ void PlaySession::openItem(int index) {
     leaveItem();
     request_.index = index;
     url_ = request_.playlist[index];
+    absence_.clear();
+    attempts_ = 0;
     const QString url = MediaAddress::resolve(url_);
     KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
     helper.setUrl(url_);
@@ -210,11 +217,12 @@ void PlaySession::readMusicInfo() {
 void PlaySession::switchTo(Way way, double position) {
     if (isClosing_ || request_.playlist.isEmpty()) return;
     updateMoviePosition();  // the other way may never get there
-    delayed_.cancel("failed");
+    delayed_.cancel("open");
     if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
     movieLoadedDone_ = false;
     opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;
+    opened_.start();
     tracks_ = {};
     qCDebug(playerLog, "start spinner url:%s.", loggedAddress(url_).constData());
     if (way == Way::system) qCDebug(playerLog, "self url:%s.", loggedAddress(url_).constData());
@@ -282,8 +290,8 @@ void PlaySession::wayLoaded() {
     isPastFirstFile_ = movieLoadedDone_;
     movieLoadedDone_ = true;
     opening_.reset();
+    absence_.clear();
     stepsBack_ = false;
-    failuresInARow_ = 0;
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
     keepShortItemWhole();
@@ -302,38 +310,58 @@ void PlaySession::wayLoaded() {
 
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
+    failuresInARow_ = 0;
     if (keepsPlace()) forgetPlace(item_->url);
     const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index);
-    if (next && currentConvertIndex() != ConvertMethod::hybrid && !request_.inMoviePlayer)
-        openItem(*next);
+    if (!next || currentConvertIndex() == ConvertMethod::hybrid || request_.inMoviePlayer) return close();
+    // Not even the shortest jingle has its server asked without end.
+    if (request_.playlist[*next] == url_ && !isLocal() && opened_.elapsed() < shortestRound)
+        delayed_.after(shortestRound, "open", [this, next] { openItem(*next); });
     else
-        close();
+        openItem(*next);
 }
 
-void PlaySession::wayFailed(const QString& reason) {
+void PlaySession::wayFailed(const QString& reason, bool serverIsAway) {
+    const bool hasPlayed = movieLoadedDone_ || awaitsServer();
+    if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
+    const double place = position();
     movieLoadedDone_ = false;
     opening_.reset();
+    if (!serverIsAway || isLocal() || (!hasPlayed && hasOtherServers())) return passOver(reason);
+    headingFor_ = place;
+    awaitServer(reason);
+}
+
+// A list in which nothing can be played comes to rest after one round.
+void PlaySession::passOver(const QString& reason) {
     emit failed();
-    const qsizetype count = request_.playlist.size();
-    const auto goOn = [this, count, title = title(), reason] {
-        RepeatMode mode = PlayOrder::storedMode();
-        if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
-        std::optional<int> next;
-        if (count > 1)
-            next = stepsBack_ ? order_.previous(mode, request_.index) : order_.afterEnd(mode, request_.index);
-        if (next) {
-            openItem(*next);
-            emit skipped(title, reason);
-        } else {
-            close();
-            emit gaveUp(title, reason);
-        }
-    };
-    // A list in which nothing can be played goes round slowly enough to be read, and to be closed.
-    if (count > 1 && ++failuresInARow_ >= count)
-        delayed_.after(1500, "failed", goOn);
-    else
-        goOn();
+    const QString title = this->title();
+    RepeatMode mode = PlayOrder::storedMode();
+    if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
+    std::optional<int> next;
+    if (++failuresInARow_ < request_.playlist.size())
+        next = stepsBack_ ? order_.previous(mode, request_.index) : order_.afterEnd(mode, request_.index);
+    if (next) {
+        openItem(*next);
+        emit skipped(title, reason);
+    } else {
+        close();
+        emit gaveUp(title, reason);
+    }
+}
+
+bool PlaySession::hasOtherServers() const {
+    const QString server = QUrl(url_).host();
+    return std::ranges::any_of(request_.playlist, [&](const QString& url) { return QUrl(url).host() != server; });
+}
+
+void PlaySession::awaitServer(const QString& reason) {
+    absence_ = reason;
+    if (opened_.elapsed() > longestPause) attempts_ = 0;  // it has played for a while
+    const int pause = std::min(shortestRound << std::min(attempts_++, 8), longestPause);
+    delayed_.after(pause, "open", [this] { switchTo(way_, position()); });
+    emit serverWentAway();
+    emit playbackChanged();
 }
 
 // The place
@@ -349,6 +377,7 @@ void PlaySession::takeLength() {
 
 void PlaySession::wayMoved() {
     if (!movieLoadedDone_) return;
+    if (!headingFor_) failuresInARow_ = 0;  // it has got further than where it began
     headingFor_.reset();
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
@@ -424,6 +453,10 @@ void PlaySession::adjust() {
 }
 
 void PlaySession::setPaused(bool paused) {
+    if (awaitsServer() && !paused) {
+        adjustments_.paused = false;
+        return switchTo(way_, position());
+    }
     if (std::exchange(adjustments_.paused, paused) == paused) return;
     adjust();
     if (paused) keepPlaceMeanwhile();  // nobody may ever come back to it

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QColor>
+#include <QElapsedTimer>
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -63,6 +64,11 @@ class PlaySession : public QObject {
     void setPictureSize(QSize pixels);
     void answerRepairQuestion(bool repair);
 
+    // The item's server is away, for this reason. It plays on from the same place as soon as the server answers;
+    // whoever doesn't pause it any longer has it asked at once.
+    bool awaitsServer() const { return !absence_.isEmpty(); }
+    const QString& absence() const { return absence_; }
+
     // The place, in seconds. After a seek it is the place asked for, until the way has moved.
     double position() const;
     double length() const { return length_; }  // 0 while it isn't known
@@ -72,7 +78,7 @@ class PlaySession : public QObject {
 
     // How it plays
     const Adjustments& adjustments() const { return adjustments_; }
-    bool isPaused() const { return adjustments_.paused; }
+    bool isPaused() const { return adjustments_.paused || awaitsServer(); }  // a film without its server stands still
     void setPaused(bool paused);
     void pauseStream() { setPaused(!isPaused()); }
     void setSpeed(double speed);
@@ -97,6 +103,7 @@ class PlaySession : public QObject {
     void failed();                                              // one of the next two follows, at once or soon
     void skipped(const QString& title, const QString& reason);  // another item opens instead
     void gaveUp(const QString& title, const QString& reason);   // after closed()
+    void serverWentAway();
     void closed();
 
     void playbackChanged();  // another item, loaded, paused, adjusted...
@@ -127,12 +134,17 @@ class PlaySession : public QObject {
     void wayLoaded();
     void wayMoved();
     void wayEnded();
-    void wayFailed(const QString& reason);
+    void wayFailed(const QString& reason, bool serverIsAway);
+    void passOver(const QString& reason);
+    bool hasOtherServers() const;
+    void awaitServer(const QString& reason);
 
     PlayRequest request_;
     PlayOrder order_;
     bool stepsBack_ = false;  // and so does the list, over what can't be played
     int failuresInARow_ = 0;
+    QString absence_;
+    int attempts_ = 0;  // to reach it again
     bool isClosing_ = false;
 
     QString url_;  // as the list has it
@@ -150,6 +162,7 @@ class PlaySession : public QObject {
     bool audioOnly_ = false;
     double length_ = 0;
     std::optional<double> headingFor_ = 0;
+    QElapsedTimer opened_;
     const std::shared_ptr<std::atomic<int>> latestPlace_ = std::make_shared<std::atomic<int>>(0);
 
     Way way_ = Way::engine;

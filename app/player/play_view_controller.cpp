@@ -151,6 +151,12 @@ void PlayViewController::connectSession() {
         openingEnds();
         statusLabel_->setText(localized("Can't play this file"));
     });
+    on(&PlaySession::serverWentAway, [this] {
+        openingEnds();
+        statusLabel_->setText(session_.absence());
+        disableControlButton();
+        if (hiddenControl_) hideControls();
+    });
     on(&PlaySession::skipped,
        [this](const QString& title, const QString& reason) { notify(title + '\n' + reason, "close"); });
     on(&PlaySession::gaveUp, [](const QString& title, const QString& reason) {
@@ -273,7 +279,7 @@ void PlayViewController::startSpinner() {
     if (!session_.capabilities().picture) playerView_->clearScreen();
     subtitleImageView_->setText({});
     showSubtitleLabel();
-    statusLabel_->setText({});
+    statusLabel_->setText(session_.absence());
     disableControlButton();
     delayed_.after(spinnerDelay, "spinner", [this] { spinner_->start(); });
 }

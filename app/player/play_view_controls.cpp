@@ -87,6 +87,7 @@ void PlayViewController::disableControlButton() {
     // Whoever waits for a film can always give up, or take another one.
     for (Button* button : {controls_->closeButton, controls_->moreInfoButton, controls_->tvoutButton})
         button->setEnabled(true);
+    controls_->playPauseButton->setEnabled(session_.awaitsServer());
     enableSteps();
 }
 

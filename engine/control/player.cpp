@@ -155,6 +155,20 @@ bool decode_ahead(mp_context_t& player) {
     return busy;
 }
 
+// Since the last start or seek.
+bool gave_something(const mp_context_t& player) {
+    return player.decoded_pts != MP_NOPTS_VALUE || player.heard.started();
+}
+
+// Everything is out. A file that gave neither picture nor sound hasn't been played.
+void end_file(mp_context_t& player) {
+    player.error = player.stream->error;
+    if (player.error.empty() && !player.may_end && !gave_something(player)) player.error = failure_code::unknown_format;
+    player.eof = player.error.empty() ? file_end::finished : file_end::failed;
+    if (player.eof == file_end::failed)
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.text().c_str());
+}
+
 void play_loop(mp_context_t& player) {
     while (player.eof == file_end::none) {
         const bool waits = waits_for_source(player);
@@ -167,14 +181,10 @@ void play_loop(mp_context_t& player) {
         else if (!output_failure.empty())
             break;
         else if (player.eof == file_end::none && !player.paused && pictures_are_out(player) && sound_is_out(player))
-            player.eof = player.stream->error.empty() ? file_end::finished : file_end::failed;
+            end_file(player);
         if (player.eof != file_end::none) break;
         const int pause = busy ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
-    }
-    if (player.eof == file_end::failed && player.error.empty()) {
-        player.error = player.stream->error;
-        mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.text().c_str());
     }
 }
 
@@ -215,6 +225,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     double target = amount;
     if (kind == SEEK_BY_SECONDS) target += playing_position(player);
     if (kind == SEEK_TO_PERCENT) target *= length / 100;
+    player.may_end |= length <= 0 || target >= length || gave_something(player);
     if (length > 0 && target >= length) target = length - 0.5;
     target = std::max(target, 0.0);
 

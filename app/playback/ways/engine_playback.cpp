@@ -143,9 +143,9 @@ void EnginePlayback::moviePlayDoneNotify() {
     emit ended();
 }
 
-void EnginePlayback::moviePlayErrorNotify(const QString& reason) {
+void EnginePlayback::moviePlayErrorNotify(const QString& reason, bool serverIsAway) {
     playing_ = false;
-    emit failed(reason);
+    emit failed(reason, serverIsAway);
 }
 
 void EnginePlayback::subLoadedSuccessfulNotify() {

@@ -33,7 +33,7 @@ class EnginePlayback : public Playback, private EngineListener {
     unsigned loadSerial() const override { return item_.configuration.load.serial; }
     void movieLoadedDoneNotify() override;
     void moviePlayDoneNotify() override;
-    void moviePlayErrorNotify(const QString& reason) override;
+    void moviePlayErrorNotify(const QString& reason, bool serverIsAway) override;
     void subLoadedSuccessfulNotify() override;
     void addVideoTrack(int id, const QString& name) override;
     void addAudioTrack(int id, const QString& name) override;

@@ -59,8 +59,9 @@ class Playback : public QObject {
     void repairQuestion();         // the file is incomplete; it waits for the answer
     void loaded();
     void ended();
-    void failed(const QString& reason);  // in the user's language
-    void handsOver(Way way);             // that one is to go on with the item, at the same place and without a word
+    // In the user's language. When only its server is away, the item may well play later.
+    void failed(const QString& reason, bool serverIsAway = false);
+    void handsOver(Way way);  // that one is to go on with the item, at the same place and without a word
 
     void positionMoved();              // at least with every second played, and after a seek
     void pausedByItself(bool paused);  // not by adjust()

@@ -43,8 +43,13 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
     on(&MoviePlayer::arrived, &SystemPlayback::moved);
     on(&MoviePlayer::textsCame, [this] { check_subtitle(this->position()); });
-    on(&MoviePlayer::ended, &Playback::ended);
+    on(&MoviePlayer::ended, [this, position] {
+        // The engine can say why there was nothing to see or hear.
+        const bool hasPlayed = hasShown_ || this->position() > position + 0.05;
+        hasPlayed ? emit ended() : emit handsOver(Way::engine);
+    });
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
+        hasShown_ = true;
         emit pictureReady(shownPicture(picture));
         if (picture.hasCaptions) offerCaptions();
         check_subtitle(std::max(picture.time, this->position()));
@@ -56,7 +61,7 @@ void SystemPlayback::stop() {
     if (!currentPlayer_) return;
     currentPlayer_.reset();
     timeObserver_.stop();
-    isLoaded_ = offersCaptions_ = false;
+    isLoaded_ = offersCaptions_ = hasShown_ = false;
     clear_subtitles_for_hardwaredecoding(serial_ = next_load_serial());
 }
 

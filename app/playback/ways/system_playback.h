@@ -41,5 +41,5 @@ class SystemPlayback : public Playback {
     QString subtitle_;
     QTimer timeObserver_;
     unsigned serial_ = 0;  // of the item
-    bool isLoaded_ = false, offersCaptions_ = false;
+    bool isLoaded_ = false, offersCaptions_ = false, hasShown_ = false;
 };

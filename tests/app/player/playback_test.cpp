@@ -185,6 +185,49 @@ TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
     EXPECT_EQ(opened(), "broken 0");
 }
 
+TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
+    open({"0", "1"});
+    loaded();  // headers are there, and nothing behind them
+    notify(Notice::MoviePlayError, failure_code::unknown_format);
+    command();
+    CorePlayerLoadSerial = load->serial;
+    loaded();
+    notify(Notice::MoviePlayError, failure_code::unknown_format);
+    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    touch::tap(touch::button(&window, "OK"));
+}
+
+// It isn't the film's fault: it stays, keeps its place, and plays on when somebody asks for it.
+TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
+    const auto next = [&] {
+        const bool opens = touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; });
+        CorePlayerLoadSerial = load->serial;
+        return opens;
+    };
+    screen = PlayViewController::play({.playlist = {"http://127.0.0.1/a.mkv", "http://127.0.0.1/b.mkv"}});
+    ASSERT_TRUE(next());
+    loaded();
+    playedTo(100);
+    notify(Notice::MoviePlayError, failure_code::server_lost);
+    EXPECT_TRUE(screen->session().isPaused());
+    const QList<Label*> labels = window.findChildren<Label*>();
+    EXPECT_TRUE(std::ranges::any_of(labels, [](const Label* label) {
+        return label->isVisible() && label->text() == "The connection to the server was lost.";
+    }));
+    touch::tap(screen->controls()->playPauseButton);
+    ASSERT_TRUE(next());
+    EXPECT_EQ(load->seek_to_sec, 100);
+    notify(Notice::MoviePlayError, failure_code::connection_refused);
+    ASSERT_TRUE(next()) << "without anybody's help";
+    EXPECT_EQ(load->seek_to_sec, 100);
+    loaded();
+    EXPECT_FALSE(screen->session().isPaused());
+
+    notify(Notice::MoviePlayError, failure_code::server_forbids);
+    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b.mkv 0"; }));
+}
+
 TEST_F(PlaybackTest, APauseKeepsThePlace) {
     open({"a"});
     loaded();

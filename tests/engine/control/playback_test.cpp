@@ -222,6 +222,26 @@ TEST_F(Playback, SaysWhyAFileCannotPlay) {
     }
 }
 
+// Downloads that have reserved their size, and recordings that were interrupted.
+TEST_F(Playback, AFilmOfHeadersOnlyHasNotBeenPlayed) {
+    const std::pair<const char*, std::string> films[] = {{"film.mkv", "\x1F\x43\xB6\x75"},
+                                                         {"containers/film.avi", "movi"}};
+    for (const auto& [name, start] : films) {
+        std::ifstream file(VESMIRA_MEDIA + std::string("/") + name, std::ios::binary);
+        std::string bytes{std::istreambuf_iterator<char>(file), {}};
+        const size_t headers = bytes.find(start) + start.size();
+        ASSERT_LT(headers, bytes.size()) << name;
+        std::fill(bytes.begin() + ptrdiff_t(headers), bytes.end(), '\0');
+        const std::string place = testing::TempDir() + "/headers";
+        std::ofstream(place, std::ios::binary) << bytes;
+        const unsigned serial = load(place);
+        const auto failed = notice(player_notice::MoviePlayError, serial);
+        ASSERT_TRUE(failed) << name;
+        EXPECT_FALSE(failed->text.empty());
+        EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, 0));
+    }
+}
+
 TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     const std::string folder = testing::TempDir() + "/dying";
     std::filesystem::create_directory(folder);
