@@ -63,7 +63,7 @@ bool reporting;
 struct play_record {
     md5 picture_hash, sound_hash;
     int64_t pictures = 0, sound_bytes = 0;
-    double first_picture_ms = -1;
+    double first_picture_ms = -1, first_sound_ms = -1;
 } record;
 
 double milliseconds_since(std::chrono::steady_clock::time_point start) {
@@ -127,16 +127,17 @@ void report(const mp_context_t& player) {
     std::printf(
         "{\"file\": %s, \"result\": \"%s\", \"error\": %s, \"demuxer\": %s, \"seconds\": %.3f, \"tracks\": %s, "
         "\"pictures\": %lld, \"picture_hash\": \"%s\", \"samples\": %lld, \"sound_hash\": \"%s\", "
-        "\"first_picture_ms\": %.1f, \"video_decoder\": %s, \"audio_decoder\": %s, \"subtitles\": %d}\n",
+        "\"first_picture_ms\": %.1f, \"first_sound_ms\": %.1f, \"video_decoder\": %s, \"audio_decoder\": %s, "
+        "\"subtitles\": %d}\n",
         json(masked_url(player.filename)).c_str(), played ? "played" : "failed", json(played ? "" : error).c_str(),
         json(player.demuxer ? player.demuxer->desc->name : "").c_str(), CorePlayerFileLength.load(),
         json_tracks(player.demuxer).c_str(), static_cast<long long>(record.pictures),
         record.picture_hash.finish().c_str(), static_cast<long long>(frame ? record.sound_bytes / frame : 0),
-        record.sound_hash.finish().c_str(), record.first_picture_ms, json_driver(player.sh_video).c_str(),
-        json_driver(player.sh_audio).c_str(), subtitles_shown.exchange(0));
+        record.sound_hash.finish().c_str(), record.first_picture_ms, record.first_sound_ms,
+        json_driver(player.sh_video).c_str(), json_driver(player.sh_audio).c_str(), subtitles_shown.exchange(0));
     std::fflush(stdout);
     record.pictures = record.sound_bytes = 0;
-    record.first_picture_ms = -1;
+    record.first_picture_ms = record.first_sound_ms = -1;
 }
 
 std::string clock_time(double seconds) {
@@ -205,6 +206,7 @@ int main(int argc, char** argv) {
             file_listener = report;
             sound_listener = [](const void* samples, int length) {
                 record.sound_hash.add(samples, size_t(length));
+                if (!record.sound_bytes) record.first_sound_ms = milliseconds_since(file_started);
                 record.sound_bytes += length;
             };
         } else if (arguments[used] == "--seek") {

@@ -65,13 +65,12 @@ bool read_playlist(mp_context_t& player) {
 
 bool start_cache(mp_context_t& player) {
     if (!player.stream->avformat_url.empty()) return true;
-    const int automatic = player.stream->keeps_head ? 2048 : 0;
+    const int automatic = player.stream->keeps_head ? automatic_cache_size : 0;
     const int64_t size = int64_t(stream_cache_size < 0 ? automatic : stream_cache_size) * 1024;
     if (size <= 0) return true;
     current_module = "enable_cache";
-    const auto part = [&](float percent) { return int64_t(double(size) * percent / 100); };
-    if (stream_enable_cache(player.stream, size, part(stream_cache_min_percent), part(stream_cache_seek_min_percent)))
-        return true;
+    const auto seek_limit = int64_t(double(size) * stream_cache_seek_min_percent / 100);
+    if (stream_enable_cache(player.stream, size, 0, seek_limit)) return true;  // filled once the headers are read
     fail(player, player.stream->error.empty() ? failure_code::connection_lost : player.stream->error);
     return false;
 }

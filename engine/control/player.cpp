@@ -9,6 +9,7 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
+#include "engine/stream/cache.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
 
@@ -113,7 +114,11 @@ void report_position(mp_context_t& player) {
     publish_clock({player.screen.position() - player.start_pts, sounds ? player.heard.speed() : 0,
                    end_of_sound(player) - player.start_pts});
     double length;  // some readers only find out while they play
-    if (demux_control(player.demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) CorePlayerFileLength = length;
+    if (demux_control(player.demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) {
+        const int64_t size = player.stream->end_pos;
+        if (player.opened_size > 0 && size > player.opened_size) length *= double(size) / double(player.opened_size);
+        CorePlayerFileLength = length;
+    }
     if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
     if (CorePlayerFileLength <= 0) CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
@@ -186,6 +191,16 @@ void play_loop(mp_context_t& player) {
         const int pause = busy ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
     }
+}
+
+// The first picture is there at once. The film begins when it won't soon have to stand still.
+void fill_cache(mp_context_t& player) {
+    const stream_t& stream = *player.stream;
+    if (fast_mode || !stream.fill_buffer || !stream.cache || stream_cache_size == 0) return;
+    current_module = "fill_cache";
+    while (awaits_first_picture(player) && ContinueCacheLoop()) play_picture(player);
+    const double size = 1024.0 * (stream_cache_size < 0 ? automatic_cache_size : stream_cache_size);
+    stream.cache->prefill(int64_t(size * stream_cache_min_percent / 100), bytes_for(player, 1));
 }
 
 }  // namespace
@@ -314,10 +329,12 @@ void play_file(mp_context_t& player, const std::string& place) {
         open_subtitles(player);
         CorePlayerAudioOnly = !player.sh_video;
         CorePlayerSeekable = player.demuxer->seekable;
+        player.opened_size = player.stream->end_pos;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
         player.screen.start(fast_mode, player.start_pts, playback_speed);
         restart_sound(player, MP_NOPTS_VALUE);
         if (seek_to_sec > 0) seek_player(player, seek_to_sec, SEEK_TO_SECONDS);
+        fill_cache(player);
         postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial);
         play_loop(player);
     }

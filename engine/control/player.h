@@ -54,6 +54,7 @@ struct file_state_t {
     bool paused = false;
     bool is_starved = false;  // the film stands still because its source is too slow
     bool may_end = false;     // without giving more: some of it has been played, or somebody sought past its end
+    int64_t opened_size = 0;  // of the file; recordings that are still being written grow
     double start_pts = 0;     // time stamp that counts as position 0
 
     sh_video_t* sh_video = nullptr;
@@ -134,6 +135,7 @@ void seek_player(mp_context_t& player, double amount, int kind);
 double playing_position(const mp_context_t& player);
 void set_pause(mp_context_t& player, bool paused);
 
+inline constexpr int automatic_cache_size = 2048;  // KiB, for slow and linear sources
 // Opens player.filename as far as it can be played; false, with `eof` and `error`, when there is nothing to play.
 bool open_file(mp_context_t& player);
 // Plays one place of an entry. The player's `eof` and `error` say how it ended.

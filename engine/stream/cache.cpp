@@ -21,6 +21,10 @@ constexpr int64_t max_size = int64_t(1) << 30;
 constexpr auto live_prefill = 1500ms;
 constexpr auto stalled_prefill = 1500ms;
 constexpr auto notice_interval = 500us;
+constexpr int64_t enough_to_tell = 1 << 20;
+constexpr auto old_end = 500ms;         // after which a file may have grown
+constexpr auto longest_leap = 5s;       // between two pieces of a recording
+constexpr int ahead_of_start = 3;       // seconds of film
 constexpr int glances_in_patience = 8;  // a glance and the silence after it still make less than half a minute
 constexpr auto from_memory = 200ms;     // enough for what the thread has at hand
 
@@ -73,12 +77,12 @@ stream_cache::stream_cache(stream_ptr backend, int64_t size)
       cancel_(backend_->cancel),
       remote_(backend_->info && backend_->info->remote),
       size_(std::clamp(size, min_size, max_size)),
-      ring_(new uint8_t[size_t(size_)]),
+      here_{std::unique_ptr<uint8_t[]>(new uint8_t[size_t(size_)])},
       cancel_listener_(*cancel_, [this] {
           std::lock_guard lock(mutex_);
           for_reader_.notify_all();
       }) {
-    if (backend_->source) begin_ = end_ = position_ = backend_->source->position();
+    if (backend_->source) here_.begin = here_.end = position_ = backend_->source->position();
     end_pos_ = backend_->end_pos;
 }
 
@@ -116,7 +120,7 @@ void stream_cache::run(bool open) {
         start_stream(*backend_);
         state_ = good ? opened : failed;
         error_ = backend_->error;
-        begin_ = end_ = position_ = backend_->start_pos;
+        here_.begin = here_.end = position_ = backend_->start_pos;
         end_pos_ = backend_->end_pos;
         for_reader_.notify_all();
     }
@@ -138,7 +142,7 @@ void stream_cache::run(bool open) {
 }
 
 int64_t stream_cache::room() const {
-    return size_ - (end_ - std::clamp(position_ - size_ / 4, begin_, end_));
+    return size_ - (here_.end - std::clamp(position_ - size_ / 4, here_.begin, here_.end));
 }
 
 int64_t stream_cache::chunk() const {
@@ -146,13 +150,17 @@ int64_t stream_cache::chunk() const {
 }
 
 void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
-    const int64_t offset = end_ % size_;
+    const int64_t offset = here_.end % size_;
     const int64_t count = std::min(chunk(), size_ - offset);
-    begin_ = std::max(begin_, end_ + count - size_);  // what the new bytes replace; the reader is well past it
-    if (!asked_at_) asked_at_ = clock::now();
+    if (const int64_t replaced = here_.end + count - size_; replaced > here_.begin) {
+        here_.begin = replaced;  // the reader is well past it
+        elsewhere_ = {};         // whoever plays on doesn't come back to that
+    }
+    const auto start = clock::now();
+    if (!asked_at_) asked_at_ = start;
     lock.unlock();
     backend_->error.clear();
-    const int got = backend_->source->read(ring_.get() + offset, int(count));
+    const int got = backend_->source->read(here_.ring.get() + offset, int(count));
     lock.lock();
     if (got <= 0 && request_) return;  // interrupted
     if (got <= 0 && may_come_back()) {
@@ -164,11 +172,26 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
         asked_at_.reset();
         loss_told_ = false;
     }
-    end_ += got;
+    // A recording grows in leaps. Who has caught up with it waits for the next one.
+    if (got > 0 && std::exchange(has_met_end_, false)) grown_at_ = clock::now();
+    if (got <= 0 && backend_->error.empty()) {
+        has_met_end_ = true;
+        if (grown_at_ && clock::now() - *grown_at_ < longest_leap) {
+            for_thread_.wait_for(lock, 200ms, [&] { return request_ || leaving_; });
+            return;
+        }
+    }
+    here_.end += got;
+    received_ += got;
+    receiving_ += clock::now() - start;
+    if (remote_ && received_ > enough_to_tell)
+        link_speed = int64_t(double(received_) / std::chrono::duration<double>(receiving_).count());
     ended_ = got <= 0;
     end_told_ = false;
     error_ = ended_ ? backend_->error : failure_t();
+    ended_at_ = clock::now();
     end_pos_ = backend_->end_pos;
+    if (end_pos_ && got > 0) end_pos_ = std::max(end_pos_, here_.end);  // it grows
     // A fast source would wake the reader for every piece, which costs more than the piece.
     const auto now = clock::now();
     if (got == count && now - last_notice_ < notice_interval) return;
@@ -188,18 +211,19 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
     if (question->kind == request::resize) {
         change_size(question->value);
     } else {
-        auto& source = *backend_->source;
-        lock.unlock();
+        bool has_moved;
         if (question->kind == request::seek) {
-            question->result = source.seek(question->value);
+            question->result = has_moved = move_source(lock, question->value);
         } else {
+            lock.unlock();
             question->result = stream_control(backend_.get(), question->command, question->argument);
+            lock.lock();
+            has_moved = question->result == 1 && stream_control_jumps(question->command);
+            if (has_moved) here_.begin = here_.end = position_ = backend_->source->position();
+            if (has_moved) elsewhere_ = {};
         }
-        lock.lock();
-        if (question->kind == request::seek ? question->result
-                                            : question->result == 1 && stream_control_jumps(question->command)) {
-            begin_ = end_ = position_ = source.position();
-            ended_ = false;
+        if (has_moved) {
+            ended_ = has_met_end_ = false;
             if (!loss_told_) asked_at_.reset();  // another place deserves another chance, but not for ever
         }
         end_pos_ = backend_->end_pos;
@@ -209,17 +233,33 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
     for_reader_.notify_all();
 }
 
+// Of the two stretches that are known, the longer one stays when the reader goes to a third place.
+bool stream_cache::move_source(std::unique_lock<std::mutex>& lock, int64_t position) {
+    const bool knows = elsewhere_.ring && position >= elsewhere_.begin && position <= elsewhere_.end;
+    const int64_t from = knows ? elsewhere_.end : position;
+    lock.unlock();
+    const bool moved = backend_->source->seek(from);
+    lock.lock();
+    if (!moved) return false;
+    if (knows || here_.length() > elsewhere_.length()) std::swap(here_, elsewhere_);
+    if (!here_.ring) here_.ring.reset(new uint8_t[size_t(size_)]);
+    if (!knows) here_.begin = here_.end = position;
+    position_ = position;
+    return true;
+}
+
 void stream_cache::change_size(int64_t size) {
     std::unique_ptr<uint8_t[]> ring(new uint8_t[size_t(size)]);
-    const int64_t keep_from = std::max(begin_, end_ - size);
+    const int64_t keep_from = std::max(here_.begin, here_.end - size);
     if (position_ < keep_from) return;  // more is read ahead than the smaller one could hold
-    for (int64_t at = keep_from; at < end_;) {
-        const int64_t count = std::min({end_ - at, size_ - at % size_, size - at % size});
-        memcpy(ring.get() + at % size, ring_.get() + at % size_, size_t(count));
+    for (int64_t at = keep_from; at < here_.end;) {
+        const int64_t count = std::min({here_.end - at, size_ - at % size_, size - at % size});
+        memcpy(ring.get() + at % size, here_.ring.get() + at % size_, size_t(count));
         at += count;
     }
-    begin_ = keep_from;
-    ring_ = std::move(ring);
+    here_.begin = keep_from;
+    here_.ring = std::move(ring);
+    elsewhere_ = {};
     size_ = size;
 }
 
@@ -272,17 +312,19 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
 int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     std::unique_lock lock(mutex_);
     if (refused_) return 0;
-    if (ended_ && end_told_) {  // who asks again means it: files grow, and servers come back
+    // Files grow, and servers come back: who asks again means it, and who comes long after has to look again.
+    const bool arrives_late = here_.end <= position_ && clock::now() - ended_at_ > old_end;
+    if (ended_ && (end_told_ || arrives_late)) {
         ended_ = false;
         for_thread_.notify_one();
     }
-    const auto there = [&] { return !request_ && (end_ > position_ || ended_); };
+    const auto there = [&] { return !request_ && (here_.end > position_ || ended_); };
     for_reader_.wait_for(lock, 2 * notice_interval, there);  // finds what came without a notice
     if (glance_ >= glance::away) {
         const clock::duration limit =
             glance_ == glance::away ? patience_ / glances_in_patience - silence() : from_memory;
         for_reader_.wait_for(lock, limit, [&] { return there() || cancel_->cancelled(); });
-        if (!there() || (end_ <= position_ && !error_.empty())) {
+        if (!there() || (here_.end <= position_ && !error_.empty())) {
             glance_ = glance::unanswered;
             return 0;
         }
@@ -292,15 +334,16 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
         if (loss_told_) reader.error = error_.empty() ? failure_code::server_silent : error_;
         return 0;
     }
-    if (end_ <= position_) {
+    reader.end_pos = end_pos_;
+    if (here_.end <= position_) {
         end_told_ = true;
         reader.error = error_;
         return 0;
     }
     const int64_t offset = position_ % size_;
-    const int64_t count = std::min({int64_t(size), end_ - position_, size_ - offset});
-    lock.unlock();  // the thread never writes between position_ and end_
-    memcpy(destination, ring_.get() + offset, size_t(count));
+    const int64_t count = std::min({int64_t(size), here_.end - position_, size_ - offset});
+    lock.unlock();  // the thread never writes between position_ and here_.end
+    memcpy(destination, here_.ring.get() + offset, size_t(count));
     lock.lock();
     position_ += count;
     // Waking somebody costs more than reading a piece, so the thread sleeps until a quarter is free.
@@ -322,8 +365,8 @@ stream_cache::glance stream_cache::glance_state() {
 bool stream_cache::may_jump_to(int64_t position) {
     if (glance_ == glance::begun && position > position_) {
         const bool stalled = silence() >= stalled_prefill || (ended_ && !error_.empty());
-        glance_ = stalled && position >= end_ ? glance::unanswered : glance::away;
-        glance_from_ = end_;
+        glance_ = stalled && position >= here_.end ? glance::unanswered : glance::away;
+        glance_from_ = here_.end;
     }
     return glance_ != glance::unanswered || position < glance_from_;
 }
@@ -332,8 +375,8 @@ bool stream_cache::seek(stream_t& reader, int64_t position) {
     std::unique_lock lock(mutex_);
     refused_ = !may_jump_to(position);
     if (refused_) return true;
-    const bool soon = !ended_ && position <= end_ + seek_limit_ && (!end_pos_ || position <= end_pos_);
-    if (position >= begin_ && (position <= end_ || soon)) {
+    const bool soon = !ended_ && position <= here_.end + seek_limit_ && (!end_pos_ || position <= end_pos_);
+    if (position >= here_.begin && (position <= here_.end || soon)) {
         position_ = position;
         for_thread_.notify_one();
         return true;
@@ -368,7 +411,7 @@ void stream_cache::resize(int64_t size, int64_t seek_limit) {
 
 bool stream_cache::is_ready(int64_t bytes) {
     std::lock_guard lock(mutex_);
-    return ended_ || is_lost() || end_ - position_ >= std::min(bytes, size_ / 2);
+    return ended_ || is_lost() || here_.end - position_ >= std::min(bytes, size_ / 2);
 }
 
 int64_t stream_cache::position() {
@@ -376,19 +419,24 @@ int64_t stream_cache::position() {
     return position_;
 }
 
-bool stream_cache::prefill(int64_t min) {
+bool stream_cache::comes_faster_than(int64_t rate) const {
+    return double(received_) > double(rate) * std::chrono::duration<double>(receiving_).count();
+}
+
+bool stream_cache::prefill(int64_t min, int64_t rate) {
     std::unique_lock lock(mutex_);
     min = std::min(min, size_ - size_ / 4 - chunk());  // the rest holds what was read already
     const int64_t step = std::max<int64_t>(size_ / 200, 1);
     // A live source sends as fast as it is played: with low rates a full cache would take minutes.
     const auto patience = clock::now() + live_prefill;
     auto enough = [&] {
-        const int64_t filled = end_ - position_;
+        const int64_t filled = here_.end - position_;
         if (filled > 0 && silence() >= stalled_prefill) return true;  // what has come may be minutes of film
+        if (rate > 0 && filled >= rate * ahead_of_start && comes_faster_than(rate)) return true;
         return ended_ || filled >= min || (!end_pos_ && filled > 0 && clock::now() >= patience);
     };
     for (int64_t reported = -step;;) {
-        const int64_t filled = end_ - position_;
+        const int64_t filled = here_.end - position_;
         if (cancel_->cancelled() || (filled <= 0 && (is_lost() || (ended_ && !error_.empty())))) return false;
         if (enough() || filled >= reported + step) {
             lock.unlock();

@@ -1,4 +1,5 @@
-// Reads ahead on a thread of its own, into a ring that also keeps some of what was read for short jumps back.
+// Reads ahead on a thread of its own, into a ring that also keeps some of what was read for short jumps back. Whoever
+// looks at another place and comes back, as for an index at the end, finds what was there before.
 //
 // The thread owns the backend's stream, its reader never touches it. So a reader that is told to stop goes at once,
 // whatever the backend is waiting for; the thread ends when the backend lets it. Likewise a server that has gone
@@ -18,13 +19,18 @@ class stream_cache {
     // How long a server may say nothing. Counts for caches that start afterwards.
     static inline std::atomic<std::chrono::milliseconds> longest_silence{std::chrono::seconds(25)};
 
+    // Bytes a second, as seen of servers lately; 0 before there was much.
+    static inline std::atomic<int64_t> link_speed = 0;
+
     // With `open`, the backend's open operation runs first, on the new thread.
     static std::shared_ptr<stream_cache> start(stream_ptr backend, int64_t size, bool open);
     explicit stream_cache(stream_ptr backend, int64_t size);
 
     // For the reader's thread.
     bool wait_until_open(stream_t& reader, int& file_format);  // describes the backend in `reader`
-    bool prefill(int64_t min);                                 // false when it failed or was aborted
+    // Waits until so many bytes are there, or enough of a film that needs `rate` bytes a second, when they come faster
+    // than that. False when it failed or was aborted.
+    bool prefill(int64_t min, int64_t rate = 0);
     int read(stream_t& reader, uint8_t* destination, int size);
     bool seek(stream_t& reader, int64_t position);
     int control(int command, void* argument);
@@ -59,6 +65,8 @@ class stream_cache {
     int64_t room() const;   // bytes that may be read ahead now
     int64_t chunk() const;  // worth reading at once
     void change_size(int64_t size);
+    bool move_source(std::unique_lock<std::mutex>& lock, int64_t position);
+    bool comes_faster_than(int64_t rate) const;
     int ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question);
     template <class Done>
     bool wait(std::unique_lock<std::mutex>& lock, Done done);  // false when aborted
@@ -81,10 +89,20 @@ class stream_cache {
     bool refused_ = false;     // the reader believes to be where nobody has gone
 
     int64_t size_;
-    std::unique_ptr<uint8_t[]> ring_;  // byte n of the stream is at n modulo size_; takes memory as it fills
-    int64_t begin_ = 0, end_ = 0, position_ = 0;
+    struct stretch {
+        std::unique_ptr<uint8_t[]> ring;  // byte n of the stream is at n modulo size_; takes memory as it fills
+        int64_t begin = 0, end = 0;
+        int64_t length() const { return end - begin; }
+    };
+    stretch here_, elsewhere_;
+    int64_t position_ = 0;
+    int64_t received_ = 0;
+    clock::duration receiving_{};
     int64_t seek_limit_ = 0;
-    bool ended_ = false, end_told_ = false;  // nothing came after end_; the reader knows
+    bool ended_ = false, end_told_ = false;  // nothing came behind that; the reader knows
+    clock::time_point ended_at_;
+    bool has_met_end_ = false;  // of the source; more has come since if it has grown
+    std::optional<clock::time_point> grown_at_;
     failure_t error_;
     clock::time_point last_notice_;
     int64_t end_pos_ = 0;

@@ -21,6 +21,12 @@ struct file_priv {
     }
 };
 
+// Files that are still being written grow.
+void note_size(stream_t& stream) {
+    struct stat info;
+    if (fstat(stream.priv.get<file_priv>().fd, &info) == 0 && S_ISREG(info.st_mode)) stream.end_pos = info.st_size;
+}
+
 int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     const int fd = stream.priv.get<file_priv>().fd;
     while (true) {
@@ -32,6 +38,7 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
             }
         }
         const ssize_t count = read(fd, buffer, size_t(size));
+        if (count == 0) note_size(stream);
         if (count >= 0) return int(count);
         if (errno == EINTR || errno == EAGAIN) continue;
         stream.error = {failure_code::reading_failed, strerror(errno)};
@@ -40,12 +47,8 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
 }
 
 bool file_seek(stream_t& stream, int64_t position) {
-    const int fd = stream.priv.get<file_priv>().fd;
-    if (position > stream.end_pos) {  // a file that is still being written grows
-        struct stat info;
-        if (fstat(fd, &info) == 0 && S_ISREG(info.st_mode)) stream.end_pos = info.st_size;
-    }
-    return lseek(fd, position, SEEK_SET) == position;
+    if (position > stream.end_pos) note_size(stream);
+    return lseek(stream.priv.get<file_priv>().fd, position, SEEK_SET) == position;
 }
 
 // Addresses of files come both as they should be, with "%20", and as plain names behind "file://".

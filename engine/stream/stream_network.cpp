@@ -25,6 +25,7 @@ struct network_priv {
     std::string url;
     AVIOContext* io = nullptr;
     std::vector<uint8_t> peeked;  // read to learn what it is, not delivered yet
+    bool ended = false;
     ~network_priv() { avio_closep(&io); }
 };
 
@@ -33,17 +34,27 @@ int interrupted(void* opaque) {
     return stream.interrupted || stream.cancel->cancelled();
 }
 
-int connect(stream_t& stream) {
+int connect(stream_t& stream, int64_t offset = 0) {
     auto& priv = stream.priv.get<network_priv>();
     avio_closep(&priv.io);
     AVDictionary* options = nullptr;
     add_network_options(priv.url, &options);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+    if (offset) av_dict_set_int(&options, "offset", offset, 0);
     av_dict_set(&options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
     const AVIOInterruptCB interrupt = {interrupted, &stream};
     const int result = avio_open2(&priv.io, priv.url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
     av_dict_free(&options);
     return result;
+}
+
+// Who reads on at the end asks whether the file has grown.
+bool has_grown(stream_t& stream) {
+    auto& priv = stream.priv.get<network_priv>();
+    const int64_t end = stream.end_pos;
+    if (!stream.seek || connect(stream, end) < 0) return false;  // nothing is sent from there on
+    stream.end_pos = std::max(end, avio_size(priv.io));
+    return stream.end_pos > end && connect(stream) >= 0 && avio_seek(priv.io, end, SEEK_SET) == end;
 }
 
 int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
@@ -54,10 +65,13 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         priv.peeked.erase(priv.peeked.begin(), priv.peeked.begin() + ptrdiff_t(count));
         return int(count);
     }
+    if (priv.ended && !has_grown(stream)) return 0;
+    priv.ended = false;
     if (!priv.io) return -1;
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
     const int count = avio_read_partial(priv.io, buffer, size);
-    if (count == AVERROR_EOF) return 0;
+    priv.ended = count == AVERROR_EOF;
+    if (priv.ended) return 0;
     if (count < 0 && count != AVERROR_EXIT) {
         stream.error = network_failure(count, priv.address);
         if (stream.seek) avio_closep(&priv.io);  // for a new connection
@@ -68,6 +82,7 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
 bool network_seek(stream_t& stream, int64_t position) {
     auto& priv = stream.priv.get<network_priv>();
     priv.peeked.clear();
+    priv.ended = false;
     int64_t result = -1;
     if (priv.io) {
         priv.io->eof_reached = priv.io->error = 0;
