@@ -29,12 +29,7 @@ std::string resolved(std::string place, const std::string& playlist) {
         if (place.find('/') == place.npos) std::replace(place.begin(), place.end(), '\\', '/');
         return playlist.find('/') == playlist.npos ? place : mp_path_join(playlist, place);
     }
-    const size_t host = playlist.find("://") + 3;
-    const std::string address = playlist.substr(0, playlist.find_first_of("?#", host));
-    const size_t path = std::min(address.find('/', host), address.size());
-    if (place.starts_with("//")) return address.substr(0, host - 2) + place;
-    if (place.starts_with('/')) return address.substr(0, path) + place;
-    return path == address.size() ? address + "/" + place : address.substr(0, address.rfind('/') + 1) + place;
+    return address_beside(playlist, place);
 }
 
 std::vector<std::string> lines_of(const std::string& text) {

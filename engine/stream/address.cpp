@@ -43,6 +43,15 @@ std::string percent_encoded(const std::string& text) {
     return result;
 }
 
+std::string address_beside(const std::string& document, const std::string& reference) {
+    const size_t host = document.find("://") + 3;
+    const std::string address = document.substr(0, document.find_first_of("?#", host));
+    const size_t path = std::min(address.find('/', host), address.size());
+    if (reference.starts_with("//")) return address.substr(0, host - 2) + reference;
+    if (reference.starts_with('/')) return address.substr(0, path) + reference;
+    return path == address.size() ? address + "/" + reference : address.substr(0, address.rfind('/') + 1) + reference;
+}
+
 address_t address_t::parse(const std::string& url) {
     address_t result;
     const size_t scheme_end = url.find("://");

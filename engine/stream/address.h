@@ -18,5 +18,8 @@ struct address_t {
     void complete_credentials();
 };
 
+// What a document at this address, with a scheme, means by a reference without one.
+std::string address_beside(const std::string& document, const std::string& reference);
+
 std::string percent_decoded(const std::string& text);
 std::string percent_encoded(const std::string& text);  // all but letters, digits and "-._~"

@@ -20,7 +20,11 @@ constexpr double longest_step = 1;  // between time stamps; more is the beginnin
 
 avformat_input::avformat_input(stream_t& stream, AVFormatContext& context) : stream_(stream), context_(context) {
     context.interrupt_callback = {interrupted, this};
-    stream.priv.lend(*this);
+    attend();
+}
+
+void avformat_input::attend() {
+    stream_.priv.lend(*this);
 }
 
 avformat_input::~avformat_input() {

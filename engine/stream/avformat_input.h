@@ -21,6 +21,7 @@ class avformat_input {
     // Binds the context's waits to stream.cancel. It is stopped before the context is closed, and destroyed after.
     avformat_input(stream_t& stream, AVFormatContext& context);
     ~avformat_input();
+    void attend();  // the stream asks this one from now on, after another one has gone
     void stop();
 
     void read_ahead(double seconds);  // from the next read() on

@@ -8,6 +8,7 @@
 #include "engine/base/lavc.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/joined_times.h"
+#include "engine/demux/lavf/qualities.h"
 #include "engine/stream/avformat_input.h"
 
 class frame_walk;
@@ -59,6 +60,9 @@ struct lavf_priv {
     AVFormatContext* avfc = nullptr;
     AVIOContext* pb = nullptr;              // over our stream; null when FFmpeg opened the address itself
     std::unique_ptr<avformat_input> input;  // only then. Its thread may be at `avfc`: see hold()
+    std::vector<film_quality> qualities;    // that the server offers, if there is a choice
+    size_t quality = 0;                     // the present one
+    AVIOContext* quality_list = nullptr;    // names it alone
     decltype(AVFormatContext::io_open) open_default = nullptr;
     bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;  // read last
@@ -116,13 +120,20 @@ bool is_whole_file(const lavf_priv& priv);               // all of the film is i
 bool is_playlist(const lavf_priv& priv);                 // FFmpeg opens its entries by itself
 bool is_remote(const std::string& url);
 
+// quality_choice.cpp: films that are offered in several qualities.
+void choose_quality(const stream_t& stream, lavf_priv& priv);  // before the input is opened
+void name_qualities(const lavf_priv& priv);                    // to the screen
+bool change_quality(demuxer_t& demuxer, lavf_priv& priv,
+                    size_t quality);  // the old header lives on; a seek must follow
+
 // length.cpp: gives a local file that states no length the one that its time stamps tell.
 void find_length(demuxer_t& demuxer, lavf_priv& priv);
 void go_on_counting(const demuxer_t& demuxer, lavf_priv& priv);  // while the file plays, until its length is exact
 
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);
-char subtitle_letter(const AVCodecParameters& par);  // 0 for kinds that can't be shown
+void map_video_again(demuxer_t& demuxer, lavf_priv& priv, int index);  // it comes from another place now
+char subtitle_letter(const AVCodecParameters& par);                    // 0 for kinds that can't be shown
 
 // reader.cpp
 bool read_packet(demuxer_t& demuxer, lavf_priv& priv);     // the next one, into priv.packet; false at the end

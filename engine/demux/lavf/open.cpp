@@ -147,6 +147,8 @@ lavf_priv::~lavf_priv() {
     avformat_close_input(&avfc);
     if (pb) av_freep(&pb->buffer);
     avio_context_free(&pb);
+    if (quality_list) av_freep(&quality_list->buffer);
+    avio_context_free(&quality_list);
     av_packet_free(&packet);
 }
 
@@ -341,7 +343,10 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     std::string name = name_for_ffmpeg(priv, *stream);
     AVDictionary* options = nullptr;
     if (!stream->avformat_url.empty() || (is_playlist(priv) && is_remote(stream->url))) {
-        if (!stream->avformat_url.empty()) priv.input = std::make_unique<avformat_input>(*stream, *priv.avfc);
+        if (!stream->avformat_url.empty()) {
+            priv.input = std::make_unique<avformat_input>(*stream, *priv.avfc);
+            choose_quality(*stream, priv);
+        }
         av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
         add_network_options(stream->avformat_url, &options);
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.

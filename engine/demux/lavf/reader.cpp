@@ -44,6 +44,10 @@ bool can_seek(const demuxer_t& demuxer, const lavf_priv& priv) {
            !is_one_of(seekless_formats, priv.avif->name) && !name.ends_with("_pipe");
 }
 
+void read_ahead(const demuxer_t& demuxer, const lavf_priv& priv) {
+    if (priv.input && is_playlist(priv)) priv.input->read_ahead(demuxer.seekable ? READ_AHEAD : READ_AHEAD_LIVE);
+}
+
 demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     lavf_priv& priv = priv_of(demuxer);
     if (!open_input(demuxer, priv)) return nullptr;
@@ -59,6 +63,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     }
     if (priv.pb && !priv.pb->seekable && !is_playlist(priv)) priv.passed_over.emplace();
     map_new_streams(demuxer, priv);
+    name_qualities(priv);
     // Ogg keeps the tags of a song with its stream.
     if (!avfc.metadata && priv.video.empty() && priv.audio.size() == 1)
         add_clip_info(demuxer, avfc.streams[priv.audio[0]]->metadata);
@@ -78,7 +83,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     find_length(demuxer, priv);
     if (priv.audio.empty()) demuxer.audio->id = -2;
     if (priv.video.empty()) demuxer.video->id = -2;
-    if (priv.input && is_playlist(priv)) priv.input->read_ahead(demuxer.seekable ? READ_AHEAD : READ_AHEAD_LIVE);
+    read_ahead(demuxer, priv);
     return &demuxer;
 }
 
@@ -268,6 +273,22 @@ int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, 
     return DEMUXER_CTRL_OK;
 }
 
+// Each quality is a track to whoever chooses.
+int switch_quality(demuxer_t& demuxer, lavf_priv& priv, int& id) {
+    if (id == -2 || demuxer.video->id == -2) {
+        int track = id == -2 ? -2 : 0;
+        if (switch_track(priv, demuxer.video, priv.video, track) != DEMUXER_CTRL_OK || id == -2)
+            return id = track, DEMUXER_CTRL_OK;
+    }
+    const int count = int(priv.qualities.size()), wanted = id == -1 ? int(priv.quality + 1) % count : id;
+    if (wanted < 0 || wanted >= count || wanted == int(priv.quality)) return DEMUXER_CTRL_NOTIMPL;
+    if (!change_quality(demuxer, priv, size_t(wanted))) return DEMUXER_CTRL_NOTIMPL;
+    demux_flush(&demuxer);
+    read_ahead(demuxer, priv);
+    id = demuxer.video->id;
+    return DEMUXER_CTRL_OK;
+}
+
 int identify_program(const demuxer_t& demuxer, lavf_priv& priv, demux_program_t& wanted) {
     hold(priv);
     const AVFormatContext& avfc = *priv.avfc;
@@ -324,6 +345,7 @@ int demux_lavf_control(demuxer_t& demuxer, int command, void* argument) {
         case DEMUXER_CTRL_SWITCH_AUDIO:
             return switch_track(priv, demuxer.audio, priv.audio, *static_cast<int*>(argument));
         case DEMUXER_CTRL_SWITCH_VIDEO:
+            if (!priv.qualities.empty()) return switch_quality(demuxer, priv, *static_cast<int*>(argument));
             return switch_track(priv, demuxer.video, priv.video, *static_cast<int*>(argument));
         case DEMUXER_CTRL_IDENTIFY_PROGRAM:
             return identify_program(demuxer, priv, *static_cast<demux_program_t*>(argument));

@@ -65,10 +65,10 @@ uint32_t tag_of(const lavf_priv& priv, const AVCodecParameters& par) {
 
 sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
     const AVCodecParameters& par = *st.codecpar;
-    int vid = int(priv.video.size());
+    int vid = int(priv.qualities.empty() ? priv.video.size() : priv.quality);
     sh_video_t* sh = new_sh_video_vid(&demuxer, st.index, vid);
     if (!sh) return nullptr;
-    priv.video.push_back(st.index);
+    if (!std::ranges::count(priv.video, st.index)) priv.video.push_back(st.index);
     sh->format = tag_of(priv, par);
     sh->av_codec = par.codec_id;
 
@@ -273,6 +273,11 @@ void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
 }
 
 }  // namespace
+
+void map_video_again(demuxer_t& demuxer, lavf_priv& priv, int index) {
+    map_video(demuxer, priv, *priv.avfc->streams[index]);
+    map_new_streams(demuxer, priv);
+}
 
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
     hold(priv);

@@ -1,0 +1,19 @@
+// Films that a server offers in several qualities, by a list of them (HLS, DASH). FFmpeg would open them all, one after
+// the other, before the film begins; it gets a list with one of them instead.
+#pragma once
+#include <string>
+#include <vector>
+
+struct film_quality {
+    std::string name;  // "720p"
+    int width = 0, height = 0;
+    int64_t rate = 0;  // bytes a second
+    std::string list;  // of this one alone, with whatever belongs to it
+};
+
+// Best first. Empty unless there is a choice.
+std::vector<film_quality> read_qualities(const std::string& list);
+
+// The one that looks best where `pixels` is the longer side of the screen, and that a link of this speed can carry; 0
+// when that isn't known.
+size_t best_quality(const std::vector<film_quality>& qualities, int pixels, int64_t bytes_per_second);

@@ -1,0 +1,130 @@
+// Of a film that its server offers in several qualities, only one is ever fetched: the best that link and screen allow,
+// or what the user wants.
+#include <algorithm>
+#include <chrono>
+
+#include "engine/base/mp_msg.h"
+#include "engine/base/player_bridge.h"
+#include "engine/demux/lavf/lavf.h"
+#include "engine/stream/address.h"
+#include "engine/stream/cache.h"
+#include "engine/stream/ffmpeg_io.h"
+
+namespace lavf {
+
+namespace {
+
+using namespace std::chrono_literals;
+using clock = std::chrono::steady_clock;
+
+constexpr size_t largest_list = 4 << 20, block_size = 32 << 10;
+
+struct fetched {
+    std::string bytes;
+    clock::duration took{};  // from the first of them on
+};
+
+fetched fetch(const AVIOInterruptCB& interrupt, const std::string& url, clock::duration most = 10s) {
+    AVDictionary* options = nullptr;
+    add_network_options(url, &options);
+    av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+    AVIOContext* io = nullptr;
+    const int opened = avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
+    av_dict_free(&options);
+    fetched result;
+    if (opened < 0) return result;
+    const auto start = clock::now();
+    std::string block(block_size, 0);
+    while (result.bytes.size() < largest_list && result.took < most) {
+        const int got = avio_read_partial(io, reinterpret_cast<unsigned char*>(block.data()), int(block.size()));
+        if (got <= 0) break;
+        result.bytes.append(block, 0, size_t(got));
+        result.took = clock::now() - start;
+    }
+    avio_closep(&io);
+    return result;
+}
+
+// The address that an HLS list names first, or last.
+std::string named_address(const std::string& list, const std::string& url) {
+    for (size_t start = 0; start < list.size();) {
+        const size_t end = std::min(list.find_first_of("\r\n", start), list.size());
+        const std::string line = list.substr(start, end - start);
+        if (!line.empty() && line[0] != '#') return line.find("://") == line.npos ? address_beside(url, line) : line;
+        start = end + 1;
+    }
+    return {};
+}
+
+// Bytes a second. When nothing has come over this link yet, the beginning of the film tells.
+int64_t measure_link(const AVIOInterruptCB& interrupt, const film_quality& best, const std::string& url) {
+    if (const int64_t known = stream_cache::link_speed) return known;
+    const std::string pieces = named_address(best.list, url);
+    if (pieces.empty()) return 0;
+    const std::string piece = named_address(fetch(interrupt, pieces).bytes, pieces);
+    if (piece.empty()) return 0;
+    const fetched begin = fetch(interrupt, piece, 300ms);
+    return int64_t(double(begin.bytes.size()) / std::max(std::chrono::duration<double>(begin.took).count(), 0.001));
+}
+
+AVIOContext* input_of(const std::string& text) {
+    auto* buffer = static_cast<uint8_t*>(av_memdup(text.data(), text.size()));
+    AVIOContext* io = avio_alloc_context(buffer, int(text.size()), 0, nullptr, nullptr, nullptr, nullptr);
+    if (!io) return av_free(buffer), nullptr;
+    io->buf_end = buffer + text.size();  // filled already
+    io->pos = int64_t(text.size());
+    return io;
+}
+
+}  // namespace
+
+void choose_quality(const stream_t& stream, lavf_priv& priv) {
+    const std::string& url = stream.avformat_url;
+    if (priv.qualities.empty()) {
+        if (!url.starts_with("http")) return;
+        const AVIOInterruptCB& interrupt = priv.avfc->interrupt_callback;
+        priv.qualities = read_qualities(fetch(interrupt, url).bytes);
+        if (priv.qualities.empty()) return;
+        const int pixels = std::max(GetWidthOrHeight(0), GetWidthOrHeight(1));
+        priv.quality = best_quality(priv.qualities, pixels, 0);
+        if (priv.quality + 1 < priv.qualities.size())
+            priv.quality =
+                best_quality(priv.qualities, pixels, measure_link(interrupt, priv.qualities[priv.quality], url));
+    }
+    const film_quality& quality = priv.qualities[priv.quality];
+    mp_msg(MSGT_DEMUX, MSGL_INFO, "Of %zu qualities, %s plays.\n", priv.qualities.size(), quality.name.c_str());
+    priv.quality_list = input_of(quality.list);
+    priv.avfc->pb = priv.quality_list;
+}
+
+void name_qualities(const lavf_priv& priv) {
+    for (size_t i = 0; i < priv.qualities.size(); i++) addVideoTrack(int(i), priv.qualities[i].name.c_str());
+}
+
+bool change_quality(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
+    const int index = demuxer.video->id;
+    const auto free = std::find(demuxer.v_streams.rbegin(), demuxer.v_streams.rend(), nullptr);
+    if (index < 0 || free == demuxer.v_streams.rend() || !demuxer.v_streams[size_t(index)]) return false;
+    hold(priv);
+    auto other = std::make_unique<lavf_priv>();
+    other->qualities = priv.qualities;
+    other->quality = quality;
+    bool fits = open_input(demuxer, *other) && other->avfc->nb_streams >= priv.nb_streams_last;
+    for (unsigned i = 0; fits && i < priv.nb_streams_last; i++)
+        fits = other->avfc->streams[i]->codecpar->codec_type == priv.streams[i].kind;
+    if (fits) {
+        std::swap(priv.avfc, other->avfc);
+        std::swap(priv.packet, other->packet);
+        std::swap(priv.quality_list, other->quality_list);
+        std::swap(priv.input, other->input);
+        priv.quality = quality;
+        priv.packet_waits = true;
+        *free = std::exchange(demuxer.v_streams[size_t(index)], nullptr);  // decoders still look at it
+        map_video_again(demuxer, priv, index);
+    }
+    other.reset();
+    priv.input->attend();
+    return fits;
+}
+
+}  // namespace lavf
