@@ -28,7 +28,8 @@ failure_t smb_failure(int64_t result, const address_t& address) {
     if (error == ELIBBAD) return failure_code::smb_broken;
     if (error == ENODEV || error == ENXIO) return failure_code::no_share;
     if (error == EPERM) error = EACCES;
-    if (error == EINVAL) error = EIO;  // the library's answer to names that nobody has
+    // The library's answer to names that can't be, of servers and of files.
+    if (error == EINVAL) error = host_exists(address.host) ? ENOENT : EIO;
     return network_failure(AVERROR(error), address);
 }
 
