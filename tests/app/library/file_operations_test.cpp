@@ -15,6 +15,7 @@
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/library/file_entry.h"
+#include "app/library/files/path_records.h"
 #include "app/library/files/work_folder.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
