@@ -48,10 +48,6 @@ QString addressInOneSpelling(const QVariant& recentEntry) {
 
 }  // namespace
 
-bool ResumeRecords::exist() {
-    return store().state() == PropertyList::State::good;
-}
-
 std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
     const QVariantList records = store().list();
     const auto found = findRecord(records, KavendorUtility::recordKey(url));

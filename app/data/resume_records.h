@@ -13,7 +13,6 @@ struct ResumeRecord {
 
 namespace ResumeRecords {
 
-bool exist();  // has any film ever been left?
 std::optional<ResumeRecord> find(const QString& url);
 // `isWanted` is asked just before anything changes, when no other change can come between.
 void save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted = {});

@@ -132,5 +132,6 @@ void LibraryConverter::customPlayMovie(const Slice& result) {
     }
     VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
     application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
-    PlayViewController::play(request);
+    PlayViewController* screen = PlayViewController::play(request);
+    if (useConvertMethod_ == ConvertMethod::hybrid && screen->session().way() != Way::hybrid) deleteConvertFolder();
 }

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "app/data/file_settings_record.h"
+#include "app/data/kavendor_utility.h"
 #include "app/data/named_colors.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
@@ -104,20 +105,26 @@ int startBefore(int seconds) {
 }
 
 void configureStart(const QString& url, ItemConfiguration& configuration) {
-    if (SettingsStore::isOn("VideoStartPlace") || !ResumeRecords::exist()) return;
+    if (SettingsStore::isOn("VideoStartPlace")) return;
     if (const auto record = ResumeRecords::find(url)) {
         configuration.mySubDelay = record->mySubDelay;
-        if (record->position >= 4 && record->end > record->position + 5) {
+        // Whoever has left it in its trailer has seen it.
+        const double rest = double(record->end - record->position);
+        if (record->position >= 4 && rest > std::max(5.0, KavendorUtility::isMusicType(url) ? 0 : skippedEnding())) {
             configuration.load.seek_to_sec = record->position - 3;
             return;
         }
     }
-    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning");
+    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning") && !KavendorUtility::isMusicType(url);
     if (configuration.skipsBeginning)
         configuration.load.seek_to_sec = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
 }
 
 }  // namespace
+
+double skippedEnding() {
+    return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
+}
 
 ItemConfiguration LoadConfiguration(const QString& url, bool local) {
     ItemConfiguration configuration;

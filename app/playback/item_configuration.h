@@ -25,6 +25,9 @@ struct ItemConfiguration {
 // Never fails: what can't be read counts as not set.
 ItemConfiguration LoadConfiguration(const QString& url, bool local);
 
+// The seconds at the end of each film that the user doesn't want to see.
+double skippedEnding();
+
 // Turns it into one for the sound alone, beside pictures that the system player shows.
 void LoadConfigurationOnlyAudio(ItemConfiguration& configuration, bool hybrid);
 

@@ -36,11 +36,6 @@ constexpr int shortestRound = 2000, longestPause = 30'000;
 
 constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
 
-// The seconds at the end of each item that the user doesn't want to see.
-double skippedEnding() {
-    return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
-}
-
 // Opening a film, and the screen's coming and going, use pictures as large as the window.
 void giveBackMemory() {
     runInBackground(giveBackFreedMemory);
@@ -387,15 +382,16 @@ void PlaySession::wayMoved() {
     checkSkipEnding();
 }
 
-// Nothing would be left of it without its beginning, and a list that repeats would go round without showing anything.
+// Songs have no leader. And of a short film nothing would be left without its beginning: a list that repeats would go
+// round without showing anything.
 void PlaySession::keepShortItemWhole() {
     if (!std::exchange(item_->configuration.skipsBeginning, false) || length_ <= 0) return;
     const double end = length_ > skippedEnding() ? length_ - skippedEnding() : length_;
-    if (position() >= end) absoluteSeek(0);
+    if (audioOnly_ || position() >= end) absoluteSeek(0);
 }
 
 void PlaySession::checkSkipEnding() {
-    const double ending = request_.inMoviePlayer ? 0 : skippedEnding();
+    const double ending = request_.inMoviePlayer || audioOnly_ ? 0 : skippedEnding();
     if (ending > 0 && length_ > ending && length_ - position() <= ending) wayEnded();
 }
 

@@ -12,6 +12,7 @@ FilmWindow::FilmWindow(PlaySession& session) : window_(AppWindow::main()) {
     connect(&session, &PlaySession::itemMoved, this, follow);
     connect(&session, &PlaySession::closed, this,
             [this] { window_->setWindowTitle(QGuiApplication::applicationDisplayName()); });
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &FilmWindow::leave);  // before its state is remembered
 }
 
 void FilmWindow::enter() {

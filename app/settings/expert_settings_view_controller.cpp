@@ -6,7 +6,7 @@
 #include "platform/foundation/localization.h"
 
 ExpertSettingsViewController::ExpertSettingsViewController() : SettingsScreen(localized("Network")) {
-    addSection(localized("Network"));
+    addSection(localized("Network"), [] { return localized("\"MMS\" also counts while \"Use FFmpeg\" is off."); });
     addChoice("Cache Size", "CacheSizeKey", pickers::cacheSize());
     Row& dualCore = addSwitch("Dual-core Decoding", "VideoMultiThread");
     if (std::thread::hardware_concurrency() <= 1) {
@@ -19,7 +19,11 @@ ExpertSettingsViewController::ExpertSettingsViewController() : SettingsScreen(lo
     addChoice("RTSP", "RtspProtocolKey", pickers::rtspProtocol());
     addChoice("MMS(For FFmpeg)", "MMSProtocolKey", pickers::mmsProtocol());
 
-    addSection(localized("Others"));
+    addSection(localized("Others"), [] {
+        return localized(
+            "All this is for films from the network. A film on this device has switches of its own, under File "
+            "Details, Video Settings.");
+    });
     addSwitch("Audio Boost", "MaxVolumeKey");
     addSwitch("Flip Horizontal", "FlipHorKey");
     addSwitch("Flip Vertical", "FlipVerKey");

@@ -84,6 +84,6 @@ QString downloadFolder(const char* setting) {
     QDir().mkpath(root);
     const QString folder = LibraryPaths::confine(root, SettingsStore::text(setting));
     if (folder.isEmpty()) return root;
-    mkdir(QFile::encodeName(folder).constData(), 0755);
+    QDir().mkpath(folder);
     return QFileInfo(folder).isDir() ? folder : root;
 }

@@ -25,10 +25,14 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     return shown;
 }
 
+bool needsEnginePictures(const PlayItem& item) {
+    const ItemConfiguration& wanted = item.configuration;
+    return wanted.skipsDecoding || wanted.load.mirrorSetting || wanted.load.flipSetting;
+}
+
 bool systemPlayerTakes(const PlayItem& item) {
     const ItemConfiguration& wanted = item.configuration;
-    const bool needsEngine = wanted.maxmizeVolume || wanted.skipsDecoding || wanted.load.mirrorSetting ||
-                             wanted.load.flipSetting || !wanted.load.vobsub_name.empty();
+    const bool needsEngine = needsEnginePictures(item) || wanted.maxmizeVolume || !wanted.load.vobsub_name.empty();
     const bool isConverted = item.currentConvertIndex != ConvertMethod::none;
     const bool isWanted =
         item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));

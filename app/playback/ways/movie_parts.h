@@ -19,5 +19,7 @@ using OwnedMoviePlayer = std::unique_ptr<MoviePlayer, MoviePlayerCloser>;
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture);
 
+// Whether the user wants its pictures decoded or turned in a way that only the engine knows.
+bool needsEnginePictures(const PlayItem& item);
 // Whether it is a file for the system player, and nothing is asked of it that only the engine does.
 bool systemPlayerTakes(const PlayItem& item);

@@ -23,7 +23,10 @@ Playback* make(QObject* parent) {
 // The first that suits an item plays it. The engine takes anything, and stays last.
 constexpr Row ways[] = {
     {Way::cast, CastPlayback::takes, make<CastPlayback>},
-    {Way::hybrid, [](const PlayItem& item) { return item.currentConvertIndex == ConvertMethod::hybrid; },
+    {Way::hybrid,
+     [](const PlayItem& item) {
+         return item.currentConvertIndex == ConvertMethod::hybrid && !needsEnginePictures(item);
+     },
      make<HybridPlayback>},
     {Way::system, systemPlayerTakes, make<SystemPlayback>},
     {Way::mixed, nullptr, make<MixedPlayback>},

@@ -63,7 +63,7 @@ TEST_F(DownloadQueueTest, GivesEachDownloadASafeNameOfItsOwn) {
     QFile::remove(root + "/b.avi");
     EXPECT_EQ(add("b.avi"), "/b(1).avi") << "an unfinished row keeps its name";
 
-    for (const auto& [folder, path] : {std::pair{"/New", "/New/c"}, {"/No/Parent", "/c"}, {"/../Out", "/c(1)"}}) {
+    for (const auto& [folder, path] : {std::pair{"/New", "/New/c"}, {"Films/New", "/Films/New/c"}, {"/../Out", "/c"}}) {
         SettingsStore::set("DownloadPath", folder);
         EXPECT_EQ(add("c").toStdString(), path);
     }

@@ -3,6 +3,8 @@
 #include "app/data/file_settings_record.h"
 #include "app/data/resume_records.h"
 #include "app/playback/item_configuration.h"
+#include "app/playback/ways/play_item.h"
+#include "app/playback/ways/ways.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {
@@ -18,7 +20,8 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     const QString path = film("a.mkv");
     SettingsStore::set("VideoSkipBeginning", 1);
     SettingsStore::set("VideoSkipBeginningTime", 10);
-    EXPECT_EQ(configure(path).load.seek_to_sec, 0);  // nothing was ever left
+    EXPECT_EQ(configure(path).load.seek_to_sec, 7) << "nothing was ever left";
+    EXPECT_EQ(configure(film("a.mp3")).load.seek_to_sec, 0) << "songs have no leader";
 
     const struct {
         qint64 position, end;
@@ -31,8 +34,29 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
         EXPECT_EQ(configure(path).load.seek_to_sec, start) << position;
         EXPECT_EQ(configure(path).mySubDelay, 1.5);
     }
+    SettingsStore::set("VideoSkipEnding", 1);
+    SettingsStore::set("VideoSkipEndingTime", 20);
+    ResumeRecords::save(path, {110, 120, 0, 0});
+    EXPECT_EQ(configure(path).load.seek_to_sec, 7) << "left in its trailer, it begins again";
     SettingsStore::setOn("VideoStartPlace", true);
     EXPECT_EQ(configure(path).load.seek_to_sec, 0);
+}
+
+TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
+    const QString path = film("a.mp4");
+    const std::pair<const char*, bool> cases[] = {{"avc1:aac:1280:720:0:0:1:0:0:4:0:0:0:0:0:0:0:0:0", false},
+                                                  {"avc1:aac:1280:720:0:0:1:1:0:4:0:0:0:0:0:0:0:0:0", true},
+                                                  {"avc1:aac:1280:720:0:0:1:0:1:4:0:0:0:0:0:0:0:0:0", true},
+                                                  {"avc1:aac:1280:720:0:0:1:0:0:4:0:0:1:0:0:0:0:0:0", true},
+                                                  {"avc1:aac:1280:720:0:0:1:0:0:4:0:0:0:1:0:0:0:0:0", true}};
+    SettingsStore::setOn("HardwareDecoding", true);
+    for (const auto& [record, needsEngine] : cases) {
+        PropertyList::at(Record::storePath()).setMap({{Record::keyOf(path, 13), record}});
+        PlayItem item{.url = path, .local = true, .configuration = configure(path)};
+        EXPECT_EQ(chooseWay(item), needsEngine ? Way::engine : Way::system) << record;
+        item.currentConvertIndex = ConvertMethod::hybrid;
+        EXPECT_EQ(chooseWay(item), needsEngine ? Way::engine : Way::hybrid) << record;
+    }
 }
 
 TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
