@@ -97,7 +97,7 @@ class View : public QWidget {
     ViewController* controller_ = nullptr;
 };
 
-// A rounded translucent panel over a film: white on #10121a at 62 %, and it keeps its touches.
+// A rounded translucent panel over a film: white on nearly black, and it keeps its touches.
 class FilmPanel : public View {
     Q_OBJECT
   public:
