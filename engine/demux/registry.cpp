@@ -220,11 +220,13 @@ int type_by_name(const std::string& text, const char* option, bool& force) {
     return -1;
 }
 
-// A separate file for the sound or the subtitles. Without it the film has its own.
-stream_ptr open_part(const std::string& url, const char* kind, int& file_format) {
+// A separate file for the sound or the subtitles. `why_not` tells whoever has asked for it which one is missing.
+stream_ptr open_part(const std::string& url, const char* kind, int& file_format, failure_t& why_not) {
     stream_ptr stream(open_stream(url, &file_format, nullptr, engine_abort_token()));
-    if (!stream) mp_msg(MSGT_DEMUXER, MSGL_ERR, "Cannot open %s stream: %s\n", kind, masked_url(url).c_str());
-    return stream;
+    if (stream) return stream;
+    mp_msg(MSGT_DEMUXER, MSGL_ERR, "Cannot open %s stream: %s\n", kind, masked_url(url).c_str());
+    why_not = {failure_code::system_error, masked_url(url) + " can't be opened"};
+    return nullptr;
 }
 
 // A movie whose index follows its pictures, on a stream that can't go back, and larger than what could be kept of it
@@ -281,10 +283,13 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
     stream_ptr audio_source, sub_source;
     int audio_format = 0, sub_format = 0;
     if (!audio_stream.empty()) {
-        audio_source = open_part(audio_stream, "audio", audio_format);
-        if (audio_source && !cache_audio_stream(audio_source.get())) audio_source.reset();
+        audio_source = open_part(audio_stream, "audio", audio_format, stream->error);
+        if (!audio_source || !cache_audio_stream(audio_source.get())) return nullptr;
     }
-    if (!sub_stream.empty()) sub_source = open_part(sub_stream, "subtitle", sub_format);
+    if (!sub_stream.empty()) {
+        sub_source = open_part(sub_stream, "subtitle", sub_format, stream->error);
+        if (!sub_source) return nullptr;
+    }
 
     demuxer_t* main = demux_open_stream(stream, type, file_format, force, audio_source ? -2 : audio_id, video_id,
                                         sub_source ? -2 : sub_id, filename);
