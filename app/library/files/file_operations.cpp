@@ -138,19 +138,18 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
     for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
         const QString& path = paths[i];
         if (isGone(path) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
-        QString target = moveInto(folder, path);
-        if (target.isEmpty() && errno == EXDEV) {
+        if (const QString target = moveInto(folder, path); !target.isEmpty()) {
+            moves.append({path, target});
+            continue;
+        }
+        if (errno == EXDEV) {
             if (toCopy == 0) {
                 for (const QString& next : paths.mid(i)) toCopy += 2 * DiskCopy(next).size();
             }
-            target = moveFromOtherDisk(folder, path, report);
+            if (!moveFromOtherDisk(folder, path, report).isEmpty()) continue;
         }
-        if (!target.isEmpty()) {
-            moves.append({path, target});
-        } else {
-            if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
-            pasted.left.append(path);
-        }
+        if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
+        pasted.left.append(path);
     }
     PathRecords::follow(moves);
     return pasted;
