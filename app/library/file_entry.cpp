@@ -7,31 +7,45 @@
 #include <QCollator>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <algorithm>
+#include <mutex>
+#include <optional>
 
 #include "app/library/files/legacy_names.h"
 #include "platform/foundation/text_order.h"
 
 namespace {
 
+QByteArrayList namesIn(DIR* directory) {
+    QByteArrayList names;
+    rewinddir(directory);
+    while (const dirent* entry = readdir(directory)) names.append(entry->d_name);
+    return names;
+}
+
 // Calls `found` for each visible entry, until it answers false.
 void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
     const QByteArray place = DiskNames::pathOnDisk(folder);
-    const DiskNames::Spellings unconverted = LegacyNames::convert(folder, place);
     DIR* directory = opendir(place.constData());
     if (!directory) return;
+    QByteArrayList entries = namesIn(directory);
+    DiskNames::Spellings unconverted;
+    if (!std::ranges::all_of(entries, &QByteArray::isValidUtf8)) {
+        unconverted = LegacyNames::convert(folder, place);
+        entries = namesIn(directory);
+    }
     const QString prefix = folder.endsWith('/') ? folder : folder + '/';
-    bool more = true;
-    while (const dirent* entry = more ? readdir(directory) : nullptr) {
-        const QString name = unconverted.value(entry->d_name, QFile::decodeName(entry->d_name));
+    for (const QByteArray& entry : std::as_const(entries)) {
+        const QString name = unconverted.value(entry, QFile::decodeName(entry));
         if (!isShown(name)) continue;
         struct stat status {};
         // A link that leads nowhere is still an entry, which the user may want to delete.
-        if (fstatat(dirfd(directory), entry->d_name, &status, 0) != 0 &&
-            fstatat(dirfd(directory), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+        if (fstatat(dirfd(directory), entry.constData(), &status, 0) != 0 &&
+            fstatat(dirfd(directory), entry.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
             continue;
         }
-        more = found({prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime});
+        if (!found({prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime})) break;
     }
     closedir(directory);
 }
@@ -44,7 +58,31 @@ bool isLink(const QString& path) {
 // A row with what its order depends on worked out once, since comparing names is slow.
 struct Sortable {
     FileEntry entry;
-    QCollatorSortKey name, kind;
+    QCollatorSortKey name;
+    std::optional<QCollatorSortKey> kind;  // of a file, where the order is by kind
+};
+
+// Working that out takes longer than all the rest, and a large folder is often sorted again: when it is opened the next
+// time, when something in it changes, the other way round. So what the last one needed is kept.
+class NameKeys {
+  public:
+    using Keys = QHash<QString, QCollatorSortKey>;
+
+    static Keys last() {
+        const std::lock_guard lock(mutex);
+        return last_;
+    }
+    static void keep(const std::vector<Sortable>& rows) {
+        Keys keys;
+        keys.reserve(qsizetype(rows.size()));
+        for (const Sortable& row : rows) keys.insert(row.entry.name, row.name);
+        const std::lock_guard lock(mutex);
+        last_.swap(keys);
+    }
+
+  private:
+    static inline std::mutex mutex;
+    static inline Keys& last_ = *new Keys;  // other threads may still sort while the process ends
 };
 
 }  // namespace
@@ -91,15 +129,21 @@ QList<FileEntry> searchFolder(const QString& folder, const QString& text,
 }
 
 void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {
+    constexpr int large = 200;
     const QCollator& collator = nameCollator();
+    const NameKeys::Keys known = files.size() < large ? NameKeys::Keys() : NameKeys::last();
+    int news = 0;
     std::vector<Sortable> rows;
     rows.reserve(size_t(files.size()));
     for (FileEntry& file : files) {
-        const bool hasKind = column == SortColumn::Kind && !file.isFolder;
-        QCollatorSortKey name = collator.sortKey(file.name);
-        QCollatorSortKey kind = collator.sortKey(hasKind ? QFileInfo(file.name).suffix() : QString());
-        rows.push_back({std::move(file), std::move(name), std::move(kind)});
+        const auto key = known.find(file.name);
+        if (key == known.end()) news++;
+        QCollatorSortKey name = key == known.end() ? collator.sortKey(file.name) : *key;
+        rows.push_back({std::move(file), std::move(name), {}});
+        if (const FileEntry& entry = rows.back().entry; column == SortColumn::Kind && !entry.isFolder)
+            rows.back().kind = collator.sortKey(QFileInfo(entry.name).suffix());
     }
+    if (news >= large) NameKeys::keep(rows);
     const int direction = ascending ? 1 : -1;
     auto compare = [&](const Sortable& a, const Sortable& b) {
         int byName = a.name.compare(b.name);
@@ -117,7 +161,7 @@ void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {
                 return (a.entry.size < b.entry.size ? -1 : 1) * direction;
             case SortColumn::Kind:
                 if (foldersFirst) return foldersFirst * direction;
-                if (const int byKind = a.kind.compare(b.kind)) return byKind * direction;
+                if (const int byKind = a.kind ? a.kind->compare(*b.kind) : 0) return byKind * direction;
                 return byName * direction;
         }
         return 0;

@@ -28,7 +28,8 @@ namespace {
 constexpr const char* columnTitles[sortColumnCount] = {"Name", "Date", "Size", "Kind"};
 constexpr const char* columnHints[sortColumnCount] = {"Sort By Name", "Sort By Date", "Sort By Size", "Sort By Kind"};
 // A folder that is read in this time is there at once; for a slower one the screen doesn't wait.
-constexpr std::chrono::milliseconds patience(100);
+constexpr std::chrono::milliseconds patience(15);
+constexpr std::chrono::milliseconds unnoticed(150);  // so long it needs no sign that says what one waits for
 
 constexpr int roomForDetails = 500;  // size, date and progress
 constexpr int roomForButtons = 400;  // more than one, beside the name
@@ -219,7 +220,9 @@ void FileListViewController::readDir() {
     });
     if (isSearching() || !waitsForRows_) return;
     if (done.wait_for(patience) == std::future_status::ready) return arrived(reading);
-    if (fileArray_.isEmpty()) busy_->start();
+    QTimer::singleShot(unnoticed, this, [this] {
+        if (reading_ && fileArray_.isEmpty()) busy_->start();
+    });
 }
 
 void FileListViewController::keepOwnOrder() {

@@ -96,11 +96,16 @@ class LibraryTestScreen : public testing::Test {
     }
     static TableCell* row(TableView* table, const QString& text) {
         touch::settle();
-        for (const RowIndex row : table->visibleRows()) {
-            if (table->visibleCell(row)->textLabel()->text() == text) return table->visibleCell(row);
-        }
-        ADD_FAILURE() << "no row " << text.toStdString();
-        return nullptr;
+        TableCell* found = nullptr;
+        const auto isThere = [&] {
+            for (const RowIndex row : table->visibleRows()) {
+                TableCell* cell = table->visibleCell(row);
+                if (cell->textLabel()->text() == text) found = cell;
+            }
+            return found;
+        };
+        if (!touch::waitFor(isThere)) ADD_FAILURE() << "no row " << text.toStdString();
+        return found;
     }
     static void tapRow(TableView* table, const QString& text) {
         if (TableCell* cell = row(table, text)) touch::tap(cell, {cell->width() / 4, cell->height() / 2});
