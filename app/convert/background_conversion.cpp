@@ -27,7 +27,7 @@ void BackgroundConversion::convertFullMovie(const QString& source, const QString
         if (outcome == ConvertErrno::none)
             emit completed(whole);
         else
-            showNotice(localized("Can't hardware decoding this file"), "close");
+            showNotice(textOf(outcome), "close");
     });
     emit began();
     emit changed();

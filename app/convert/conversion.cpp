@@ -5,6 +5,7 @@
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/localization.h"
 
 namespace {
 
@@ -28,6 +29,21 @@ QString nameAfter(const QString& slice) {
 }
 
 }  // namespace
+
+QString textOf(ConvertErrno failure) {
+    switch (failure) {
+        case ConvertErrno::notH264:
+            return localized("Only support H.264 video");
+        case ConvertErrno::noAudio:
+            return localized("No audio found");
+        case ConvertErrno::busy:
+            return localized("Another film is being converted. Try again when it is done.");
+        case ConvertErrno::diskFull:
+            return localized("There isn't enough room to convert this film.");
+        default:
+            return localized("Can't hardware decoding this file");
+    }
+}
 
 QString newFirstSlicePath(bool asMp4) {
     deleteConvertFolder();

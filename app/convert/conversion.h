@@ -36,6 +36,8 @@ class Conversion : public QObject {
     const std::shared_ptr<ConvertRun> run_ = std::make_shared<ConvertRun>();
 };
 
+QString textOf(ConvertErrno failure);  // for the user
+
 // Slices live in a hidden folder of the library.
 QString newFirstSlicePath(bool asMp4 = true);  // in that folder, emptied
 void deleteConvertFolder();

@@ -16,6 +16,7 @@ enum class ConvertErrno {
     headerRefused = 3,  // the container can't hold one of the streams
     notWritten = 4,     // or not read
     busy = 5,           // another run is under way
+    diskFull = 6,
 };
 
 // All that belongs to one run beside its arguments.

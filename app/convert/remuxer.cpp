@@ -48,6 +48,14 @@ class Remuxer {
           cutter_({order.length, run.is_convert_firsttime, run.player_convert_video_duration}) {}
 
     ConvertErrno writeTo(const std::string& path) {
+        const ConvertErrno outcome = copyTo(path);
+        const int error = output_ && output_->pb ? output_->pb->error : fileError_;
+        const bool isFull = error == AVERROR(ENOSPC) || error == AVERROR(EDQUOT);
+        return outcome == ConvertErrno::notWritten && isFull ? ConvertErrno::diskFull : outcome;
+    }
+
+  private:
+    ConvertErrno copyTo(const std::string& path) {
         if (!packet_ || !openInput()) return ConvertErrno::notWritten;
         if (const ConvertErrno refusal = chooseStreams(); refusal != ConvertErrno::none) return refusal;
         if (!openOutput(path)) return ConvertErrno::notWritten;
@@ -60,10 +68,10 @@ class Remuxer {
         if (order_.start > 0) seekToStart();
         if (!copyPackets() || run_.press_key_q || av_write_trailer(output_.get()) < 0) return ConvertErrno::notWritten;
         report();
-        return avio_closep(&output_->pb) < 0 ? ConvertErrno::notWritten : ConvertErrno::none;
+        fileError_ = avio_closep(&output_->pb);
+        return fileError_ < 0 ? ConvertErrno::notWritten : ConvertErrno::none;
     }
 
-  private:
     bool openInput() {
         AVFormatContext* input = avformat_alloc_context();
         if (!input) return false;
@@ -111,7 +119,8 @@ class Remuxer {
             copy.to = avformat_new_stream(output, nullptr);
             if (!copy.to || !describe(*copy.from, *copy.to)) return false;
         }
-        return avio_open(&output->pb, ("file:" + path).c_str(), AVIO_FLAG_WRITE) >= 0;
+        fileError_ = avio_open(&output->pb, ("file:" + path).c_str(), AVIO_FLAG_WRITE);
+        return fileError_ >= 0;
     }
 
     static bool describe(const AVStream& from, AVStream& to) {
@@ -250,6 +259,7 @@ class Remuxer {
     libav::Input input_;
     std::unique_ptr<AVFormatContext, libav::Releaser<closeOutput>> output_;
     const libav::Packet packet_{av_packet_alloc()};
+    int fileError_ = 0;         // of opening and closing the output
     std::vector<Copy> copies_;  // the video first
     int64_t zero_ = 0;          // the input's time at the start position
     int64_t written_ = 0;

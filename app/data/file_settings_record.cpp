@@ -42,9 +42,9 @@ std::optional<FileSettingsRecord> FileSettingsRecord::load(const QString& key) {
     return parse(PropertyList::at(storePath()).value(key).toString());
 }
 
-void FileSettingsRecord::change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
+bool FileSettingsRecord::change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
                                 const std::optional<FileSettingsRecord>& fresh) {
-    PropertyList::at(storePath()).changeMap([&](QVariantMap& records) {
+    return PropertyList::at(storePath()).changeMap([&](QVariantMap& records) {
         std::optional<FileSettingsRecord> record = parse(records.value(key).toString());
         if (!record) record = fresh;
         if (!record) return;

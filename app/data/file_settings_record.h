@@ -46,7 +46,8 @@ struct FileSettingsRecord {
 
     static std::optional<FileSettingsRecord> load(const QString& key);
     // Reads, lets `change` edit and writes in one go. Without a record it starts from `fresh`, or does nothing.
-    static void change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
+    // False when the disk didn't take it.
+    static bool change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
                        const std::optional<FileSettingsRecord>& fresh = {});
 
   private:

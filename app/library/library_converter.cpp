@@ -1,5 +1,6 @@
 #include "app/library/library_converter.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 #include "app/data/kavendor_utility.h"
@@ -16,13 +17,8 @@ constexpr qint64 megabyte = 1'000'000;
 enum Tag { questionTag = 5000, existsTag = 6001, errorTag = 6002 };
 
 void showConvertErrorMsg(ConvertErrno outcome) {
-    const char* message = outcome == ConvertErrno::notH264   ? "Only support H.264 video"
-                          : outcome == ConvertErrno::noAudio ? "No audio found"
-                          : outcome == ConvertErrno::busy
-                              ? "Another film is being converted. Try again when it is done."
-                              : "Can't hardware decoding this file";
     const QString title = outcome == ConvertErrno::noAudio ? localized("Not Support") : QString();
-    (new Alert(title, localized(message), {localized("OK")}, errorTag))->show();
+    (new Alert(title, textOf(outcome), {localized("OK")}, errorTag))->show();
 }
 
 }  // namespace
@@ -79,7 +75,10 @@ void LibraryConverter::doConvertProgress(bool asMp4) {
     // A film that plays in slices behind the list has the folder and the converter.
     PlayViewController* screen = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
     if (screen && screen->session().currentConvertIndex() == ConvertMethod::hybrid) screen->closeScreen();
-    run(Conversion::sliceAt(currentSourcePath_, newFirstSlicePath(asMp4), 0));
+    const QString slice = newFirstSlicePath(asMp4);
+    const bool isFull = !QFileInfo(slice).dir().exists() && KavendorUtility::getFreeSpace() < megabyte;
+    if (isFull) return showConvertErrorMsg(ConvertErrno::diskFull);
+    run(Conversion::sliceAt(currentSourcePath_, slice, 0));
 }
 
 void LibraryConverter::doConvert(bool asMp4) {

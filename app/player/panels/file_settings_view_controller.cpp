@@ -38,10 +38,13 @@ void FileRecordViewController::viewDidLayout() {
 }
 
 void FileRecordViewController::set(Record::Field field, const QString& value) {
-    record_[field] = value;
-    Record::change(
+    const bool kept = Record::change(
         Record::keyOf(fileUrl_, fileSizeExact_), [&](Record& stored) { stored[field] = value; },
         Record::defaultsFor(fileUrl_));
+    if (kept)
+        record_[field] = value;
+    else
+        table_->reload();  // what was switched goes back
 }
 
 TableCell* FileRecordViewController::switchCell(TableView& table, const char* text, bool on) {

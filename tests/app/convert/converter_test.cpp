@@ -70,7 +70,7 @@ TEST_F(ConverterTest, AFullDiskLeavesNothing) {
     if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";
     ConvertRun run;
     EXPECT_EQ(copy("convert/film.mkv", disk.path().toStdString() + "/film.mp4", run), 1);
-    EXPECT_EQ(run.convertErrno, ConvertErrno::notWritten);
+    EXPECT_EQ(run.convertErrno, ConvertErrno::diskFull);
     EXPECT_EQ(filesIn(disk.path()), QStringList());
 }
 

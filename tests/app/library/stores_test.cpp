@@ -35,10 +35,14 @@ TEST_F(StoresTest, AFullDiskIsMentionedOnceAndKeepsThePasscode) {
     write("a.avi");
     Passcodes::set(PasscodeOf::application, "1234");
     write(".filler", QByteArray(100000, 'x'));
-    EXPECT_FALSE(SettingsStore::setOn("SimpleUI", true));
+    openMenu("Settings");
+    TableView* settings = sheet()->findChild<TableView*>();
+    row(settings, "Simple Player Screen")->switchControl()->toggle();
+    EXPECT_FALSE(row(settings, "Simple Player Screen")->isChecked()) << "it couldn't be stored";
     ResumeRecords::save(root + "/a.avi", {7, 100});
     EXPECT_EQ(timesShown("The disk is full"), 1);
     tap(app->window(), "OK");
+    tap(sheet(), "Close");
     EXPECT_TRUE(Passcodes::isSet(PasscodeOf::application));
 
     QFile::remove(root + "/.filler");
