@@ -3,14 +3,16 @@
 
 A row without "info" gets FFmpeg's description of the decoder; one without "fourcc" and "format" gets the tags that FFmpeg
 and engine/demux/codec_tags.cpp know for its codec. Other rows stay as they are. Names that the library lacks are
-reported: such rows keep their place and are never tried. Run it after adding a row.
+reported: such rows keep their place and are never tried. Run it after adding a row. With --check it changes nothing, and
+fails when a row is incomplete.
 """
 import ctypes
 import re
 import struct
+import sys
 from pathlib import Path
 
-codecs = Path(__file__).resolve().parent.parent / "engine" / "codecs"
+engine = Path(__file__).resolve().parent.parent / "engine"
 avformat = ctypes.CDLL("libavformat.so.59")
 avcodec = ctypes.CDLL("libavcodec.so.59")
 
@@ -39,7 +41,7 @@ def ffmpeg_tags(table):
 
 def own_tags():
     """Pairs of codec name and tag from codec_tags.cpp."""
-    text = (codecs / "codec_tags.cpp").read_text()
+    text = (engine / "demux" / "codec_tags.cpp").read_text()
     for name, characters, number in re.findall(r"\{AV_CODEC_ID_(\w+), (?:MKTAG\((.*?)\)|(0x\w+))\}", text):
         if number:
             yield name.lower(), int(number, 16)
@@ -90,13 +92,17 @@ def complete(row):
 
 
 def main():
-    path = codecs / "builtin_codecs.cpp"
+    path = engine / "codecs" / "builtin_codecs.cpp"
     rows = [[]]
     for line in path.read_text().split("\n"):
         if not line.startswith("    "):
             rows.append([])
         rows[-1].append(line)
-    path.write_text("\n".join(line for row in rows[1:] for line in complete(row)))
+    completed = "\n".join(line for row in rows[1:] for line in complete(row))
+    if "--check" not in sys.argv:
+        path.write_text(completed)
+    elif completed != path.read_text():
+        sys.exit("Rows of the codec table are incomplete: run tools/fill_codec_rows.py.")
 
 
 main()
