@@ -63,7 +63,9 @@ bool read_headers(const sh_audio_t& sh, tremor_priv& priv) {
     for (size_t i = 0; i < headers.size(); i++) {
         ogg_packet packet{
             .packet = const_cast<uint8_t*>(headers[i].data()), .bytes = long(headers[i].size()), .b_o_s = i == 0};
-        if (vorbis_synthesis_headerin(&priv.info, &priv.comments, &packet) < 0) {
+        // The library takes comments in any place, and would lose the memory of the first ones.
+        const bool is_in_place = !headers[i].empty() && headers[i][0] == 2 * i + 1;
+        if (!is_in_place || vorbis_synthesis_headerin(&priv.info, &priv.comments, &packet) < 0) {
             mp_msg(MSGT_DECAUDIO, MSGL_ERR, "OggVorbis: header n. %zu broken! len=%ld\n", i, packet.bytes);
             return false;
         }

@@ -6,6 +6,7 @@
 #include <deque>
 #include <utility>
 
+#include "engine/base/ffmpeg.h"
 #include "engine/codecs/video_drivers.h"
 
 extern "C" {
@@ -65,8 +66,14 @@ picture_ptr supply_picture(libmpeg2_priv& priv, const mpeg2_sequence_t& sequence
     return next;
 }
 
+// Damage may claim any size, and the memory for it would be filled at once.
+bool is_possible(unsigned width, unsigned height) {
+    return av_image_check_size(width, height, 0, nullptr) >= 0;
+}
+
 // A stream may begin with pictures that refer to others: they get grey ones.
 bool begin_sequence(libmpeg2_priv& priv, const mpeg2_sequence_t& sequence) {
+    if (!is_possible(sequence.width, sequence.height)) return false;
     mpeg2_custom_fbuf(priv.mpeg2dec.get(), 1);
     priv.references = 0;
     for (picture_ptr* reference : {&priv.older, &priv.newer}) {
@@ -124,6 +131,7 @@ void parse(libmpeg2_priv& priv, uint8_t* data, size_t size, int flags) {
 }
 
 int init(sh_video_t& sh) {
+    if (sh.disp_w > 0 && sh.disp_h > 0 && !is_possible(unsigned(sh.disp_w), unsigned(sh.disp_h))) return 0;
     mpeg2_accel(MPEG2_ACCEL_DETECT);
     auto& priv = sh.context.make<libmpeg2_priv>();
     if (!priv.mpeg2dec) return 0;

@@ -4,6 +4,9 @@
 #include "engine/base/text.h"
 #include "engine/demux/demuxer.h"
 
+// Nobody reads more. Files made to hurt have tens of thousands.
+static constexpr size_t MOST_INFO = 256;
+
 int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string& text) {
     const std::string value = to_utf8(text);
     for (auto& [known, old] : demuxer->info) {
@@ -16,6 +19,7 @@ int demux_info_add(demuxer_t* demuxer, const std::string& key, const std::string
         }
         return 0;
     }
+    if (demuxer->info.size() >= MOST_INFO) return 0;
     demuxer->info.emplace_back(key, value);
     return 1;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/base/abort_flag.h"
 
@@ -30,20 +31,28 @@ int percent_by_time(const demuxer_t& demuxer, double now, int& percent) {
 
 void key_index::add(seek_point point) {
     if (!std::isfinite(point.time)) return;
-    if (points_.empty() || point.time > points_.back().time) return points_.push_back(point);
-    const auto place = std::ranges::lower_bound(points_, point.time, {}, &seek_point::time);
-    if (place->time != point.time) points_.insert(place, point);
+    is_sorted_ &= points_.empty() || point.time > points_.back().time;
+    points_.push_back(point);
+}
+
+const std::vector<seek_point>& key_index::points() const {
+    if (!std::exchange(is_sorted_, true)) {
+        std::ranges::stable_sort(points_, {}, &seek_point::time);
+        const auto repeated = std::ranges::unique(points_, {}, &seek_point::time);
+        points_.erase(repeated.begin(), repeated.end());
+    }
+    return points_;
 }
 
 std::optional<seek_point> key_index::at_or_before(double time) const {
-    if (points_.empty()) return {};
-    const auto later = std::ranges::upper_bound(points_, with_rounding(time), {}, &seek_point::time);
-    return later == points_.begin() ? *later : later[-1];
+    if (points().empty()) return {};
+    const auto later = std::ranges::upper_bound(points(), with_rounding(time), {}, &seek_point::time);
+    return later == points().begin() ? *later : later[-1];
 }
 
 std::optional<seek_point> key_index::after(double time) const {
-    const auto later = std::ranges::upper_bound(points_, with_rounding(time), {}, &seek_point::time);
-    if (later == points_.end()) return {};
+    const auto later = std::ranges::upper_bound(points(), with_rounding(time), {}, &seek_point::time);
+    if (later == points().end()) return {};
     return *later;
 }
 

@@ -21,13 +21,14 @@ struct seek_point {
 // Key frames by time, from a file's index or noted while reading.
 class key_index {
   public:
-    void add(seek_point point);  // in any order, fastest in that of time; a time that is there already is ignored
+    void add(seek_point point);                                 // in any order; a time that is there already is ignored
     std::optional<seek_point> at_or_before(double time) const;  // the first when all are later; nothing when empty
     std::optional<seek_point> after(double time) const;
-    const std::vector<seek_point>& points() const { return points_; }
+    const std::vector<seek_point>& points() const;  // by their time
 
   private:
-    std::vector<seek_point> points_;
+    mutable std::vector<seek_point> points_;  // put into order when somebody asks
+    mutable bool is_sorted_ = true;
 };
 
 // The first point whose position is at least `from` and below `limit`. To land on key frames, give only those.

@@ -22,6 +22,7 @@ constexpr uint32_t FORMAT_MPEG1 = 0x10000001, FORMAT_MPEG2 = 0x10000002, FORMAT_
                    FORMAT_H264 = 0x10000005;
 constexpr int VARIABLE_BITRATE = 0x3FFFF;
 constexpr float USUAL_FPS = 25;
+constexpr double HIGHEST_FPS = 1e6;
 
 enum class stream_kind { mpeg12, mpeg4, h264, vc1, container };
 
@@ -410,6 +411,11 @@ void guess_rate(sh_video_t& sh, double pts) {
     set_fps(sh, state.smallest_step ? float(1 / state.smallest_step) : USUAL_FPS);
 }
 
+// Some containers have their clock for a frame rate.
+bool counts_milliseconds(const sh_video_t& sh) {
+    return sh.fps >= 1000 && sh.fps < 1001;
+}
+
 // How long the frame is shown, where the container knows better than the rate does. Empty: it doesn't.
 std::optional<double> container_duration(sh_video_t& sh, double previous) {
     demux_stream_t* ds = sh.ds;
@@ -432,9 +438,10 @@ std::optional<double> container_duration(sh_video_t& sh, double previous) {
                 return {};
             }
             if (duration > 0) {
-                if (int(sh.fps) == 1000)
-                    mp_msg(MSGT_CPLAYER, MSGL_V, "\navg. framerate: %d fps             \n", int(1 / duration));
-                set_fps(sh, float(1 / duration));
+                const float fps = float(std::min(1 / duration, HIGHEST_FPS));
+                if (counts_milliseconds(sh))
+                    mp_msg(MSGT_CPLAYER, MSGL_V, "\navg. framerate: %d fps             \n", int(fps));
+                set_fps(sh, fps);
             }
             return duration;
         }
@@ -447,7 +454,7 @@ std::optional<double> container_duration(sh_video_t& sh, double previous) {
             return {};
         case DEMUXER_TYPE_LAVF:
         case DEMUXER_TYPE_LAVF_PREFERRED:
-            if (int(sh.fps) == 1000 || int(sh.fps) < 2)
+            if (counts_milliseconds(sh) || sh.fps < 2)
                 if (double duration = measured(); duration >= 0) return duration;
             return {};
         default:

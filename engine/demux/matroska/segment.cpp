@@ -142,7 +142,6 @@ void segment_reader::read_attachment(const ebml_element& file) {
 
 // Only what is said of the whole file.
 void segment_reader::read_tag(const ebml_element& tag) {
-    constexpr size_t MOST_TAGS = 256;
     for (ebml_children children(stream, tag); const auto child = children.next();) {
         if (child->id != ID_TARGETS && child->id != ID_SIMPLE_TAG) continue;
         std::string name, value;
@@ -153,7 +152,7 @@ void segment_reader::read_tag(const ebml_element& tag) {
             if (id == ID_TAG_NAME) name = text(*field);
             if (id == ID_TAG_STRING) value = text(*field);
         }
-        if (!name.empty() && !value.empty() && demuxer.info.size() < MOST_TAGS) demux_info_add(&demuxer, name, value);
+        if (!name.empty() && !value.empty()) demux_info_add(&demuxer, name, value);
     }
 }
 

@@ -138,7 +138,8 @@ void ogg_stream_format::take_header(packet_bytes packet) {
     if (mapping == ogg_mapping::flac) return read_flac_blocks(packet);
     if (has_at(packet, 0, "\3vorbis") && comments.empty())
         comments.assign(packet.begin() + VORBIS_MARK_SIZE, packet.end());
-    if (is_complete()) return;
+    // They are numbered 1, 3 and 5. One that comes twice would stand in the place of the next.
+    if (is_complete() || packet[0] != 2 * vorbis_headers.size() + 1) return;
     vorbis_headers.emplace_back(packet.begin(), packet.end());
     if (is_complete()) fixup_vorbis_wf();
 }

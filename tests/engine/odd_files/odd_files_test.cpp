@@ -1,6 +1,8 @@
 // Files with the oddities of real ones, played from end to end without a clock.
 #include <gtest/gtest.h>
+#include <ogg/ogg.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -20,13 +22,13 @@ struct outcome {
     double sound = 0, length = 0;  // seconds
 };
 
-outcome play(const std::string& file, double from = 0) {
+outcome play(const std::string& file, double from = 0, int exit_code = 0) {
     outcome result;
     reset_bridge();
     fast_mode = true;
     seek_to_sec = from;
     sound_listener = [&](const void*, int length) { result.sound += double(length) / ao_data.bps; };
-    EXPECT_EQ(tovarin_main({"-quiet", file}), 0);
+    EXPECT_EQ(tovarin_main({"-quiet", file}), exit_code);
     sound_listener = nullptr;
     result.pictures = with_bridge([](engine_bridge& bridge) { return bridge.pictures_shown; });
     result.length = CorePlayerFileLength;
@@ -38,10 +40,10 @@ std::string bytes_of(const std::string& sample) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-outcome play_bytes(const std::string& bytes, double from = 0) {
+outcome play_bytes(const std::string& bytes, double from = 0, int exit_code = 0) {
     const std::string file = testing::TempDir() + "/odd_file_" + std::to_string(getpid());
     std::ofstream(file, std::ios::binary) << bytes;
-    const outcome result = play(file, from);
+    const outcome result = play(file, from, exit_code);
     std::filesystem::remove(file);
     return result;
 }
@@ -195,4 +197,86 @@ TEST(OddFiles, WmaMayHaveBlocksOfOneByte) {
         "data\x7D\0\0\0";
     const std::string silent_frames(125, 0);  // of 512 samples each
     EXPECT_NEAR(play_bytes(std::string(header, sizeof header - 1) + silent_frames).sound, 8, 0.2);
+}
+
+std::string with_comments_twice(const std::string& song) {
+    ogg_sync_state file;
+    ogg_sync_init(&file);
+    memcpy(ogg_sync_buffer(&file, long(song.size())), song.data(), song.size());
+    ogg_sync_wrote(&file, long(song.size()));
+    ogg_stream_state in, out;
+    ogg_page page;
+    ogg_packet packet;
+    std::string result;
+    const auto write = [&](bool all) {
+        while (all ? ogg_stream_flush(&out, &page) : ogg_stream_pageout(&out, &page))
+            result.append(reinterpret_cast<char*>(page.header), size_t(page.header_len))
+                .append(reinterpret_cast<char*>(page.body), size_t(page.body_len));
+    };
+    while (ogg_sync_pageout(&file, &page) == 1) {
+        if (ogg_page_bos(&page)) {
+            ogg_stream_init(&in, ogg_page_serialno(&page));
+            ogg_stream_init(&out, ogg_page_serialno(&page));
+        }
+        ogg_stream_pagein(&in, &page);
+        while (ogg_stream_packetout(&in, &packet) == 1) {
+            ogg_stream_packetin(&out, &packet);
+            if (packet.packetno == 1) ogg_stream_packetin(&out, &packet);
+            write(packet.packetno == 0 || packet.packetno == 2);
+        }
+    }
+    write(true);
+    ogg_stream_clear(&in);
+    ogg_stream_clear(&out);
+    ogg_sync_clear(&file);
+    return result;
+}
+
+// Each takes minutes or gigabytes when a loop in a loop, or a size, is left to the file.
+TEST(OddFiles, FilesMadeToHurtOnlyEnd) {
+    const auto big_endian = [](uint64_t value, int size) {
+        std::string bytes;
+        while (size--) bytes += char(value >> 8 * size);
+        return bytes;
+    };
+    std::string huge = bytes_of("mpeg/bare.m2v");
+    for (size_t at = 0; (at = huge.find(std::string("\0\0\1\xB3", 4), at)) != huge.npos; at += 4) {
+        huge.replace(at + 4, 3, "\xFF\xFF\xFF");  // 4095 x 4095, and two bits more of each in the extension
+        const size_t extension = huge.find(std::string("\0\0\1\xB5", 4), at);
+        huge[extension + 5] |= 1;
+        huge[extension + 6] |= char(0xE0);
+    }
+
+    std::string tagged;
+    for (int tag = 0; tag < 30; tag++) {
+        std::string texts, size;
+        for (int i = 0; i < 4096; i++) {
+            const std::string text = '\0' + std::to_string(tag * 4096 + i) + std::string("\0text", 5);
+            texts += "TXXX" + big_endian(text.size(), 4) + std::string(2, '\0') + text;
+        }
+        for (int shift = 21; shift >= 0; shift -= 7) size += char(texts.size() >> shift & 0x7F);
+        tagged += std::string("ID3\3\0\0", 6) + size + texts;
+    }
+
+    std::string sought = bytes_of("containers/song.flac");
+    std::string points;
+    for (int i = 300'000; i; i--) points += big_endian(uint64_t(i), 8) + big_endian(uint64_t(i), 8) + big_endian(1, 2);
+    sought.insert(4 + 4 + 34, "\3" + big_endian(points.size(), 3) + points);
+
+    const struct {
+        const char* what;
+        std::string bytes;
+        double sound;
+    } cases[] = {
+        {"a picture of a gigabyte", huge, 0},
+        {"a hundred thousand texts", tagged + bytes_of("containers/song.mp3"), 3},
+        {"a falling table of places", sought, 3},
+        {"comments that come twice", with_comments_twice(bytes_of("containers/song.ogg")), 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const outcome got = play_bytes(c.bytes, c.sound ? 1 : 0, c.sound ? 0 : 1);
+        EXPECT_EQ(got.pictures, 0);
+        EXPECT_NEAR(got.sound, c.sound ? c.sound - 1 : 0, 0.1);
+    }
 }
