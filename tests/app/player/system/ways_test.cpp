@@ -265,11 +265,16 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     EXPECT_FALSE(QFile::exists(preview));
 }
 
-TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlace) {
+TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
     const QString path = film("convert/tracks.mp4");
     ResumeRecords::save(path, {20, 40});
     auto* player = MoviePlayerViewController::playMovieAtURL(path, MoviePlayerViewController::Resume::yes);
     ASSERT_TRUE(eventually([&] { return player->session().position() > 21; }));
+    for (const bool pauses : {false, true}) {
+        SettingsStore::setOn("PauseBackground", pauses);
+        emit RunningApp::delegate->enteredBackground();
+        EXPECT_EQ(player->session().isPaused(), pauses);
+    }
     player->session().close();
     EXPECT_GE(ResumeRecords::find(path).value_or(ResumeRecord()).position, 21);
     EXPECT_FALSE(MoviePlayerViewController::playMovieAtURL(film("convert/film.mkv")));
