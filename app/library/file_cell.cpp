@@ -1,14 +1,45 @@
 #include "app/library/file_cell.h"
 
+#include <array>
+
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
+#include "platform/ui/row_measures.h"
+
+namespace {
+
+// A little too much rather than too little: letters that stand together may be narrower than each alone.
+double widthAtMost(const QString& text) {
+    static const QFontMetricsF metrics(themeFont(TextStyle::Row));
+    static const auto widths = [] {
+        std::array<float, 0x530> widths;  // as far as Cyrillic goes
+        for (size_t i = 0; i < widths.size(); i++) widths[i] = float(metrics.horizontalAdvance(QChar(char16_t(i))));
+        return widths;
+    }();
+    double width = 0;
+    for (const QChar letter : text)
+        width += letter.unicode() < widths.size() ? double(widths[letter.unicode()]) : metrics.height();
+    return width;
+}
+
+}  // namespace
+
+int FileCell::heightFor(const QString& name, int width, int buttons, bool hasAccessory) {
+    int room = width - row_measures::textLeft - measure::margin - buttons * measure::touch;
+    if (hasAccessory)
+        room -= measure::icon + row_measures::gap;
+    else if (buttons > 0)
+        room += row_measures::gap;
+    static const int line = QFontMetrics(themeFont(TextStyle::Row)).height();
+    return widthAtMost(name) <= room ? measure::row : measure::row + line;
+}
 
 FileCell::FileCell() {
     textLabel()->setElide(Qt::ElideMiddle);
 }
 
 void FileCell::setActions(const QList<Action>& actions) {
-    if (isNarrow_ && actions.size() > 1)
+    if (columns_ == 1 && actions.size() > 1)
         return setActions({{"more", localized("More"), [this, actions] { offer(actions); }}});
     actions_ = actions;
     while (buttons_.size() < actions.size()) {
@@ -26,6 +57,14 @@ void FileCell::setActions(const QList<Action>& actions) {
         buttons_[i]->setAccessibleName(actions[i].name);
     }
     setNeedsLayout();
+}
+
+void FileCell::layoutContent(const QRect& content) {
+    QRect area = content;
+    const int buttons = columns_ * measure::touch - row_measures::gap;
+    if (columns_ > 0)
+        area.setRight(std::min(area.right(), width() - measure::margin - buttons - this->content()->x() - 1));
+    TableCell::layoutContent(area);
 }
 
 void FileCell::offer(const QList<Action>& actions) {

@@ -15,14 +15,23 @@ class FileCell : public TableCell {
     };
 
     FileCell();
-    void setNarrow(bool narrow) { isNarrow_ = narrow; }  // several actions then share a button; for setActions()
-    void setActions(const QList<Action>& actions);       // in reading order
-    void setPlaying(bool playing);                       // call it after setAccessory()
+    // The height of a row whose name takes a second line if it must. At its end it has so many buttons, and perhaps an
+    // accessory. Quick enough to be asked for each file of a large folder.
+    static int heightFor(const QString& name, int width, int buttons, bool hasAccessory);
+
+    // A list has room for so many buttons beside its names, in columns of their own: what stands before them lines up,
+    // and where there is one only, several actions share it. Call it before setActions().
+    void setColumns(int columns) { columns_ = columns; }
+    void setActions(const QList<Action>& actions);  // in reading order
+    void setPlaying(bool playing);                  // call it after setAccessory()
+
+  protected:
+    void layoutContent(const QRect& content) override;
 
   private:
     void offer(const QList<Action>& actions);
 
-    bool isNarrow_ = false;
+    int columns_ = 0;
     QList<Button*> buttons_;
     QList<Action> actions_;
 };

@@ -295,13 +295,28 @@ void FileListViewController::removeRows(const QStringList& paths) {
     table_->deleteRows(rows);
 }
 
+bool FileListViewController::isPlaying(const FileEntry& entry) {
+    const PlayViewController* player = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
+    return player && player->url() == entry.path;
+}
+
+int FileListViewController::buttonColumns() const {
+    return table_->width() < roomForButtons ? 1 : 2;
+}
+
+// Names that begin and end alike must be seen whole to be told apart.
+int FileListViewController::rowHeight(RowIndex row) {
+    const FileEntry& entry = fileArray_[row.row];
+    const bool hasAccessory = isEditing() || entry.isFolder || isPlaying(entry);
+    return FileCell::heightFor(entry.name, table_->width(), buttonColumns(), hasAccessory);
+}
+
 TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {
     const FileEntry& entry = fileArray_[row.row];
     auto* cell = table.cell<FileCell>();
-    cell->setNarrow(width_ < roomForButtons);
+    cell->setColumns(buttonColumns());
     fillCell(*cell, entry);
-    const PlayViewController* player = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
-    cell->setPlaying(!isEditing() && player && player->url() == entry.path);
+    cell->setPlaying(!isEditing() && isPlaying(entry));
     if (isEditing()) cell->setAccessory(Accessory::Mark);
     cell->setChecked(selected_.contains(entry.path));
     return cell;

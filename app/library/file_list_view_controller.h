@@ -79,6 +79,7 @@ class FileListViewController : public RightViewController, protected TableSource
     void viewDidLayout() override;
 
     int rowCount(int section) override { return int(fileArray_.size()); }
+    int rowHeight(RowIndex row) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     void rowTapped(RowIndex row) override;
 
@@ -90,6 +91,8 @@ class FileListViewController : public RightViewController, protected TableSource
     };
     struct Reading;
 
+    static bool isPlaying(const FileEntry& entry);
+    int buttonColumns() const;
     void clickSegControl(int column);
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);

@@ -4,14 +4,12 @@
 #include <QPainterPath>
 
 #include "platform/foundation/localization.h"
+#include "platform/ui/row_measures.h"
 
 namespace {
 
-constexpr int iconLeft = 20;
-constexpr int textLeft = 62;  // rows with an icon line up, whatever its size
-constexpr int wide = 360;     // from here on there is room for progress beside the text
-constexpr int gap = 12;
-constexpr int lineGap = 3;
+using namespace row_measures;
+constexpr int wide = 360;  // from here on there is room for progress beside the text
 
 // The least width at which a label wraps between words only.
 int widestWord(const Label& label) {
@@ -35,7 +33,7 @@ void TableCell::setStyle(CellStyle style) {
     if (style == CellStyle::Value) detail_->setFont(themeFont(15));
     detail_->setAlignment(style == CellStyle::Value ? Qt::AlignRight : Qt::AlignLeft);
     detail_->setVisible(style != CellStyle::Plain);
-    for (Label* label : {text_, detail_}) label->setLines(style == CellStyle::Subtitle ? 1 : 2);
+    detail_->setLines(style == CellStyle::Subtitle ? 1 : 2);
     setNeedsLayout();
 }
 
@@ -47,6 +45,7 @@ void TableCell::setIcon(const Icon& icon) {
 }
 
 void TableCell::setText(const QString& text) {
+    if (text_->text() != text) setNeedsLayout();  // one line or two
     text_->setText(text);
     setAccessibleName(text);
 }
@@ -210,35 +209,39 @@ void TableCell::layoutChildren() {
 
 void TableCell::layoutContent(const QRect& content) {
     int right = content.width(), detailRight = right;
-    const int textHeight = text_->sizeHint().height(), detailHeight = detail_->sizeHint().height();
+    const int line = text_->minimumSizeHint().height(), detailHeight = detail_->sizeHint().height();
+    const int textWidth = text_->sizeHint().width();
+    const bool hasTwoLines = textWidth > right + 1 && 2 * line + lineGap + detailHeight <= content.height();
+    const int textHeight = hasTwoLines ? 2 * line : line;
+    const bool isAboveDetail = style_ == CellStyle::Subtitle && !detail_->text().isEmpty();
+    text_->setLines(isAboveDetail && !hasTwoLines ? 1 : 2);
     int top = (content.height() - textHeight - lineGap - detailHeight) / 2;
     if (progressBar_ && !progressBar_->isHidden()) {
         const int height = progressText_->sizeHint().height();
         const int middle = content.height() / 2;
-        if (right >= wide) {
-            const int textWidth = std::max(64, progressText_->sizeHint().width());
-            right -= textWidth;
-            progressText_->setAlignment(Qt::AlignRight);
-            progressText_->setGeometry(right, middle - height + 3, textWidth, height);
-            progressBar_->setGeometry(right, middle + 9, textWidth, 3);
+        const int timesWidth = std::max(64, progressText_->sizeHint().width());
+        progressText_->setAlignment(Qt::AlignRight);
+        if (right >= wide && textWidth <= right - timesWidth - gap) {
+            right -= timesWidth;
+            progressText_->setGeometry(right, middle - height + 3, timesWidth, height);
+            progressBar_->setGeometry(right, middle + 9, timesWidth, 3);
             right -= gap;
         } else {
             const int start = std::min(detail_->sizeHint().width() + gap, content.width() / 2);
             detailRight = start - gap;
-            progressText_->setAlignment(Qt::AlignLeft);
             top -= 4;  // the bar needs its room
             progressText_->setGeometry(start, top + textHeight + lineGap, content.width() - start, height);
             progressBar_->setGeometry(0, content.height() - 10, content.width(), 3);
         }
     }
     if (style_ == CellStyle::Value) {
-        const int wanted = detail_->sizeHint().width(), textWidth = text_->sizeHint().width();
+        const int wanted = detail_->sizeHint().width();
         // The title stays whole as long as the value keeps a third, and its words.
         const int least = std::max(right / 3, std::min(widestWord(*detail_), right - gap - widestWord(*text_)));
         const int detailWidth = std::min(wanted, std::max(right - textWidth - gap, least));
         text_->setGeometry(0, 0, std::max(0, right - detailWidth - (detailWidth ? gap : 0)), content.height());
         detail_->setGeometry(right - detailWidth, 0, detailWidth, content.height());
-    } else if (style_ == CellStyle::Subtitle && !detail_->text().isEmpty()) {
+    } else if (isAboveDetail) {
         text_->setGeometry(0, top, right, textHeight);
         detail_->setGeometry(0, top + textHeight + lineGap, std::min(right, detailRight), detailHeight);
     } else {

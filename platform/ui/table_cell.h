@@ -6,8 +6,8 @@
 
 class TableView;
 
-// Plain: one text. Subtitle: details below it. Value: details at the right end. Texts that have the row's whole height
-// wrap; one above details loses its middle, as suits a file name.
+// Plain: one text. Subtitle: details below it. Value: details at the right end. Texts take a second line where the row
+// has room for it; what is too long even so loses its middle, as suits a file name.
 enum class CellStyle { Plain, Subtitle, Value };
 // Mark is a circle that is filled when checked, for choosing several rows.
 enum class Accessory { None, Disclosure, Check, Mark, Switch };

@@ -116,6 +116,13 @@ void PlayableListViewController::setEditing(bool editing) {
     playListTableView_->reload();
 }
 
+int PlayableListViewController::rowHeight(RowIndex row) {
+    const QString& name = items_[row.row].movieName;
+    if (KavendorUtility::isiPodType(name)) return measure::row;  // it shows the song's title
+    const int controls = isEditing() ? 2 : 0;                    // as wide as buttons
+    return FileCell::heightFor(name, playListTableView_->width(), controls, true);
+}
+
 TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row) {
     const PlaylistItem& item = items_[row.row];
     auto* cell = table.cell<FileCell>();

@@ -39,6 +39,7 @@ class PlayableListViewController : public RightViewController, private TableSour
     bool change(const std::function<void(QList<PlaylistItem>& items)>& edit);
 
     int rowCount(int section) override { return int(items_.size()); }
+    int rowHeight(RowIndex row) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     void rowTapped(RowIndex row) override;
     EditStyle editStyle(RowIndex row) override { return EditStyle::Delete; }

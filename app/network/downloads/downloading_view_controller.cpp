@@ -64,6 +64,11 @@ QString DownloadingViewController::headerText(int section) {
     return section == downloading ? localized("Downloading") : localized("Completed");
 }
 
+int DownloadingViewController::rowHeight(RowIndex row) {
+    const QString name = filePaths_[row.section][row.row].section(u'/', -1);
+    return FileCell::heightFor(name, table_->width(), row.section == completed ? 1 : 2, false);
+}
+
 TableCell* DownloadingViewController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell<DownloadCell>();
     fill(*cell, row);

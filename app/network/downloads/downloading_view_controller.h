@@ -35,6 +35,7 @@ class DownloadingViewController : public ViewController, private TableSource {
     int sectionCount() override { return 2; }
     int rowCount(int section) override { return int(filePaths_[section].size()); }
     QString headerText(int section) override;
+    int rowHeight(RowIndex row) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     bool canTap(RowIndex row) override { return false; }
 

@@ -63,10 +63,15 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
 }
 
 TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
+    const char* episode = "The Lighthouse - S01E03 - The Lamp at the End of the Pier.mp4";
     write("Series/1.avi");
+    write(episode);
     const QSize size = app->window()->size();
     app->window()->resize(360, 720);
     open();
+    const Label* name = row(table, episode)->textLabel();
+    EXPECT_GE(name->height(), 2 * name->minimumSizeHint().height());
+    EXPECT_EQ(row(table, "Series")->height(), measure::row);
     EXPECT_FALSE(touch::button(row(table, "Series"), "Play"));
     tap(row(table, "Series"), "More");
     tap(app->window(), "Play");
