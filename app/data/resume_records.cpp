@@ -81,6 +81,10 @@ void ResumeRecords::remove(const QString& url) {
     });
 }
 
+bool ResumeRecords::clear() {
+    return store().setList({});
+}
+
 void addToRecentPlayedList(const QString& title, const QString& url) {
     QVariantMap entry{{"RecentPlayedName", withoutPassword(title)}, {"RecentPlayedUrl", url}};
     if (Paths::isLocal(url)) {

@@ -17,6 +17,7 @@ std::optional<ResumeRecord> find(const QString& url);
 // `isWanted` is asked just before anything changes, when no other change can come between.
 void save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted = {});
 void remove(const QString& url);
+bool clear();  // false when they are still there
 
 }  // namespace ResumeRecords
 

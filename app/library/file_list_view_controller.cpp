@@ -166,7 +166,7 @@ void FileListViewController::viewDidLoad() {
     busy_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     busy_->hide();
     setRightItems({editButton()});
-    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "FolderLocksChanged"}) {
+    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "FolderLocksChanged", "ResumeRecordsCleared"}) {
         NotificationCenter::defaultCenter().addObserver(this, notice, [this](const Notification&) { refresh(); });
     }
     readDir();
@@ -251,6 +251,7 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     const QList<FileEntry> before = std::exchange(fileArray_, std::move(reading->files));
     if (!rowsAreComing_ || !fileArray_.isEmpty()) busy_->stop();
     selected_.clear();
+    if (fileArray_.isEmpty() && !isSearching()) foundNothing();
     if (fileArray_.isEmpty() || fileArray_ != before) return show();
     // Our stores lie in such folders too. A row that somebody is just swiping or pressing stays as it is.
     updateSegments();
@@ -267,10 +268,20 @@ void FileListViewController::setRowsAreComing(bool coming) {
     if (coming && fileArray_.isEmpty()) busy_->start();
 }
 
-void FileListViewController::show() {
+void FileListViewController::setEmptyText(const QString& title, const QString& detail) {
+    emptyTitle_ = title;
+    emptyDetail_ = detail;
+    if (table_ && !reading_) showEmptyText();
+}
+
+void FileListViewController::showEmptyText() {
+    if (isWaiting_) return table_->setEmptyText({});
     const bool searching = isSearching();
     table_->setEmptyText(searching ? localized("Nothing found") : emptyTitle_, searching ? QString() : emptyDetail_);
-    if (isWaiting_) table_->setEmptyText({});
+}
+
+void FileListViewController::show() {
+    showEmptyText();
     updateSegments();
     updateSelection();
     table_->reload();

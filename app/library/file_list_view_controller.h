@@ -41,6 +41,7 @@ class FileListViewController : public RightViewController, protected TableSource
     // when `cancelled` answers true.
     using Rows = std::function<QList<FileEntry>(const std::function<bool()>& cancelled)>;
     virtual Rows rowsFor(const QString& search) = 0;
+    virtual void foundNothing() {}  // there are no rows, though nobody searches
 
     virtual void openFile(const FileEntry& file) = 0;
     virtual void openFolder(const FileEntry& folder) {}
@@ -63,7 +64,7 @@ class FileListViewController : public RightViewController, protected TableSource
     static void play(const QList<FileEntry>& files, const QString& first = {});
     void sortAsShown(QList<FileEntry>& files) const { sortFiles(files, sortWay_.column, sortWay_.ascending); }
     // What stands in place of rows when there are none.
-    void setEmptyText(const QString& title, const QString& detail) { emptyTitle_ = title, emptyDetail_ = detail; }
+    void setEmptyText(const QString& title, const QString& detail);
     // For lists that are filled bit by bit: the screen never waits for rows, and shows that more are coming.
     void setWaitsForRows(bool waits) { waitsForRows_ = waits; }
     void setRowsAreComing(bool coming);
@@ -97,6 +98,7 @@ class FileListViewController : public RightViewController, protected TableSource
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);
     void show();
+    void showEmptyText();
     void refresh();  // what the same rows say
     void updateSegments();
     void updateSelection();

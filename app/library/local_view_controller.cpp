@@ -24,6 +24,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/media/library/media_folders.h"
 #include "platform/ui/alert.h"
 
 namespace {
@@ -63,7 +64,6 @@ LocalViewController::LocalViewController(const QString& folder)
         setEmptyText(localized("No films yet"), advice + "\n\n" + QDir::toNativeSeparators(currentDir_));
     } else {
         setTitle(QDir(folder).dirName());
-        setEmptyText(localized("This folder is empty"), {});
     }
 }
 
@@ -75,6 +75,7 @@ void LocalViewController::viewDidLoad() {
     WorkFolder::removeLeftovers(currentDir_);
     runInBackground([folder = currentDir_] { removeUnfinishedConversion(folder); });
     converter_ = new LibraryConverter(this);
+    watchFolder();
     FileListViewController::viewDidLoad();
 
     auto& notices = NotificationCenter::defaultCenter();
@@ -88,11 +89,44 @@ void LocalViewController::viewDidLoad() {
     rereadDelay_.setSingleShot(true);
     rereadDelay_.setInterval(300);
     connect(&rereadDelay_, &QTimer::timeout, this, [this] {
-        if (!isEditing()) readDir();
+        if (!isEditing()) return readDir();
+        if (!isThere_) setEditing(false);
     });
+    connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, [this](const QString& changed) {
+        const bool wasThere = isThere_;
+        if (QFileInfo(currentDir_).isDir() != wasThere) watchFolder();
+        if ((changed == currentDir_ || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
+    });
+}
+
+// A folder that gets another name or goes doesn't hear of it itself: the folders above it do.
+void LocalViewController::watchFolder() {
+    const QString library = KavendorUtility::newRootDocPath();
+    if (!watcher_.directories().isEmpty()) watcher_.removePaths(watcher_.directories());
     watcher_.addPath(currentDir_);
-    connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, [this] {
-        if (!rereadDelay_.isActive()) rereadDelay_.start();
+    for (QString folder = currentDir_; folder.startsWith(library + u'/');) {
+        folder = QFileInfo(folder).path();
+        watcher_.addPath(folder);
+    }
+    isThere_ = QFileInfo(currentDir_).isDir();
+    if (currentDir_ == library) return;
+    if (isThere_)
+        setEmptyText(localized("This folder is empty"), {});
+    else
+        setEmptyText(localized("This folder is gone"), localized("It was moved or deleted, or has another name now."));
+}
+
+// Whoever starts for the first time may have films already, where the desktop keeps them.
+void LocalViewController::foundNothing() {
+    if (currentDir_ != KavendorUtility::newRootDocPath() || std::exchange(hasLookedForFilms_, true)) return;
+    const auto findFilms = [] {
+        return findMediaFiles({MediaFolder::movies}, KavendorUtility::isMoviesType, [] { return false; }).files.size();
+    };
+    runInBackground(this, findFilms, [this](qsizetype films) {
+        if (films == 0) return;
+        setEmptyText(
+            localized("Your films are in “%1”").arg(localized("iPod Library")),
+            localized("Choose it among the sources. It shows this folder:") + "\n\n" + pathOf(MediaFolder::movies));
     });
 }
 

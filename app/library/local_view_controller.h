@@ -22,6 +22,7 @@ class LocalViewController : public FileListViewController {
     void viewDidLoad() override;
 
     Rows rowsFor(const QString& search) override;
+    void foundNothing() override;
     void openFile(const FileEntry& file) override;
     void openFolder(const FileEntry& folder) override { withPasscode(Action::open, folder); }
     void fillCell(FileCell& cell, const FileEntry& entry) override;
@@ -38,6 +39,7 @@ class LocalViewController : public FileListViewController {
     void run(Action action, const FileEntry& folder);
     void passwordEnterNotify(const QString& folderName);
 
+    void watchFolder();
     void showPictures(const FileEntry& first);
     void pasteFile();
     void deleteFiles(const QList<FileEntry>& files);
@@ -46,6 +48,7 @@ class LocalViewController : public FileListViewController {
 
     const QString currentDir_;
     QFileSystemWatcher watcher_;
+    bool isThere_ = true, hasLookedForFilms_ = false;
     QTimer rereadDelay_;
     std::optional<std::pair<Action, FileEntry>> pending_;
     LibraryConverter* converter_ = nullptr;

@@ -1,11 +1,11 @@
 #include "app/settings/general_settings_view_controller.h"
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/settings/simple_input_view_controller.h"
 #include "app/settings/skip_begin_end_view_controller.h"
 #include "platform/foundation/localization.h"
-#include "platform/foundation/property_list.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/ui/alert.h"
 
 GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(localized("General")) {
@@ -54,7 +54,7 @@ void GeneralSettingsViewController::askToClearResumeRecords() {
     alert->setCancelButton(1);
     alert->setDangerButton(0);
     connect(alert, &Alert::answered, this, [](int button) {
-        if (button == 0) PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist")).setList({});
+        if (button == 0 && ResumeRecords::clear()) NotificationCenter::defaultCenter().post("ResumeRecordsCleared");
     });
     alert->show(view());
 }

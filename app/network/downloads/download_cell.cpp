@@ -1,22 +1,9 @@
 #include "app/network/downloads/download_cell.h"
 
 #include <QFileInfo>
-#include <QUrl>
 
 #include "app/library/file_list_view_controller.h"
-#include "app/network/ftp/ftp_names.h"
 #include "app/transfer/progress_text.h"
-
-namespace {
-
-QString nameOf(const DownloadRecord& record) {
-    QString name = record.fileURL.section(u'/', -1);
-    if (record.downloadType == u"HTTP") name = QUrl(record.fileURL).fileName();
-    if (record.downloadType == u"FTP") name = FtpNames::decoded(FtpNames::bytesOfStored(name));
-    return name.isEmpty() ? record.filePath.section(u'/', -1) : name;
-}
-
-}  // namespace
 
 DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
     setHighlights(false);
@@ -31,7 +18,7 @@ void DownloadCell::showRecord(const DownloadRecord& record) {
     if (hasFailed) detail = record.failure;
 
     setIcon(iconOf(record.filePath));
-    setText(nameOf(record));
+    setText(record.filePath.section(u'/', -1));
     setDetail(detail);
     detailLabel()->setColor(hasFailed ? ColorRole::Warning : ColorRole::Secondary);
     detailLabel()->setElide(hasFailed ? Qt::ElideRight : Qt::ElideMiddle);

@@ -1,8 +1,10 @@
 #include <QThreadPool>
 
 #include "app/data/passcodes.h"
+#include "app/data/resume_records.h"
 #include "app/library/files/file_task.h"
 #include "app/library/new_name_view_controller.h"
+#include "app/settings/general_settings_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
 
@@ -77,6 +79,42 @@ TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
     tap(app->window(), "Play");
     EXPECT_EQ(playlist(), "*Series/1.avi");
     app->window()->resize(size);
+}
+
+TEST_F(ListsTest, SayThatTheirFolderIsGone) {
+    write("Series/More/a.avi");
+    open();
+    for (const char* folder : {"Series", "More"}) tapRow(top<LocalViewController>()->fileListTableView(), folder);
+    list = top<LocalViewController>();
+    ASSERT_TRUE(shows("a.avi"));
+    list->setEditing(true);
+    const auto says = [&](const char* text) {
+        const QList<Label*> labels = list->view()->findChildren<Label*>();
+        return std::ranges::any_of(labels, [&](Label* one) { return one->isVisible() && one->text() == text; });
+    };
+    QDir().rename(root + "/Series", root + "/Films");
+    EXPECT_TRUE(touch::waitFor([&] { return !list->isEditing(); }));
+    EXPECT_TRUE(shows(""));
+    EXPECT_TRUE(says("This folder is gone"));
+    QDir().rename(root + "/Films", root + "/Series");
+    EXPECT_TRUE(shows("a.avi"));
+    QFile::remove(root + "/Series/More/a.avi");
+    EXPECT_TRUE(shows(""));
+    EXPECT_TRUE(says("This folder is empty"));
+}
+
+TEST_F(ListsTest, ForgetHowFarFilmsWereSeen) {
+    write("a.avi");
+    ResumeRecords::save(root + "/a.avi", {7, 100});
+    open();
+    ASSERT_TRUE(shows("a.avi"));
+    const auto showsProgress = [&] { return row(table, "a.avi")->findChild<ProgressBar*>()->isVisible(); };
+    EXPECT_TRUE(showsProgress());
+    screens().presentSheet(new GeneralSettingsViewController);
+    tapRow(sheet()->findChild<TableView*>(), "Clear Resume Records");
+    tap(app->window(), "OK");
+    EXPECT_FALSE(showsProgress());
+    tap(sheet(), "Close");
 }
 
 TEST_F(ListsTest, RememberTheirOrder) {

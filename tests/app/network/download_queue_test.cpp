@@ -2,6 +2,7 @@
 
 #include <QSemaphore>
 
+#include "app/network/downloads/download_cell.h"
 #include "app/network/passwords.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"
@@ -99,6 +100,9 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     ASSERT_TRUE(QDir(root).mkdir("Series") && QFile::rename(root + path, root + moved));
     PathRecords::follow({{root + path, root + moved}});
     ASSERT_TRUE(reaches(moved, FileStatusDownloading));
+    DownloadCell cell;
+    cell.showRecord(*queue->find(moved));
+    EXPECT_EQ(cell.textLabel()->text(), "One.avi");
     queue->pause(moved);
     ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
     queue->resume(moved);

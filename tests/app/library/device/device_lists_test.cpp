@@ -43,6 +43,13 @@ class DeviceListsTest : public DeviceTestScreen {
     }
 };
 
+TEST_F(DeviceListsTest, AnEmptyLibrarySaysWhereTheFilmsAre) {
+    put("film.mkv", movies + "/Series/film.mkv");
+    openSource("My Documents");
+    const QList<Label*> labels = table()->findChildren<Label*>();
+    EXPECT_TRUE(std::ranges::any_of(labels, [&](Label* one) { return one->text().contains(movies); }));
+}
+
 TEST_F(DeviceListsTest, ListFilmsArtistsAndAlbumsAndPlayThem) {
     fillLibrary();
     openSource("iPod Library");
