@@ -8,6 +8,7 @@
 #include <initializer_list>
 
 #include "platform/foundation/address.h"
+#include "platform/foundation/decimal_text.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
@@ -154,5 +155,5 @@ QString KavendorUtility::displayFileSize(quint64 bytes) {
         int decimals;
     } units[] = {{1e3, "%1 KB", 0}, {1e6, "%1 MB", 1}, {1e9, "%1 GB", 2}};
     const auto& unit = units[bytes < 1'000'000 ? 0 : bytes < 1'000'000'000 ? 1 : 2];
-    return localized(unit.name).arg(double(bytes) / unit.unit, 0, 'f', unit.decimals);
+    return localized(unit.name).arg(decimalText(double(bytes) / unit.unit, unit.decimals));
 }

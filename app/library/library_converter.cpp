@@ -7,6 +7,7 @@
 #include "app/data/settings_store.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/decimal_text.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
@@ -103,7 +104,7 @@ void LibraryConverter::run(std::unique_ptr<Conversion> conversion) {
     if (useConvertMethod_ == ConvertMethod::hybrid) return;
     connect(conversion_.get(), &Conversion::progressed, convertAlertView_, [this] {
         const double percentage = conversion_->convertPercentage();
-        convertAlertView_->setText(QString::asprintf("%5.1f %%", percentage));
+        convertAlertView_->setText(decimalText(percentage, 1) + " %");
         convertAlertView_->setProgress(percentage / 100);
     });
 }

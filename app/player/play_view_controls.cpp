@@ -14,6 +14,7 @@
 #include "app/player/player_controls.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/audio/sound_volume.h"
+#include "platform/foundation/decimal_text.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/rotation_lock.h"
@@ -191,8 +192,9 @@ void PlayViewController::showInfoLabel() {
 
 void PlayViewController::updateConvertInfo() {
     const BackgroundConversion& conversion = BackgroundConversion::shared();
+    if (!conversion.is_fullmovie_converting()) statusInfoLabel_->setText({});
     const double percentage = conversion.convertPercentage();
-    const QString text = percentage >= 100 ? "100%" : QString::asprintf("%.1f%%", percentage);
+    const QString text = percentage >= 100 ? "100%" : decimalText(percentage, 1) + '%';
     convertInfoLabel_->setText(session_.isPreviewMode() && conversion.is_fullmovie_converting() ? text : QString());
 }
 
@@ -271,8 +273,8 @@ void PlayViewController::askToDelete() {
 QString PlayViewController::panelText(NudgePanel panel) const {
     const Adjustments& now = session_.adjustments();
     const double value = panel == NudgePanel::subtitleDelay ? now.subtitleDelay : now.audioDelay;
-    if (panel == NudgePanel::speed) return QString::asprintf("%.2f", now.speed);
-    return QString::asprintf("%.1f s", std::abs(value) < 0.05 ? 0 : value);
+    if (panel == NudgePanel::speed) return decimalText(now.speed, 2);
+    return localized("%1 s").arg(decimalText(std::abs(value) < 0.05 ? 0 : value, 1));
 }
 
 void PlayViewController::refreshPanels() {

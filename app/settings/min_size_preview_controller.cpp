@@ -1,10 +1,12 @@
 #include "app/settings/min_size_preview_controller.h"
 
+#include "platform/foundation/decimal_text.h"
+
 namespace {
 
 QString formatSizeForPreviwSize(const QString& entry) {
     const int hundreds = entry.toInt();
-    return hundreds < 10 ? QString::asprintf("%d00MB", hundreds) : QString::asprintf("%.1fGB", hundreds / 10.0);
+    return hundreds < 10 ? QString::asprintf("%d00MB", hundreds) : decimalText(hundreds / 10.0, 1) + "GB";
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
 #include "app/transfer/progress_text.h"
 
+#include "platform/foundation/decimal_text.h"
+
 namespace {
 
 QString sizeText(qint64 bytes) {
-    if (bytes > 1 << 20) return QString::number(double(bytes) / (1 << 20), 'f', 3) + u'M';
-    if (bytes > 1 << 10) return QString::number(double(bytes) / (1 << 10), 'f', 1) + "KB";
+    if (bytes > 1 << 20) return decimalText(double(bytes) / (1 << 20), 3) + u'M';
+    if (bytes > 1 << 10) return decimalText(double(bytes) / (1 << 10), 1) + "KB";
     return QString::number(bytes) + u'B';
 }
 

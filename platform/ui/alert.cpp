@@ -160,6 +160,7 @@ class Alert::Panel : public StackCard {
     QList<TextField*> fields;
     ButtonRow* row = new ButtonRow;
     int cancelButton = 0, dangerButton = -1;
+    bool hasChoices = false;  // besides the buttons
     QPointer<CardLayer> layer;
 
     // Only the newest of several is seen; the others wait beneath it.
@@ -220,7 +221,9 @@ void Alert::setDangerButton(int index) {
 }
 
 void Alert::setContent(QWidget* content) {
-    if (panel_) panel_->add(content, 2 * gap);
+    if (!panel_) return;
+    panel_->add(content, 2 * gap);
+    panel_->hasChoices = true;
 }
 
 TextField* Alert::addField(const QString& placeholder, bool secure) {
@@ -250,7 +253,7 @@ void Alert::show(QWidget* in) {
     if (!buttons.isEmpty()) {
         // What one probably came for stands out: the last button that isn't the way out.
         for (int i = buttons.size() - 1; i >= 0; --i) {
-            if (i == panel_->cancelButton && buttons.size() > 1) continue;
+            if (i == panel_->cancelButton && (buttons.size() > 1 || panel_->hasChoices)) continue;
             buttons[i]->setStyle(i == panel_->dangerButton ? ButtonStyle::Danger : ButtonStyle::Filled);
             break;
         }

@@ -1,10 +1,12 @@
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 
+#include "app/library/playlists/new_playlist_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/store_notices.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
+#include "platform/ui/navigation_controller.h"
 
 void tellThatPlaylistsCantBeSaved() {
     StoreNotices::tellNotKept(localized("The playlists couldn't be saved."));
@@ -22,10 +24,18 @@ void AddToPlayListViewController::viewDidLoad() {
     auto* cancel = new Button(localized("Cancel"), ButtonStyle::Bar);
     connect(cancel, &Button::tapped, this, [this] { dismiss(); });
     setLeftItems({cancel});
+    auto* add = new Button("add", localized("Add Playlist"), ButtonStyle::Bar);
+    connect(add, &Button::tapped, this, [this] { navigationController()->push(new NewPlaylistViewController); });
+    setRightItems({add});
     playListTableView_ = new TableView(TableStyle::Plain, view());
     playListTableView_->setEmptyText(localized("No playlists yet"),
-                                     localized("Make one under Playlists, and it can be chosen here."));
+                                     localized("Tap + to put films and music into lists of your own."));
     playListTableView_->setSource(this);
+}
+
+void AddToPlayListViewController::viewWillAppear() {
+    playlists_ = Playlists::all();  // one may have been added
+    playListTableView_->reload();
 }
 
 void AddToPlayListViewController::viewDidLayout() {

@@ -14,6 +14,7 @@ class AddToPlayListViewController : public ViewController, private TableSource {
 
   protected:
     void viewDidLoad() override;
+    void viewWillAppear() override;
     void viewDidLayout() override;
 
   private:
@@ -24,7 +25,7 @@ class AddToPlayListViewController : public ViewController, private TableSource {
     void deleteRow(RowIndex row) override;
 
     const QList<PlaylistItem> toAddedArray_;
-    QList<Playlist> playlists_ = Playlists::all();
+    QList<Playlist> playlists_;
     TableView* playListTableView_ = nullptr;
 };
 

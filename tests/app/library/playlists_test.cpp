@@ -54,8 +54,6 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
         write(name);
     Passcodes::set(PasscodeOf::folders, "1234");
     Passcodes::setLocked(root + "/Secret/Sub", true);
-    Playlists::add("Evening");
-    EXPECT_EQ(store().list(), (QVariantList{QVariantMap{{"MovieName", "Evening"}}}));
 
     openMenu("Sources");
     auto* list = top<LocalViewController>();
@@ -64,6 +62,10 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
     EXPECT_FALSE(screens().presented()) << "nothing is chosen";
     list->selectAllFile();
     tap(list->view()->window(), "Add to Playlist");
+    tap(sheet(), "Add Playlist");  // there is none yet
+    type(sheet(), "Evening");
+    tap(sheet(), "Save");
+    EXPECT_EQ(store().list(), (QVariantList{QVariantMap{{"MovieName", "Evening"}}}));
     tapRow(sheet()->findChild<TableView*>(), "Evening");
     EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt") << "not what is locked, nor what holds it";
     list->setEditing(false);
