@@ -423,12 +423,12 @@ Button* FileListViewController::makeCutButton() {
     return cutFilesButton_;
 }
 
-Button* FileListViewController::makeDeleteButton(std::function<void(const QList<FileEntry>&)> remove) {
+Button* FileListViewController::makeDeleteButton(const QString& question,
+                                                 std::function<void(const QList<FileEntry>&)> remove) {
     deleteFilesButton_ = makeEditButton("delete", localized("Delete"), localized("Delete files"));
-    connect(deleteFilesButton_, &Button::tapped, this, [this, remove] {
+    connect(deleteFilesButton_, &Button::tapped, this, [this, question, remove] {
         constexpr int deleteTag = 3000;
-        auto* alert =
-            new Alert({}, localized("Delete selected files?"), {localized("Cancel"), localized("OK")}, deleteTag);
+        auto* alert = new Alert({}, question, {localized("Cancel"), localized("OK")}, deleteTag);
         alert->setDangerButton(1);
         connect(alert, &Alert::answered, this, [this, remove](int button) {
             if (button == 1) remove(selectedFiles());

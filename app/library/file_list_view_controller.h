@@ -71,9 +71,9 @@ class FileListViewController : public RightViewController, protected TableSource
     // Takes rows away that are gone.
     void removeRows(const QStringList& paths);
     static Button* makeEditButton(const char* icon, const QString& title, const QString& accessibleName);
-    // These two can be tapped while rows are chosen. `remove` gets them once the user has confirmed it.
+    // These two can be tapped while rows are chosen. `remove` gets them once the user has said yes to the question.
     Button* makeCutButton();
-    Button* makeDeleteButton(std::function<void(const QList<FileEntry>& files)> remove);
+    Button* makeDeleteButton(const QString& question, std::function<void(const QList<FileEntry>& files)> remove);
 
     void viewDidLoad() override;
     void viewWillAppear() override;

@@ -293,7 +293,8 @@ QList<Button*> LocalViewController::makeEditButtons() {
     pasteFilesButton_ = makeEditButton("paste", localized("Paste"), localized("Paste files"));
     connect(pasteFilesButton_, &Button::tapped, this, &LocalViewController::pasteFile);
     return {newFolderButton, makeCutButton(), pasteFilesButton_,
-            makeDeleteButton([this](const QList<FileEntry>& files) { deleteFiles(files); })};
+            makeDeleteButton(localized("Delete selected files?"),
+                             [this](const QList<FileEntry>& files) { deleteFiles(files); })};
 }
 
 void LocalViewController::pasteFile() {

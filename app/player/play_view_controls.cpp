@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr QSize panelSize(300, 50);
+constexpr QSize panelSize(336, 50);
 
 }  // namespace
 

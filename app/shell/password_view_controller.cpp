@@ -20,7 +20,7 @@ void PasswordViewController::viewDidLoad() {
     first_ = form_->addField(localized("Passcode"));
     connect(first_, &TextField::edited, this, [this] { form_->setMessage({}); });
     if (isNew_) {
-        second_ = form_->addField(localized("The same again"));
+        second_ = form_->addField(localized("Repeat the passcode"));
         connect(second_, &TextField::edited, this, [this] { form_->setMessage({}); });
         connect(first_, &TextField::returned, second_, &TextField::beginEditing);
     }
@@ -41,7 +41,7 @@ void PasswordViewController::confirm() {
     if (passcode.isEmpty()) return;
     if (isNew_) {
         if (second_->text() != passcode) return form_->setMessage(localized("The two aren't the same."));
-        if (!Passcodes::set(what_, passcode)) return form_->setMessage(localized("The passcode couldn't be kept."));
+        if (!Passcodes::set(what_, passcode)) return form_->setMessage(localized("The passcode couldn't be saved."));
     } else if (!Passcodes::matches(what_, passcode)) {
         first_->selectAll();
         return form_->setMessage(localized("That isn't the passcode."));

@@ -116,5 +116,6 @@ QList<PlaylistItem> ZuiPodLibraryController::playlistItemsOf(const FileEntry& en
 
 // Neither changes the device's library: deleting only shortens the list, and so what plays from it.
 QList<Button*> ZuiPodLibraryController::makeEditButtons() {
-    return {makeCutButton(), makeDeleteButton([this](const QList<FileEntry>& rows) { leaveOut(rows); })};
+    return {makeCutButton(), makeDeleteButton(localized("Take the chosen rows out of this list? The files stay."),
+                                              [this](const QList<FileEntry>& rows) { leaveOut(rows); })};
 }

@@ -30,9 +30,23 @@ SmartPlaylistDetail::SmartPlaylistDetail() {
 
 void SmartPlaylistDetail::viewDidLoad() {
     PlayableListViewController::viewDidLoad();
-    auto* clearButton = new Button(localized("Clear"), ButtonStyle::Bar);
-    connect(clearButton, &Button::tapped, this, [this, clearButton] { askToClear(clearButton); });
-    setRightItems({editButton(), clearButton});
+    showButtons();
+}
+
+void SmartPlaylistDetail::setEditing(bool editing) {
+    PlayableListViewController::setEditing(editing);
+    showButtons();
+}
+
+// While rows are edited, "Clear All" stands at the left.
+void SmartPlaylistDetail::showButtons() {
+    QList<QWidget*> buttons{editButton()};
+    if (!isEditing()) {
+        auto* clearButton = new Button(localized("Clear"), ButtonStyle::Bar);
+        connect(clearButton, &Button::tapped, this, [this, clearButton] { askToClear(clearButton); });
+        buttons.append(clearButton);
+    }
+    setRightItems(buttons);
 }
 
 QList<PlaylistItem> SmartPlaylistDetail::readItems() {
@@ -56,7 +70,8 @@ bool SmartPlaylistDetail::changeItems(const std::function<void(QList<PlaylistIte
 
 void SmartPlaylistDetail::askToClear(QWidget*) {
     constexpr int clearTag = 7100;
-    auto* alert = new Alert(localized("Delete all files?"), {}, {localized("Cancel"), localized("OK")}, clearTag);
+    auto* alert =
+        new Alert(localized("Clear this list? The files stay."), {}, {localized("Cancel"), localized("OK")}, clearTag);
     alert->setDangerButton(1);
     connect(alert, &Alert::answered, this, [this](int button) {
         if (button == 1) clear();

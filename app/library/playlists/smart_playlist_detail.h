@@ -7,6 +7,7 @@ class SmartPlaylistDetail : public PlayableListViewController {
     Q_OBJECT
   public:
     SmartPlaylistDetail();
+    void setEditing(bool editing) override;
 
   protected:
     void viewDidLoad() override;
@@ -14,4 +15,7 @@ class SmartPlaylistDetail : public PlayableListViewController {
     bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
     void askToClear(QWidget* button) override;
     void willPlay(int row) override;
+
+  private:
+    void showButtons();
 };

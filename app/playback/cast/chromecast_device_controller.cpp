@@ -14,7 +14,8 @@ namespace {
 using Failure = CastDeviceManager::Failure;
 
 QString descriptionOf(Failure failure) {
-    if (failure == Failure::unreachable) return localized("%1 doesn't answer. See that it is on and in this network.");
+    if (failure == Failure::unreachable)
+        return localized("%1 doesn't answer. Make sure that it is on and in this network.");
     if (failure == Failure::refused) return localized("%1 refused to start its player.");
     return localized("The connection to %1 was lost.");
 }
