@@ -5,8 +5,8 @@
 #include <QCoreApplication>
 #include <QFile>
 
+#include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
-#include "platform/net/web_engine/web_engine.h"
 
 namespace {
 
@@ -30,9 +30,13 @@ WebView::WebView(QWidget* parent) : View(parent) {}
 
 WebView::~WebView() = default;
 
-bool WebView::makePage() {
-    const auto make = loadPlugIn();
-    if (!make) return false;
+void WebView::start(decltype(&makeWebEnginePage) make) {
+    const QUrl url = std::exchange(awaited_, {});
+    if (url.isEmpty()) return;  // nobody waits any more
+    if (!make) {
+        setLoading(false);
+        return emit failed();
+    }
     const WebEnginePage::Listener listener{
         .mayLoad = [this](const QUrl& url) { return !shouldStartLoad || shouldStartLoad(url); },
         .started = [this] { setLoading(true); },
@@ -46,14 +50,16 @@ bool WebView::makePage() {
     page_.reset(make(this, Paths::caches() + "/web", listener));
     page_->widget()->setGeometry(rect());
     page_->widget()->show();
-    return true;
+    page_->load(url);
 }
 
-bool WebView::load(const QUrl& url) {
-    if (!page_ && isBlankPage(url)) return true;
-    if (!page_ && !makePage()) return false;
-    page_->load(url);
-    return true;
+void WebView::load(const QUrl& url) {
+    if (page_) return page_->load(url);
+    if (isBlankPage(url)) return stopLoading();
+    const bool isUnderWay = !std::exchange(awaited_, url).isEmpty();
+    if (isUnderWay) return;
+    setLoading(true);
+    runInBackground(this, loadPlugIn, [this](auto make) { start(make); });
 }
 
 void WebView::setLoading(bool loading) {
@@ -90,7 +96,10 @@ void WebView::reload() {
 }
 
 void WebView::stopLoading() {
-    if (isLoading_) page_->stop();
+    if (page_ && isLoading_) page_->stop();
+    if (page_ || awaited_.isEmpty()) return;
+    awaited_.clear();
+    setLoading(false);
 }
 
 void WebView::layoutChildren() {

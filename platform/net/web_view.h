@@ -3,11 +3,11 @@
 #include <QUrl>
 #include <memory>
 
+#include "platform/net/web_engine/web_engine.h"
 #include "platform/ui/view.h"
 
-class WebEnginePage;
-
-// Shows web pages. The engine is loaded for the first one that isn't blank, which holds the screen up for a moment.
+// Shows web pages. The engine is loaded for the first one that isn't blank: most of that happens in the background, but
+// it still holds the screen up for a moment when it starts.
 class WebView : public View {
     Q_OBJECT
   public:
@@ -17,8 +17,8 @@ class WebView : public View {
     // Asked before each page or frame is loaded, also after a redirection. The page that shows stays if it says no.
     std::function<bool(const QUrl& url)> shouldStartLoad;
 
-    bool load(const QUrl& url);  // false when the web engine isn't installed
-    QUrl url() const;            // empty before the first page
+    void load(const QUrl& url);
+    QUrl url() const;  // empty before the first page
     bool isBlank() const;
     bool isLoading() const { return isLoading_; }
     bool canGoBack() const;
@@ -31,15 +31,17 @@ class WebView : public View {
   signals:
     void changed();                                           // any of the above
     void finished();                                          // a page has come whole
+    void failed();                                            // the web engine isn't installed
     void sentFile(const QUrl& url, const QString& fileName);  // by the server, in place of a page
 
   protected:
     void layoutChildren() override;
 
   private:
-    bool makePage();
+    void start(decltype(&makeWebEnginePage) make);
     void setLoading(bool loading);
 
     std::unique_ptr<WebEnginePage> page_;
+    QUrl awaited_;  // while the engine is being loaded
     bool isLoading_ = false;
 };

@@ -50,6 +50,11 @@ void BrowserViewController::viewDidLoad() {
         if (!bar_->urlField->isEditing()) showAddress(startURL_);
     });
 
+    connect(browserView_, &WebView::failed, this, [this] {
+        showHint(localized("Web pages can't be shown"),
+                 localized("They need Qt WebEngine, which isn't installed. The address of a film works without it."));
+    });
+
     // "download.php" may be a film too.
     connect(browserView_, &WebView::sentFile, this, [this](const QUrl& url, const QString& fileName) {
         if (url.scheme().startsWith(u"http") && isSupportedFile(fileName)) offer(url);
@@ -110,9 +115,7 @@ void BrowserViewController::open(const QString& typed) {
 }
 
 void BrowserViewController::load(const QUrl& url) {
-    if (!shouldStartLoad(url) || browserView_->load(url)) return;
-    showHint(localized("Web pages can't be shown"),
-             localized("They need Qt WebEngine, which isn't installed. The address of a film works without it."));
+    if (shouldStartLoad(url)) browserView_->load(url);
 }
 
 void BrowserViewController::search() {
