@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QRegularExpression>
+#include <QTimer>
 #include <iterator>
 #include <sstream>
 
@@ -23,8 +24,10 @@
 #include "app/shell/unlock_view_controller.h"
 #include "app/transfer/transfer_servers.h"
 #include "engine/control/engine.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
+#include "platform/media/libav.h"
 #include "platform/ui/app_window.h"
 #include "platform/ui/button.h"
 #include "platform/ui/card_layer.h"
@@ -39,6 +42,11 @@ std::vector<std::string> engineArguments() {
         "-idle -ass -osdlevel 0 -noautosub -subcp UTF-8 -ass-color 0xFFFFFFFF -ass-border-color 0x000000FF "
         "-subfont-autoscale 1 -subfont-text-scale 8 -subfont-osd-scale 6");
     return {std::istream_iterator<std::string>(words), {}};
+}
+
+// They come with its first call, and bring so many others along that nobody should have to wait for them.
+void loadFfmpegInBackground() {
+    runInBackground([] { avformat_version(); });
 }
 
 // "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
@@ -78,6 +86,7 @@ void Application::launch(const QStringList& addresses) {
     StoreNotices::watch();
     SettingsStore::complete();
     start_engine(engineArguments());  // it reads its tables while the window is made
+    if (!addresses.isEmpty()) loadFfmpegInBackground();
     ThemeManager::sharedInstance().initCurrentTheme();
 
     downloads_ = std::make_unique<DownloadQueue>();
@@ -99,6 +108,8 @@ void Application::launch(const QStringList& addresses) {
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
     show(addresses);
+    constexpr int libraryIsThere = 1000;
+    QTimer::singleShot(libraryIsThere, this, loadFfmpegInBackground);
     MainThread::post(this, [] { ChromecastDeviceController::shared().performScan(true); });
 }
 

@@ -1,0 +1,28 @@
+# Libraries that a program is linked with are loaded at each of its starts, with all that they need themselves. These are
+# loaded when it first calls one of their functions, as if it were linked with them. They must not share variables with
+# it: only functions are found so. On other processors they are linked as usual.
+function(load_late program)
+    if(VESMIRA_SANITIZE OR NOT CMAKE_SYSTEM_PROCESSOR MATCHES "^(x86_64|aarch64)$")
+        return()
+    endif()
+    set(folder ${CMAKE_BINARY_DIR}/late_calls)
+    set(calls)
+    set(libraries)
+    foreach(package ${ARGN})
+        get_target_property(file PkgConfig::${package} INTERFACE_LINK_LIBRARIES)
+        execute_process(COMMAND ${CMAKE_OBJDUMP} -p ${file} OUTPUT_VARIABLE header COMMAND_ERROR_IS_FATAL ANY)
+        execute_process(COMMAND ${CMAKE_NM} -D --defined-only ${file} OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
+        string(REGEX MATCH "SONAME +([^\n]+)" name "${header}")
+        string(APPEND libraries "LATE_LIBRARY(\"${CMAKE_MATCH_1}\")\n")
+        string(REGEX MATCHALL " T [A-Za-z0-9_]+" functions "${symbols}")
+        list(TRANSFORM functions REPLACE " T (.+)" "LATE_CALL(\\1)\n")
+        list(APPEND calls ${functions})
+    endforeach()
+    list(REMOVE_DUPLICATES calls)
+    list(JOIN calls "" calls)
+    file(CONFIGURE OUTPUT ${folder}/late_calls.inc CONTENT "${calls}" @ONLY)
+    file(CONFIGURE OUTPUT ${folder}/late_libraries.inc CONTENT "${libraries}" @ONLY)
+    target_sources(${program} PRIVATE ${CMAKE_SOURCE_DIR}/tools/late_calls/calls.S ${CMAKE_SOURCE_DIR}/tools/late_calls/find.cpp)
+    target_include_directories(${program} PRIVATE ${folder})
+    target_link_options(${program} PRIVATE -Wl,--as-needed)  # leaves the libraries out, whose functions are there now
+endfunction()
