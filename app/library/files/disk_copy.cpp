@@ -10,6 +10,8 @@
 #include <numeric>
 #include <system_error>
 
+#include "platform/foundation/disk_names.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -91,7 +93,7 @@ void compareFiles(const fs::path& from, const fs::path& to, const std::function<
 
 }  // namespace
 
-DiskCopy::DiskCopy(const QString& original) : original_(QFile::encodeName(original).toStdString()) {
+DiskCopy::DiskCopy(const QString& original) : original_(DiskNames::pathOnDisk(original).toStdString()) {
     const auto add = [&](const fs::path& path) {
         const struct stat status = statusOf(path);
         const std::string place = path.native().substr(original_.native().size());

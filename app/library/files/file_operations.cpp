@@ -25,8 +25,8 @@ bool exists(const QByteArray& path) {
 }
 
 // Not to be found is less than gone: we may not be let in, or the disk may fail.
-bool isGone(const QString& path) {
-    return !exists(DiskNames::pathOnDisk(path)) && (errno == ENOENT || errno == ENOTDIR);
+bool isGone(const QByteArray& path) {
+    return !exists(path) && (errno == ENOENT || errno == ENOTDIR);
 }
 
 // The names are read before the first one is removed, since a folder that changes may skip some.
@@ -59,10 +59,10 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
-// `original` is where it comes from, if not from `from`: its locks go along.
-bool moveWithLocks(const QString& from, const QString& to, const QString& original) {
+// `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
+bool moveWithLocks(const QString& from, const QString& to, const QString& original, const QByteArray& place) {
     const std::optional<QStringList> locks = PathRecords::lockAhead(original, to);
-    if (locks && FileOperations::moveBytes(QFile::encodeName(from), QFile::encodeName(to))) return true;
+    if (locks && FileOperations::moveBytes(DiskNames::pathOnDisk(from), place)) return true;
     const int error = locks ? errno : EIO;
     if (locks) PathRecords::unlock(*locks);
     errno = error;
@@ -70,9 +70,15 @@ bool moveWithLocks(const QString& from, const QString& to, const QString& origin
 }
 
 QString arrive(const QString& folder, const QString& path, const QString& original) {
+    const QString name = QFileInfo(path).fileName();
+    // What isn't UTF-8 keeps its bytes, since our spelling of it is a guess.
+    const QByteArray old = DiskNames::pathOnDisk(path), bytes = old.mid(old.lastIndexOf('/') + 1);
+    const QByteArray place = QFile::encodeName(folder) + '/' + bytes;
+    if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, original, place))
+        return DiskNames::pathAsText(place);
     for (;;) {
-        const QString target = FileOperations::freePath(folder, QFileInfo(path).fileName());
-        if (moveWithLocks(path, target, original)) return target;
+        const QString target = FileOperations::freePath(folder, name);
+        if (moveWithLocks(path, target, original, QFile::encodeName(target))) return target;
         if (errno != EEXIST) return {};  // else somebody was quicker
     }
 }
@@ -109,7 +115,7 @@ QString freePath(const QString& folder, const QString& name) {
 }
 
 bool move(const QString& from, const QString& to) {
-    return moveWithLocks(from, to, from);
+    return moveWithLocks(from, to, from, QFile::encodeName(to));
 }
 
 bool moveBytes(const QByteArray& from, const QByteArray& to) {
@@ -137,7 +143,7 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
     };
     for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
         const QString& path = paths[i];
-        if (isGone(path) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
+        if (isGone(DiskNames::pathOnDisk(path)) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
         if (const QString target = moveInto(folder, path); !target.isEmpty()) {
             moves.append({path, target});
             continue;
@@ -157,9 +163,11 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
 
 QStringList remove(const QStringList& paths) {
     QStringList gone, left, settingsKeys;
-    for (const QString& path : paths) {
-        removeEntry(AT_FDCWD, QFile::encodeName(path), settingsKeys);
-        (isGone(path) ? gone : left).append(path);
+    QByteArrayList places;  // found before the first one goes: how one is spelled depends on the others
+    for (const QString& path : paths) places.append(DiskNames::pathOnDisk(path));
+    for (qsizetype i = 0; i < paths.size(); i++) {
+        removeEntry(AT_FDCWD, places[i], settingsKeys);
+        (isGone(places[i]) ? gone : left).append(paths[i]);
     }
     PathRecords::forget(gone, settingsKeys);
     return left;

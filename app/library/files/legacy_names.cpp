@@ -52,6 +52,7 @@ namespace LegacyNames {
 
 DiskNames::Spellings convert(const QString& folder, const QByteArray& place) {
     DiskNames::Spellings names = DiskNames::spellingsIn(place);
+    if (!names.areSure) return names;
     PathRecords::Moves moves;
     for (const auto [name, spelling] : names.asKeyValueRange()) {
         if (!isShown(spelling)) continue;

@@ -80,9 +80,27 @@ TEST_F(FileOperationsTest, NamesThatArentUtf8BecomeOrdinaryOnes) {
 
     const QStringList unconverted{DiskNames::pathAsText(legacy("Ещё копируется").c_str())};
     EXPECT_EQ(readFolder(unconverted[0]).size(), 1) << "it opens all the same";
-    EXPECT_EQ(FileOperations::paste(unconverted, path("Сериалы")).left, unconverted);
-    EXPECT_EQ(FileOperations::remove(rows), unconverted) << "what stays keeps its row";
-    EXPECT_EQ(readFolder(root).size(), 1);
+    EXPECT_TRUE(FileOperations::paste(unconverted, path("Сериалы")).left.isEmpty()) << "and moves if that is wanted";
+    EXPECT_EQ(readFolder(path("Сериалы")).size(), 1);
+    EXPECT_TRUE(FileOperations::remove(rows).isEmpty());
+    EXPECT_TRUE(readFolder(root).isEmpty());
+}
+
+TEST_F(FileOperationsTest, NamesThatMightSaySomethingElseKeepTheirBytes) {
+    const std::string bytes = "/Zo\xEB.avi";  // in Lithuanian it would end otherwise
+    std::ofstream(root.toStdString() + bytes) << "old";
+    QDir().mkpath(path("a"));
+    const QStringList rows = pathsOf(readFolder(root)).filter(".avi");
+    EXPECT_EQ(rows, QStringList(path("Zoë.avi")));
+    EXPECT_TRUE(std::filesystem::exists(root.toStdString() + bytes));
+    EXPECT_EQ(DiskNames::open(rows[0])->readAll(), "old");
+
+    EXPECT_TRUE(FileOperations::paste(rows, path("a")).left.isEmpty());
+    EXPECT_TRUE(std::filesystem::exists(root.toStdString() + "/a" + bytes));
+    const QStringList moved = pathsOf(readFolder(path("a")));
+    EXPECT_EQ(moved, QStringList(path("a/Zoë.avi")));
+    EXPECT_TRUE(FileOperations::remove(moved).isEmpty());
+    EXPECT_TRUE(QDir(path("a")).isEmpty());
 }
 
 TEST_F(FileOperationsTest, MovesNeverReplace) {
