@@ -1,6 +1,5 @@
 #include "app/playback/subtitles/subtitle_label.h"
 
-#include <QGlyphRun>
 #include <QPainter>
 #include <QRawFont>
 #include <QTextLayout>
@@ -56,25 +55,72 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
     return lines;
 }
 
-// One line's letters as they stand beside each other, around x = 0 and above and below the baseline.
-std::vector<QPainterPath> outlinesOf(const QString& text, const QFont& font) {
+// A line's letters as they stand beside each other, around x = 0 and above and below the baseline.
+struct Line {
+    std::vector<QPainterPath> outlines;
+    std::vector<QGlyphRun> pictures;
+    QRectF bounds;
+};
+
+// Emoji are. They have no outlines, and once Qt has been asked for one, it no longer draws them at all.
+bool isMadeOfPictures(const QRawFont& font) {
+    return !font.fontTable("CBLC").isEmpty();
+}
+
+Line lettersOf(const QString& text, const QFont& font) {
     QTextLayout layout(text, font);
     layout.beginLayout();
     QTextLine line = layout.createLine();
     line.setNumColumns(int(text.size()));
     layout.endLayout();
     const QPointF origin(line.naturalTextRect().center().x(), line.ascent());
-    std::vector<QPainterPath> outlines;
-    for (const QGlyphRun& run : layout.glyphRuns()) {
+    Line letters;
+    for (QGlyphRun run : layout.glyphRuns()) {
+        const QRawFont face = run.rawFont();
         const QList<quint32> glyphs = run.glyphIndexes();
-        const QList<QPointF> places = run.positions();
+        QList<QPointF> places = run.positions();
+        for (QPointF& place : places) place -= origin;
+        if (isMadeOfPictures(face)) {
+            run.setPositions(places);
+            for (qsizetype i = 0; i < glyphs.size(); ++i)
+                letters.bounds |= face.boundingRect(glyphs[i]).translated(places[i]);
+            letters.pictures.push_back(run);
+            continue;
+        }
         for (qsizetype i = 0; i < glyphs.size(); ++i) {
-            QPainterPath outline = run.rawFont().pathForGlyph(glyphs[i]).translated(places[i] - origin);
+            QPainterPath outline = face.pathForGlyph(glyphs[i]).translated(places[i]);
+            if (outline.isEmpty()) continue;
             outline.setFillRule(Qt::WindingFill);
-            if (!outline.isEmpty()) outlines.push_back(std::move(outline));
+            letters.bounds |= outline.boundingRect();
+            letters.outlines.push_back(std::move(outline));
         }
     }
-    return outlines;
+    return letters;
+}
+
+// The shape of pictures, grown to all sides by `distance`.
+void drawAround(QPainter& painter, const std::vector<std::pair<QPointF, QGlyphRun>>& pictures, const QColor& color,
+                double distance) {
+    QImage shape(painter.device()->width(), painter.device()->height(), QImage::Format_ARGB32_Premultiplied);
+    shape.setDevicePixelRatio(painter.device()->devicePixelRatioF());
+    shape.fill(Qt::transparent);
+    QPainter inside(&shape);
+    inside.setTransform(painter.transform());
+    for (const auto& [place, run] : pictures) inside.drawGlyphRun(place, run);
+    inside.resetTransform();
+    inside.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    inside.fillRect(shape.rect(), color);
+    inside.end();
+
+    painter.save();
+    distance *= painter.transform().m11();
+    painter.resetTransform();
+    constexpr int sides = 16;
+    for (int i = 0; i < sides; ++i) {
+        const double angle = 2 * M_PI * i / sides;
+        painter.drawImage(QPointF(std::cos(angle), std::sin(angle)) * distance, shape);
+    }
+    painter.restore();
 }
 
 // Has it a place of its own in the picture, which means nothing where all texts stand together?
@@ -142,14 +188,14 @@ const SubtitleLabel::Letters& SubtitleLabel::letters(int width) const {
     letters_ = {.width = width};
     double baseline = 0, below = 0;  // the last line's, and how far it reaches below that
     for (const QString& text : lines(font, width)) {
-        const std::vector<QPainterPath> line = outlinesOf(text, font);
+        const Line line = lettersOf(text, font);
         // Some scripts put marks far above and below their letters.
-        QRectF bounds;
-        for (const QPainterPath& letter : line) bounds |= letter.boundingRect();
-        const double above = std::max(metrics.ascent(), -bounds.top());
+        const double above = std::max(metrics.ascent(), -line.bounds.top());
         baseline += baseline == 0 ? border + above : std::max(metrics.lineSpacing(), below + above);
-        below = std::max(metrics.descent(), bounds.bottom());
-        for (const QPainterPath& letter : line) letters_.paths.push_back(letter.translated(width / 2., baseline));
+        below = std::max(metrics.descent(), line.bounds.bottom());
+        const QPointF place(width / 2., baseline);
+        for (const QPainterPath& letter : line.outlines) letters_.paths.push_back(letter.translated(place));
+        for (const QGlyphRun& pictures : line.pictures) letters_.pictures.emplace_back(place, pictures);
     }
     letters_.height = baseline + below + border;
     return letters_;
@@ -175,7 +221,7 @@ void SubtitleLabel::paintEvent(QPaintEvent*) {
         rendered_ = QPixmap(size() * devicePixelRatioF());
         rendered_.setDevicePixelRatio(devicePixelRatioF());
         rendered_.fill(Qt::transparent);
-        const auto& [width, paths, needed] = letters(this->width());
+        const auto& [width, paths, pictures, needed] = letters(this->width());
         QPainter painter(&rendered_);
         painter.setRenderHint(QPainter::Antialiasing);
         if (const double part = height() / needed; part < 1) {
@@ -184,7 +230,12 @@ void SubtitleLabel::paintEvent(QPaintEvent*) {
         }
         const QPen border(border_, 2 * borderOf(fontSize_), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
         for (const QPainterPath& letter : paths) painter.strokePath(letter, border);
+        if (!pictures.empty()) {  // a dark one would be lost in a dark border
+            drawAround(painter, pictures, border_, borderOf(fontSize_));
+            drawAround(painter, pictures, color_, borderOf(fontSize_) / 3);
+        }
         for (const QPainterPath& letter : paths) painter.fillPath(letter, color_);
+        for (const auto& [place, run] : pictures) painter.drawGlyphRun(place, run);
     }
     QPainter(this).drawPixmap(0, 0, rendered_);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QGlyphRun>
 #include <QPainterPath>
 #include <QPixmap>
 #include <vector>
@@ -36,6 +37,7 @@ class SubtitleLabel : public View {
     struct Letters {
         int width = -1;
         std::vector<QPainterPath> paths;
+        std::vector<std::pair<QPointF, QGlyphRun>> pictures;  // emoji, and where they stand
         double height = 0;
     };
     const Letters& letters(int width) const;

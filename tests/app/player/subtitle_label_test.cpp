@@ -27,6 +27,25 @@ TEST(SubtitleLabelTest, SaysWhatIsVisible) {
     EXPECT_EQ(subtitleText({event(1, "{\\fnAny font}" + longText)}), QString(341, QChar(u'鍵')));
 }
 
+TEST(SubtitleLabelTest, ShowsEmojiInColourWithABorder) {
+    SubtitleLabel label;
+    label.setText("🎉");
+    label.resize(200, label.heightForWidth(200));
+    QImage image(label.size(), QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    label.render(&image, {}, {}, {});
+    int coloured = 0, black = 0;
+    for (int y = 0; y < image.height(); ++y) {
+        for (int x = 0; x < image.width(); ++x) {
+            const QColor color = image.pixelColor(x, y);
+            coloured += color.alpha() == 255 && color.saturation() > 100 && color.value() > 150;
+            black += color.alpha() > 150 && color.value() < 60;
+        }
+    }
+    EXPECT_GT(coloured, 100);
+    EXPECT_GT(black, 100);
+}
+
 TEST(SubtitleLabelTest, BreaksLinesEvenlyAndCutsNoLetter) {
     SubtitleLabel label;
     label.setText("Where is the key that we had yesterday evening?");
