@@ -147,16 +147,23 @@ entry read_subrip(subtitle_text& text) {
 
 // SubRip itself: 00:00:01,500 --> 00:00:03,250, then lines up to an empty one
 
-bool read_subviewer_times(const char* line, span& t) {
-    char point[2][8];
-    return strstr(line, "-->") &&  // most lines have none, and are read much faster so
-           std::sscanf(line, "%d:%d:%d%7[,.:]%d --> %d:%d:%d%7[,.:]%d", &t.h1, &t.m1, &t.s1, point[0], &t.f1, &t.h2,
-                       &t.m2, &t.s2, point[1], &t.f2) == 10;
+// Milliseconds and even hours may be missing.
+std::optional<double> subviewer_time(const char* text) {
+    int h, m, s, f = 0;
+    if (std::sscanf(text, "%d:%d:%d%*7[,.:]%d", &h, &m, &s, &f) >= 3) return hundredths(h, m, s, f / 10);
+    if (std::sscanf(text, "%d:%d%*7[,.]%d", &m, &s, &f) >= 2) return hundredths(0, m, s, f / 10);
+    return {};
+}
+
+std::optional<subtitle_t> read_subviewer_times(const char* line) {
+    const char* arrow = strstr(line, "-->");
+    const std::optional<double> start = arrow ? subviewer_time(line) : std::nullopt;
+    const std::optional<double> end = start ? subviewer_time(arrow + 3) : std::nullopt;
+    return end ? std::optional(make(*start, *end)) : std::nullopt;
 }
 
 bool is_subviewer(const char* line) {
-    span t;
-    return read_subviewer_times(line, t);
+    return read_subviewer_times(line).has_value();
 }
 
 // Some files lack the empty line between two entries, others have some inside an entry. What stands behind one, right
@@ -175,9 +182,8 @@ bool is_at_subviewer(const subtitle_text& text, bool behind_blank) {
 
 entry read_subviewer(subtitle_text& text) {
     while (const char* line = text.next_line()) {
-        span t;
-        if (!read_subviewer_times(line, t)) continue;
-        subtitle_t result = make(hundredths(t.h1, t.m1, t.s1, t.f1 / 10), hundredths(t.h2, t.m2, t.s2, t.f2 / 10));
+        entry result = read_subviewer_times(line);
+        if (!result) continue;
         std::string all;
         bool room = true, behind_blank = false;
         while (!is_at_subviewer(text, behind_blank) && (line = text.next_line())) {
@@ -187,7 +193,7 @@ entry read_subviewer(subtitle_text& text) {
             if (room) all.append(all.empty() ? "" : "\n").append(line);
         }
         if (all.empty()) continue;
-        add_line(result, subassconvert_subrip(all));
+        add_line(*result, subassconvert_subrip(all));
         return result;
     }
     return {};

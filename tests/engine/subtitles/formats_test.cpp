@@ -44,8 +44,9 @@ const sample samples[] = {
     {"subviewer, with empty lines inside",
      "1\n00:00:01,000 --> 00:00:02,000\nIn\n\n1984\n\n\nI was young.\n\n2 \n00:00:03 --> 00:00:04\nHello\n\n"
      "three\n00:00:05,000 --> 00:00:06,000\nBye\n\n4\n",
-     "100-200 In\\N1984\\NI was young.\n500-600 Bye\n"},
-    {"webvtt", "WEBVTT\n\n00:00:01.000 --> 00:00:02.000\nHello\n\nNOTE to myself\n", "100-200 Hello\n"},
+     "100-200 In\\N1984\\NI was young.\n300-400 Hello\n500-600 Bye\n"},
+    {"subviewer, short times", "01:02,500 --> 01:04\nA\n\n1:0:0 --> 1:0:1.5\nB\n", "6250-6400 A\n360000-360100 B\n"},
+    {"webvtt", "WEBVTT\n\n00:01.000 --> 00:02.000 align:start\nHello\n\nNOTE to myself\n", "100-200 Hello\n"},
     {"subviewer 2.0", "{HEAD\n}\n{T 00:00:01:50\nHello\nWorld\n}\n{T 00:00:05:00\nBye\n}\n",
      "150-499 Hello/World\n500-1100 Bye\n"},
     {"sami",
