@@ -35,10 +35,11 @@ class play_tree_t {
 };
 
 // Reads a playlist in any form: ASX, PLS, M3U, SMIL, [Reference] lists, or one address a line. Relative names are
-// looked for beside the playlist. Empty when it is none of them.
+// looked for beside the playlist. One that lies on a server may only name what lies on servers. Empty when it is none
+// of these forms.
 std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address);
 std::vector<play_tree_entry> parse_playlist(stream_t* stream);
-// The same for the names that a container refers to. One that lies on a server may only name what lies on servers.
+// The same for the names that a container refers to.
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address);
 // Is this a playlist, by its name or its first bytes? M3U lists of pieces of one film (HLS) are no playlists here.
 bool looks_like_playlist(const std::string& name, const std::string& first_bytes);

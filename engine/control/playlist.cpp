@@ -210,6 +210,21 @@ std::vector<std::string> with_other_readings(const std::vector<std::string>& pla
     return all;
 }
 
+// A list that lies on a server may only name what lies on servers.
+void leave_out_local_places(std::vector<play_tree_entry>& entries, const std::string& list) {
+    if (!has_scheme(list) || starts_ignoring_case(list, "file://")) return;
+    // Other schemes read files, or can be made to.
+    constexpr const char* of_servers[] = {"http://",  "https://", "ftp://",  "smb://",  "hls://",   "applehttp://",
+                                          "rtsp://",  "rtp://",   "udp://",  "rtmp://", "rtmpe://", "rtmps://",
+                                          "rtmpt://", "mms://",   "mmsh://", "mmst://"};
+    const auto is_local = [&](std::string_view place) {
+        if (starts_ignoring_case(place, "ffmpeg://")) place.remove_prefix(9);
+        return std::ranges::none_of(of_servers, [&](auto* scheme) { return starts_ignoring_case(place, scheme); });
+    };
+    for (play_tree_entry& entry : entries) std::erase_if(entry.places, is_local);
+    std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
+}
+
 bool is_text(std::string_view text) {
     return std::none_of(text.begin(), text.end(), [](unsigned char c) { return c < 32 && !strchr("\t\r\n\f", c); });
 }
@@ -252,6 +267,7 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
     else if (!head.starts_with('<'))
         entries = parse_lines(text, address);
     std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
+    leave_out_local_places(entries, address);
     for (play_tree_entry& entry : entries) entry.places = with_other_readings(entry.places, text);
     mp_msg(MSGT_PLAYTREE, MSGL_V, "Playlist %s: %zu entries.\n", masked_url(address).c_str(), entries.size());
     return entries;
@@ -269,16 +285,9 @@ std::vector<play_tree_entry> parse_playlist(stream_t* stream) {
 }
 
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address) {
-    // Other schemes read files, or can be made to.
-    constexpr const char* of_servers[] = {"http://", "https://", "ftp://",  "smb://", "rtsp://",
-                                          "rtmp://", "mms://",   "mmsh://", "mmst://"};
-    const bool is_local = !has_scheme(address) || starts_ignoring_case(address, "file://");
     std::vector<play_tree_entry> entries;
-    for (const std::string& name : names) {
-        const std::string place = resolved(name, address);
-        const auto begins_with = [&](const char* scheme) { return starts_ignoring_case(place, scheme); };
-        if (!place.empty() && (is_local || std::ranges::any_of(of_servers, begins_with)))
-            entries.push_back({.places = {place}});
-    }
+    for (const std::string& name : names)
+        if (const std::string place = resolved(name, address); !place.empty()) entries.push_back({.places = {place}});
+    leave_out_local_places(entries, address);
     return entries;
 }
