@@ -63,7 +63,9 @@ bool isGuarded(const QString& folder, Or others) {
 }
 
 bool guardsFile(const QString& pathOrUrl) {
-    return Paths::isLocal(pathOrUrl) && isGuarded(QFileInfo(Paths::fromUrl(pathOrUrl)).path(), Or::above);
+    const bool isFile = Paths::isLocal(pathOrUrl) || !pathOrUrl.contains("://");
+    if (!isFile) return pathOrUrl.startsWith("mf://", Qt::CaseInsensitive) && !guarded().isEmpty();
+    return isGuarded(QFileInfo(Paths::fromUrl(pathOrUrl)).absolutePath(), Or::above);
 }
 
 }  // namespace Passcodes

@@ -24,7 +24,7 @@ QStringList guarded();
 enum class Or { nothing, above, below };
 // Whether it guards this folder, or one that this folder lies in, or one in this folder.
 bool isGuarded(const QString& folder, Or others = Or::nothing);
-// Whether this path or address names a file in a guarded folder, however deep.
+// Whether this path or address names a file in a guarded folder, however deep. Patterns of pictures may fit any.
 bool guardsFile(const QString& pathOrUrl);
 
 }  // namespace Passcodes

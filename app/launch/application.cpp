@@ -143,27 +143,23 @@ void Application::show(const QStringList& addresses) {
             if (!isLocal) request.remoteStreamType = otherAddress;
         }
     }
+    const auto isGuarded = [](const QStringList& files) { return std::ranges::any_of(files, Passcodes::guardsFile); };
     if (!request.playlist.isEmpty()) {
-        currentPlaylistIndex = currentPlaylistDetailIndex = -1;
-        PlayViewController::play(request);
+        openWithPasscode(isGuarded(request.playlist), [this, request] {
+            currentPlaylistIndex = currentPlaylistDetailIndex = -1;
+            PlayViewController::play(request);
+        });
     } else if (!pictures.isEmpty() || !folders.isEmpty()) {
         MoviePlayerViewController::closeIfShown();
         // Nobody sees a film behind them; music goes on.
         PlayViewController* player = globalPlayViewController();
         if (player && !player->session().isAudioOnly()) player->session().setPaused(true);
         if (pictures.isEmpty())
-            showFolder(folders.first());
+            openWithPasscode(Passcodes::isGuarded(folders.first(), Passcodes::Or::above),
+                             [this, folder = folders.first()] { openFolder(folder); });
         else
-            PhotoTest3Controller::present(pictures, 0);
+            openWithPasscode(isGuarded(pictures), [pictures] { PhotoTest3Controller::present(pictures, 0); });
     }
-}
-
-void Application::showFolder(const QString& folder) {
-    if (Passcodes::isGuarded(folder, Passcodes::Or::above)) {
-        const auto unlocked = [this, folder] { openFolder(folder); };
-        return rootController()->present(new UnlockViewController(PasscodeOf::folders, unlocked));
-    }
-    openFolder(folder);
 }
 
 void Application::openFolder(const QString& folder) {

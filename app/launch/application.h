@@ -21,8 +21,7 @@ class Application : public VesmiraAppDelegate {
   private:
     // Plays films and music. Pictures and folders are only looked at when there is nothing to play.
     void show(const QStringList& addresses);
-    void showFolder(const QString& folder);  // in the library
-    void openFolder(const QString& folder);
+    void openFolder(const QString& folder);  // in the library
 
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;

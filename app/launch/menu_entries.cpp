@@ -7,6 +7,7 @@
 #include "app/network/web/browser_view_controller.h"
 #include "app/settings/settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
+#include "app/shell/unlock_view_controller.h"
 #include "app/store/kv_tabs_view_controller.h"
 #include "app/store/store_menus.h"
 #include "app/transfer/zu_wifi_transfer_view_controller.h"
@@ -31,7 +32,9 @@ QList<MenuEntry> menuEntries() {
         {"Downloader", "downloads", Place::bottom, false, true,
          [](MenuViewController&, QWidget* button) { DownloadingViewController::presentFrom(button); }},
         {"Wi-Fi", "wifi", Place::bottom, false, false,
-         [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuWIFITransferViewController); }},
+         [](MenuViewController& menu, QWidget*) {
+             openTransferWithPasscode([&menu] { menu.showSheet(new ZuWIFITransferViewController); });
+         }},
         {"Settings", "settings", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
         {"More", "more", Place::bottom, false, false,

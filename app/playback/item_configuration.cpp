@@ -8,6 +8,7 @@
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/named_colors.h"
+#include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/playback/subtitles/subtitle_files.h"
@@ -131,6 +132,8 @@ ItemConfiguration LoadConfiguration(const QString& url, bool local) {
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
     load.stream_cache_min_percent = 50;
+    for (const QString& folder : Passcodes::guarded())
+        load.closed_folders.push_back(DiskNames::pathOnDisk(KavendorUtility::newRootDocPath() + folder).toStdString());
     if (Paths::isLocal(url))
         configureLocal(url, configuration);
     else if (!local)

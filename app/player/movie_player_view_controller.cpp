@@ -12,6 +12,7 @@
 #include "app/player/film_window.h"
 #include "app/player/play_seek_view.h"
 #include "app/player/play_view_controller.h"
+#include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/localization.h"
@@ -96,7 +97,10 @@ void MoviePlayerViewController::viewDidLoad() {
     // Queued, since that closes this screen and its service.
     connect(
         service_.get(), &MediaPlayerService::openRequested, this,
-        [](const QString& uri) { PlayViewController::play({.playlist = {uri}}); }, Qt::QueuedConnection);
+        [](const QString& uri) {
+            openWithPasscode(Passcodes::guardsFile(uri), [uri] { PlayViewController::play({.playlist = {uri}}); });
+        },
+        Qt::QueuedConnection);
     connect(VesmiraAppDelegate::sharedAppDelegate(), &VesmiraAppDelegate::enteredBackground, this, [this] {
         const bool isSeen = session_.isLoaded() && !session_.isAudioOnly();
         if (isSeen && SettingsStore::isOn("PauseBackground")) session_.setPaused(true);

@@ -18,6 +18,7 @@
 #include "app/player/output/play_output.h"
 #include "app/player/panels/aspect_radio_view_controller.h"
 #include "app/player/player_controls.h"
+#include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
@@ -124,8 +125,9 @@ void PlayViewController::viewDidLoad() {
     output_ = std::make_unique<PlayOutput>(*this);
     service_ = std::make_unique<MediaPlayerService>(session_);
     connect(service_.get(), &MediaPlayerService::raiseRequested, this, &PlayViewController::comeBack);
-    connect(service_.get(), &MediaPlayerService::openRequested, this,
-            [](const QString& uri) { play({.playlist = {uri}}); });
+    connect(service_.get(), &MediaPlayerService::openRequested, this, [](const QString& uri) {
+        openWithPasscode(Passcodes::guardsFile(uri), [uri] { play({.playlist = {uri}}); });
+    });
     connect(&delegate(), &VesmiraAppDelegate::enteredBackground, this,
             &PlayViewController::applicationWillResignActive);
     connect(&delegate(), &VesmiraAppDelegate::enteredForeground, this, &PlayViewController::applicationDidBecomeActive);

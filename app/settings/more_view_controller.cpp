@@ -1,13 +1,15 @@
 #include "app/settings/more_view_controller.h"
 
 #include "app/settings/contact.h"
+#include "app/shell/unlock_view_controller.h"
 #include "app/transfer/wifi_transfer_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/navigation_controller.h"
 
 MoreViewController::MoreViewController() : SettingsScreen(localized("More")) {
     addAction("WiFi Transfer", [this] {
-        present(new NavigationController(new WIFITransferViewController), Presentation::FormSheet);
+        openTransferWithPasscode(
+            [this] { present(new NavigationController(new WIFITransferViewController), Presentation::FormSheet); });
     }).icon = "wifi";
     if (!Contact::current().feedbackMailAddress.isEmpty()) addAction("Feedback", sendFeedback).icon = "feedback";
     if (!Contact::current().supportForumURL.isEmpty()) addAction("Help", [this] { openForum(this); }).icon = "help";

@@ -5,10 +5,11 @@
 #include "app/shell/passcode_form.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/ui/app_window.h"
 #include "platform/ui/text_field.h"
 
-UnlockViewController::UnlockViewController(PasscodeOf what, std::function<void()> unlocked)
-    : what_(what), unlocked_(std::move(unlocked)) {}
+UnlockViewController::UnlockViewController(PasscodeOf what, std::function<void()> unlocked, const QString& title)
+    : what_(what), unlocked_(std::move(unlocked)), title_(title) {}
 
 UnlockViewController::UnlockViewController(std::function<void()> unlocked)
     : UnlockViewController(PasscodeOf::application, std::move(unlocked)) {}
@@ -21,7 +22,8 @@ UnlockViewController::UnlockViewController(const QString& folderName)
 void UnlockViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
     const bool application = what_ == PasscodeOf::application;
-    form_ = new PasscodeForm(application ? localized("Vesmira is locked") : localized("This folder is locked"), view());
+    const QString locked = application ? localized("Vesmira is locked") : localized("This folder is locked");
+    form_ = new PasscodeForm(title_.isEmpty() ? locked : title_, view());
     field_ = form_->addField(localized("Passcode"));
     connect(field_, &TextField::edited, this, [this] {
         form_->setMessage({});
@@ -62,4 +64,14 @@ bool UnlockViewController::check() {
     dismiss();
     unlocked();
     return true;
+}
+
+void openWithPasscode(bool isGuarded, std::function<void()> open, const QString& title) {
+    if (!isGuarded) return open();
+    AppWindow::main()->root()->present(new UnlockViewController(PasscodeOf::folders, std::move(open), title));
+}
+
+void openTransferWithPasscode(std::function<void()> open) {
+    openWithPasscode(!Passcodes::guarded().isEmpty(), std::move(open),
+                     localized("WiFi Transfer shows locked folders too"));
 }

@@ -13,7 +13,7 @@ class TextField;
 class UnlockViewController : public ViewController {
     Q_OBJECT
   public:
-    UnlockViewController(PasscodeOf what, std::function<void()> unlocked);
+    UnlockViewController(PasscodeOf what, std::function<void()> unlocked, const QString& title = {});
     // The passcode of Vesmira itself, which has no way round it.
     explicit UnlockViewController(std::function<void()> unlocked);
     // The passcode of all locked folders, with a way to cancel. When it is right, the notice "PasswordEnter" carries
@@ -31,7 +31,13 @@ class UnlockViewController : public ViewController {
 
     const PasscodeOf what_;
     std::function<void()> unlocked_;
+    const QString title_;  // else what is locked
     DelayedCalls delayed_;
     PasscodeForm* form_ = nullptr;
     TextField* field_ = nullptr;
 };
+
+// Opens something at once, or after the passcode of the locked folders when it lies in one of them.
+void openWithPasscode(bool isGuarded, std::function<void()> open, const QString& title = {});
+// Wi-Fi transfer, which shows all folders to whoever asks.
+void openTransferWithPasscode(std::function<void()> open);

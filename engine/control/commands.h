@@ -30,7 +30,8 @@ struct load_record_t {
     std::string lavc_param_skip_loop_filter_str, lavc_param_skip_frame_str;
     bool rtsp_over_tcp = true;
     bool mms_over_http = false;
-    std::string sub_cp;  // encoding of subtitle files, empty for UTF-8
+    std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8
+    std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
 };
 
 enum mp_pausing { PAUSING_NONE, PAUSING, PAUSING_KEEP, PAUSING_TOGGLE, PAUSING_KEEP_FORCE };

@@ -39,6 +39,7 @@ bool open_source(mp_context_t& player) {
 }
 
 void add_list(mp_context_t& player, std::vector<play_tree_entry> entries) {
+    if (player.entry.load) leave_out_closed_places(entries, player.entry.load->closed_folders, player.filename);
     const failure_t problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
     if (problem.empty())
         player.eof = file_end::finished;

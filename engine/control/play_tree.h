@@ -41,5 +41,8 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
 std::vector<play_tree_entry> parse_playlist(stream_t* stream);
 // The same for the names that a container refers to.
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address);
+// What lies in these folders, unless the list itself does.
+void leave_out_closed_places(std::vector<play_tree_entry>& entries, const std::vector<std::string>& folders,
+                             const std::string& list);
 // Is this a playlist, by its name or its first bytes? M3U lists of pieces of one film (HLS) are no playlists here.
 bool looks_like_playlist(const std::string& name, const std::string& first_bytes);

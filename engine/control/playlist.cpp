@@ -1,6 +1,7 @@
 // Playlists. They come from everywhere, so each reader takes what it understands and passes over the rest.
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 #include <map>
 
 #include "engine/base/globals.h"
@@ -290,4 +291,22 @@ std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& 
         if (const std::string place = resolved(name, address); !place.empty()) entries.push_back({.places = {place}});
     leave_out_local_places(entries, address);
     return entries;
+}
+
+void leave_out_closed_places(std::vector<play_tree_entry>& entries, const std::vector<std::string>& folders,
+                             const std::string& list) {
+    std::error_code error;
+    std::vector<std::filesystem::path> closed;
+    for (const std::string& folder : folders) closed.push_back(std::filesystem::weakly_canonical(folder, error));
+    const auto is_closed = [&](const std::string& place) {
+        if (starts_ignoring_case(place, "mf://")) return true;  // a pattern, which may fit anything
+        if (has_scheme(place) && !starts_ignoring_case(place, "file://")) return false;
+        const std::filesystem::path path = std::filesystem::weakly_canonical(local_path(place), error);
+        return std::ranges::any_of(closed, [&](const std::filesystem::path& folder) {
+            return std::ranges::mismatch(folder, path).in1 == folder.end();
+        });
+    };
+    if (closed.empty() || is_closed(list)) return;
+    for (play_tree_entry& entry : entries) std::erase_if(entry.places, is_closed);
+    std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
 }

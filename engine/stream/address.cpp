@@ -1,5 +1,7 @@
 #include "engine/stream/address.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -110,4 +112,11 @@ void address_t::complete_credentials() {
     user = known_user;
     password = known_password;
     has_user = has_password = true;
+}
+
+std::string local_path(const std::string& url) {
+    if (!starts_ignoring_case(url, "file://")) return url;
+    std::string path = url.substr(7);
+    if (path.starts_with("localhost/")) path.erase(0, 9);
+    return access(path.c_str(), F_OK) == 0 ? path : percent_decoded(path);
 }

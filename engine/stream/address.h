@@ -23,3 +23,6 @@ std::string address_beside(const std::string& document, const std::string& refer
 
 std::string percent_decoded(const std::string& text);
 std::string percent_encoded(const std::string& text);  // all but letters, digits and "-._~"
+// The name on the disk of a file's address or name. Addresses come both as they should be, with "%20", and as plain
+// names behind "file://".
+std::string local_path(const std::string& url);

@@ -7,7 +7,6 @@
 #include <cerrno>
 
 #include "engine/base/cancel_token.h"
-#include "engine/base/text.h"
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 
@@ -49,14 +48,6 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
 bool file_seek(stream_t& stream, int64_t position) {
     if (position > stream.end_pos) note_size(stream);
     return lseek(stream.priv.get<file_priv>().fd, position, SEEK_SET) == position;
-}
-
-// Addresses of files come both as they should be, with "%20", and as plain names behind "file://".
-std::string local_path(const std::string& url) {
-    if (!starts_ignoring_case(url, "file://")) return url;
-    std::string path = url.substr(7);
-    if (path.starts_with("localhost/")) path.erase(0, 9);
-    return access(path.c_str(), F_OK) == 0 ? path : percent_decoded(path);
 }
 
 bool file_open(stream_t& stream, int&) {

@@ -10,9 +10,7 @@
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/smb_refusals.h"
-#include "app/shell/root_view_controller.h"
 #include "app/shell/unlock_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
@@ -156,8 +154,7 @@ void PlayableListViewController::playWithPasscode(int row) {
         if (list) list->willPlay(row);
         openPlayer(request);
     };
-    VesmiraAppDelegate::sharedAppDelegate()->rootController()->present(
-        new UnlockViewController(PasscodeOf::folders, play));
+    openWithPasscode(true, play);
 }
 
 // Changes

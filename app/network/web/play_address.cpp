@@ -3,6 +3,7 @@
 #include "app/data/settings_store.h"
 #include "app/player/movie_player_view_controller.h"
 #include "app/player/play_view_controller.h"
+#include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 
 namespace {
@@ -15,9 +16,7 @@ QString addressForEngine(QString address) {
     return address + (address.endsWith(u'?') ? "tcp" : "?tcp");
 }
 
-}  // namespace
-
-void playAddress(const QString& address) {
+void play(const QString& address) {
     if (MoviePlayerViewController::isWantedFor(address)) {
         MoviePlayerViewController::playMovieAtURL(address);
         return;
@@ -25,4 +24,10 @@ void playAddress(const QString& address) {
     VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
     application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
     PlayViewController::play({.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress});
+}
+
+}  // namespace
+
+void playAddress(const QString& address) {
+    openWithPasscode(Passcodes::guardsFile(address), [address] { play(address); });
 }

@@ -2,5 +2,6 @@
 
 #include <QString>
 
-// Plays one stream: in the system's movie player if the user wants that for its kind, else on the playback screen.
+// Plays one stream: in the system's movie player if the user wants that for its kind, else on the playback screen. A
+// file in a locked folder needs the passcode.
 void playAddress(const QString& address);

@@ -20,6 +20,7 @@
 #include "app/launch/single_instance.h"
 #include "app/library/local_view_controller.h"
 #include "app/library/photos/photo_test3_controller.h"
+#include "app/network/web/play_address.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
@@ -109,6 +110,27 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     const auto* viewer = qobject_cast<NavigationController*>(root->presented());
     ASSERT_TRUE(viewer);
     EXPECT_TRUE(qobject_cast<PhotoTest3Controller*>(viewer->top()));
+}
+
+TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
+    Passcodes::set(PasscodeOf::folders, "1234");
+    const QString folder = KavendorUtility::newConfigFilePath("Locked"), film = folder + "/film.mkv";
+    Passcodes::setLocked(folder, true);
+    Application delegate;
+    delegate.launch({film});
+    const auto isAsked = [&] {
+        const bool asked = delegate.rootController()->presented() && !delegate.globalPlayViewController();
+        delegate.rootController()->dismiss();
+        return asked;
+    };
+    EXPECT_TRUE(isAsked());
+    delegate.open({"http://127.0.0.1:1/a.mkv", "file://" + folder + "/../Locked/%66ilm.mkv"});
+    EXPECT_TRUE(isAsked());
+    for (const QString& address : {film, "FILE://localhost" + film, QDir::current().relativeFilePath(film)}) {
+        playAddress(address);
+        EXPECT_TRUE(isAsked()) << address.toStdString();
+    }
+    Passcodes::set(PasscodeOf::folders, {});
 }
 
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {

@@ -175,6 +175,16 @@ TEST(Playlists, AreReadInEveryForm) {
         EXPECT_TRUE(looks_like_playlist("x", wide)) << charset;
         EXPECT_EQ(places(wide, "/m/l.m3u"), (list{{"/m/Кино.avi"}})) << charset;
     }
+
+    const auto open = [](const char* list) {
+        std::vector<play_tree_entry> entries = parse_playlist(
+            "/m/closed/a\n/m/closed/sub/../b\nfile:///m/%63losed/c\nmf:///m/c*/*\n/m/closed-up\nhttp://h/m/closed/d",
+            list);
+        leave_out_closed_places(entries, {"/m/closed"}, list);
+        return entries.size();
+    };
+    EXPECT_EQ(open("/m/list.m3u"), 2u);
+    EXPECT_EQ(open("/m/closed/list.m3u"), 6u) << "whoever got there has the passcode";
     EXPECT_TRUE(looks_like_playlist("x", "  [PlayList]\n"));
     EXPECT_FALSE(looks_like_playlist("x.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n"));
     EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));
