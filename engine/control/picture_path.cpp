@@ -187,7 +187,7 @@ bool is_before_target(mp_context_t& player, double pts) {
     return false;
 }
 
-// Whoever taps on a place far behind a key frame, or drags a finger along the film, sees at once where the way begins.
+// Whoever taps on a place far behind a key frame sees at once where the way begins.
 void show_way(mp_context_t& player, mp_image_t picture, double pts) {
     if (fast_mode || player.way_shown || player.video_out != &video_out_null) return;
     if (player.skip_pictures_to - pts < soon || GetTimer() - player.waits_since < patience) return;

@@ -103,8 +103,7 @@ class PictureThread {
             show(std::move(frame), time);
     }
 
-    // Whoever taps on a place far behind a key frame, or drags a finger along the film, sees at once where the way
-    // begins.
+    // Whoever taps on a place far behind a key frame sees at once where the way begins.
     void showWay(const AVFrame& frame, double time) {
         const auto now = std::chrono::steady_clock::now();
         if (hasShownWay_ || time > pipeline_.target - longWay || now < pipeline_.waitsSince + patience) return;

@@ -46,8 +46,9 @@ bool seek_to_start(const lavf_priv& priv) {
 }
 
 int64_t time_of(const lavf_priv& priv, const AVPacket& packet) {
-    if (packet.pts == AV_NOPTS_VALUE) return AV_NOPTS_VALUE;
-    return av_rescale_q(packet.pts, priv.streams[packet.stream_index].time_base, AV_TIME_BASE_Q);
+    const int64_t time = packet.pts == AV_NOPTS_VALUE ? packet.dts : packet.pts;
+    if (time == AV_NOPTS_VALUE) return AV_NOPTS_VALUE;
+    return av_rescale_q(time, priv.streams[packet.stream_index].time_base, AV_TIME_BASE_Q);
 }
 
 // Sound that was read on the way to a picture and is over by then. Some codecs have a thousand packets a second.
