@@ -51,10 +51,13 @@ void FileCell::setActions(const QList<Action>& actions) {
         });
     }
     for (qsizetype i = 0; i < buttons_.size(); i++) {
-        buttons_[i]->setVisible(i < actions.size());
+        // Hiding one lets go of the finger that meant another action.
+        const bool isSame = i < actions.size() && buttons_[i]->accessibleName() == actions[i].name;
+        if (!isSame) buttons_[i]->hide();
         if (i >= actions.size()) continue;
         buttons_[i]->setIcon(actions[i].icon);
         buttons_[i]->setAccessibleName(actions[i].name);
+        buttons_[i]->show();
     }
     setNeedsLayout();
 }

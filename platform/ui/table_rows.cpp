@@ -121,6 +121,7 @@ double TableView::Private::shiftOf(RowIndex row) const {
 void TableView::Private::recycle(TableCell* cell) {
     cell->setPressed(false);
     cell->setSelected(false);
+    cell->setLeaving(false);
     pool.append(cell);
 }
 

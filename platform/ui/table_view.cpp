@@ -6,6 +6,7 @@
 
 #include "platform/ui/animation.h"
 #include "platform/ui/table_rows.h"
+#include "platform/ui/touch_router.h"
 
 namespace {
 
@@ -58,7 +59,11 @@ void TableView::reload() {
     d->closeGaps();
     d->press({});
     if (d->swiped) d->setSwipe(0);
-    for (const auto& [row, cell] : std::exchange(d->cells, {})) d->recycle(cell);
+    QHash<TableCell*, QString> texts;
+    for (const auto& [row, cell] : std::exchange(d->cells, {})) {
+        texts[cell] = cell->textLabel()->text();
+        d->recycle(cell);
+    }
     d->build();
     if (d->source) d->measureRows();
     if (d->drag && !d->has(d->drag->from)) d->drag.reset(), d->dragTimer.stop();
@@ -70,6 +75,10 @@ void TableView::reload() {
         for (TableCell* cell : d->pool) cell->hide();
     }
     d->updateEmpty();
+    // A finger on a button meant the row that was there.
+    for (const auto& [cell, text] : texts.asKeyValueRange()) {
+        if (cell->textLabel()->text() != text) TouchRouter::instance().letGo(cell);
+    }
 }
 
 void TableView::reloadRow(RowIndex row) {
@@ -111,6 +120,7 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
     };
     follow(selected_);
     follow(d->focused);
+    follow(d->pressed);
 
     int removed = 0;
     for (RowIndex row : gone) {
@@ -123,6 +133,7 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
     for (const auto& [row, cell] : std::exchange(d->cells, {})) {
         if (gone.contains(row)) {
             cell->setPressed(false);
+            cell->setLeaving(true);
             d->ghosts.push_back({cell, d->sections[row.section].rowTop(row.row)});
         } else {
             cells[moved(row)] = cell;

@@ -145,16 +145,18 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     finger.window = receiver->window();
     finger.view = viewAt(finger.window, position);
     QWidget* screen = screenOf(finger.view);
-    if (screen != tappedScreen_) {
-        if (finger.touch.tapCount > 1 && screenOf(viewAt(finger.window, lastTap_.position)) != tappedScreen_) {
+    if (finger.touch.tapCount > 1 && screen != tappedScreen_) {
+        if (tappedScreen_ && screenOf(viewAt(finger.window, lastTap_.position)) == tappedScreen_) {
+            finger.touch.tapCount = 1;  // a neighbour of what was tapped before
+        } else {
             // The rest of a double click on what has made room for this: it was never meant for the newcomer.
             finger.view = nullptr;
-        } else {
-            finger.touch.tapCount = 1;
-            tappedScreen_ = screen;
+            screen = tappedScreen_;
         }
     }
+    if (!finger.view && finger.touch.tapCount == 1) finger.touch.tapCount = 0;  // for nobody: the next is the first
     finger.place = finger.view;
+    finger.screen = screen;
     for (QWidget* widget = finger.view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
         if (auto* view = qobject_cast<View*>(widget)) {
             for (GestureRecognizer* recognizer : view->recognizers_) {
@@ -189,6 +191,7 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     leaving->touch.time = clock_.elapsed();
     if (distance(leaving->touch.start, position) > slop) leaving->touch.tapCount = 0;
     lastTap_ = leaving->touch;
+    tappedScreen_ = leaving->screen;
     if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
     tellRecognizers(phase, {id});
     tellViews(phase, {id});
@@ -205,13 +208,14 @@ void TouchRouter::cancel(const std::function<bool(const Finger&)>& which) {
     }
 }
 
-void TouchRouter::letGo(const View* view) {
+void TouchRouter::letGo(const View* view, bool taken) {
     // It may be another finger's tap that takes the view away, and the second half of a double click is still to come.
-    const Touch tap = lastTap_;
-    cancel([view](const Finger& finger) {
-        return finger.place && (finger.place == view || view->isAncestorOf(finger.place));
+    const auto before = std::pair(lastTap_, tappedScreen_);
+    cancel([view, taken](const Finger& finger) {
+        const View* on = taken ? finger.place : finger.view;
+        return on && (on == view || view->isAncestorOf(on));
     });
-    lastTap_ = tap;
+    std::tie(lastTap_, tappedScreen_) = before;
 }
 
 // Whoever is told may delete views and recognizers, or take fingers over: look everything up anew each time.

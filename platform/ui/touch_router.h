@@ -20,7 +20,8 @@ class TouchRouter {
 
     bool claim(GestureRecognizer* recognizer);
     void forget(GestureRecognizer* recognizer);
-    void letGo(const View* view);         // cancels the fingers that are on it
+    // Cancels the fingers that came down on this view or in it; those that a recognizer has taken over only if `taken`.
+    void letGo(const View* view, bool taken = false);
     void forgetTaps() { lastTap_ = {}; }  // the next tap counts as the first
 
     // Whether the last thing that happened was a key rather than a finger.
@@ -33,6 +34,7 @@ class TouchRouter {
         QPointer<QWidget> window;
         QPointer<QWidget> receiver;             // which hears from it; once that is gone, nobody does
         QPointer<View> place;                   // where it came down
+        QPointer<QWidget> screen;               // which that belongs to
         QPointer<View> view;                    // the same; null once a recognizer has taken it over
         QList<GestureRecognizer*> recognizers;  // innermost first
         GestureRecognizer* owner = nullptr;
@@ -56,5 +58,5 @@ class TouchRouter {
     QElapsedTimer clock_;
     Touch lastTap_;
     bool usesKeyboard_ = false;
-    QPointer<QWidget> tappedScreen_;  // by the first of several quick taps
+    QPointer<QWidget> tappedScreen_;  // by that one, or by the first of several quick ones
 };

@@ -80,7 +80,7 @@ void View::setLeaving(bool leaving) {
     leaving_ = leaving;
     setAttribute(Qt::WA_TransparentForMouseEvents, leaving);  // which is how Qt leads the wheel past it
     if (!leaving) return;
-    TouchRouter::instance().letGo(this);
+    TouchRouter::instance().letGo(this, true);
     QWidget* focus = window()->focusWidget();
     if (focus && (focus == this || isAncestorOf(focus))) focus->clearFocus();
 }
@@ -187,6 +187,9 @@ bool View::event(QEvent* event) {
             layOut();
             emit resized();
             return true;
+        case QEvent::Hide:
+            TouchRouter::instance().letGo(this);  // a button that is held and gone means nothing any more
+            break;
         case QEvent::LayoutRequest:
             QWidget::event(event);
             layOut();

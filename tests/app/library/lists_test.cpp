@@ -39,6 +39,18 @@ class ListsTest : public LibraryTestScreen {
     TableView* table = nullptr;
 };
 
+TEST_F(ListsTest, LetGoOfAButtonThatMeansSomethingElseNow) {
+    write("Series/1.avi");
+    open();
+    QWidget* button = touch::button(row(table, "Series"), "Add to Playlist");
+    ASSERT_TRUE(button);
+    const QPoint place = touch::inWindow(button, button->rect().center());
+    QTest::mousePress(button->window()->windowHandle(), Qt::LeftButton, {}, place);
+    list->setEditing(true);  // by the other thumb
+    QTest::mouseRelease(button->window()->windowHandle(), Qt::LeftButton, {}, place);
+    EXPECT_EQ(screens().presented(), nullptr) << "it is the one to rename with now";
+}
+
 TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
     for (const char* name : {"a.mp4", "b.srt", "c.jpg", "d.avi", "e.zip", "Series/2.avi", "Series/10.avi",
                              "Series/10.srt", "Series/.hidden.avi", "Series/More/2b.avi"})

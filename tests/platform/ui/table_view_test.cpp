@@ -119,6 +119,28 @@ TEST(TableView, SwipeOffersToDelete) {
     EXPECT_EQ(rows->table->selectedRow(), (RowIndex{0, 2})) << "the selection stays with its row";
 }
 
+TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
+    auto* rows = new Rows(5);
+    touch::Window window(rows);
+    int presses = 0;
+    Button* button = rows->table->visibleCell({0, 3})->addButton("remove", "Remove");
+    QObject::connect(button, &Button::tapped, [&] { ++presses; });
+    touch::settle();
+    const auto tapWhile = [&](QPoint place, const std::function<void()>& change) {
+        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, place);
+        change();
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, place);
+    };
+    tapWhile({100, 150}, [&] { rows->deleteRow({0, 0}); });
+    EXPECT_EQ(rows->tapped, QList<int>{1}) << "which is where Row 2 is now";
+    touch::settle(400);
+    tapWhile(touch::inWindow(button, {10, 20}), [&] {
+        rows->names.removeAt(0);
+        rows->table->reload();
+    });
+    EXPECT_EQ(presses, 0);
+}
+
 TEST(TableView, MovesRowsByTheirHandles) {
     auto* rows = new Rows(5);
     touch::Window window(rows);
