@@ -28,13 +28,14 @@ void mirror_row<1>(uint8_t* to, const uint8_t* from, int pixels) {
     while (pixels > 0) *to++ = from[--pixels];
 }
 
-// Pairs of pixels that share their chroma: the luma bytes change places.
+// Pairs of pixels that share their chroma: the luma bytes change places. A last one without a partner stays.
 template <int FirstLuma>
 void mirror_pairs(uint8_t* to, const uint8_t* from, int pixels) {
-    const int pairs = (pixels + 1) / 2;
-    for (from += int64_t(pairs - 1) * 4; pixels > 0; pixels -= 2, to += 4, from -= 4) {
-        memcpy(to, from, 4);
-        std::swap(to[FirstLuma], to[FirstLuma + 2]);
+    const int64_t pairs = pixels / 2;
+    if (pixels % 2) memcpy(to + pairs * 4, from + pairs * 4, 2);
+    for (int64_t i = 0; i < pairs; i++) {
+        memcpy(to + i * 4, from + (pairs - 1 - i) * 4, 4);
+        std::swap(to[i * 4 + FirstLuma], to[i * 4 + FirstLuma + 2]);
     }
 }
 
