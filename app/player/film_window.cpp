@@ -1,7 +1,7 @@
 #include "app/player/film_window.h"
 
+#include <QEvent>
 #include <QGuiApplication>
-#include <QWindowStateChangeEvent>
 
 #include "app/playback/play_session.h"
 #include "platform/ui/app_window.h"
@@ -17,6 +17,7 @@ FilmWindow::FilmWindow(PlaySession& session) : window_(AppWindow::main()) {
 
 void FilmWindow::enter() {
     if (std::exchange(isInside_, true)) return;
+    awaitsMaximum_ = true;
     window_->installEventFilter(this);
     if (window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
 }
@@ -29,6 +30,7 @@ void FilmWindow::leave() {
 
 void FilmWindow::setFullScreen(bool full) {
     if (!isInside_) return;
+    awaitsMaximum_ = false;  // a window that leaves the full screen passes through other states
     Qt::WindowStates state = window_->windowState();
     if (full) wasMaximized_ = state & Qt::WindowMaximized;
     if (!full && wasMaximized_) state |= Qt::WindowMaximized;  // which not every desktop remembers
@@ -38,8 +40,7 @@ void FilmWindow::setFullScreen(bool full) {
 
 // Phones maximise a window only after it has opened, perhaps with a film on it.
 bool FilmWindow::eventFilter(QObject* object, QEvent* event) {
-    if (event->type() == QEvent::WindowStateChange && window_->isMaximized() && !window_->isFullScreen() &&
-        !(static_cast<QWindowStateChangeEvent*>(event)->oldState() & (Qt::WindowMaximized | Qt::WindowFullScreen)))
-        setFullScreen(true);
+    const bool changes = event->type() == QEvent::WindowStateChange;
+    if (awaitsMaximum_ && changes && window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
     return QObject::eventFilter(object, event);
 }

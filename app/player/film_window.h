@@ -22,6 +22,6 @@ class FilmWindow : public QObject {
 
   private:
     AppWindow* const window_;  // outlives all screens
-    bool isInside_ = false;
+    bool isInside_ = false, awaitsMaximum_ = false;
     bool wasMaximized_ = false, madeFullScreen_ = false;
 };

@@ -349,6 +349,9 @@ TEST_F(PlaybackTest, LeavesTheWindowAsItWas) {
     EXPECT_TRUE(window.isFullScreen());
     QTest::keyClick(window.windowHandle(), Qt::Key_F);
     EXPECT_EQ(window.windowState(), Qt::WindowMaximized) << "as the user wants it";
+    window.setWindowState(Qt::WindowNoState);  // some desktops go this way
+    window.setWindowState(Qt::WindowMaximized);
+    EXPECT_FALSE(window.isFullScreen());
 }
 
 TEST_F(PlaybackTest, GivesTheWindowTheNameOfTheFilm) {
