@@ -4,7 +4,10 @@ FieldCell::FieldCell() : TableCell(CellStyle::Plain), field_(new TextField(conte
     setHighlights(false);
     field_->setBackground(ColorRole::Pane);  // its own is that of the card
     field_->setClearButton(true);
-    connect(field_, &TextField::returned, field_, &TextField::endEditing);
+    connect(field_, &TextField::returned, this, [this] {
+        FieldCell* next = nextCell ? nextCell() : nullptr;
+        next ? next->field()->beginEditing() : field_->endEditing();
+    });
     connect(field_, &TextField::edited, this, [this](const QString& text) {
         if (edited) edited(text);
     });

@@ -108,6 +108,13 @@ TableCell* ServerSettingsViewController::cellForRow(TableView& table, RowIndex r
         if (which == password) hasPassword_ = true, isPasswordLost_ = false;
         updateSaveButton();
     };
+    cell->nextCell = [this, &table, which]() -> FieldCell* {
+        for (int next = which + 1; next <= title; ++next) {
+            TableCell* below = table.visibleCell({next / 2, next % 2});
+            if (below && isEditable(Field(next))) return static_cast<FieldCell*>(below);
+        }
+        return nullptr;
+    };
     TextField* field = cell->field();
     field->setAccessibleName(labels[which]);
     field->setKeyboard(keyboards[which]);
