@@ -193,37 +193,41 @@ const char* utf16WithoutMark(std::string_view bytes) {
     return zeros[1] > zeros[0] ? "UTF-16LE" : "UTF-16BE";
 }
 
-// One damaged line doesn't make a file something else.
-bool isMostlyUtf8(std::string_view bytes) {
+// Bytes of the UTF-8 character that the text begins with; 0 when there is none.
+size_t utf8Length(std::string_view text) {
+    const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0; };
+    const uint8_t lead = byte(0), second = byte(1);
+    const size_t length = lead < 0x80                   ? 1
+                          : lead >= 0xC2 && lead < 0xE0 ? 2
+                          : lead >= 0xE0 && lead < 0xF0 ? 3
+                          : lead >= 0xF0 && lead < 0xF5 ? 4
+                                                        : 0;
+    for (size_t i = 1; i < length; i++)
+        if ((byte(i) & 0xC0) != 0x80) return 0;
+    // Overlong forms, surrogates, beyond Unicode
+    const bool isNone = (lead == 0xE0 && second < 0xA0) || (lead == 0xED && second >= 0xA0) ||
+                        (lead == 0xF0 && second < 0x90) || (lead == 0xF4 && second >= 0x90);
+    return isNone ? 0 : length;
+}
+
+// A damaged letter doesn't make a text something else: in other encodings, few bytes happen to look like this.
+bool isMostlyUtf8(std::string_view text) {
     size_t good = 0, bad = 0;
-    while (!bytes.empty()) {
-        const std::string_view line = bytes.substr(0, bytes.find('\n'));
-        bytes.remove_prefix(std::min(line.size() + 1, bytes.size()));
-        if (std::any_of(line.begin(), line.end(), [](char c) { return c & 0x80; })) (isUtf8(line) ? good : bad)++;
+    while (!text.empty()) {
+        const size_t length = utf8Length(text);
+        if (length != 1) (length ? good : bad) += std::max<size_t>(length, 1);
+        text.remove_prefix(std::max<size_t>(length, 1));
     }
-    return good > 10 * bad;
+    return good > 3 * bad;
 }
 
 }  // namespace
 
 bool isUtf8(std::string_view text) {
-    for (size_t i = 0; i < text.size();) {
-        const unsigned char lead = static_cast<unsigned char>(text[i]);
-        const int more = lead < 0x80                   ? 0
-                         : lead >= 0xC2 && lead < 0xE0 ? 1
-                         : lead >= 0xE0 && lead < 0xF0 ? 2
-                         : lead >= 0xF0 && lead < 0xF5 ? 3
-                                                       : -1;
-        if (more < 0 || i + size_t(more) >= text.size()) return false;
-        for (int k = 1; k <= more; k++)
-            if ((text[i + size_t(k)] & 0xC0) != 0x80) return false;
-        if (more >= 2) {  // overlong forms, surrogates, beyond Unicode
-            const unsigned char second = static_cast<unsigned char>(text[i + 1]);
-            if ((lead == 0xE0 && second < 0xA0) || (lead == 0xED && second >= 0xA0) ||
-                (lead == 0xF0 && second < 0x90) || (lead == 0xF4 && second >= 0x90))
-                return false;
-        }
-        i += size_t(more) + 1;
+    while (!text.empty()) {
+        const size_t length = utf8Length(text);
+        if (!length) return false;
+        text.remove_prefix(length);
     }
     return true;
 }

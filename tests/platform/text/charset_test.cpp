@@ -77,3 +77,9 @@ TEST(CharsetTest, IsOnlySureWhenNothingElseMakesWords) {
     EXPECT_FALSE(guessCharset("Zo\xEB.avi").sure) << "in Lithuanian it ends otherwise";
     EXPECT_FALSE(guessCharset("\xFF.avi").sure);
 }
+
+TEST(CharsetTest, ADamagedLetterLeavesTheOthersAsTheyAre) {
+    for (const char* text :
+         {"Привет, как дела?\nby J\xF6rg", "Schöne Mädchen\nby J\xF6rg", "Élodie est là, Zoë aussi\xC3"})
+        EXPECT_EQ(guessCharset(text).charset, "UTF-8") << text;
+}
