@@ -153,7 +153,7 @@ class multiplex {
     double sampled_length();
     seek_point place_before(double time);
     void restart_at(seek_point place);
-    bool read_up_to(double target, double later_than);
+    bool read_up_to(double target, double later_than, bool far);
     void seek_to(double target, double later_than);
 
     std::map<int, track*> by_key_;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/demux/byte_window.h"
 #include "engine/demux/mpeg/multiplex.h"
 #include "engine/stream/cache.h"
 
@@ -20,8 +21,9 @@ constexpr double SLACK = 0.5;             // seconds that a guessed place may be
 constexpr double PREROLL = 0.2;           // sound decoders need some frames before theirs is right
 constexpr double ROUNDING = 0.004;        // times come as floats
 constexpr double REORDERING = 1;
-constexpr double SHORTEST_LEAP = 60;  // seconds; shorter ones may be a film's own
-constexpr int MOST_GATHERED = 2000;   // packets in a queue on the way from a key frame to the wanted time
+constexpr double SHORTEST_LEAP = 60;       // seconds; shorter ones may be a film's own
+constexpr int64_t LONGEST_WAY = 64 << 20;  // bytes to read through for a key frame that lies far before the wanted time
+constexpr int MOST_GATHERED = 2000;        // packets in a queue on the way from a key frame to the wanted time
 
 void drop_first(demux_stream_t& ds, int count) {
     for (; count > 0; count--) {
@@ -214,8 +216,8 @@ void multiplex::restart_at(seek_point place) {
 }
 
 // Leaves in the queues what begins with the last key frame up to `target`, or else the first that is `later_than`.
-// False when there was none.
-bool multiplex::read_up_to(double target, double later_than) {
+// False when there was none. When it may be `far`, what lies before it isn't kept.
+bool multiplex::read_up_to(double target, double later_than, bool far) {
     demux_stream_t &audio = *demuxer_.audio, &leading = demuxer_.video->sh ? *demuxer_.video : audio;
     std::optional<double> key;
     int looked_at = 0;
@@ -223,6 +225,11 @@ bool multiplex::read_up_to(double target, double later_than) {
         if (looked_at == leading.packs) continue;
         const double pts = leading.queue[looked_at]->pts;
         if (pts > target && (!key || *key > later_than)) break;
+        if (!key && far && !(leading.queue[looked_at]->flags & DP_FLAG_KEY)) {  // nobody can decode it
+            drop_first(leading, 1);
+            if (&leading != &audio && pts != MP_NOPTS_VALUE) drop_sound_before(audio, pts - PREROLL);
+            continue;
+        }
         if (pts != MP_NOPTS_VALUE && leading.queue[looked_at]->flags & DP_FLAG_KEY) {
             key = pts;
             drop_first(leading, std::exchange(looked_at, 0));
@@ -236,12 +243,14 @@ bool multiplex::read_up_to(double target, double later_than) {
 void multiplex::seek_to(double target, double later_than) {
     const bool picture = demuxer_.video->sh;
     if (!picture) target -= PREROLL;
-    for (const double back : {picture ? 0.5 : 0.0, 2.5, 11.0, 40.0}) {
+    for (const double back : {picture ? 0.5 : 0.0, 2.5, 11.0, 40.0, 160.0, 640.0}) {
         const seek_point place = place_before(target - back);
+        const bool far = back > 40;
+        if (far && (!is_local_file(demuxer_.stream) || place_before(target).pos - place.pos > LONGEST_WAY)) break;
         restart_at(place);
         const bool at_start = place.pos <= demuxer_.movi_start;
         if (at_start && target <= demuxer_.start_time + ROUNDING) return;
-        if (read_up_to(target, later_than)) {
+        if (read_up_to(target, later_than, far && !at_start)) {
             // The sound that is left may begin within a frame.
             track* const sound = selected(*demuxer_.audio);
             auto packets = std::exchange(demuxer_.audio->queue, {});
