@@ -143,21 +143,21 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     }
     finger.receiver = receiver;
     finger.window = receiver->window();
-    finger.view = viewAt(finger.window, position);
+    finger.place = finger.view = viewAt(finger.window, position);
     QWidget* screen = screenOf(finger.view);
     if (finger.touch.tapCount > 1 && screen != tappedScreen_) {
         if (tappedScreen_ && screenOf(viewAt(finger.window, lastTap_.position)) == tappedScreen_) {
             finger.touch.tapCount = 1;  // a neighbour of what was tapped before
         } else {
-            // The rest of a double click on what has made room for this: it was never meant for the newcomer.
+            // The rest of a double click on what has made room for this: it was never meant for the newcomer, unless
+            // it moves.
             finger.view = nullptr;
             screen = tappedScreen_;
         }
     }
     if (!finger.view && finger.touch.tapCount == 1) finger.touch.tapCount = 0;  // for nobody: the next is the first
-    finger.place = finger.view;
     finger.screen = screen;
-    for (QWidget* widget = finger.view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
+    for (QWidget* widget = finger.place; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
         if (auto* view = qobject_cast<View*>(widget)) {
             for (GestureRecognizer* recognizer : view->recognizers_) {
                 if (recognizer->isEnabled()) finger.recognizers.append(recognizer);
