@@ -12,5 +12,6 @@ sample(places/slides.mkv ${slides} -c:a aac -b:a 64k)             # all pictures
 sample(places/slides.mp4 ${slides} -c:a aac -b:a 64k)
 sample(places/one_key.mkv ${lecture} -g 9999 -c:a aac -b:a 64k)
 sample(places/one_key.mp4 ${lecture} -g 9999 -c:a aac -b:a 64k)
+sample(places/one_key.ts ${lecture} -g 9999 -c:a aac -b:a 64k)
 sample(places/late_sound.mkv -f lavfi -i nullsrc=s=32x32:r=1/20:d=12005 -itsoffset 12000 -f lavfi -i sine=r=48000:d=5
     -c:v mpeg4 -c:a aac -ac 2)
