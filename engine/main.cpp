@@ -165,6 +165,9 @@ void updateCacheStatus(double percent) {
     mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache: %5.1f %% ", percent);
 }
 void postPlayerNotice(player_notice, unsigned, const failure_t&) {}
+bool takePlaylist(const std::vector<playlist_entry>&) {
+    return false;
+}
 void addVideoTrack(int, const char*) {}
 void addAudioTrack(int, const char*) {}
 void addSubTrack(int, const char*) {}

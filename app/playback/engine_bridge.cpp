@@ -1,5 +1,7 @@
 #include "app/playback/engine_bridge.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <functional>
@@ -8,8 +10,10 @@
 #include "app/data/kavendor_utility.h"
 #include "engine/control/engine.h"
 #include "engine/stream/ffmpeg_io.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
@@ -112,6 +116,23 @@ void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& fa
                 return listener.subLoadedSuccessfulNotify();
         }
     });
+}
+
+bool takePlaylist(const std::vector<playlist_entry>& entries) {
+    QList<ListedItem> items;
+    for (const playlist_entry& entry : entries) {
+        // A file's other names are guesses; the one that is there is known by its own.
+        std::vector<std::string> places = entry.places;
+        const auto there =
+            std::ranges::find_if(places, [](const std::string& place) { return access(place.c_str(), F_OK) == 0; });
+        if (there != places.end()) places = {*there};
+        const QString url = Paths::isLocal(QString::fromStdString(places[0]))
+                                ? DiskNames::pathAsText(QByteArray::fromStdString(places[0]))
+                                : QString::fromStdString(places[0]);
+        items.append({QString::fromStdString(entry.title), url, {places.begin() + 1, places.end()}});
+    }
+    tell([items](EngineListener& listener) { listener.playlistFound(items); });
+    return true;
 }
 
 void addVideoTrack(int id, const char* name) {

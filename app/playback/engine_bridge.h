@@ -2,11 +2,13 @@
 // way that plays here, on the main thread and in order.
 #pragma once
 
+#include <QList>
 #include <QSize>
 #include <QString>
 #include <memory>
 #include <vector>
 
+#include "app/playback/listed_item.h"
 #include "engine/base/player_bridge.h"
 #include "engine/subtitles/subtitles.h"
 
@@ -20,6 +22,7 @@ class EngineListener {
     virtual void moviePlayDoneNotify() = 0;
     virtual void moviePlayErrorNotify(const QString& reason, bool serverIsAway) = 0;
     virtual void subLoadedSuccessfulNotify() = 0;
+    virtual void playlistFound(const QList<ListedItem>& items) = 0;  // nothing else comes of that load
 
     virtual void addVideoTrack(int id, const QString& name) = 0;  // names may be empty
     virtual void addAudioTrack(int id, const QString& name) = 0;

@@ -20,10 +20,12 @@
 #include "app/playback/ways/movie_parts.h"
 #include "app/playback/ways/play_item.h"
 #include "app/shell/network_activity.h"
+#include "engine/base/failure.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/freed_memory.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
 
@@ -67,6 +69,7 @@ PlaySession::~PlaySession() {
 void PlaySession::play(const PlayRequest& request) {
     if (isClosing_) return;
     request_ = request;
+    listed_.clear();
     order_.setCount(int(request_.playlist.size()));
     stepsBack_ = false;
     failuresInARow_ = 0;
@@ -110,6 +113,7 @@ void PlaySession::openItem(int index) {
     // Whoever has just had a preview made wants to see it whole.
     if (MediaAddress::isCameraVideo(url_) || isPreviewMode()) item_->configuration.load.seek_to_sec = 0;
     if (request_.start) item_->configuration.skipsBeginning = false;
+    item_->configuration.load.other_places = listed_.value(url_).otherPlaces;
     item_->currentConvertIndex = request_.currentConvertIndex;
     item_->originalConvertPath = request_.originalConvertPath;
     item_->firstSlice = std::exchange(request_.firstSlice, {});
@@ -173,6 +177,7 @@ bool PlaySession::keepsPlace() const {
 }
 
 QString PlaySession::title() const {
+    if (const QString title = listed_.value(url_).title; !title.isEmpty()) return title;
     if (MediaAddress::isLibraryItem(url())) return DeviceSongs::getSongTitleByURL(url());
     if (Paths::isLocal(item_->url)) return Paths::fromUrl(item_->url).section('/', -1);
     const QString name = url().startsWith("http") ? QUrl(url()).fileName()  // without what follows a question mark
@@ -240,6 +245,7 @@ void PlaySession::useWay(Way way) {
     connect(playback_, &Playback::filling, this, &PlaySession::filling);
     connect(playback_, &Playback::repairQuestion, this, &PlaySession::repairQuestion);
     connect(playback_, &Playback::loaded, this, &PlaySession::wayLoaded);
+    connect(playback_, &Playback::listed, this, &PlaySession::wayListed);
     connect(playback_, &Playback::ended, this, &PlaySession::wayEnded);
     connect(playback_, &Playback::failed, this, &PlaySession::wayFailed);
     connect(playback_, &Playback::handsOver, this, [this](Way other) { switchTo(other, position()); });
@@ -287,6 +293,7 @@ void PlaySession::wayLoaded() {
     opening_.reset();
     absence_.clear();
     stepsBack_ = false;
+    listsInARow_ = 0;
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
     keepShortItemWhole();
@@ -301,6 +308,20 @@ void PlaySession::wayLoaded() {
     emit positionChanged();
     emit loaded();
     emit playbackChanged();
+}
+
+// Its entries take its place, so that one can step through them: radio stations never end.
+void PlaySession::wayListed(const QList<ListedItem>& items) {
+    constexpr int mostListsInARow = 20;  // they may lead to themselves
+    if (++listsInARow_ > mostListsInARow)
+        return passOver(localized(failure_t(failure_code::endless_playlist).sentence()));
+    request_.playlist.removeAt(request_.index);
+    for (qsizetype i = 0; i < items.size(); i++) {
+        request_.playlist.insert(request_.index + i, items[i].url);
+        listed_[items[i].url] = items[i];
+    }
+    order_.setCount(int(request_.playlist.size()));
+    openItem(request_.index);
 }
 
 void PlaySession::wayEnded() {

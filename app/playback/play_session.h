@@ -2,6 +2,7 @@
 
 #include <QColor>
 #include <QElapsedTimer>
+#include <QHash>
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -133,6 +134,7 @@ class PlaySession : public QObject {
 
     void wayLoaded();
     void wayMoved();
+    void wayListed(const QList<ListedItem>& items);
     void wayEnded();
     void wayFailed(const QString& reason, bool serverIsAway);
     void passOver(const QString& reason);
@@ -141,6 +143,8 @@ class PlaySession : public QObject {
 
     PlayRequest request_;
     PlayOrder order_;
+    QHash<QString, ListedItem> listed_;  // those that came out of playlists, by their address
+    int listsInARow_ = 0;
     bool stepsBack_ = false;  // and so does the list, over what can't be played
     int failuresInARow_ = 0;
     QString absence_;

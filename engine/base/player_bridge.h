@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "engine/base/failure.h"
 
@@ -33,6 +34,14 @@ enum class player_notice {
 
 // `serial` is that of the load record the notice belongs to: a screen that has gone on to another item ignores it.
 void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& failure = {});
+
+// The file was a playlist. True when the screen plays its entries by itself, each by a load of its own: the engine is
+// done then, and posts no notice.
+struct playlist_entry {
+    std::string title;                // empty when the list doesn't tell
+    std::vector<std::string> places;  // of the same thing; the next one is for when one doesn't open
+};
+bool takePlaylist(const std::vector<playlist_entry>& entries);
 
 // Tracks, reported while a file opens and also later. The name may be null.
 void addVideoTrack(int id, const char* name);

@@ -32,6 +32,7 @@ struct load_record_t {
     bool mms_over_http = false;
     std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8
     std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
+    std::vector<std::string> other_places;    // of the same thing, should it not open
 };
 
 enum mp_pausing { PAUSING_NONE, PAUSING, PAUSING_KEEP, PAUSING_TOGGLE, PAUSING_KEEP_FORCE };

@@ -39,7 +39,15 @@ bool open_source(mp_context_t& player) {
 }
 
 void add_list(mp_context_t& player, std::vector<play_tree_entry> entries) {
-    if (player.entry.load) leave_out_closed_places(entries, player.entry.load->closed_folders, player.filename);
+    if (player.entry.load) {
+        leave_out_closed_places(entries, player.entry.load->closed_folders, player.filename);
+        std::vector<playlist_entry> offered;
+        for (const play_tree_entry& entry : entries) offered.push_back({entry.title, entry.places});
+        if (!offered.empty() && takePlaylist(offered)) {
+            player.eof = file_end::stopped;
+            return;
+        }
+    }
     const failure_t problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
     if (problem.empty())
         player.eof = file_end::finished;

@@ -1,5 +1,7 @@
 #include "engine/control/play_tree.h"
 
+#include "engine/control/commands.h"
+
 namespace {
 
 constexpr int most_lists_in_a_row = 1000;
@@ -15,7 +17,10 @@ std::string with_blanks(std::string name) {
 
 void play_tree_t::play_tree_add_file(const std::string& name, bool is_playlist,
                                      std::shared_ptr<const load_record_t> load) {
-    entries_.push_back({.places = {with_blanks(name)}, .load = std::move(load), .is_playlist = is_playlist});
+    play_tree_entry entry{.places = {with_blanks(name)}, .load = std::move(load), .is_playlist = is_playlist};
+    if (entry.load)
+        entry.places.insert(entry.places.end(), entry.load->other_places.begin(), entry.load->other_places.end());
+    entries_.push_back(std::move(entry));
 }
 
 failure_t play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {

@@ -12,6 +12,7 @@ struct stream_t;
 // One item. Its places are alternatives for the same thing: the next one is tried when one doesn't open.
 struct play_tree_entry {
     std::vector<std::string> places;
+    std::string title;                          // empty when nobody tells
     std::shared_ptr<const load_record_t> load;  // null for files of the command line
     bool is_first = true;                       // of its list: only this one starts where the load record says
     bool is_playlist = false;                   // read it as a playlist, whatever it looks like

@@ -50,6 +50,7 @@ struct element {
     std::string name;  // lower case; with a leading "/" where it ends
     std::map<std::string, std::string> attributes;
     bool closed = false;  // "<name/>"
+    std::string text;     // behind it
 };
 
 std::string without_entities(std::string_view text) {
@@ -76,6 +77,8 @@ std::vector<element> elements_of(std::string_view text) {
     while (true) {
         const size_t open = text.find('<');
         if (open == text.npos) return elements;
+        if (!elements.empty() && text.starts_with('>'))
+            elements.back().text = without_entities(trimmed(text.substr(1, open - 1)));
         text.remove_prefix(open + 1);
         if (text.starts_with("!--")) {
             text.remove_prefix(std::min(text.find("-->"), text.size()));
@@ -121,6 +124,8 @@ std::vector<play_tree_entry> parse_asx(const std::string& text, const std::strin
             in_entry = !found.closed;
             if (in_entry) entries.emplace_back();
             if (!place.empty() && in_entry) entries.back().places.push_back(place);
+        } else if (found.name == "title" && in_entry) {
+            entries.back().title = found.text;
         } else if (found.name == "/entry") {
             in_entry = false;
         } else if (found.name == "ref" && !place.empty()) {
@@ -163,9 +168,8 @@ std::vector<play_tree_entry> parse_smil(const std::string& text, const std::stri
     return entries;
 }
 
-// "File1=..." of PLS lists and "Ref1=..." of reference lists, ordered by their numbers.
-std::vector<play_tree_entry> parse_numbered(const std::string& text, const std::string& address, std::string_view key) {
-    std::map<int, std::string> places;
+std::map<int, std::string> numbered_values(const std::string& text, std::string_view key) {
+    std::map<int, std::string> values;
     for (const std::string& line : lines_of(text)) {
         if (!starts_ignoring_case(line, key)) continue;
         int number = 0;
@@ -173,19 +177,39 @@ std::vector<play_tree_entry> parse_numbered(const std::string& text, const std::
         const auto [behind, error] = std::from_chars(line.data() + key.size(), end, number);
         const std::string_view rest = trimmed({behind, size_t(end - behind)});
         if (error != std::errc() || !rest.starts_with('=')) continue;
-        places[number] = trimmed(rest.substr(1));
+        values[number] = trimmed(rest.substr(1));
     }
+    return values;
+}
+
+// "File1=..." of PLS lists and "Ref1=..." of reference lists, ordered by their numbers.
+std::vector<play_tree_entry> parse_numbered(const std::string& text, const std::string& address, std::string_view key) {
+    std::map<int, std::string> titles = numbered_values(text, "Title");
     std::vector<play_tree_entry> entries;
-    for (const auto& [number, place] : places)
-        if (!place.empty()) entries.push_back({.places = {resolved(place, address)}});
+    for (const auto& [number, place] : numbered_values(text, key))
+        if (!place.empty()) entries.push_back({.places = {resolved(place, address)}, .title = titles[number]});
     return entries;
+}
+
+// "#EXTINF:-1 group="a,b",Name"
+std::string title_of(std::string_view line) {
+    bool quoted = false;
+    for (size_t i = 0; i < line.size(); i++) {
+        quoted ^= line[i] == '"';
+        if (line[i] == ',' && !quoted) return std::string(trimmed(line.substr(i + 1)));
+    }
+    return {};
 }
 
 // M3U, and plain lists of addresses.
 std::vector<play_tree_entry> parse_lines(const std::string& text, const std::string& address) {
     std::vector<play_tree_entry> entries;
-    for (const std::string& line : lines_of(text))
-        if (!line.starts_with('#')) entries.push_back({.places = {resolved(line, address)}});
+    std::string title;
+    for (const std::string& line : lines_of(text)) {
+        if (starts_ignoring_case(line, "#EXTINF:")) title = title_of(line);
+        if (!line.starts_with('#'))
+            entries.push_back({.places = {resolved(line, address)}, .title = std::exchange(title, {})});
+    }
     return entries;
 }
 

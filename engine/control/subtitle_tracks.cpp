@@ -1,11 +1,13 @@
 // Which subtitles are on: none, a track of the film, or a file beside it. Embedded tracks have the container's ids;
 // those of a VobSub set, the captions in the video and text files come behind them.
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 #include "engine/control/player.h"
 #include "engine/demux/user_data.h"
 #include "engine/subtitles/ass_bridge.h"
@@ -165,6 +167,13 @@ void select_subtitles(mp_context_t& player, int id) {
 }
 
 bool load_subtitles_from(mp_context_t& player, const std::string& path) {
+    const std::string set = path.substr(0, std::min(path.rfind('.'), path.size()));
+    std::error_code error;
+    if (equals_ignoring_case(path.substr(set.size()), ".sub") && std::filesystem::exists(set + ".idx", error)) {
+        if (!add_vob_subtitle(set, true)) return false;
+        select_subtitles(player, first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, dvdsub_lang, vo_vobsub->langidx));
+        return true;
+    }
     const int id = add_text_subtitles(player, path, false);
     if (id >= 0) select_subtitles(player, id);
     return id >= 0;

@@ -47,6 +47,10 @@ void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& fa
     });
 }
 
+bool takePlaylist(const std::vector<playlist_entry>&) {
+    return false;
+}
+
 void addVideoTrack(int id, const char* name) {
     add_track('v', id, name);
 }

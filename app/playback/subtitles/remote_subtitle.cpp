@@ -7,6 +7,7 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/smb_state.h"
 #include "app/playback/player_log.h"
+#include "app/playback/subtitles/subtitle_files.h"
 #include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
@@ -14,7 +15,7 @@
 
 namespace {
 
-constexpr int largestFile = 16 << 20;
+constexpr int largestFile = 64 << 20;  // some are made of pictures
 constexpr const char* subtitleSuffix[] = {".srt", ".smi", ".ass", ".ssa"};
 
 QString withoutExtension(const QString& address) {
@@ -87,7 +88,12 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         const QByteArray bytes = download(address, cancel);
         if (bytes.isEmpty()) continue;
         folder.removeRecursively();
-        return replaceFile(path, bytes) ? path : QString();
+        if (!replaceFile(path, bytes)) return {};
+        if (!isVobSub(path)) return path;
+        // Another file says when these pictures are shown.
+        const QString set = address.section('?', 0, 0), index = withoutExtension(set) + ".idx";
+        const QByteArray times = download(index + address.mid(set.size()), cancel);
+        return replaceFile(withoutExtension(path) + ".idx", times) ? path : QString();
     }
     return {};
 }

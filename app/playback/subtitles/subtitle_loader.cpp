@@ -74,6 +74,7 @@ void SubtitleLoader::start() {
     const auto find = [item = item_, known = file_, preferred, cancel = cancel_]() -> Found {
         const QString file = known.isEmpty() ? fileFor(item, cancel) : known;
         if (file.isEmpty()) return {};
+        if (isVobSub(file)) return {file, {.path = file}};
         Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
         if (isSubtitle(subtitle)) return {file, subtitle};
         // With the wrong encoding a file may make no sense at all.

@@ -35,6 +35,7 @@ class EnginePlayback : public Playback, private EngineListener {
     void moviePlayDoneNotify() override;
     void moviePlayErrorNotify(const QString& reason, bool serverIsAway) override;
     void subLoadedSuccessfulNotify() override;
+    void playlistFound(const QList<ListedItem>& items) override { emit listed(items); }
     void addVideoTrack(int id, const QString& name) override;
     void addAudioTrack(int id, const QString& name) override;
     void addSubTrack(int id, const QString& name) override;

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <QList>
 #include <QObject>
 #include <QSize>
 #include <memory>
 
+#include "app/playback/listed_item.h"
 #include "app/playback/player_tracks.h"
 #include "app/playback/ways/ways.h"
 
@@ -61,6 +63,7 @@ class Playback : public QObject {
     void ended();
     // In the user's language. When only its server is away, the item may well play later.
     void failed(const QString& reason, bool serverIsAway = false);
+    void listed(const QList<ListedItem>& items);  // it was a playlist, and is over
     void handsOver(Way way);  // that one is to go on with the item, at the same place and without a word
 
     void positionMoved();              // at least with every second played, and after a seek

@@ -121,6 +121,7 @@ bool change_quality(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
         priv.packet_waits = true;
         *free = std::exchange(demuxer.v_streams[size_t(index)], nullptr);  // decoders still look at it
         map_video_again(demuxer, priv, index);
+        name_qualities(priv);
     }
     other.reset();
     priv.input->attend();

@@ -228,6 +228,18 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b.mkv 0"; }));
 }
 
+TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
+    open({"0", "radio.m3u", "2"}, 1);
+    takePlaylist({{"Rain", {"http://127.0.0.1/a"}}, {"", {"http://127.0.0.1/b", "http://127.0.0.1/c"}}});
+    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a 0"; }));
+    EXPECT_EQ(screen->session().title(), "Rain");
+    EXPECT_EQ(screen->controls()->rightBarTopLabel->text(), "2 / 4");
+    screen->session().playNext();
+    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
+    EXPECT_EQ(screen->session().title(), "b");
+    EXPECT_EQ(load->other_places, std::vector<std::string>{"http://127.0.0.1/c"});
+}
+
 TEST_F(PlaybackTest, APauseKeepsThePlace) {
     open({"a"});
     loaded();

@@ -127,6 +127,8 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
     write(folder.filePath("film.smi"), "<SAMI>");
     write(folder.filePath("film.srt"), "<!DOCTYPE html><p>Please log in");
     write(folder.filePath("other/film.smi"), "others");
+    write(folder.filePath("pictures.sub"), QByteArray("\0\0\1\xBA", 4));
+    write(folder.filePath("pictures.idx"), "# times");
     abort_engine_waits();  // as while the system player plays
     for (const std::string kind : {"http", "ftp", "smb"}) {
         if (kind == "smb" && geteuid() != 0) continue;  // smbd starts for root only
@@ -143,6 +145,10 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
         EXPECT_EQ(read(fetch("other/film.mkv")), "others");
         EXPECT_FALSE(QFile::exists(copy)) << "only the newest is kept";
         EXPECT_EQ(fetch("missing.mkv"), "");
+        const std::string pictures = server.url((kind == "smb" ? "open/" : "") + std::string("pictures.sub"));
+        const QString set = fetchSubtitle({QString::fromStdString(pictures)}, cancel);
+        EXPECT_TRUE(isVobSub(set)) << set.toStdString();
+        EXPECT_EQ(read(set.chopped(3) + "idx"), "# times");
         cancel->cancel();
         EXPECT_EQ(fetch("film.mkv"), "") << "the film has ended";
     }

@@ -185,6 +185,13 @@ TEST(Playlists, AreReadInEveryForm) {
     };
     EXPECT_EQ(open("/m/list.m3u"), 2u);
     EXPECT_EQ(open("/m/closed/list.m3u"), 6u) << "whoever got there has the passcode";
+    for (const char* text : {"#EXTM3U\n#EXTINF:-1 group=\"a,b\",Rain, live\nhttp://h/a\n",
+                             "[playlist]\nFile1=http://h/a\nTitle1=Rain, live\n",
+                             "<asx><entry><title>Rain, live</title><ref href='http://h/a'/></entry></asx>"}) {
+        const std::vector<play_tree_entry> entries = parse_playlist(text, "l");
+        ASSERT_EQ(entries.size(), 1u) << text;
+        EXPECT_EQ(entries[0].title, "Rain, live") << text;
+    }
     EXPECT_TRUE(looks_like_playlist("x", "  [PlayList]\n"));
     EXPECT_FALSE(looks_like_playlist("x.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n"));
     EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));

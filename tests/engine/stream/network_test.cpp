@@ -253,6 +253,43 @@ TEST_F(Network, AnSmbConnectionThatIsLostIsMadeAgain) {
     EXPECT_TRUE(stream->error.empty());
 }
 
+// Like a reader that needs the index at the end first.
+TEST_F(Network, ALookElsewhereLosesNothing) {
+    const local_server fresh("http", folder->folder());
+    const stream_ptr stream(open_stream(fresh.url("a%20b%2541.bin")));
+    ASSERT_TRUE(stream);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 1'000'000, 600'000, 0));
+    std::vector<uint8_t> got(900'000);
+    for (const auto& [place, size] : {std::pair(1'400'000, 1000), {10, 900'000}}) {
+        ASSERT_TRUE(stream_seek(stream.get(), place));
+        ASSERT_EQ(stream_read(stream.get(), got.data(), size), size);
+        EXPECT_TRUE(std::equal(got.begin(), got.begin() + size, sample().begin() + place));
+    }
+    const stream_ptr log(open_stream(fresh.url("log")));
+    ASSERT_TRUE(log);
+    std::string text(1000, 0);
+    text.resize(size_t(stream_read(log.get(), text.data(), 1000)));
+    const size_t last = text.rfind("bytes=", text.rfind("/log"));
+    ASSERT_NE(last, text.npos) << text;
+    EXPECT_GE(atoi(text.c_str() + last + 6), 600'000) << text;
+}
+
+TEST_F(Network, FilesThatGrowAreReadToTheirNewEnd) {
+    const std::string path = folder->folder() + "/growing";
+    for (const std::string& place : {path, http->url("growing")}) {
+        std::ofstream file(path);
+        file << std::string(10'000, 'a') << std::flush;
+        const stream_ptr stream(open_stream(place));
+        ASSERT_TRUE(stream);
+        ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 10'000, 0));
+        file << std::string(500'000, 'b') << std::flush;
+        std::this_thread::sleep_for(600ms);  // for a while nobody doubts the end
+        std::string got(510'000, 0);
+        EXPECT_EQ(stream_read(stream.get(), got.data(), 510'000), 510'000) << place;
+        EXPECT_EQ(stream->end_pos, 510'000) << place;
+    }
+}
+
 // Its beginning is needed once more when the rest has gone by.
 TEST_F(Network, ServersWithoutRangesCanBeReadAgainUntilTheFileIsUnderstood) {
     constexpr int size = 5 << 20;  // more than stays in memory

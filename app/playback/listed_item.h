@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QString>
+#include <string>
+#include <vector>
+
+// What a playlist names.
+struct ListedItem {
+    QString title;  // empty when the list doesn't tell
+    QString url;
+    std::vector<std::string> otherPlaces;  // of the same thing, as the engine wants them
+};
