@@ -25,7 +25,7 @@ class RemoteFolder {
 
     virtual ~RemoteFolder() = default;
 
-    // Runs on a thread of its own, and returns soon after a stop is requested.
+    // Runs on a thread of its own, and returns soon after a stop is requested, whatever it says then.
     virtual std::optional<Failure> list(const Report& report, std::stop_token stop) const = 0;
     virtual std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const = 0;
     virtual DownloadRequest downloadOf(const FileEntry& file) const = 0;

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr qsizetype mostEntries = 100'000;
+
 QString detailOf(const FileEntry& entry) {
     QString size = "--";
     if (!entry.isFolder)
@@ -46,10 +48,17 @@ void RemoteFolderViewController::viewDidLoad() {
 void RemoteFolderViewController::startListing() {
     activity_.emplace();
     setRowsAreComing(true);
-    const RemoteFolder::Report report = [self = QPointer(this)](const QList<FileEntry>& entries,
-                                                                const QString& status) {
-        MainThread::post(qApp, [=] {
-            if (self) self->received(entries, status);
+    arrivalTimer_.setSingleShot(true);
+    connect(&arrivalTimer_, &QTimer::timeout, this, &RemoteFolderViewController::takeArrivals);
+    const auto report = [self = QPointer(this), arrivals = arrivals_, listing = listing_](
+                            const QList<FileEntry>& entries, const QString& status) mutable {
+        const std::lock_guard lock(arrivals->mutex);
+        arrivals->entries.append(entries.mid(0, std::max<qsizetype>(0, mostEntries - arrivals->count)));
+        if (!status.isEmpty()) arrivals->status = status;
+        if ((arrivals->count += entries.size()) > mostEntries) listing.request_stop();
+        if (std::exchange(arrivals->areAnnounced, true)) return;
+        MainThread::post(qApp, [self] {
+            if (self) self->arrivalTimer_.start(int(self->backupFileArray_.size() / 50));
         });
     };
     runInBackground(
@@ -57,15 +66,24 @@ void RemoteFolderViewController::startListing() {
         [this](const std::optional<RemoteFolder::Failure>& failure) { finished(failure); });
 }
 
-void RemoteFolderViewController::received(const QList<FileEntry>& entries, const QString& status) {
-    if (!status.isEmpty()) status_ = status;
-    backupFileArray_.append(entries);
+void RemoteFolderViewController::takeArrivals() {
+    {
+        const std::lock_guard lock(arrivals_->mutex);
+        backupFileArray_.append(std::exchange(arrivals_->entries, {}));
+        if (!arrivals_->status.isEmpty()) status_ = arrivals_->status;
+        arrivals_->areAnnounced = false;
+    }
     readDir();
 }
 
 void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Failure>& failure) {
     activity_.reset();
-    status_ = failure ? failure->status : localized("File Listing Successful");
+    arrivalTimer_.stop();
+    takeArrivals();
+    const bool isCut = arrivals_->count > mostEntries;
+    status_ = isCut ? localized("There are more files. The first %1 are shown.").arg(QLocale().toString(mostEntries))
+              : failure ? failure->status
+                        : localized("File Listing Successful");
     if (failure) {
         setEmptyText(localized("This folder can't be shown"), failure->reason);
     } else {
@@ -73,8 +91,7 @@ void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Fail
     }
     setRowsAreComing(false);
     fileListTableView()->reload();  // for the status: reading leaves it alone where no row has changed
-    readDir();
-    emit listed(!failure);
+    emit listed(isCut || !failure);
 }
 
 FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& search) {

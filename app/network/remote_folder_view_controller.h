@@ -1,5 +1,8 @@
 #pragma once
 
+#include <QTimer>
+#include <mutex>
+
 #include "app/library/file_list_view_controller.h"
 #include "app/network/remote_folder.h"
 #include "app/shell/network_activity.h"
@@ -34,7 +37,7 @@ class RemoteFolderViewController : public FileListViewController {
 
   private:
     void startListing();
-    void received(const QList<FileEntry>& entries, const QString& status);
+    void takeArrivals();
     void finished(const std::optional<RemoteFolder::Failure>& failure);
     void download(const FileEntry& file);
 
@@ -44,4 +47,16 @@ class RemoteFolderViewController : public FileListViewController {
     QString status_;
     std::optional<NetworkActivity> activity_;  // while it is listed
     std::stop_source listing_;
+
+    // What the listing thread has found since we last looked. Long lists take their time to be sorted and shown, so the
+    // longer this one gets, the rarer that is done.
+    struct Arrivals {
+        std::mutex mutex;
+        QList<FileEntry> entries;
+        QString status;
+        bool areAnnounced = false;
+        qsizetype count = 0;  // of all that ever came
+    };
+    const std::shared_ptr<Arrivals> arrivals_ = std::make_shared<Arrivals>();
+    QTimer arrivalTimer_;
 };

@@ -116,10 +116,11 @@ Reply SmbConnection::call(const Request& request, const std::string& text) {
     return receive();
 }
 
-int SmbConnection::list(const std::string& address, std::vector<Entry>& entries) {
+int SmbConnection::list(const std::string& address, const std::function<void(const std::vector<Entry>&)>& take) {
     const bool isServer = address.find('/', strlen("smb://")) >= address.size() - 1;
     Reply size = call({.operation = Operation::openFolder, .count = isServer}, address);
     while (size >= 0 && (size = call({Operation::readFolder})) > 0) {
+        std::vector<Entry> entries;
         for (const char* at = memory_; at < memory_ + size;) {
             SmbMessages::Entry entry;
             memcpy(&entry, at, sizeof entry);
@@ -127,6 +128,7 @@ int SmbConnection::list(const std::string& address, std::vector<Entry>& entries)
             entries.push_back({{at, size_t(entry.nameLength)}, entry.size, entry.date, entry.isFolder != 0});
             at += entry.nameLength;
         }
+        take(entries);
     }
     return int(size);
 }

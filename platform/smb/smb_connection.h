@@ -31,8 +31,8 @@ class SmbConnection {
     ~SmbConnection();
     SmbConnection(const SmbConnection&) = delete;
 
-    // A folder's entries, or a server's shares of files. What came before a failure is in `entries`.
-    int list(const std::string& address, std::vector<Entry>& entries);
+    // Hands over a folder's entries, or a server's shares of files, in pieces.
+    int list(const std::string& address, const std::function<void(const std::vector<Entry>&)>& take);
 
     int64_t open(const std::string& address);                    // gives the size
     int64_t read(int64_t position, void* bytes, int64_t count);  // gives how many; 0 at the end

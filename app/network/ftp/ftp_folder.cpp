@@ -77,7 +77,7 @@ std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::
                                            [&](QByteArrayView bytes) {
                                                hasBytes = true;
                                                pass(listing.read(bytes));
-                                               return !listing.isEndless();
+                                               return !listing.isEndless() && !stop.stop_requested();
                                            }};
     if (const TransferError error = FtpClient::fetch(request, receiver, stop); error != TransferError::none)
         return Failure{hasBytes ? localized("Network error") : localized("Failed to connect"),

@@ -70,15 +70,16 @@ QString SmbFolder::withLogin(const QString& url) const {
 
 std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::stop_token stop) const {
     const SmbState::Activity::Scope busy(SmbState::isSambaBusy);
-    std::vector<SmbConnection::Entry> found;
-    const int result = connectionFor(login_, stop).list(escaped(url_).toStdString(), found);
-    QList<FileEntry> entries;
-    for (const SmbConnection::Entry& entry : found) {
-        const QString name = QString::fromStdString(entry.name);
-        if (name.startsWith(u'.')) continue;
-        entries.append({withLogin(escaped(urlOf(name))), name, quint64(entry.size), entry.isFolder, entry.date});
-    }
-    report(entries, {});
+    const auto pass = [&](const std::vector<SmbConnection::Entry>& found) {
+        QList<FileEntry> entries;
+        for (const SmbConnection::Entry& entry : found) {
+            const QString name = QString::fromStdString(entry.name);
+            if (name.startsWith(u'.')) continue;
+            entries.append({withLogin(escaped(urlOf(name))), name, quint64(entry.size), entry.isFolder, entry.date});
+        }
+        report(entries, {});
+    };
+    const int result = connectionFor(login_, stop).list(escaped(url_).toStdString(), pass);
     if (result == 0) return {};
     const bool started = result != -ELIBACC && result != -ELIBBAD;
     return Failure{started ? localized("Network error") : localized("Failed to connect to the samba server."),
