@@ -219,8 +219,7 @@ void PropertyList::load() {
         return;
     }
     plist_t parsed = nullptr;
-    if (!bytes.isEmpty() && canBeParsed(bytes))
-        plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
+    if (!bytes.isEmpty() && canBeParsed(bytes)) plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
     const Node node(parsed);
     if (node) root_ = fromNode(node.get());
     const bool container = root_.typeId() == QMetaType::QVariantMap || root_.typeId() == QMetaType::QVariantList;
