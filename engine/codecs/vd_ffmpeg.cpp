@@ -43,8 +43,8 @@ namespace {
 
 // Pictures that refer to what was never there are grey rubbish, so those at a beginning have to wait for a clean one.
 // But some streams have none: they only renew a part of each picture. So many packets without a picture are enough,
-// behind a key frame and elsewhere.
-constexpr int patience_behind_key = 12, patience = 150;
+// behind a key frame and elsewhere, where many films have 250 to the next one.
+constexpr int patience_behind_key = 12, patience = 300;
 
 // What an exported picture keeps.
 struct shown_frame {
