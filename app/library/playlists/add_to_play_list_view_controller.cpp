@@ -6,7 +6,6 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
 
 void tellThatPlaylistsCantBeSaved() {
     StoreNotices::tellNotKept(localized("The playlists couldn't be saved."));
@@ -25,7 +24,7 @@ void AddToPlayListViewController::viewDidLoad() {
     connect(cancel, &Button::tapped, this, [this] { dismiss(); });
     setLeftItems({cancel});
     auto* add = new Button("add", localized("Add Playlist"), ButtonStyle::Bar);
-    connect(add, &Button::tapped, this, [this] { navigationController()->push(new NewPlaylistViewController); });
+    connect(add, &Button::tapped, this, [this] { goTo(new NewPlaylistViewController); });
     setRightItems({add});
     playListTableView_ = new TableView(TableStyle::Plain, view());
     playListTableView_->setEmptyText(localized("No playlists yet"),
