@@ -29,6 +29,13 @@ bool isGone(const QByteArray& path) {
     return !exists(path) && (errno == ENOENT || errno == ENOTDIR);
 }
 
+// To be asked before the first one goes: how a name is spelled may depend on the others.
+QByteArrayList placesOf(const QStringList& paths) {
+    QByteArrayList places;
+    for (const QString& path : paths) places.append(DiskNames::pathOnDisk(path));
+    return places;
+}
+
 // The names are read before the first one is removed, since a folder that changes may skip some.
 std::vector<QByteArray> namesIn(int folder) {
     std::vector<QByteArray> names;
@@ -134,6 +141,7 @@ QString moveInto(const QString& folder, const QString& path) {
 }
 
 Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {
+    const QByteArrayList places = placesOf(paths);
     Pasted pasted;
     PathRecords::Moves moves;
     quint64 toCopy = 0, copied = 0;
@@ -143,7 +151,7 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
     };
     for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
         const QString& path = paths[i];
-        if (isGone(DiskNames::pathOnDisk(path)) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
+        if (isGone(places[i]) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
         if (const QString target = moveInto(folder, path); !target.isEmpty()) {
             moves.append({path, target});
             continue;
@@ -162,9 +170,8 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
 }
 
 QStringList remove(const QStringList& paths) {
+    const QByteArrayList places = placesOf(paths);
     QStringList gone, left, settingsKeys;
-    QByteArrayList places;  // found before the first one goes: how one is spelled depends on the others
-    for (const QString& path : paths) places.append(DiskNames::pathOnDisk(path));
     for (qsizetype i = 0; i < paths.size(); i++) {
         removeEntry(AT_FDCWD, places[i], settingsKeys);
         (isGone(places[i]) ? gone : left).append(paths[i]);
