@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/text/alphabet.h"
+#include "platform/text/letter_statistics.h"
 
 namespace {
 
@@ -249,7 +250,9 @@ std::string statedCharset(std::string_view text) {
 }
 
 CharsetGuess guessCharset(std::string_view text) {
-    if (const std::string stated = statedCharset(text); !stated.empty()) return {stated, true};
+    const std::string stated = statedCharset(text);
+    const bool isDamagedUtf8 = stated == "UTF-8" && !isUtf8(text);
+    if (!stated.empty() && !isDamagedUtf8) return {stated, true};
     static std::mutex mutex;  // held for the decoders, which take longer to open than to use
     const std::lock_guard lock(mutex);
     static const std::vector<std::unique_ptr<const Decoder>> decoders = [] {
@@ -264,8 +267,15 @@ CharsetGuess guessCharset(std::string_view text) {
         readings.push_back(readAs(encodings[i], *decoders[i], sample));
         readings.back().cost += languages.at(encodings[i].languages);
     }
+    if (isDamagedUtf8) {  // or a few letters that happen to look like it
+        const Decoder utf8("UTF-8");
+        for (const LetterStatistics& one : letterStatistics) {
+            readings.push_back(readAs({"UTF-8", one.languages, 0, 0xE4, 0xED}, utf8, sample));
+            readings.back().cost += languages.at(one.languages);
+        }
+    }
     const Reading& best = *std::ranges::min_element(readings, {}, &Reading::cost);
     const bool sure = std::ranges::all_of(
         readings, [&](const Reading& other) { return other.cost - best.cost > certain || other.text == best.text; });
-    return {best.charset, sure};
+    return {best.charset, sure && !isDamagedUtf8};
 }

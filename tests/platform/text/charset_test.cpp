@@ -82,4 +82,6 @@ TEST(CharsetTest, ADamagedLetterLeavesTheOthersAsTheyAre) {
     for (const char* text :
          {"Привет, как дела?\nby J\xF6rg", "Schöne Mädchen\nby J\xF6rg", "Élodie est là, Zoë aussi\xC3"})
         EXPECT_EQ(guessCharset(text).charset, "UTF-8") << text;
+    EXPECT_FALSE(guessCharset("Очень длинное имя\xD0").sure) << "a name that was cut isn't to be renamed for good";
+    EXPECT_EQ(guessCharset("\xB5\xD2\xBA\xD9\xA1").charset, "CP874") << "which happens to look like it";
 }
