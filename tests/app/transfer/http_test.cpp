@@ -120,7 +120,11 @@ TEST_F(TransferSiteTest, TheSecondOfTwoUploadsHearsThatItsNameIsTaken) {
     ASSERT_TRUE(eventually([&] { return halfFiles() == 1; }));
     EXPECT_EQ(upload("two"), "{success:1}");
     late->write("te");
-    EXPECT_TRUE(eventually([&] { return late->waitForReadyRead(10) && late->readAll().contains("{success:2}"); }));
+    QByteArray answer;
+    EXPECT_TRUE(eventually([&] {
+        late->waitForReadyRead(10);  // false when it has arrived already
+        return (answer += late->readAll()).contains("{success:2}");
+    }));
     EXPECT_EQ(read(at("two")), read(sample));
     EXPECT_TRUE(WIFIUploadRecord::all()[0].failure.startsWith("This name is taken."));
 }
