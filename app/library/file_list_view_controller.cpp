@@ -307,7 +307,8 @@ void FileListViewController::removeRows(const QStringList& paths) {
 }
 
 bool FileListViewController::isPlaying(const FileEntry& entry) {
-    const PlayViewController* player = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
+    const VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();  // benchmarks have none
+    const PlayViewController* player = application ? application->globalPlayViewController() : nullptr;
     return player && player->url() == entry.path;
 }
 
