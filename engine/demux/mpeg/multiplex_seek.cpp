@@ -33,14 +33,6 @@ void drop_first(demux_stream_t& ds, int count) {
     }
 }
 
-// Keeps the packet in which that time is.
-void drop_sound_before(demux_stream_t& ds, double time) {
-    int early = 0;
-    for (int i = 0; i < ds.packs && ds.queue[i]->pts <= time; i++)
-        if (ds.queue[i]->pts != MP_NOPTS_VALUE) early = i;
-    drop_first(ds, early);
-}
-
 }  // namespace
 
 // Of the leading track.
@@ -227,13 +219,13 @@ bool multiplex::read_up_to(double target, double later_than, bool far) {
         if (pts > target && (!key || *key > later_than)) break;
         if (!key && far && !(leading.queue[looked_at]->flags & DP_FLAG_KEY)) {  // nobody can decode it
             drop_first(leading, 1);
-            if (&leading != &audio && pts != MP_NOPTS_VALUE) drop_sound_before(audio, pts - PREROLL);
+            if (&leading != &audio && pts != MP_NOPTS_VALUE) ds_drop_before(&audio, pts - PREROLL);
             continue;
         }
         if (pts != MP_NOPTS_VALUE && leading.queue[looked_at]->flags & DP_FLAG_KEY) {
             key = pts;
             drop_first(leading, std::exchange(looked_at, 0));
-            if (&leading != &audio) drop_sound_before(audio, pts - PREROLL);
+            if (&leading != &audio) ds_drop_before(&audio, pts - PREROLL);
         }
         looked_at++;
     }
