@@ -17,9 +17,9 @@
 #include "app/library/device/zu_ipod_library_controller.h"
 #include "app/library/local_view_controller.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -14,8 +14,8 @@
 #include <cstdio>
 
 #include "app/library/photos/photo_test3_controller.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/gestures.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/touch/gestures.h"
 
 namespace {
 

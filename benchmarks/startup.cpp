@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "app/launch/application.h"
-#include "platform/ui/app_window.h"
+#include "platform/ui/screens/app_window.h"
 
 namespace {
 

@@ -28,7 +28,7 @@ extern "C" {
 #include "engine/control/engine.h"
 #include "engine/control/option_table.h"
 #include "engine/control/player.h"
-#include "engine/demux/codec_tags.h"
+#include "engine/demux/riff/codec_tags.h"
 #include "engine/subtitles/markup.h"
 #include "engine/subtitles/subtitles.h"
 

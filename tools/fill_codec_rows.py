@@ -2,7 +2,7 @@
 """Completes rows of the built-in codec table whose driver is "ffmpeg".
 
 A row without "info" gets FFmpeg's description of the decoder; one without "fourcc" and "format" gets the tags that FFmpeg
-and engine/demux/codec_tags.cpp know for its codec. Other rows stay as they are. Names that the library lacks are
+and engine/demux/riff/codec_tags.cpp know for its codec. Other rows stay as they are. Names that the library lacks are
 reported: such rows keep their place and are never tried. Run it after adding a row. With --check it changes nothing, and
 fails when a row is incomplete.
 """
@@ -41,7 +41,7 @@ def ffmpeg_tags(table):
 
 def own_tags():
     """Pairs of codec name and tag from codec_tags.cpp."""
-    text = (engine / "demux" / "codec_tags.cpp").read_text()
+    text = (engine / "demux" / "riff" / "codec_tags.cpp").read_text()
     for name, characters, number in re.findall(r"\{AV_CODEC_ID_(\w+), (?:MKTAG\((.*?)\)|(0x\w+))\}", text):
         if number:
             yield name.lower(), int(number, 16)

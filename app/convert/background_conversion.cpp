@@ -3,7 +3,7 @@
 #include <QCoreApplication>
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 BackgroundConversion& BackgroundConversion::shared() {
     static auto& one = *new BackgroundConversion(qApp);

@@ -2,10 +2,10 @@
 
 #include "app/convert/background_conversion.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/button.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/popover.h"
-#include "platform/ui/table_cell.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/navigation_controller.h"
+#include "platform/ui/tables/table_cell.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // How far the conversion in the background has come, and a button that cancels it.
 class ConvertingViewController : public ViewController, private TableSource {

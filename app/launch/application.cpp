@@ -28,11 +28,11 @@
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/libav.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/button.h"
-#include "platform/ui/card_layer.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/presentation_layer.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/layers/card_layer.h"
+#include "platform/ui/layers/presentation_layer.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -17,7 +17,7 @@
 #include "app/launch/single_instance.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/qt_texts.h"
-#include "platform/ui/app_window.h"
+#include "platform/ui/screens/app_window.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <array>
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/row_measures.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/tables/row_measures.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "platform/ui/table_cell.h"
+#include "platform/ui/tables/table_cell.h"
 
 // A row with buttons that differ from file to file, and from mode to mode.
 class FileCell : public TableCell {

@@ -19,9 +19,9 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "app/library/file_entry.h"
 #include "app/library/playlists/playlists.h"
 #include "app/shell/right_view_controller.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 class ActivityIndicator;
 class SearchBar;

@@ -10,7 +10,7 @@
 #include "platform/foundation/decimal_text.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -25,7 +25,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/media/library/media_folders.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

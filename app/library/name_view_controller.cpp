@@ -3,9 +3,9 @@
 #include <QLineEdit>
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "app/network/login_alert.h"
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/layers/alert.h"
 
 void askForLogin(QObject* owner, const QString& title, const QString& message, const QString& user,
                  std::function<void(const Login&)> take) {

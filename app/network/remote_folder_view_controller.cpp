@@ -10,7 +10,7 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "app/network/fixed_sources.h"
 #include "app/network/servers/server_record.h"
 #include "app/shell/right_view_controller.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 class DiscoveredHosts;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/ui/label.h"
+#include "platform/ui/controls/label.h"
 
 // A few words over the film, on a backing as wide as they are, so that they can be read on snow. Without a text
 // nothing is seen.

@@ -4,7 +4,7 @@
 #include <QGuiApplication>
 
 #include "app/playback/play_session.h"
-#include "platform/ui/app_window.h"
+#include "platform/ui/screens/app_window.h"
 
 FilmWindow::FilmWindow(PlaySession& session) : window_(AppWindow::main()) {
     const auto follow = [this, &session] { window_->setWindowTitle(session.title()); };

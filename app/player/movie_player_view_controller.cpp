@@ -18,13 +18,13 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
-#include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/button.h"
-#include "platform/ui/controls.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/popover.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "app/player/panels/info_view_controller.h"
 #include "platform/foundation/keep_awake.h"
 #include "platform/ui/delayed_calls.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
 
 class ActivityIndicator;
 class FilmWindow;

@@ -4,8 +4,8 @@
 #include "app/shell/root_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/controls.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/screens/app_window.h"
 
 namespace {
 

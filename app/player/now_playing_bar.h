@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/button.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/controls/label.h"
 
 class AppWindow;
 class PlaySession;

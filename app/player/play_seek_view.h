@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/label.h"
-#include "platform/ui/slider.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/controls/slider.h"
 #include "platform/ui/view.h"
 
 // "01:02:03"; the fraction of a second is cut.

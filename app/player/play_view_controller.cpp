@@ -26,10 +26,10 @@
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/rotation_lock.h"
 #include "platform/foundation/screen_reader.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/controls.h"
-#include "platform/ui/popover.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/app_window.h"
 
 namespace {
 

@@ -18,10 +18,10 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/rotation_lock.h"
-#include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/popover.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

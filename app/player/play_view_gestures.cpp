@@ -11,8 +11,8 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/gestures.h"
-#include "platform/ui/popover.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/touch/gestures.h"
 
 namespace {
 

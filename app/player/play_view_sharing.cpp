@@ -6,8 +6,8 @@
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/social_composer.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/social_composer.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "app/player/player_controls.h"
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/controls.h"
+#include "platform/ui/controls/controls.h"
 
 namespace {
 

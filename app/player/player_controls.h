@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "app/player/play_seek_view.h"
-#include "platform/ui/button.h"
+#include "platform/ui/controls/button.h"
 
 // Everything that lies over the film: buttons, seek bar, volume, title, on translucent panels. It only shows and places
 // them; the playback screen decides what they do.

@@ -5,7 +5,7 @@
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 using namespace SmbState;
 

@@ -5,8 +5,8 @@
 
 #include "app/settings/contact.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/controls.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/label.h"
 
 namespace {
 

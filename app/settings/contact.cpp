@@ -5,8 +5,8 @@
 #include <QUrlQuery>
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/view_controller.h"
 
 Contact& Contact::current() {
     static Contact contact;

@@ -6,7 +6,7 @@
 #include "app/settings/skip_begin_end_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(localized("General")) {
     const auto addInput = [this](const char* title, const char* key, const char* whenBlank) {

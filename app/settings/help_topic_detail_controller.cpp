@@ -6,8 +6,8 @@
 #include "app/settings/help_text.h"
 #include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/label.h"
-#include "platform/ui/scroll_view.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/touch/scroll_view.h"
 
 HelpTopicDetailController::HelpTopicDetailController(const QString& title, const QString& topic) : topic_(topic) {
     setTitle(title);

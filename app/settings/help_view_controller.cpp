@@ -3,7 +3,7 @@
 #include "app/settings/contact.h"
 #include "app/settings/help_text.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/page_view.h"
+#include "platform/ui/controls/page_view.h"
 
 HelpViewController::HelpViewController() {
     setTitle(localized("Help"));

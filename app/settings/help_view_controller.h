@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
 
 class PageView;
 

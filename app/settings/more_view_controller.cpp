@@ -4,7 +4,7 @@
 #include "app/shell/unlock_view_controller.h"
 #include "app/transfer/wifi_transfer_view_controller.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 MoreViewController::MoreViewController() : SettingsScreen(localized("More")) {
     addAction("WiFi Transfer", [this] {

@@ -6,7 +6,7 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/shell/settings_screen.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/label.h"
 
 namespace {
 

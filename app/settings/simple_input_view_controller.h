@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/text_field.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/view_controller.h"
 
 // One setting to type. It is stored when the screen goes, whichever way that happens.
 class SimpleInputViewController : public ViewController {

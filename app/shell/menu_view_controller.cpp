@@ -3,9 +3,9 @@
 #include "app/shell/root_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/controls.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
 
 class MenuViewController;
 

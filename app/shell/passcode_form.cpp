@@ -1,10 +1,10 @@
 #include "app/shell/passcode_form.h"
 
 #include "app/shell/window_shape.h"
-#include "platform/ui/button.h"
-#include "platform/ui/controls.h"
-#include "platform/ui/label.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/controls/text_field.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "app/shell/passcode_form.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
 
 PasswordViewController::PasswordViewController(PasscodeOf what, std::function<void()> confirmed)
     : what_(what), confirmed_(std::move(confirmed)), isNew_(!Passcodes::isSet(what)) {

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "app/data/passcodes.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
 
 class PasscodeForm;
 class TextField;

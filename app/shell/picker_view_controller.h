@@ -2,9 +2,9 @@
 
 #include <functional>
 
-#include "platform/ui/icon.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/controls/icon.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // A list of which one entry is current. Entries are texts as they are stored; what people see may differ.
 struct Picker {

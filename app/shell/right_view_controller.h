@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
 
 // What lies to the right of the menu: lists, and what they lead to. See StackScrollViewController for how panes share
 // the window, and viewWillRotate() for when it turns.

@@ -3,7 +3,7 @@
 #include "app/shell/menu_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

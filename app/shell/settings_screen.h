@@ -3,8 +3,8 @@
 #include <functional>
 
 #include "app/shell/picker_view_controller.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // A table of settings. Each row shows what is stored now, and a change is stored at once.
 // Screens derive from it and add their sections and rows in their constructor.

@@ -6,7 +6,7 @@
 #include "app/shell/right_view_controller.h"
 #include "app/shell/window_shape.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "app/shell/tv_out_res_list_controller.h"
 
-#include "platform/ui/screen_mirroring.h"
+#include "platform/ui/screens/screen_mirroring.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include "app/shell/passcode_form.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/app_window.h"
 
 UnlockViewController::UnlockViewController(PasscodeOf what, std::function<void()> unlocked, const QString& title)
     : what_(what), unlocked_(std::move(unlocked)), title_(title) {}

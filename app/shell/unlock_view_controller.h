@@ -4,7 +4,7 @@
 
 #include "app/data/passcodes.h"
 #include "platform/ui/delayed_calls.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
 
 class PasscodeForm;
 class TextField;

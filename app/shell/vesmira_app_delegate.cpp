@@ -10,7 +10,7 @@
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
-#include "platform/ui/app_window.h"
+#include "platform/ui/screens/app_window.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "app/store/kv_itunes_search_view_controller.h"
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
 
 KViTunesSearchViewController::KViTunesSearchViewController(StoreContentType searchType)
     : FeedListController(localized("Search")), searchType_(searchType) {}

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // A screen of the store that is all table. Its header is the bar of the pane that it is in.
 class KVTableViewController : public ViewController, protected TableSource {

@@ -3,7 +3,7 @@
 #include "app/shell/root_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
-#include "platform/ui/controls.h"
+#include "platform/ui/controls/controls.h"
 
 KVTabsViewController::KVTabsViewController(const QList<ViewController*>& viewControllers)
     : segmentedControl_(new SegmentedControl) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/transfer/wifi_upload_record.h"
-#include "platform/ui/table_cell.h"
+#include "platform/ui/tables/table_cell.h"
 
 struct UploadProgress {
     WIFIUploadRecord record;

@@ -8,7 +8,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/net/local_network.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 WIFITransferViewController::WIFITransferViewController() {
     setTitle(localized("WiFi Transfer"));

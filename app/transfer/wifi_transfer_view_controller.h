@@ -2,8 +2,8 @@
 
 #include "app/transfer/transfer_servers.h"
 #include "platform/foundation/keep_awake.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // Runs the transfer servers from when its view loads until it is deleted, keeps the device awake meanwhile, and shows
 // where a computer reaches them. Stands alone, or at the top of ZuWIFITransferViewController.

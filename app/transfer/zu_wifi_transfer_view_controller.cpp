@@ -7,7 +7,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

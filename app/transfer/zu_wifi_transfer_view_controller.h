@@ -3,8 +3,8 @@
 #include <QTimer>
 
 #include "app/transfer/upload_cell.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 class WIFITransferViewController;
 

@@ -7,7 +7,7 @@
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/scale_formats.h"
+#include "engine/video/filters/geometry/scale_formats.h"
 
 int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0;
 int vd_use_slices = -1, vo_flags = 0;

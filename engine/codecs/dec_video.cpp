@@ -9,7 +9,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/stream_setup.h"
-#include "engine/codecs/video_drivers.h"
+#include "engine/codecs/video/video_drivers.h"
 #include "engine/demux/demuxer.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/base/av_owned.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/demuxer.h"
-#include "engine/demux/video_units.h"
+#include "engine/demux/headers/video_units.h"
+#include "engine/demux/riff/codec_tags.h"
 
 extern "C" {
 #include <libavcodec/bsf.h>

@@ -5,7 +5,7 @@
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
 #include "engine/codecs/codec_cfg.h"
-#include "engine/codecs/vd_ffmpeg.h"
+#include "engine/codecs/video/vd_ffmpeg.h"
 #include "engine/control/player.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
-#include "engine/codecs/vd_ffmpeg.h"
+#include "engine/codecs/video/vd_ffmpeg.h"
 #include "engine/control/engine.h"
 #include "engine/control/options.h"
 #include "engine/control/player.h"

@@ -9,7 +9,7 @@
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
 #include "engine/control/player.h"
-#include "engine/demux/user_data.h"
+#include "engine/demux/headers/user_data.h"
 #include "engine/subtitles/ass_bridge.h"
 #include "engine/subtitles/captions.h"
 #include "engine/subtitles/discovery.h"

@@ -11,10 +11,10 @@
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
+#include "engine/demux/headers/user_data.h"
+#include "engine/demux/headers/video_headers.h"
+#include "engine/demux/headers/video_units.h"
 #include "engine/demux/mpeg/tivo.h"
-#include "engine/demux/user_data.h"
-#include "engine/demux/video_headers.h"
-#include "engine/demux/video_units.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <optional>
 #include <span>
 
-#include "engine/demux/audio_headers.h"
+#include "engine/demux/headers/audio_headers.h"
 
 namespace mpegaudio {
 

@@ -1,6 +1,6 @@
 // Layers I and II: from the bits behind header and CRC to subband samples. Frames don't depend on each other.
 #pragma once
-#include "engine/demux/audio_headers.h"
+#include "engine/demux/headers/audio_headers.h"
 #include "engine/mpegaudio/frame_bits.h"
 #include "engine/mpegaudio/synthesis.h"
 

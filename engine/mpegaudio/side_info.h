@@ -3,7 +3,7 @@
 #include <array>
 #include <span>
 
-#include "engine/demux/audio_headers.h"
+#include "engine/demux/headers/audio_headers.h"
 #include "engine/mpegaudio/frame_bits.h"
 
 namespace mpegaudio {

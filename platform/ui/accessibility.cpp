@@ -3,10 +3,10 @@
 #include <QAccessibleWidget>
 #include <vector>
 
-#include "platform/ui/controls.h"
-#include "platform/ui/label.h"
-#include "platform/ui/slider.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/controls/slider.h"
+#include "platform/ui/tables/table_view.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <QPainterPath>
 #include <QWheelEvent>
 
-#include "platform/ui/gestures.h"
-#include "platform/ui/touch_router.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/touch/gestures.h"
+#include "platform/ui/touch/touch_router.h"
 
 View::View(QWidget* parent) : QWidget(parent) {
     setAttribute(Qt::WA_AcceptTouchEvents);

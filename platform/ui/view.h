@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "platform/ui/theme.h"
-#include "platform/ui/touch.h"
+#include "platform/ui/touch/touch.h"
 
 class GestureRecognizer;
 class ViewController;

@@ -9,10 +9,10 @@
 #include <QWheelEvent>
 #include <functional>
 
-#include "platform/ui/app_window.h"
-#include "platform/ui/button.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/touch_router.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/tables/table_view.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace touch {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/shell/right_view_controller.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 // The way into the device's library: its films, and its music by artists or by albums.
 class ZuiPodMovieMusicController : public RightViewController, private TableSource {

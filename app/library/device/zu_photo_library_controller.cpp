@@ -2,7 +2,7 @@
 
 #include "app/player/movie_player_view_controller.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 ZuPhotoLibraryController::ZuPhotoLibraryController() {
     setTitle(localized("Camera Videos"));

@@ -3,7 +3,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 FileTask::FileTask(const QString& text, bool canBeCancelled, std::function<void(State&)> work,
                    std::function<void()> done, QObject* screen)

@@ -7,8 +7,8 @@
 #include "app/library/photos/photo_zoom_view.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/controls.h"
-#include "platform/ui/gestures.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/touch/gestures.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "app/library/photos/mock_photo_source.h"
 #include "app/library/photos/photo_cache.h"
 #include "platform/ui/delayed_calls.h"
-#include "platform/ui/scroll_view.h"
+#include "platform/ui/touch/scroll_view.h"
 
 class ActivityIndicator;
 class PhotoZoomView;

@@ -9,9 +9,9 @@
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
 #include "platform/media/pictures/picture_file.h"
-#include "platform/ui/alert.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <QImage>
 
-#include "platform/ui/scroll_view.h"
+#include "platform/ui/touch/scroll_view.h"
 
 // One picture, larger than the screen, to be moved about.
 class PhotoZoomView : public ScrollView {

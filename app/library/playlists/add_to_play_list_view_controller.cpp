@@ -5,7 +5,7 @@
 #include "app/shell/store_notices.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 void tellThatPlaylistsCantBeSaved() {
     StoreNotices::tellNotKept(localized("The playlists couldn't be saved."));

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/library/playlists/playlists.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // Asks for the playlist that gets these items, and adds them.
 class AddToPlayListViewController : public ViewController, private TableSource {

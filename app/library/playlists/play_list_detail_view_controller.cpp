@@ -3,7 +3,7 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 PlayListDetailViewController::PlayListDetailViewController(const Playlist& playlist) : playlist_(playlist.id) {
     setTitle(playlist.movieName);

@@ -2,7 +2,7 @@
 
 #include "app/library/playlists/playlists.h"
 #include "app/shell/right_view_controller.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 // The playlists, below what was played lately. Each opens in the next pane.
 class PlayListViewController : public RightViewController, private TableSource {

@@ -3,7 +3,7 @@
 #include "app/library/playlists/playlists.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/right_view_controller.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 // Things to play in the order that the user gives them: the items of a playlist, or what was played lately. A tap plays
 // one, with all others as its playlist; those in locked folders only after their passcode.

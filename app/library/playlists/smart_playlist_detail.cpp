@@ -4,7 +4,7 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include "app/network/downloads/download_queue.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/popover.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 DownloadingViewController::DownloadingViewController() {
     setTitle(localized("Downloader"));

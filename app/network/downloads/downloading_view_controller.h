@@ -2,8 +2,8 @@
 
 #include "app/network/downloads/download_record.h"
 #include "platform/ui/delayed_calls.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 class DownloadCell;
 

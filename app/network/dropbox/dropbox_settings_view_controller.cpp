@@ -8,7 +8,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/credentials.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "app/network/servers/server_record.h"
 #include "platform/net/dropbox_client.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // Links a Dropbox account and adds it to the saved servers, or gives one of these another title.
 class DropboxSettingsViewController : public ViewController, private TableSource {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/network/servers/server_kinds.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // Asks which kind of server is to be added, and leads to its editor.
 class AddServersViewController : public ViewController, private TableSource {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/table_cell.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/tables/table_cell.h"
 
 // A row of a form: its text, and a field beside it.
 class FieldCell : public TableCell {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/network/servers/server_record.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // Edits an FTP or SMB server field by field. Nothing changes until "Save".
 class ServerSettingsViewController : public ViewController, private TableSource {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/network/web/address_list.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // The web browser's bookmarks.
 class BookmarkViewController : public ViewController, private TableSource {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/controls.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/text_field.h"
 
 // The controls above a web page. It only lays them out: in one line, or in two where it is narrow and has a search.
 class BrowserBar : public View {

@@ -13,10 +13,10 @@
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/net/web_view.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/label.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/popover.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

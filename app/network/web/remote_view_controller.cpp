@@ -3,7 +3,7 @@
 #include "app/network/passwords.h"
 #include "app/network/web/play_address.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
 
 void RemoteViewController::viewDidLoad() {
     textFieldUrlInput_ = new TextField(view());

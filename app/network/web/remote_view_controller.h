@@ -2,7 +2,7 @@
 
 #include "app/network/web/address_list.h"
 #include "app/shell/right_view_controller.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 class SearchBar;
 class TextField;

@@ -5,7 +5,7 @@
 #include "app/data/settings_store.h"
 #include "app/playback/cast/cast_log.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 Q_LOGGING_CATEGORY(castLog, "vesmira.cast", QtInfoMsg)
 

@@ -5,7 +5,7 @@
 
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "app/playback/cast/chromecast_device_controller.h"
 #include "app/player/output/play_output.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/screen_mirroring.h"
+#include "platform/ui/screens/screen_mirroring.h"
 
 namespace {
 

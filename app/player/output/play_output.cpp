@@ -8,8 +8,8 @@
 #include "app/player/play_view_controller.h"
 #include "app/player/player_controls.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/screen_mirroring.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/screen_mirroring.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/controls.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/label.h"
 
 // Stands in for a film that is seen elsewhere. Touches pass through it.
 class TvOutImage : public View {

@@ -8,8 +8,8 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/other_applications.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/data/file_settings_record.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 // A screen of switches about one file. Each change is kept at once, and by itself: whatever the engine or the playback
 // screen has stored for the file meanwhile stays.

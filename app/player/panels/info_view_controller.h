@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/playback/player_tracks.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
 
 enum class InfoCategory { video = 100, audio = 101, subtitles = 102 };
 enum class NudgePanel { subtitleDelay, audioDelay, speed };

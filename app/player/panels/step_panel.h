@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/ui/button.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/controls/label.h"
 
 // A small panel over the film that nudges one value: four steps around it, and a way to close. The outer buttons take
 // `outer`, the inner ones `inner`, to the left downwards.

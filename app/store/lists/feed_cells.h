@@ -2,7 +2,7 @@
 #pragma once
 
 #include "app/store/feeds/kv_feed.h"
-#include "platform/ui/table_cell.h"
+#include "platform/ui/tables/table_cell.h"
 
 class NetworkImageView;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/store/feeds/store_request.h"
-#include "platform/ui/controls.h"
+#include "platform/ui/controls/controls.h"
 
 // Shows the picture at an address once it has arrived, and an icon until then or if it never does.
 class NetworkImageView : public ImageView {

@@ -3,8 +3,8 @@
 #include <QLocale>
 
 #include "platform/foundation/localization.h"
-#include "platform/ui/label.h"
-#include "platform/ui/scroll_view.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/touch/scroll_view.h"
 
 namespace {
 

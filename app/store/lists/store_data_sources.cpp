@@ -3,7 +3,7 @@
 #include "app/store/feeds/store_addresses.h"
 #include "app/store/lists/feed_cells.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/asf/asf.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/riff_tracks.h"
 
 namespace {
 

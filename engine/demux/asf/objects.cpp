@@ -1,7 +1,7 @@
 // From payloads to whole pictures and blocks of sound.
 #include "engine/base/mp_msg.h"
 #include "engine/demux/asf/asf.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/riff_tracks.h"
 
 namespace {
 

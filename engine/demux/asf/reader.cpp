@@ -5,7 +5,7 @@
 #include "engine/demux/asf/asf.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/readers.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/riff_tracks.h"
 #include "engine/demux/track_choice.h"
 
 namespace {

@@ -8,7 +8,7 @@
 
 #include "engine/demux/chunks.h"
 #include "engine/demux/ogg/in_avi.h"
-#include "engine/demux/riff.h"
+#include "engine/demux/riff/riff.h"
 
 // A place in a track.
 struct avi_mark {

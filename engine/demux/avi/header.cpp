@@ -6,8 +6,8 @@
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/demux/avi/avi.h"
-#include "engine/demux/codec_tags.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/codec_tags.h"
+#include "engine/demux/riff/riff_tracks.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/avi/avi.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/riff_tracks.h"
 
 namespace {
 

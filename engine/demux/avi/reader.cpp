@@ -8,7 +8,7 @@
 #include "engine/demux/avi/avi.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/readers.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/riff_tracks.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/track_choice.h"
 

@@ -3,10 +3,10 @@
 #include <numeric>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/lavf/reordering.h"
-#include "engine/demux/riff.h"
+#include "engine/demux/riff/codec_tags.h"
+#include "engine/demux/riff/riff.h"
 
 namespace lavf {
 

@@ -3,9 +3,9 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/matroska/codec_ids.h"
 #include "engine/demux/matroska/matroska.h"
+#include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/track_choice.h"
 
 namespace mkv {

@@ -3,10 +3,10 @@
 #include <map>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/compound.h"
 #include "engine/demux/mov/mov.h"
 #include "engine/demux/readers.h"
+#include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/track_choice.h"
 

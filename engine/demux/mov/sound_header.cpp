@@ -4,11 +4,11 @@
 
 #include "engine/base/bit_reader.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
+#include "engine/demux/headers/xiph_lacing.h"
 #include "engine/demux/mov/esds.h"
 #include "engine/demux/mov/mov.h"
-#include "engine/demux/riff.h"
-#include "engine/demux/xiph_lacing.h"
+#include "engine/demux/riff/codec_tags.h"
+#include "engine/demux/riff/riff.h"
 
 namespace mov {
 

@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/mov/esds.h"
 #include "engine/demux/mov/mov.h"
 #include "engine/demux/mov/palette.h"
+#include "engine/demux/riff/codec_tags.h"
 
 namespace mov {
 

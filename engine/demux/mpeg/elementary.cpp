@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "engine/demux/audio_headers.h"
+#include "engine/demux/headers/audio_headers.h"
 
 namespace mpeg {
 

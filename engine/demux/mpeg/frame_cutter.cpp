@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "engine/base/lavc.h"
-#include "engine/demux/video_headers.h"
-#include "engine/demux/video_units.h"
+#include "engine/demux/headers/video_headers.h"
+#include "engine/demux/headers/video_units.h"
 
 namespace mpeg {
 

@@ -6,9 +6,9 @@
 #include <optional>
 
 #include "engine/base/mp_msg.h"
+#include "engine/demux/headers/pes_header.h"
 #include "engine/demux/joined_times.h"
 #include "engine/demux/mpeg/frame_cutter.h"
-#include "engine/demux/pes_header.h"
 #include "engine/demux/seek_points.h"
 
 namespace mpeg {

@@ -1,7 +1,7 @@
 // The comments of a stream as tags of the file.
 #include "engine/base/text.h"
+#include "engine/demux/headers/vorbis_comments.h"
 #include "engine/demux/ogg/ogg.h"
-#include "engine/demux/vorbis_comments.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <cstdlib>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/ogg/stream_format.h"
-#include "engine/demux/riff.h"
-#include "engine/demux/riff_tracks.h"
+#include "engine/demux/riff/codec_tags.h"
+#include "engine/demux/riff/riff.h"
+#include "engine/demux/riff/riff_tracks.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/headers/xiph_lacing.h"
 #include "engine/demux/sound/flac_frames.h"
-#include "engine/demux/xiph_lacing.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <algorithm>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/audio_headers.h"
+#include "engine/demux/headers/audio_headers.h"
+#include "engine/demux/headers/video_headers.h"
 #include "engine/demux/mpeg/elementary.h"
 #include "engine/demux/older/packet_table.h"
 #include "engine/demux/older/simple_tracks.h"
 #include "engine/demux/readers.h"
-#include "engine/demux/video_headers.h"
 
 namespace {
 

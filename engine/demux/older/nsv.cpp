@@ -4,10 +4,10 @@
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/older/packet_table.h"
 #include "engine/demux/older/simple_tracks.h"
 #include "engine/demux/readers.h"
+#include "engine/demux/riff/codec_tags.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
+#include "engine/demux/headers/pes_header.h"
 #include "engine/demux/mpeg/frame_cutter.h"
 #include "engine/demux/older/simple_tracks.h"
-#include "engine/demux/pes_header.h"
 #include "engine/demux/readers.h"
 #include "engine/demux/seek_points.h"
 

@@ -4,7 +4,7 @@
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/riff.h"
+#include "engine/demux/riff/riff.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "engine/base/byte_reader.h"
-#include "engine/demux/real_packets.h"
+#include "engine/demux/real/real_packets.h"
 
 inline constexpr uint32_t REAL_AUDIO_MAGIC = fourcc(".ra\xFD");
 

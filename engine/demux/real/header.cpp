@@ -3,8 +3,8 @@
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
 #include "engine/demux/real/real.h"
+#include "engine/demux/riff/codec_tags.h"
 
 namespace {
 

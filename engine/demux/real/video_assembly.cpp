@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/real_packets.h"
+#include "engine/demux/real/real_packets.h"
 
 struct real_block_head {
     int kind;

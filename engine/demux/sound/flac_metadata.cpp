@@ -4,7 +4,7 @@
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/text.h"
-#include "engine/demux/vorbis_comments.h"
+#include "engine/demux/headers/vorbis_comments.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "engine/base/mp_msg.h"
-#include "engine/demux/codec_tags.h"
-#include "engine/demux/riff.h"
+#include "engine/demux/riff/codec_tags.h"
+#include "engine/demux/riff/riff.h"
 #include "engine/demux/sound/id3.h"
 #include "engine/demux/sound/steady_sound.h"
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "engine/demux/audio_headers.h"
+#include "engine/demux/headers/audio_headers.h"
 
 struct xing_header {
     uint32_t frames = 0, bytes = 0;  // 0 when not told; this frame isn't among the frames

@@ -6,7 +6,7 @@
 #include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/demux/pes_header.h"
+#include "engine/demux/headers/pes_header.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/whole_file.h"
 

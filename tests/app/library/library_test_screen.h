@@ -15,8 +15,8 @@
 #include "app/shell/stack_scroll_view_controller.h"
 #include "engine/control/engine.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/navigation_controller.h"
 #include "tests/support/touch.h"
 
 class LibraryTestScreen : public testing::Test {

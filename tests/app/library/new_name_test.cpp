@@ -12,9 +12,9 @@
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "app/library/playlists/play_list_view_controller.h"
 #include "app/library/playlists/smart_playlist_detail.h"
 #include "platform/foundation/property_list.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/label.h"
 #include "tests/app/library/library_test_screen.h"
 
 namespace {

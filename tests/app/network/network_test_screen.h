@@ -5,8 +5,8 @@
 #include "app/network/downloads/download_queue.h"
 #include "app/network/remote_folder_view_controller.h"
 #include "app/network/sources_view_controller.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/card_layer.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/card_layer.h"
 #include "tests/app/library/library_test_screen.h"
 
 class NetworkTestScreen : public LibraryTestScreen {

@@ -1,8 +1,8 @@
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/shell/picker_view_controller.h"
-#include "platform/ui/label.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {

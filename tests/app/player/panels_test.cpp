@@ -2,8 +2,8 @@
 #include "app/player/panels/file_settings_view_controller.h"
 #include "app/player/panels/info_view_controller.h"
 #include "app/player/panels/step_panel.h"
-#include "platform/ui/label.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {

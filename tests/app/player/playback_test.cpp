@@ -8,8 +8,8 @@
 #include "app/player/now_playing_bar.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/alert.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/layers/alert.h"
 #include "tests/app/player/player_test_screen.h"
 
 namespace {

@@ -16,7 +16,7 @@
 #include "engine/control/engine.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/app_window.h"
+#include "platform/ui/screens/app_window.h"
 #include "tests/support/touch.h"
 
 class PlayerTestScreen : public testing::Test {

@@ -27,9 +27,9 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/page_view.h"
+#include "platform/ui/controls/page_view.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 #include "tests/support/touch.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "app/shell/right_view_controller.h"
 #include "app/shell/stack_scroll_view_controller.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

@@ -10,9 +10,9 @@
 #include "app/shell/unlock_view_controller.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/app_window.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 

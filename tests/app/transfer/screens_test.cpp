@@ -4,7 +4,7 @@
 
 #include "app/settings/more_view_controller.h"
 #include "app/transfer/zu_wifi_transfer_view_controller.h"
-#include "platform/ui/navigation_controller.h"
+#include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/transfer/library_fixture.h"
 #include "tests/support/touch.h"
 

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "engine/base/lavc.h"
-#include "engine/demux/codec_tags.h"
+#include "engine/demux/riff/codec_tags.h"
 #include "engine/video/img_format.h"
 
 namespace {

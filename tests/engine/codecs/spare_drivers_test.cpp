@@ -8,10 +8,10 @@
 
 #include "engine/audio/af_format.h"
 #include "engine/base/bit_reader.h"
+#include "engine/codecs/audio/dts_frame.h"
+#include "engine/codecs/audio/replay_gain.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
-#include "engine/codecs/dts_frame.h"
-#include "engine/codecs/replay_gain.h"
 #include "engine/video/mp_image.h"
 #include "tests/engine/codecs/film.h"
 

@@ -1,5 +1,5 @@
 // Dumps of RIFF records.
-#include "engine/demux/riff.h"
+#include "engine/demux/riff/riff.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 
 #include <fstream>
 
-#include "engine/demux/audio_headers.h"
-#include "engine/demux/video_headers.h"
+#include "engine/demux/headers/audio_headers.h"
+#include "engine/demux/headers/video_headers.h"
 #include "tests/engine/demux/fake_reader.h"
 #include "tests/support/probe.h"
 

@@ -3,12 +3,12 @@
 
 #include <QVariantAnimation>
 
-#include "platform/ui/alert.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/popover.h"
-#include "platform/ui/scroll_view.h"
-#include "platform/ui/table_view.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/navigation_controller.h"
+#include "platform/ui/tables/table_view.h"
+#include "platform/ui/touch/scroll_view.h"
 #include "tests/support/touch.h"
 
 namespace {

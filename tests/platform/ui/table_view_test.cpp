@@ -1,4 +1,4 @@
-#include "platform/ui/table_view.h"
+#include "platform/ui/tables/table_view.h"
 
 #include <gtest/gtest.h>
 

@@ -9,12 +9,12 @@
 
 #include "platform/foundation/localization.h"
 #include "platform/foundation/qt_texts.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/controls/slider.h"
+#include "platform/ui/controls/text_field.h"
 #include "platform/ui/delayed_calls.h"
-#include "platform/ui/gestures.h"
-#include "platform/ui/label.h"
-#include "platform/ui/navigation_controller.h"
-#include "platform/ui/slider.h"
-#include "platform/ui/text_field.h"
+#include "platform/ui/screens/navigation_controller.h"
+#include "platform/ui/touch/gestures.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <QThreadPool>
 
 #include "platform/foundation/paths.h"
-#include "platform/ui/alert.h"
+#include "platform/ui/layers/alert.h"
 #include "tests/app/library/library_test_screen.h"
 
 class DeviceTestScreen : public LibraryTestScreen {

@@ -19,7 +19,7 @@
 #include "engine/base/player_bridge.h"
 #include "platform/foundation/property_list.h"
 #include "platform/net/file_server.h"
-#include "platform/ui/label.h"
+#include "platform/ui/controls/label.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/touch.h"
 

@@ -5,9 +5,9 @@
 #include <random>
 
 #include "engine/demux/chunks.h"
-#include "engine/demux/codec_tags.h"
-#include "engine/demux/pes_header.h"
-#include "engine/demux/real_packets.h"
+#include "engine/demux/headers/pes_header.h"
+#include "engine/demux/real/real_packets.h"
+#include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/seek_points.h"
 #include "tests/support/byte_composer.h"
 

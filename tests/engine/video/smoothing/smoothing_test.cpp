@@ -4,7 +4,7 @@
 #include <numbers>
 #include <random>
 
-#include "engine/video/filters/shifted_copies.h"
+#include "engine/video/filters/smoothing/shifted_copies.h"
 #include "tests/support/filter_chain.h"
 
 namespace {

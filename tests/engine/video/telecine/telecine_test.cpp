@@ -3,8 +3,8 @@
 
 #include <filesystem>
 
-#include "engine/video/filters/field_statistics.h"
-#include "engine/video/filters/telecine_phases.h"
+#include "engine/video/filters/telecine/field_statistics.h"
+#include "engine/video/filters/telecine/telecine_phases.h"
 #include "tests/support/filter_chain.h"
 
 namespace {

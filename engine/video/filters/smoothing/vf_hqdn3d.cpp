@@ -1,0 +1,18 @@
+// Takes out noise. hqdn3d=LUMA_SPATIAL:CHROMA_SPATIAL:LUMA_TEMPORAL:CHROMA_TEMPORAL
+#include "engine/video/filter_arguments.h"
+#include "engine/video/filters/filters.h"
+#include "engine/video/filters/smoothing/recursive_denoiser.h"
+
+namespace {
+
+int hqdn3d_open(vf_instance_t& vf, const char* args) {
+    denoiser_strengths s;
+    if (vf_read_arguments(vf, args, {&s.luma_spatial, &s.chroma_spatial, &s.luma_temporal, &s.chroma_temporal}) < 0)
+        return 0;
+    vf_become_denoiser(vf, s, denoiser_precision::fractions);
+    return 1;
+}
+
+}  // namespace
+
+const vf_info_t vf_info_hqdn3d = {"High Quality 3D Denoiser", "hqdn3d", "", "", hqdn3d_open, nullptr};

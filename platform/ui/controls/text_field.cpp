@@ -1,0 +1,293 @@
+#include "platform/ui/controls/text_field.h"
+
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPainter>
+#include <QProxyStyle>
+#include <QTimer>
+#include <QValidator>
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/controls/label.h"
+#include "platform/ui/touch/touch_router.h"
+
+namespace {
+
+constexpr int padding = 12;
+constexpr int iconSize = 20;
+constexpr int fieldHeight = 36;  // of a search bar
+
+class FilterValidator : public QValidator {
+  public:
+    FilterValidator(std::function<bool(const QString&)> filter, QObject* parent)
+        : QValidator(parent), filter_(std::move(filter)) {}
+    State validate(QString& text, int&) const override { return filter_(text) ? Acceptable : Invalid; }
+
+  private:
+    std::function<bool(const QString&)> filter_;
+};
+
+// Dots that don't shout.
+class FieldStyle : public QProxyStyle {
+  public:
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* data) const override {
+        return hint == SH_LineEdit_PasswordCharacter ? 0x2022 : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+};
+
+}  // namespace
+
+TextField::TextField(QWidget* parent) : View(parent), input_(new QLineEdit(this)) {
+    setCornerRadius(measure::radius - 2);
+    setBackground(ColorRole::Raised);
+    setFocusProxy(input_);
+    static FieldStyle* style = new FieldStyle;
+    input_->setStyle(style);
+    input_->setFrame(false);
+    input_->setFont(themeFont(16));
+    input_->setAttribute(Qt::WA_MacShowFocusRect, false);
+    input_->installEventFilter(this);
+    updateColors();
+    connect(&Theme::current(), &Theme::changed, this, &TextField::updateColors);
+    connect(input_, &QLineEdit::textChanged, this, &TextField::updateClearButton);
+    connect(input_, &QLineEdit::textEdited, this, &TextField::edited);
+    connect(input_, &QLineEdit::returnPressed, this, &TextField::returned);
+}
+
+QSize TextField::sizeHint() const {
+    return {240, measure::touch};
+}
+
+QString TextField::text() const {
+    return input_->text();
+}
+
+void TextField::setText(const QString& text) {
+    input_->setText(text);
+}
+
+void TextField::setPlaceholder(const QString& placeholder) {
+    input_->setPlaceholderText(placeholder);
+    if (input_->accessibleName().isEmpty()) input_->setAccessibleName(placeholder);
+}
+
+void TextField::setSecure(bool secure) {
+    input_->setEchoMode(secure ? QLineEdit::Password : QLineEdit::Normal);
+}
+
+void TextField::setKeyboard(Keyboard keyboard) {
+    switch (keyboard) {
+        case Keyboard::Text:
+            input_->setInputMethodHints(Qt::ImhNone);
+            break;
+        case Keyboard::Url:
+            input_->setInputMethodHints(Qt::ImhUrlCharactersOnly | Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
+            break;
+        case Keyboard::Number:
+            input_->setInputMethodHints(Qt::ImhDigitsOnly);
+            break;
+        case Keyboard::Name:
+            input_->setInputMethodHints(Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
+            break;
+    }
+}
+
+void TextField::setAlignment(Qt::Alignment alignment) {
+    input_->setAlignment(alignment | Qt::AlignVCenter);
+}
+
+void TextField::setLeadingIcon(const Icon& icon) {
+    leadingIcon_ = icon;
+    setNeedsLayout();
+    update();
+}
+
+void TextField::setTrailingView(QWidget* view) {
+    delete trailing_;
+    trailing_ = view;
+    if (view) {
+        view->setParent(this);
+        view->show();
+    }
+    setNeedsLayout();
+}
+
+void TextField::setClearButton(bool clearButton) {
+    if (clearButton && !clear_) {
+        clear_ = new Button("clear", localized("Clear"), ButtonStyle::Plain, this);
+        clear_->setIconSize(iconSize);
+        clear_->setColor(ColorRole::Secondary);
+        clear_->setFocusPolicy(Qt::NoFocus);
+        connect(clear_, &Button::tapped, this, [this] {
+            input_->clear();
+            input_->setFocus();
+            emit edited({});
+        });
+    }
+    clearButton_ = clearButton;
+    updateClearButton();
+}
+
+void TextField::setClearsOnBegin(bool clears) {
+    clearsOnBegin_ = clears;
+}
+
+void TextField::setFilter(std::function<bool(const QString&)> filter) {
+    input_->setValidator(filter ? new FilterValidator(std::move(filter), input_) : nullptr);
+}
+
+void TextField::beginEditing() {
+    input_->setFocus();
+}
+
+void TextField::endEditing() {
+    input_->clearFocus();
+}
+
+bool TextField::isEditing() const {
+    return input_->hasFocus();
+}
+
+void TextField::selectAll() {
+    input_->selectAll();
+}
+
+void TextField::updateClearButton() {
+    if (!clear_) return;
+    clear_->setVisible(clearButton_ && isEditing() && !text().isEmpty());
+    setNeedsLayout();
+}
+
+void TextField::updateColors() {
+    const Palette& colors = Theme::paletteOf(this);
+    QPalette palette = input_->palette();
+    palette.setColor(QPalette::Base, Qt::transparent);
+    palette.setColor(QPalette::Text, colors.text);
+    palette.setColor(QPalette::PlaceholderText, colors.secondary);
+    palette.setColor(QPalette::Highlight, colors.accent);
+    palette.setColor(QPalette::HighlightedText, colors.background);
+    if (palette != input_->palette()) input_->setPalette(palette);
+}
+
+void TextField::layoutChildren() {
+    int left = padding, right = width() - padding;
+    if (!leadingIcon_.isNull()) left += iconSize + 2;
+    if (trailing_) {
+        const QSize hint = trailing_->sizeHint();
+        right -= hint.width();
+        trailing_->setGeometry(right, (height() - hint.height()) / 2, hint.width(), hint.height());
+        right -= padding / 2;
+    }
+    if (clear_ && !clear_->isHidden()) {
+        right = width() - measure::touch;
+        clear_->setGeometry(right, (height() - measure::touch) / 2, measure::touch, measure::touch);
+    }
+    input_->setGeometry(left, 0, std::max(0, right - left), height());
+}
+
+void TextField::paintEvent(QPaintEvent* event) {
+    View::paintEvent(event);
+    QPainter painter(this);
+    const QRectF icon(padding - 2, (height() - iconSize) / 2.0, iconSize, iconSize);
+    leadingIcon_.paint(painter, icon, ThemeColor(ColorRole::Secondary).in(this));
+    if (!isEditing()) return;
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(ThemeColor(ColorRole::Accent).in(this), 1.5));
+    painter.drawRoundedRect(QRectF(rect()).adjusted(1, 1, -1, -1), cornerRadius() - 1, cornerRadius() - 1);
+}
+
+void TextField::touchesEnded(const TouchEvent& event) {
+    if (event.touches.first().tapCount > 0) beginEditing();  // beside the text, on the icon
+}
+
+// The input has already said that it was pressed, and Qt hands it on all the same.
+void TextField::keyPressEvent(QKeyEvent* event) {
+    event->setAccepted(event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter);
+}
+
+void TextField::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::ParentChange) updateColors();
+    View::changeEvent(event);
+}
+
+bool TextField::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
+    } else if (event->type() == QEvent::FocusIn) {
+        // Coming back from its own menu or from another window isn't the beginning.
+        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+        const bool returns = reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason;
+        if (clearsOnBegin_ && !returns) input_->clear();
+        updateClearButton();
+        update();
+        emit began();
+    } else if (event->type() == QEvent::FocusOut) {
+        // Its own menu isn't the end.
+        if (static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason) return false;
+        QTimer::singleShot(0, this, &TextField::updateClearButton);
+        update();
+        emit ended();
+    }
+    return View::eventFilter(object, event);
+}
+
+SearchBar::SearchBar(QWidget* parent)
+    : View(parent), field_(new TextField(this)), cancel_(new Button(localized("Cancel"), ButtonStyle::Bar, this)) {
+    field_->setLeadingIcon("search");
+    field_->setClearButton(true);
+    field_->setKeyboard(Keyboard::Name);
+    setPlaceholder(localized("Search"));
+    cancel_->setFocusPolicy(Qt::NoFocus);
+    cancel_->hide();
+    connect(field_, &TextField::began, this, [this] {
+        updateCancel();
+        emit began();
+    });
+    connect(field_, &TextField::ended, this, [this] {
+        // The finger that ends it may be on its way to "Cancel".
+        QTimer::singleShot(0, this, &SearchBar::updateCancel);
+        emit ended();
+    });
+    connect(field_, &TextField::edited, this, &SearchBar::edited);
+    connect(field_, &TextField::returned, this, [this] { emit searched(text()); });
+    connect(cancel_, &Button::released, this, [this] { QTimer::singleShot(0, this, &SearchBar::updateCancel); });
+    connect(cancel_, &Button::tapped, this, [this] {
+        field_->endEditing();
+        setText({});
+        emit cancelled();
+    });
+}
+
+void SearchBar::setText(const QString& text) {
+    field_->setText(text);
+    updateCancel();
+}
+
+void SearchBar::setPlaceholder(const QString& placeholder) {
+    field_->setPlaceholder(placeholder);
+}
+
+QSize SearchBar::sizeHint() const {
+    return {320, measure::touch};
+}
+
+void SearchBar::updateCancel() {
+    cancel_->setVisible(field_->isEditing() || !text().isEmpty() || cancel_->isPressed());
+    setNeedsLayout();
+}
+
+void SearchBar::layoutChildren() {
+    int right = width();
+    if (!cancel_->isHidden()) {
+        const int cancelWidth = cancel_->sizeHint().width();
+        right -= cancelWidth - 8;
+        cancel_->setGeometry(right, 0, cancelWidth, height());
+    }
+    field_->setGeometry(0, (height() - fieldHeight) / 2, right, fieldHeight);
+}
+
+void SearchBar::touchesEnded(const TouchEvent& event) {
+    if (event.touches.first().tapCount > 0) field_->beginEditing();
+}

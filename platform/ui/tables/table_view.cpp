@@ -1,0 +1,373 @@
+#include "platform/ui/tables/table_view.h"
+
+#include <QKeyEvent>
+#include <algorithm>
+#include <cmath>
+
+#include "platform/ui/animation.h"
+#include "platform/ui/tables/table_rows.h"
+#include "platform/ui/touch/touch_router.h"
+
+namespace {
+
+constexpr int pressDelay = 70;  // milliseconds; a finger that scrolls lights nothing up
+
+}  // namespace
+
+TableView::TableView(TableStyle style, QWidget* parent) : ScrollView(parent), d(new Private(this, style)) {
+    if (style == TableStyle::Grouped) setBackground(ColorRole::Pane);
+    d->pressTimer.setSingleShot(true);
+    d->pressTimer.setInterval(pressDelay);
+    connect(&d->pressTimer, &QTimer::timeout, this, [this] {
+        TableCell* cell = d->pressed ? visibleCell(*d->pressed) : nullptr;
+        if (cell) cell->setPressed(true);
+    });
+    connect(&d->dragTimer, &QTimer::timeout, this, [this] { d->dragStep(); });
+    connect(this, &ScrollView::dragBegan, this, [this] { d->closeSwipe(); });
+
+    d->watchSwipes();
+}
+
+TableView::~TableView() = default;
+
+TableCell* TableView::reusableCell(const char* kind) {
+    for (TableCell* cell : d->pool) {
+        if (cell->kind_ != kind) continue;
+        d->pool.removeOne(cell);
+        cell->prepareForReuse();
+        return cell;
+    }
+    return nullptr;
+}
+
+void TableView::adopt(TableCell* cell, const char* kind) {
+    cell->kind_ = kind;
+    cell->setParent(this);
+    connect(cell, &TableCell::switched, this, [this, cell](bool on) {
+        const auto row = rowOf(cell);
+        if (row && d->source) d->source->rowSwitched(*row, on);
+    });
+}
+
+void TableView::setSource(TableSource* source) {
+    d->source = source;
+    selected_.reset();
+    reload();
+}
+
+void TableView::reload() {
+    d->closeGaps();
+    d->press({});
+    if (d->swiped) d->setSwipe(0);
+    QHash<TableCell*, QString> texts;
+    for (const auto& [row, cell] : std::exchange(d->cells, {})) {
+        texts[cell] = cell->textLabel()->text();
+        d->recycle(cell);
+    }
+    d->build();
+    if (d->source) d->measureRows();
+    if (d->drag && !d->has(d->drag->from)) d->drag.reset(), d->dragTimer.stop();
+    if (selected_ && !d->has(*selected_)) selected_.reset();
+    if (d->focused && !d->has(*d->focused)) d->focused.reset();
+    setContentSize(QSizeF(width(), d->source ? d->height : 0));
+    d->place();
+    if (!d->source) {
+        for (TableCell* cell : d->pool) cell->hide();
+    }
+    d->updateEmpty();
+    // A finger on a button meant the row that was there.
+    for (const auto& [cell, text] : texts.asKeyValueRange()) {
+        if (cell->textLabel()->text() != text) TouchRouter::instance().letGo(cell);
+    }
+}
+
+void TableView::reloadRow(RowIndex row) {
+    const auto found = d->cells.find(row);
+    if (found == d->cells.end()) return;
+    if (d->source->rowHeight(row) != d->sections[row.section].rowHeight(row.row)) {
+        d->measureRows();
+        setContentSize(QSizeF(width(), d->height));
+    }
+    // First of its kind in the pool, so the same cell comes back and nothing flickers.
+    TableCell* cell = found->second;
+    d->pool.prepend(cell);
+    d->cells.erase(found);
+    d->place();
+}
+
+void TableView::deleteRows(const QList<RowIndex>& rows) {
+    if (!d->source) return;
+    d->closeGaps();
+    if (d->swiped) d->setSwipe(0);
+    QList<RowIndex> gone;
+    for (RowIndex row : rows) {
+        if (d->has(row) && !gone.contains(row)) gone.append(row);
+    }
+    std::sort(gone.begin(), gone.end());
+    // A source that has changed more than it says is asked for everything.
+    for (int i = 0; i < sectionCount(); ++i) {
+        const auto fewer = std::count_if(gone.begin(), gone.end(), [i](RowIndex row) { return row.section == i; });
+        if (d->source->sectionCount() != sectionCount() || d->source->rowCount(i) != rowCount(i) - fewer)
+            return reload();
+    }
+    auto moved = [&](RowIndex row) {
+        const int before = std::count_if(gone.begin(), gone.end(),
+                                         [&](RowIndex other) { return other.section == row.section && other < row; });
+        return RowIndex{row.section, row.row - before};
+    };
+    auto follow = [&](std::optional<RowIndex>& row) {
+        if (row) row = gone.contains(*row) ? std::nullopt : std::optional(moved(*row));
+    };
+    follow(selected_);
+    follow(d->focused);
+    follow(d->pressed);
+
+    int removed = 0;
+    for (RowIndex row : gone) {
+        const Private::Section& section = d->sections[row.section];
+        const int height = section.rowHeight(row.row);
+        d->gaps.push_back({section.rowTop(row.row) - removed, height});
+        removed += height;
+    }
+    std::map<RowIndex, TableCell*> cells;
+    for (const auto& [row, cell] : std::exchange(d->cells, {})) {
+        if (gone.contains(row)) {
+            cell->setPressed(false);
+            cell->setLeaving(true);
+            d->ghosts.push_back({cell, d->sections[row.section].rowTop(row.row)});
+        } else {
+            cells[moved(row)] = cell;
+        }
+    }
+    d->cells = std::move(cells);
+    d->measureRows();
+    d->gapPart = 1;
+    setContentSize(QSizeF(width(), d->height));
+    animation::run(
+        this, "gaps", animation::slide,
+        [this](double part) {
+            d->gapPart = 1 - part;
+            for (const auto& [cell, top] : d->ghosts) cell->setOpacity(1 - std::min(1.0, part * 1.5));
+            d->place();
+        },
+        [this] {
+            d->closeGaps();
+            d->place();
+            d->updateEmpty();
+        });
+}
+
+int TableView::sectionCount() const {
+    return int(d->sections.size());
+}
+
+int TableView::rowCount(int section) const {
+    return section >= 0 && section < sectionCount() ? int(d->sections[section].bottoms.size()) : 0;
+}
+
+TableCell* TableView::visibleCell(RowIndex row) const {
+    const auto found = d->cells.find(row);
+    return found == d->cells.end() ? nullptr : found->second;
+}
+
+std::optional<RowIndex> TableView::rowOf(const QWidget* view) const {
+    while (view && view->parentWidget() != this) view = view->parentWidget();
+    for (const auto& [row, cell] : d->cells) {
+        if (cell == view) return row;
+    }
+    return {};
+}
+
+std::optional<RowIndex> TableView::rowAt(QPoint position) const {
+    for (const auto& [row, cell] : d->cells) {
+        if (position.y() >= cell->y() && position.y() < cell->y() + cell->height()) return row;
+    }
+    return {};
+}
+
+QRect TableView::rowRect(RowIndex row) const {
+    if (!d->has(row)) return {};
+    const Private::Section& section = d->sections[row.section];
+    return {d->margin(), int(std::lround(section.rowTop(row.row) - offset().y())), width() - 2 * d->margin(),
+            section.rowHeight(row.row)};
+}
+
+QList<RowIndex> TableView::visibleRows() const {
+    QList<RowIndex> rows;
+    for (const auto& [row, cell] : d->cells) rows.append(row);
+    return rows;
+}
+
+void TableView::select(RowIndex row, bool show) {
+    if (!d->has(row)) return;
+    selected_ = row;
+    if (show) scrollToRow(row);
+    d->place();
+}
+
+void TableView::deselect() {
+    selected_.reset();
+    d->place();
+}
+
+void TableView::tap(RowIndex row) {
+    if (!d->has(row) || !d->source->canTap(row)) return;
+    selected_ = row;
+    d->place();
+    d->source->rowTapped(row);
+}
+
+void TableView::scrollToRow(RowIndex row, bool animated) {
+    if (d->has(row)) scrollToShow(QRectF(rowRect(row)).translated(0, offset().y()), animated);
+}
+
+void TableView::setEditing(bool editing, bool animated) {
+    if (editing_ == editing) return;
+    editing_ = editing;
+    d->closeSwipe();
+    const double from = d->editPart, to = editing ? 1 : 0;
+    animation::run(this, "edit", animated ? animation::slide : 0, [=, this](double part) {
+        d->editPart = from + (to - from) * part;
+        d->place();
+    });
+}
+
+void TableView::setSeparators(bool visible) {
+    d->separators = visible;
+    for (const auto& [row, cell] : d->cells) cell->setSeparator(visible);
+}
+
+void TableView::setHeaderView(QWidget* view) {
+    delete d->header;
+    d->header = view;
+    if (view) view->setParent(this), view->show();
+    setNeedsLayout();
+}
+
+void TableView::setFooterView(QWidget* view) {
+    delete d->footer;
+    d->footer = view;
+    if (view) view->setParent(this), view->show();
+    setNeedsLayout();
+}
+
+void TableView::setEmptyText(const QString& title, const QString& detail) {
+    if (!d->empty) {
+        d->empty = new View(this);
+        d->empty->setTouchThrough(true);
+        d->emptyTitle = new Label(d->empty);
+        d->emptyDetail = new Label(d->empty);
+        d->emptyTitle->setTextStyle(TextStyle::Title);
+        d->emptyDetail->setFont(themeFont(15));
+        d->emptyDetail->setColor(ColorRole::Secondary);
+        for (Label* label : {d->emptyTitle, d->emptyDetail}) {
+            label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+            label->setLines(0);
+        }
+    }
+    d->emptyTitle->setText(title);
+    d->emptyDetail->setText(detail);
+    d->updateEmpty();
+}
+
+void TableView::offsetChanged() {
+    d->place();
+}
+
+void TableView::layoutChildren() {
+    if (d->source && d->isStale()) {
+        d->measureRows();
+        setContentSize(QSizeF(width(), d->height));
+    }
+    ScrollView::layoutChildren();
+    d->place();
+    d->updateEmpty();
+}
+
+void TableView::keyPressEvent(QKeyEvent* event) {
+    auto step = [&](int by) {
+        RowIndex row = d->focused.value_or(selected_.value_or(RowIndex{0, -1}));
+        row.row += by;
+        while (row.row < 0 && row.section > 0) row = {row.section - 1, row.row + rowCount(row.section - 1)};
+        while (row.section < sectionCount() - 1 && row.row >= rowCount(row.section)) {
+            row = {row.section + 1, row.row - rowCount(row.section)};
+        }
+        if (sectionCount() == 0 || rowCount(row.section) == 0) return;
+        row.row = std::clamp(row.row, 0, rowCount(row.section) - 1);
+        d->focused = row;
+        scrollToRow(row);
+        d->place();
+    };
+    const int page = std::max(1, height() / measure::row - 1);
+    switch (event->key()) {
+        case Qt::Key_Down:
+            step(1);
+            break;
+        case Qt::Key_Up:
+            step(-1);
+            break;
+        case Qt::Key_PageDown:
+            step(page);
+            break;
+        case Qt::Key_PageUp:
+            step(-page);
+            break;
+        case Qt::Key_Home:
+            d->focused = RowIndex{0, 0}, step(0);
+            break;
+        case Qt::Key_End:
+            d->focused = RowIndex{sectionCount() - 1, rowCount(sectionCount() - 1) - 1}, step(0);
+            break;
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+        case Qt::Key_Space:
+            if (!d->focused) return event->ignore();
+            tap(*d->focused);
+            break;
+        case Qt::Key_Escape:
+            if (!d->swiped) return event->ignore();
+            d->closeSwipe();
+            break;
+        default:
+            event->ignore();
+    }
+}
+
+void TableView::focusInEvent(QFocusEvent* event) {
+    ScrollView::focusInEvent(event);
+    if (!d->focused && event->reason() != Qt::MouseFocusReason) {
+        d->focused = selected_;
+        if (!d->focused && !d->cells.empty()) d->focused = d->cells.begin()->first;
+    }
+    d->place();
+}
+
+void TableView::focusOutEvent(QFocusEvent* event) {
+    ScrollView::focusOutEvent(event);
+    d->place();
+}
+
+void TableView::touchesBegan(const TouchEvent& event) {
+    if (d->swiped) {
+        d->closeSwipe();
+        d->swallow = true;  // this touch only closes it
+        return;
+    }
+    d->swallow = false;
+    const auto row = rowAt(event.touches.first().in(this).toPoint());
+    if (row && d->source && d->source->canTap(*row)) d->press(row);
+}
+
+void TableView::touchesMoved(const TouchEvent& event) {
+    if (event.touches.first().tapCount == 0) d->press({});
+}
+
+void TableView::touchesEnded(const TouchEvent& event) {
+    const std::optional<RowIndex> row = d->pressed;
+    d->press({});
+    if (row && !d->swallow && event.touches.first().tapCount > 0) tap(*row);
+}
+
+void TableView::touchesCancelled(const TouchEvent&) {
+    d->press({});
+}
