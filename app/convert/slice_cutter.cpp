@@ -4,16 +4,16 @@
 
 namespace {
 
-constexpr int64_t second = 1'000'000;
-constexpr int64_t overlap = second, hurriedOverlap = second / 10;
+constexpr int64_t oneSecond = 1'000'000;
+constexpr int64_t overlap = oneSecond, hurriedOverlap = oneSecond / 10;
 
 }  // namespace
 
 // A slow disk gets a shorter slice, which is ready before the one on the screen runs out.
 bool SliceCutter::mustHurry(int64_t elapsed) const {
     const int64_t playing = rules_.player_convert_video_duration;
-    if (rules_.is_convert_firsttime || playing <= 10 * second) return false;
-    return playing - elapsed <= (playing > 40 * second ? 26 : 3) * second;
+    if (rules_.is_convert_firsttime || playing <= 10 * oneSecond) return false;
+    return playing - elapsed <= (playing > 40 * oneSecond ? 26 : 3) * oneSecond;
 }
 
 SliceCutter::Verdict SliceCutter::judge(const Packet& packet, int64_t elapsed) {

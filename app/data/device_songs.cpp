@@ -20,7 +20,7 @@ const QString titleKey = "ipodSongTitle", urlKey = "ipodSongURL", albumKey = "ip
 std::mutex songsMutex;  // never held while waiting for the disk
 std::optional<QList<DeviceSongEntry>> ipodGlobalSongs;
 
-PropertyList& store() {
+PropertyList& songStore() {
     return PropertyList::at(DeviceSongs::ipodSongFilePath());
 }
 
@@ -62,7 +62,7 @@ bool write(const QList<DeviceSongEntry>& songs) {
     for (const DeviceSongEntry& song : songs)
         records.append(
             QVariantMap{{titleKey, song.title}, {urlKey, song.url}, {albumKey, song.album}, {artistKey, song.artist}});
-    return store().setList(records);
+    return songStore().setList(records);
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ std::optional<QList<DeviceSongEntry>> updateIPodLibrary(const Cancelled& cancell
     if (cancelled()) return {};
     const QDateTime date = QDateTime::fromSecsSinceEpoch(found.changed / 1'000'000'000, Qt::UTC);
     // The count tells when the folder with the older date has gone.
-    if (uiState().value(dateKey).toDateTime() == date && store().state() == PropertyList::State::good &&
+    if (uiState().value(dateKey).toDateTime() == date && songStore().state() == PropertyList::State::good &&
         snapshot().size() == found.files.size()) {
         return snapshot();
     }
@@ -102,7 +102,7 @@ std::optional<QList<DeviceSongEntry>> updateIPodLibrary(const Cancelled& cancell
 QList<DeviceSongEntry> snapshot() {
     if (const auto songs = snapshotInMemory()) return *songs;
     QList<DeviceSongEntry> songs;
-    for (const QVariant& one : store().list()) {
+    for (const QVariant& one : songStore().list()) {
         const QVariantMap record = one.toMap();
         songs.append({record[titleKey].toString(), record[urlKey].toString(), record[albumKey].toString(),
                       record[artistKey].toString()});

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int recentlyPlayedLimit = 20;
 
-PropertyList& store() {
+PropertyList& recordStore() {
     return PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
 }
 
@@ -49,7 +49,7 @@ QString addressInOneSpelling(const QVariant& recentEntry) {
 }  // namespace
 
 std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
-    const QVariantList records = store().list();
+    const QVariantList records = recordStore().list();
     const auto found = findRecord(records, KavendorUtility::recordKey(url));
     if (found == records.end()) return {};
     const QVariantMap record = found->toMap();
@@ -60,7 +60,7 @@ std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
 void ResumeRecords::save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted) {
     const QString key = KavendorUtility::recordKey(url);
     if (key.isEmpty()) return;
-    store().changeList([&](QVariantList& records) {
+    recordStore().changeList([&](QVariantList& records) {
         if (isWanted && !isWanted()) return;
         records.removeIf(holdsPassword);
         auto found = findRecord(records, key);
@@ -75,14 +75,14 @@ void ResumeRecords::save(const QString& url, const ResumeRecord& record, const s
 }
 
 void ResumeRecords::remove(const QString& url) {
-    store().changeList([&](QVariantList& records) {
+    recordStore().changeList([&](QVariantList& records) {
         const auto found = findRecord(records, KavendorUtility::recordKey(url));
         if (found != records.end()) records.erase(found);
     });
 }
 
 bool ResumeRecords::clear() {
-    return store().setList({});
+    return recordStore().setList({});
 }
 
 void addToRecentPlayedList(const QString& title, const QString& url) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int barHeight = 56;
+constexpr int nowPlayingHeight = 56;
 
 }  // namespace
 
@@ -28,7 +28,7 @@ NowPlayingBar::NowPlayingBar(PlaySession& session, AppWindow* window)
     connect(close_, &Button::tapped, &session, &PlaySession::close);
     connect(&session, &PlaySession::playbackChanged, this, [this, &session] { follow(session); });
     follow(session);
-    setGeometry(0, window->height() - barHeight, window->width(), barHeight);
+    setGeometry(0, window->height() - nowPlayingHeight, window->width(), nowPlayingHeight);
 }
 
 void NowPlayingBar::follow(const PlaySession& session) {
@@ -52,9 +52,9 @@ void NowPlayingBar::hideEvent(QHideEvent* event) {
 void NowPlayingBar::layoutChildren() {
     line_->setGeometry(0, 0, width(), 1);
     icon_->setGeometry(20, 16, 24, 24);  // in line with the rows above
-    close_->setGeometry(width() - measure::touch - 4, 0, measure::touch, barHeight);
-    pause_->setGeometry(close_->x() - measure::touch, 0, measure::touch, barHeight);
-    title_->setGeometry(62, 0, pause_->x() - 66, barHeight);
+    close_->setGeometry(width() - measure::touch - 4, 0, measure::touch, nowPlayingHeight);
+    pause_->setGeometry(close_->x() - measure::touch, 0, measure::touch, nowPlayingHeight);
+    title_->setGeometry(62, 0, pause_->x() - 66, nowPlayingHeight);
 }
 
 void NowPlayingBar::touchesEnded(const TouchEvent& event) {

@@ -24,7 +24,7 @@ using row_names = std::set<std::string>;
 
 const vd_functions_t* mpvdec = nullptr;  // of the stream that is being decoded
 
-const vd_functions_t* find_driver(const std::string& name) {
+const vd_functions_t* find_video_driver(const std::string& name) {
     for (const auto* driver = mpcodecs_vd_drivers; *driver; driver++)
         if (name == (*driver)->info->short_name) return *driver;
     return nullptr;
@@ -32,7 +32,7 @@ const vd_functions_t* find_driver(const std::string& name) {
 
 // Opens the row's driver for the stream; the stream's size is as before when that fails.
 bool open_decoder(sh_video_t& sh, const codecs_t& row) {
-    mpvdec = find_driver(row.drv);
+    mpvdec = find_video_driver(row.drv);
     if (!mpvdec) {
         mp_msg(MSGT_DECVIDEO, MSGL_WARN,
                "Requested video codec family [%s] (vfm=%s) not available.\nEnable it at compilation.\n",

@@ -37,7 +37,7 @@ namespace {
 
 constexpr int decode_ahead = 131072;  // room in the decoded buffer beyond the largest block
 
-const ad_functions_t* find_driver(const std::string& name) {
+const ad_functions_t* find_audio_driver(const std::string& name) {
     for (const ad_functions_t* const* driver = mpcodecs_ad_drivers; *driver; driver++) {
         if (name == (*driver)->info->short_name) return *driver;
     }
@@ -92,7 +92,7 @@ void report_decoder(const sh_audio_t* sh) {
 // Tries the row that sh->codec points to. Nobody misses a driver that wasn't asked for: another row follows.
 bool open_row(sh_audio_t* sh, bool asked_for) {
     const codecs_t& row = *sh->codec;
-    sh->ad_driver = find_driver(row.drv);
+    sh->ad_driver = find_audio_driver(row.drv);
     if (!sh->ad_driver) {
         mp_msg(MSGT_DECAUDIO, asked_for ? MSGL_ERR : MSGL_V,
                "Requested audio codec family [%s] (afm=%s) not available.\nEnable it at compilation.\n",

@@ -25,7 +25,7 @@ constexpr int most_dropped_in_row = 8;   // so that something moves however slow
 
 // Seconds that the way from a key frame to the wanted place may take; whether it will is soon clear.
 constexpr double longest_way = 6, soon = 0.6;
-constexpr uint32_t patience = 100'000;  // microseconds without anything new on the screen
+constexpr uint32_t longest_standstill = 100'000;  // microseconds without anything new on the screen
 
 // What the video output has made of the last decoded picture.
 std::vector<std::shared_ptr<const shown_picture>> finished_pictures;
@@ -190,7 +190,7 @@ bool is_before_target(mp_context_t& player, double pts) {
 // Whoever taps on a place far behind a key frame sees at once where the way begins.
 void show_way(mp_context_t& player, mp_image_t picture, double pts) {
     if (fast_mode || player.way_shown || player.video_out != &video_out_null) return;
-    if (player.skip_pictures_to - pts < soon || GetTimer() - player.waits_since < patience) return;
+    if (player.skip_pictures_to - pts < soon || GetTimer() - player.waits_since < longest_standstill) return;
     player.way_shown = true;
     player.waits_since = GetTimer();
     vf_instance_t& chain = *player.sh_video->vfilter;

@@ -8,10 +8,10 @@
 namespace {
 
 // Which entry has each line of the screen; -1: none.
-using screen_lines = std::array<int, SUB_MAX_TEXT>;
+using taken_lines = std::array<int, SUB_MAX_TEXT>;
 
 // Gives an entry the smallest free run of lines that it fits into. False when there is none.
-bool place(screen_lines& screen, int entry, int count) {
+bool place(taken_lines& screen, int entry, int count) {
     int best = -1, best_length = 0;
     for (int first = 0; first < SUB_MAX_TEXT; first++) {
         if (screen[size_t(first)] >= 0) continue;
@@ -30,7 +30,7 @@ bool place(screen_lines& screen, int entry, int count) {
 std::optional<std::vector<subtitle_t>> merge_block(const subtitle_t* entries, int count) {
     std::vector<subtitle_t> result;
     std::vector<int> present;
-    screen_lines screen;
+    taken_lines screen;
     screen.fill(-1);
     size_t used = 0;
     uint32_t start = entries[0].start;

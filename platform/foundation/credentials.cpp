@@ -9,7 +9,7 @@ namespace {
 
 using Attributes = SecretService::Attributes;
 
-std::mutex mutex;
+std::mutex credentials_mutex;
 // What the desktop doesn't keep for us.
 auto& remembered = *new std::vector<std::pair<Attributes, QString>>;
 
@@ -31,7 +31,7 @@ namespace Credentials {
 std::optional<QString> password(const Account& account) {
     const Attributes attributes = attributesOf(account);
     {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(credentials_mutex);
         for (const auto& [whose, password] : remembered) {
             if (whose == attributes) return password;
         }
@@ -43,7 +43,7 @@ void setPassword(const Account& account, const QString& password) {
     const Attributes attributes = attributesOf(account);
     const QString label = QStringLiteral("Vesmira: %1://%2@%3").arg(account.scheme, account.user, account.host);
     const bool kept = SecretService::store(attributes, label, password);
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(credentials_mutex);
     forget(attributes);
     if (!kept) remembered.emplace_back(attributes, password);
 }
@@ -51,7 +51,7 @@ void setPassword(const Account& account, const QString& password) {
 void remove(const Account& account) {
     const Attributes attributes = attributesOf(account);
     SecretService::remove(attributes);
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(credentials_mutex);
     forget(attributes);
 }
 

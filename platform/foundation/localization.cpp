@@ -51,11 +51,11 @@ std::shared_ptr<const Language> load(const QString& name) {
     return language;
 }
 
-std::mutex mutex;
+std::mutex language_mutex;
 auto& chosen = *new std::shared_ptr<const Language>;  // other threads may still ask while the process ends
 
 std::shared_ptr<const Language> current() {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(language_mutex);
     if (!chosen) chosen = load(systemLanguage());
     return chosen;
 }
@@ -71,6 +71,6 @@ QString preferredLanguage() {
 }
 
 void setPreferredLanguage(const QString& language) {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(language_mutex);
     chosen = load(language);
 }

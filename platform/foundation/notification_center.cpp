@@ -19,7 +19,7 @@ struct Observer {
 };
 
 // None of these is ever destroyed: other threads may still post while the process ends.
-auto& mutex = *new std::mutex;
+auto& centre_mutex = *new std::mutex;
 auto& finished = *new std::condition_variable;
 auto& observers = *new std::vector<std::shared_ptr<Observer>>;
 thread_local std::vector<const Observer*> handling;  // what this very thread is in the middle of
@@ -36,7 +36,7 @@ NotificationCenter& NotificationCenter::defaultCenter() {
 }
 
 void NotificationCenter::addObserver(const void* owner, const QString& name, Handler handler) {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(centre_mutex);
     observers.push_back(std::make_shared<Observer>(Observer{owner, name, std::move(handler)}));
 }
 
@@ -50,7 +50,7 @@ void NotificationCenter::removeObserver(const void* owner, const QString& name) 
 
 void NotificationCenter::remove(const std::function<bool(const void*, const QString&)>& which) {
     std::vector<std::shared_ptr<Observer>> gone;
-    std::unique_lock lock(mutex);
+    std::unique_lock lock(centre_mutex);
     std::erase_if(observers, [&](const std::shared_ptr<Observer>& observer) {
         if (!which(observer->owner, observer->name)) return false;
         observer->removed = true;
@@ -75,7 +75,7 @@ void NotificationCenter::remove(const std::function<bool(const void*, const QStr
 
 void NotificationCenter::post(const QString& name, const QVariantMap& userInfo) {
     const Notification notification{name, userInfo};
-    std::unique_lock lock(mutex);
+    std::unique_lock lock(centre_mutex);
     std::vector<std::shared_ptr<Observer>> listeners;
     std::copy_if(observers.begin(), observers.end(), std::back_inserter(listeners),
                  [&](const std::shared_ptr<Observer>& observer) { return observer->name == name; });

@@ -42,7 +42,7 @@ struct ReadFree {
 };
 using Reader = std::unique_ptr<archive, ReadFree>;
 
-Reader open(const QString& path) {
+Reader openArchive(const QString& path) {
     Reader reader(archive_read_new());
     archive_read_support_format_zip(reader.get());
     archive_read_support_format_7zip(reader.get());
@@ -75,7 +75,7 @@ class Names {
     // One name is little to go by; all of them together are better.
     void guess() {
         QByteArray all;
-        const Reader reader = open(path_);
+        const Reader reader = openArchive(path_);
         for (archive_entry* entry; reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN;) {
             const char* stored = archive_entry_pathname(entry);
             if (stored && !isUtf8(stored)) all += QByteArray(stored) + '\n';
@@ -108,7 +108,7 @@ Archive::Outcome outcomeOf(int error) {
 class Unpacker {
   public:
     Unpacker(const QString& path, const QString& work, const std::function<bool(double)>& progress)
-        : names_(path), reader_(open(path)), work_(work), size_(QFileInfo(path).size()), progress_(progress) {}
+        : names_(path), reader_(openArchive(path)), work_(work), size_(QFileInfo(path).size()), progress_(progress) {}
 
     Archive::Outcome run() {
         if (!reader_) return Archive::Outcome::damaged;

@@ -11,12 +11,9 @@ namespace {
 constexpr QSize panelSize(380, 240);
 constexpr int highestPanel = 480;
 
-ChromecastDeviceController& castDeviceController() {
-    return ChromecastDeviceController::shared();
-}
-
 bool hasConnection() {
-    return ScreenMirroring::shared().currentExternalScreen() || castDeviceController().isMediaControlChannelOn();
+    return ScreenMirroring::shared().currentExternalScreen() ||
+           ChromecastDeviceController::shared().isMediaControlChannelOn();
 }
 
 }  // namespace
@@ -39,7 +36,7 @@ void OutputViewController::viewDidLayout() {
 }
 
 void OutputViewController::reload() {
-    ChromecastDeviceController& cast = castDeviceController();
+    ChromecastDeviceController& cast = ChromecastDeviceController::shared();
     tvoutArray_.clear();
     for (const QSize mode : ScreenMirroring::shared().availableModes())
         tvoutArray_.prepend({Target::secondScreen, QString("TV : %1x%2").arg(mode.width()).arg(mode.height()), mode});
@@ -55,7 +52,8 @@ void OutputViewController::reload() {
     if (offersCast && !castButton_) {
         qCDebug(castLog, "infoView did discover device.");
         castButton_ = new Button("cast", localized("Connect to Device"));
-        connect(castButton_, &Button::tapped, this, [this] { castDeviceController().chooseDevice(castButton_); });
+        connect(castButton_, &Button::tapped, this,
+                [this] { ChromecastDeviceController::shared().chooseDevice(castButton_); });
         setRightItems({castButton_});
     } else if (!offersCast && castButton_) {
         setRightItems({});
@@ -83,7 +81,7 @@ TableCell* OutputViewController::cellForRow(TableView& table, RowIndex index) {
 }
 
 QString OutputViewController::headerText(int) {
-    const ChromecastDeviceController& cast = castDeviceController();
+    const ChromecastDeviceController& cast = ChromecastDeviceController::shared();
     if (cast.selectedDevice() && !cast.isMediaControlChannelOn())
         return localized("Connecting to %1…").arg(ChromecastDeviceController::friendlyName(*cast.selectedDevice()));
     return hasConnection() ? QString() : localized("No Connection");
@@ -91,9 +89,9 @@ QString OutputViewController::headerText(int) {
 
 QString OutputViewController::footerText(int) {
     if (hasConnection()) return tvoutArray_.isEmpty() ? localized("Only MP4 and WebM films can be cast.") : QString();
-    if (castDeviceController().selectedDevice()) return {};  // it is being connected to
+    if (ChromecastDeviceController::shared().selectedDevice()) return {};  // it is being connected to
     QString hint = localized("On this device, use a cable or a Chromecast. It has no AirPlay.");
-    if (output_ && !castDeviceController().devices().isEmpty())
+    if (output_ && !ChromecastDeviceController::shared().devices().isEmpty())
         hint += "\n\n" + (output_->isCastType() ? localized("Tap the button above to choose a Chromecast.")
                                                 : localized("Only MP4 and WebM films can be cast."));
     return localized(

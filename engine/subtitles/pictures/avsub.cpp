@@ -8,17 +8,17 @@
 
 namespace {
 
-constexpr int longest_side = 4096;
+constexpr int longest_text_side = 4096;
 
 bool is_usable(const AVSubtitleRect& rect) {
     return rect.type == SUBTITLE_BITMAP && rect.data[0] && rect.data[1] && rect.w > 0 && rect.h > 0 && rect.x >= 0 &&
-           rect.y >= 0 && rect.w <= longest_side - rect.x && rect.h <= longest_side - rect.y;
+           rect.y >= 0 && rect.w <= longest_text_side - rect.x && rect.h <= longest_text_side - rect.y;
 }
 
 // All its rectangles as one picture.
 osd_planes composed(const AVSubtitle& decoded) {
     std::vector<const AVSubtitleRect*> rects;
-    int left = longest_side, top = longest_side, right = 0, bottom = 0;
+    int left = longest_text_side, top = longest_text_side, right = 0, bottom = 0;
     for (const AVSubtitleRect* rect : std::span(decoded.rects, decoded.num_rects)) {
         if (!is_usable(*rect)) continue;
         rects.push_back(rect);

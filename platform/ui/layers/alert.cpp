@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int padding = 20;
+constexpr int card_padding = 20;
 constexpr int gap = 8;
 constexpr int alertWidth = 320;
 
@@ -98,7 +98,7 @@ class StackCard : public Stack {
         setBackground(ColorRole::Pane);
         setBorder(ColorRole::Line);
         setCornerRadius(measure::radiusLarge);
-        setPadding(padding);
+        setPadding(card_padding);
     }
 };
 
@@ -257,7 +257,7 @@ void Alert::show(QWidget* in) {
             buttons[i]->setStyle(i == panel_->dangerButton ? ButtonStyle::Danger : ButtonStyle::Filled);
             break;
         }
-        panel_->add(panel_->row, padding);
+        panel_->add(panel_->row, card_padding);
     } else {
         delete panel_->row;
         panel_->row = new ButtonRow;

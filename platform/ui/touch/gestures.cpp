@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr double slop = 10;  // before this, a pan could still be a tap
 constexpr double swipeLength = 60;
 constexpr int swipeTime = 500;
 constexpr int velocityWindow = 80;  // milliseconds of movement that count for the speed at the end
@@ -67,7 +66,7 @@ void SwipeRecognizer::moved(const TouchEvent& event) {
             along = way.y(), across = way.x();
             break;
     }
-    if (finger.time - began_ > swipeTime || std::abs(across) > std::max(slop, along)) {
+    if (finger.time - began_ > swipeTime || std::abs(across) > std::max(touchSlop, along)) {
         tracking_ = false;
     } else if (along >= swipeLength) {
         tracking_ = false;
@@ -112,13 +111,13 @@ void PanRecognizer::moved(const TouchEvent& event) {
             const double across = axes_ == (Qt::Horizontal | Qt::Vertical) ? 0
                                   : axes_ == Qt::Horizontal                ? std::abs(way.y())
                                                                            : std::abs(way.x());
-            if (along <= slop || across > along) continue;
+            if (along <= touchSlop || across > along) continue;
             if ((mayBegin && !mayBegin(view()->mapFromGlobal(start_), way)) || !claim()) {
                 finger_ = -1;
                 return;
             }
             panning_ = true;
-            slop_ = way * (slop / along);  // the picture doesn't jump when the pan begins
+            slop_ = way * (touchSlop / along);  // the picture doesn't jump when the pan begins
             emit panBegan(view()->mapFromGlobal(start_));
         }
         emit panMoved(way - slop_);
@@ -162,7 +161,7 @@ void PinchRecognizer::moved(const TouchEvent& event) {
     const double now = spread(event);
     const QPointF centre = view()->mapFromGlobal((event.all[0].position + event.all[1].position) / 2);
     if (!pinching_) {
-        if (std::abs(now - startDistance_) < slop || !claim()) return;
+        if (std::abs(now - startDistance_) < touchSlop || !claim()) return;
         pinching_ = true;
         startDistance_ = now;
         emit pinchBegan(centre);

@@ -6,6 +6,8 @@
 
 class QWidget;
 
+inline constexpr double touchSlop = 10;  // a finger that stays this close to its start hasn't moved
+
 struct Touch {
     int id = 0;
     QPointF position;  // on the desktop; use in() for anything else

@@ -8,7 +8,6 @@
 namespace {
 
 constexpr int mouse = 0;      // fingers count from 1
-constexpr double slop = 10;   // a finger that stays this close hasn't moved
 constexpr int nextTap = 350;  // milliseconds
 constexpr double tapDistance = 40;
 
@@ -176,7 +175,7 @@ void TouchRouter::moved(const QList<std::pair<int, QPointF>>& points) {
         if (!moving || moving->touch.position == position) continue;
         moving->touch.position = position;
         moving->touch.time = clock_.elapsed();
-        if (distance(moving->touch.start, position) > slop) moving->touch.tapCount = 0;
+        if (distance(moving->touch.start, position) > touchSlop) moving->touch.tapCount = 0;
         ids.append(id);
     }
     if (ids.isEmpty()) return;
@@ -189,7 +188,7 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     if (!leaving || std::exchange(leaving->isEnding, true)) return;
     leaving->touch.position = position;
     leaving->touch.time = clock_.elapsed();
-    if (distance(leaving->touch.start, position) > slop) leaving->touch.tapCount = 0;
+    if (distance(leaving->touch.start, position) > touchSlop) leaving->touch.tapCount = 0;
     lastTap_ = leaving->touch;
     tappedScreen_ = leaving->screen;
     if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
