@@ -12,6 +12,7 @@
 #include "platform/ui/controls/button.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/tables/table_view.h"
+#include "platform/ui/touch/moment.h"
 #include "platform/ui/touch/touch_router.h"
 
 namespace touch {
@@ -41,6 +42,23 @@ inline bool waitFor(const std::function<bool()>& condition, int milliseconds = 6
     return QTest::qWaitFor(condition, milliseconds);
 }
 
+// While one of these lives, time stands still for fingers, and a busy machine can't make them slow.
+class StoppedTime {
+  public:
+    StoppedTime() {
+        moment_ = presentMoment(), presentMoment = [] { return moment_; };
+    }
+    ~StoppedTime() {
+        ahead_ = moment_ - realMoment_();
+        presentMoment = [] { return realMoment_() + ahead_; };
+    }
+    void pass(double milliseconds) { moment_ += milliseconds; }
+
+  private:
+    static inline double moment_ = 0, ahead_ = 0;
+    static inline double (*const realMoment_)() = presentMoment;
+};
+
 inline QPoint inWindow(QWidget* widget, QPoint position) {
     return widget->mapTo(widget->window(), position);
 }
@@ -60,6 +78,7 @@ inline void tap(QWidget* widget) {
 }
 
 inline void doubleTap(QWidget* widget, QPoint position) {
+    const StoppedTime time;
     tap(widget, position);
     QTest::mouseClick(widget->window()->windowHandle(), Qt::LeftButton, {}, inWindow(widget, position));
     settle();
@@ -76,10 +95,12 @@ inline void tapRow(TableView* table, RowIndex row) {
 // One finger from `from` to `to`, both in the widget. A short time throws a list.
 inline void drag(QWidget* widget, QPoint from, QPoint to, int milliseconds = 100, bool release = true) {
     QWindow* window = widget->window()->windowHandle();
+    StoppedTime time;
     constexpr int steps = 8;
     QTest::mousePress(window, Qt::LeftButton, {}, inWindow(widget, from));
     for (int step = 1; step <= steps; ++step) {
-        QTest::qWait(milliseconds / steps);
+        time.pass(double(milliseconds) / steps);
+        settle();
         QTest::mouseMove(window, inWindow(widget, from + (to - from) * step / steps));
     }
     if (release) QTest::mouseRelease(window, Qt::LeftButton, {}, inWindow(widget, to));

@@ -10,6 +10,7 @@
 
 #include "platform/ui/animation.h"
 #include "platform/ui/touch/gestures.h"
+#include "platform/ui/touch/moment.h"
 
 namespace {
 
@@ -247,7 +248,7 @@ void ScrollView::startMotion() {
         return;
     }
     if (motion_.isActive()) return;
-    clock_.start();
+    lastStep_ = presentMoment();
     const double rate = screen() ? std::clamp(screen()->refreshRate(), 60.0, 240.0) : 60;
     motion_.start(int(1000 / rate), Qt::PreciseTimer, this);
 }
@@ -280,8 +281,7 @@ bool ScrollView::advance(Axis& axis, double& offset, double seconds, double star
 
 void ScrollView::timerEvent(QTimerEvent* event) {
     if (event->timerId() != motion_.timerId()) return View::timerEvent(event);
-    const double seconds = std::min(clock_.nsecsElapsed() / 1e9, 0.05);
-    clock_.start();
+    const double now = presentMoment(), seconds = std::min((now - std::exchange(lastStep_, now)) / 1000, 0.05);
     double x = offset_.x(), y = offset_.y();
     const bool moreX = advance(x_, x, seconds, start(Qt::Horizontal), end(Qt::Horizontal));
     const bool moreY = advance(y_, y, seconds, start(Qt::Vertical), end(Qt::Vertical));

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QBasicTimer>
-#include <QElapsedTimer>
 
 #include "platform/ui/view.h"
 
@@ -76,5 +75,5 @@ class ScrollView : public View {
     bool paging_ = false;
     Axis x_, y_;
     QBasicTimer motion_;
-    QElapsedTimer clock_;
+    double lastStep_ = 0;  // the moment of it
 };

@@ -4,6 +4,7 @@
 #include <QTouchEvent>
 
 #include "platform/ui/touch/gestures.h"
+#include "platform/ui/touch/moment.h"
 
 namespace {
 
@@ -135,7 +136,7 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     cancel([id](const Finger& finger) { return finger.touch.id == id || !finger.receiver; });
 
     Finger finger;
-    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = clock_.elapsed()};
+    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = qint64(presentMoment())};
     if (lastTap_.tapCount > 0 && finger.touch.time - lastTap_.time < nextTap &&
         distance(lastTap_.position, position) < tapDistance) {
         finger.touch.tapCount = lastTap_.tapCount + 1;
@@ -174,7 +175,7 @@ void TouchRouter::moved(const QList<std::pair<int, QPointF>>& points) {
         Finger* moving = finger(id);
         if (!moving || moving->touch.position == position) continue;
         moving->touch.position = position;
-        moving->touch.time = clock_.elapsed();
+        moving->touch.time = qint64(presentMoment());
         if (distance(moving->touch.start, position) > touchSlop) moving->touch.tapCount = 0;
         ids.append(id);
     }
@@ -187,7 +188,7 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     Finger* leaving = finger(id);
     if (!leaving || std::exchange(leaving->isEnding, true)) return;
     leaving->touch.position = position;
-    leaving->touch.time = clock_.elapsed();
+    leaving->touch.time = qint64(presentMoment());
     if (distance(leaving->touch.start, position) > touchSlop) leaving->touch.tapCount = 0;
     lastTap_ = leaving->touch;
     tappedScreen_ = leaving->screen;

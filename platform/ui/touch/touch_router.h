@@ -1,7 +1,6 @@
 // Turns mouse and touch events into touches and leads each finger to its view and recognizers.
 #pragma once
 
-#include <QElapsedTimer>
 #include <QEvent>
 #include <QPointer>
 #include <functional>
@@ -42,7 +41,7 @@ class TouchRouter {
     };
     using Phase = View::Phase;
 
-    TouchRouter() { clock_.start(); }
+    TouchRouter() = default;
     void began(QWidget* receiver, int id, QPointF position);
     void moved(const QList<std::pair<int, QPointF>>& points);
     void ended(int id, QPointF position, Phase phase);
@@ -55,7 +54,6 @@ class TouchRouter {
     static View* viewAt(QWidget* window, QPointF position);  // null over a screen that leaves
 
     QList<Finger> fingers_;
-    QElapsedTimer clock_;
     Touch lastTap_;
     bool usesKeyboard_ = false;
     QPointer<QWidget> tappedScreen_;  // by that one, or by the first of several quick ones

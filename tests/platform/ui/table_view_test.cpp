@@ -66,17 +66,11 @@ TEST(TableView, KeepsCellsOnlyForWhatIsSeen) {
 TEST(TableView, FollowsTheFingerAndRestsByItself) {
     auto* rows = new Rows(1000);
     touch::Window window(rows);
-    const auto isThrown = [&] {
-        const double before = rows->table->offset().y();
-        touch::drag(rows->table, {300, 600}, {300, 300}, 60);
-        const double left = rows->table->offset().y();
-        EXPECT_GT(left, before + 200);
-        return touch::waitFor([&] { return !rows->table->isMoving() || rows->table->offset().y() > left + 200; }) &&
-               rows->table->offset().y() > left + 200;
-    };
-    EXPECT_TRUE(isThrown() || isThrown() || isThrown())
-        << "on a busy machine a finger may have seemed slow, but thrice?";
-    EXPECT_TRUE(touch::waitFor([&] { return !rows->table->isMoving(); }, 8000));
+    touch::drag(rows->table, {300, 600}, {300, 300}, 60);
+    const double left = rows->table->offset().y();
+    EXPECT_GT(left, 200);
+    EXPECT_TRUE(touch::waitFor([&] { return !rows->table->isMoving(); }));
+    EXPECT_GT(rows->table->offset().y(), left + 200);
     EXPECT_TRUE(rows->tapped.isEmpty());
 
     // Pulled past its start it comes back.
@@ -90,8 +84,7 @@ TEST(TableView, FollowsTheFingerAndRestsByItself) {
 TEST(TableView, StopsUnderAFingerWithoutTappingARow) {
     auto* rows = new Rows(1000);
     touch::Window window(rows);
-    for (int tries = 0; tries < 3 && !rows->table->isMoving(); tries++)
-        touch::drag(rows->table, {300, 700}, {300, 200}, 60);
+    touch::drag(rows->table, {300, 700}, {300, 200}, 60);
     ASSERT_TRUE(rows->table->isMoving());
     touch::tap(rows->table, QPoint(300, 400));
     EXPECT_TRUE(rows->tapped.isEmpty());
