@@ -1,9 +1,13 @@
 #include "platform/ui/controls/text_field.h"
 
+#include <QGuiApplication>
+#include <QInputMethod>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPainter>
 #include <QProxyStyle>
+#include <QStyleOptionMenuItem>
 #include <QTimer>
 #include <QValidator>
 
@@ -27,9 +31,17 @@ class FilterValidator : public QValidator {
     std::function<bool(const QString&)> filter_;
 };
 
-// Dots that don't shout.
+// Dots that don't shout, and a menu for fingers.
 class FieldStyle : public QProxyStyle {
   public:
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
+                           const QWidget* widget) const override {
+        QSize size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (type == CT_MenuItem && item && item->menuItemType != QStyleOptionMenuItem::Separator)
+            size.setHeight(std::max(size.height(), measure::touch));
+        return size;
+    }
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* data) const override {
         return hint == SH_LineEdit_PasswordCharacter ? 0x2022 : QProxyStyle::styleHint(hint, option, widget, data);
@@ -197,8 +209,40 @@ void TextField::paintEvent(QPaintEvent* event) {
     painter.drawRoundedRect(QRectF(rect()).adjusted(1, 1, -1, -1), cornerRadius() - 1, cornerRadius() - 1);
 }
 
+// A mouse talks to the input itself, a finger to us.
+void TextField::touchesBegan(const TouchEvent& event) {
+    constexpr int longPress = 500;
+    const QPoint place = event.touches.first().position.toPoint();
+    held_.after(longPress, "menu", [this, place] {
+        beginEditing();
+        showMenu(place);
+    });
+}
+
+void TextField::touchesMoved(const TouchEvent& event) {
+    if (event.touches.first().tapCount == 0) held_.cancelAll();
+}
+
 void TextField::touchesEnded(const TouchEvent& event) {
-    if (event.touches.first().tapCount > 0) beginEditing();  // beside the text, on the icon
+    const Touch& finger = event.touches.first();
+    const bool isTap = held_.isPending("menu") && finger.tapCount > 0;
+    held_.cancelAll();
+    if (!isTap) return;
+    beginEditing();
+    input_->setCursorPosition(input_->cursorPositionAt(finger.in(input_).toPoint()));
+    QGuiApplication::inputMethod()->show();  // somebody may have sent the keys away
+}
+
+void TextField::touchesCancelled(const TouchEvent&) {
+    held_.cancelAll();
+}
+
+void TextField::showMenu(QPoint place) {
+    QMenu* menu = input_->createStandardContextMenu();
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->setStyle(input_->style());
+    menu->setFont(input_->font());
+    menu->popup(place);
 }
 
 // The input has already said that it was pressed, and Qt hands it on all the same.
@@ -215,6 +259,9 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::KeyPress) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
+    } else if (event->type() == QEvent::ContextMenu) {
+        showMenu(static_cast<QContextMenuEvent*>(event)->globalPos());
+        return true;
     } else if (event->type() == QEvent::FocusIn) {
         // Coming back from its own menu or from another window isn't the beginning.
         const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "platform/ui/controls/button.h"
+#include "platform/ui/delayed_calls.h"
 #include "platform/ui/view.h"
 
 class QLineEdit;
@@ -45,7 +46,10 @@ class TextField : public View {
   protected:
     void layoutChildren() override;
     void paintEvent(QPaintEvent* event) override;
+    void touchesBegan(const TouchEvent& event) override;
+    void touchesMoved(const TouchEvent& event) override;
     void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void changeEvent(QEvent* event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
@@ -53,6 +57,7 @@ class TextField : public View {
   private:
     void updateColors();
     void updateClearButton();
+    void showMenu(QPoint place);  // on the desktop
 
     QLineEdit* input_;
     Icon leadingIcon_;
@@ -60,6 +65,7 @@ class TextField : public View {
     Button* clear_ = nullptr;
     bool clearButton_ = false;
     bool clearsOnBegin_ = false;
+    DelayedCalls held_;  // by a finger
     std::function<bool(const QString&)> filter_;
 };
 

@@ -240,6 +240,37 @@ TEST(TextField, HasItsMenuInTheUsersLanguage) {
     }
 }
 
+TEST(TextField, AnswersFingersAsItDoesTheMouse) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* field = new TextField(screen->view());
+    field->setGeometry(20, 20, 600, 44);
+    field->setText("http://films.example/lake.mp4");
+    field->show();
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto at = [&](int position) {
+        field->input()->setCursorPosition(position);
+        return touch::inWindow(field->input(),
+                               field->input()->inputMethodQuery(Qt::ImCursorRectangle).toRect().center());
+    };
+    const QPoint place = at(7);
+    field->input()->setCursorPosition(0);
+    QTest::touchEvent(window.windowHandle(), device).press(1, place);
+    QTest::touchEvent(window.windowHandle(), device).release(1, place);
+    EXPECT_TRUE(field->isEditing());
+    EXPECT_EQ(field->input()->cursorPosition(), 7);
+
+    QTest::touchEvent(window.windowHandle(), device).press(1, place);
+    const auto menu = [&] { return qobject_cast<QMenu*>(QApplication::activePopupWidget()); };
+    ASSERT_TRUE(touch::waitFor(menu));
+    QTest::touchEvent(window.windowHandle(), device).release(1, place);
+    const QMenu* open = menu();
+    ASSERT_TRUE(open) << "lifting the finger chooses nothing";
+    EXPECT_GE(open->actionGeometry(open->actions().first()).height(), measure::touch);
+    EXPECT_EQ(open->font().family(), field->input()->font().family());
+    menu()->close();
+}
+
 TEST(Accessibility, NamesAndWorksTheControls) {
     auto* screen = new ViewController;
     touch::Window window(screen);
