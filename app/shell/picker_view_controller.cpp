@@ -1,5 +1,6 @@
 #include "app/shell/picker_view_controller.h"
 
+#include "app/shell/store_notices.h"
 #include "platform/foundation/localization.h"
 
 QString Picker::textOf(const QString& entry) const {
@@ -40,9 +41,11 @@ TableCell* PickerViewController::cellForRow(TableView& table, RowIndex row) {
 }
 
 void PickerViewController::rowTapped(RowIndex row) {
-    current_ = picker_.entries[row.row];
+    const QString entry = picker_.entries[row.row];
+    if (chosen_) chosen_(entry);
+    current_ = picker_.kept ? picker_.kept() : entry;
+    if (current_ != entry) StoreNotices::tellNotKept();
     table_->deselect();
     table_->reload();
-    if (chosen_) chosen_(current_);
     if (!picker_.staysOpen) goBack();
 }

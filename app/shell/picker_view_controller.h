@@ -12,7 +12,8 @@ struct Picker {
     QStringList entries;
     std::function<QString(const QString& entry)> shown;  // the localized entry, unless given
     std::function<Icon(const QString& entry)> icon;
-    bool staysOpen = false;  // after a choice, for those whose effect is seen at once
+    bool staysOpen = false;              // after a choice, for those whose effect is seen at once
+    std::function<QString()> kept = {};  // the choice that counts, for those that stay open: a full disk takes no other
 
     QString textOf(const QString& entry) const;
 };

@@ -82,7 +82,8 @@ Picker theme() {
             [](const QString& name) {
                 return disc(ThemeManager::paletteOf(name).pane, ThemeManager::paletteOf(name).accent);
             },
-            true};
+            true,
+            [] { return ThemeManager::sharedInstance().currentTheme(); }};
 }
 
 Picker slideTime() {

@@ -1,5 +1,7 @@
 #include "app/shell/store_notices.h"
 
+#include <QPointer>
+
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/property_list.h"
@@ -9,9 +11,19 @@ namespace {
 
 bool told = false;
 QString refusedFirst;  // a disk that is nearly full may take a small store and refuse a large one, over and over
+QPointer<Alert> refusal;
 
-void tell(const QString& message, const QString& reason) {
-    (new Alert(message, reason, {localized("OK")}))->show();
+// These change only when somebody has just asked for it; the others do while a film plays, too.
+bool holdsChoices(const QString& path) {
+    static const QStringList stores{".Settings.plist", ".ServerList.plist", ".BrowserBookmarks.plist",
+                                    ".folderpwdconfig.plist"};
+    return stores.contains(path.section('/', -1));
+}
+
+Alert* tell(const QString& message, const QString& reason) {
+    auto* alert = new Alert(message, reason, {localized("OK")});
+    alert->show();
+    return alert;
 }
 
 void handle(PropertyList::Event event, const QString& path) {
@@ -23,12 +35,13 @@ void handle(PropertyList::Event event, const QString& path) {
             return;
         case PropertyList::Event::notWritten:
             if (refusedFirst.isEmpty()) refusedFirst = path;
-            if (!told) StoreNotices::tellNotKept(localized("Changes can't be saved."));
+            if (!(refusal && refusal->isVisible()) && (!told || holdsChoices(path))) StoreNotices::tellNotKept();
             return;
         case PropertyList::Event::setAside:
-            return tell(localized("Saved data was damaged."),
-                        localized("Vesmira has started the file %1 anew. Your films and music aren't affected.")
-                            .arg(path.section('/', -1)));
+            tell(localized("Saved data was damaged."),
+                 localized("Vesmira has started the file %1 anew. Your films and music aren't affected.")
+                     .arg(path.section('/', -1)));
+            return;
     }
 }
 
@@ -44,7 +57,8 @@ void watch() {
 
 void tellNotKept(const QString& message) {
     told = true;
-    tell(message, localized("The disk is full or can't be written to."));
+    refusal = tell(message.isEmpty() ? localized("Changes can't be saved.") : message,
+                   localized("The disk is full or can't be written to."));
 }
 
 }  // namespace StoreNotices

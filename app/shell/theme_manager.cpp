@@ -52,8 +52,7 @@ void ThemeManager::initCurrentTheme() {
 }
 
 bool ThemeManager::changeTheme(const QString& name) {
-    if (!paletteNamed(name)) return false;
-    choice().setValue("themeStyle", name);
+    if (!paletteNamed(name) || !choice().setValue("themeStyle", name)) return false;
     apply(name);
     return true;
 }

@@ -17,7 +17,7 @@ class ThemeManager {
 
     // At launch, before the first screen.
     void initCurrentTheme();
-    // Keeps the choice. False for a name that isn't a theme's.
+    // False, and nothing changes, for a name that isn't a theme's and for a choice that couldn't be kept.
     bool changeTheme(const QString& name);
     const QString& currentTheme() const { return current_; }
     bool isFlatUI() const;

@@ -11,7 +11,8 @@ constexpr auto key = PlayOrder::modeKey;
 Picker picker() {
     return {.title = localized("Repeat Mode"),
             .entries = {"Repeat Off", "Repeat Off - One", "Repeat All", "Repeat One", "Repeat Random"},
-            .staysOpen = true};
+            .staysOpen = true,
+            .kept = PlayOrder::storedModeText};
 }
 
 }  // namespace

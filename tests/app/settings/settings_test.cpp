@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QDesktopServices>
+#include <QDir>
 #include <QFile>
 #include <QUrl>
 
@@ -22,6 +23,7 @@
 #include "app/settings/skip_begin_end_view_controller.h"
 #include "app/settings/subtitle_settings_view_controller.h"
 #include "app/settings/zu_help_view_controller.h"
+#include "app/shell/store_notices.h"
 #include "app/shell/theme_manager.h"
 #include "app/shell/tv_out_res_list_controller.h"
 #include "platform/foundation/localization.h"
@@ -279,6 +281,38 @@ TEST_F(SettingsTest, ADamagedStoreIsNotWrittenOver) {
     QFile setAside(file.fileName() + ".damaged");
     ASSERT_TRUE(setAside.open(QIODevice::ReadOnly));
     EXPECT_EQ(setAside.readAll(), damaged);
+}
+
+TEST_F(SettingsTest, WhatAFullDiskRefusesGoesBackAndIsToldEachTime) {
+    ThemeManager::sharedInstance().changeTheme("Black");
+    StoreNotices::watch();
+    // A folder where the new file is written stands for the lack of room.
+    const QStringList blocked{SettingsStore::file().path() + ".new",
+                              KavendorUtility::newConfigFilePath(".ThemeConfig.plist") + ".new"};
+    for (const QString& path : blocked) QDir().mkpath(path);
+    const auto timesTold = [&] {
+        touch::settle();
+        int times = 0;
+        for (; Button* ok = touch::button(&window, "OK"); ++times) touch::tap(ok);
+        return times;
+    };
+    auto* screen = show<SettingsViewController>();
+    const RowIndex simple = *find(screen, "Simple Player Screen");
+    for (int time = 0; time < 2; ++time) {
+        touch::tap(cell(screen, simple)->switchControl());
+        EXPECT_EQ(timesTold(), 1);
+        EXPECT_FALSE(cell(screen, simple)->switchControl()->isOn());
+    }
+    screen->table()->tap(*find(screen, "Theme Color"));
+    auto* themes = qobject_cast<PickerViewController*>(navigation->top());
+    for (int time = 0; time < 2; ++time) {
+        touch::tapRow(themes->table(), {0, 3});
+        EXPECT_EQ(timesTold(), 1);
+        EXPECT_TRUE(cell(themes, {0, 1})->isChecked());
+        EXPECT_EQ(Theme::current().palette(), ThemeManager::paletteOf("Black"));
+    }
+    for (const QString& path : blocked) QDir().rmdir(path);
+    PropertyList::setWatcher(nullptr);
 }
 
 class UrlCatcher : public QObject {
