@@ -48,13 +48,16 @@ void VesmiraAppDelegate::showWindow() {
     window_->windowHandle()->installEventFilter(this);
 }
 
-// As large as the last time, else as a tablet, and never larger than the screen. Where it goes is the desktop's choice.
+// As large as the last time, else as a tablet, and never larger than the screen: where there is no room for that and
+// the frame that the desktop draws around it, it fills the screen at first. Where it goes is the desktop's choice.
 void VesmiraAppDelegate::placeWindow() {
     const QVariantMap last = uiState().map();
     const QSize size(last.value("WindowWidth", 1024).toInt(), last.value("WindowHeight", 768).toInt());
-    window_->resize(size.boundedTo(window_->screen()->availableSize()));
+    const QSize screen = window_->screen()->availableSize(), framed = size.boundedTo(screen - QSize(16, 48));
+    const bool fills = last.value("WindowMaximized", framed != size).toBool();
+    window_->resize(fills ? size.boundedTo(screen) : framed);
     placedSize_ = window_->size();
-    if (last.value("WindowMaximized").toBool()) window_->setWindowState(Qt::WindowMaximized);
+    if (fills) window_->setWindowState(Qt::WindowMaximized);
 }
 
 void VesmiraAppDelegate::rememberWindow() {
