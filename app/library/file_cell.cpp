@@ -38,6 +38,17 @@ FileCell::FileCell() {
     textLabel()->setElide(Qt::ElideMiddle);
 }
 
+void FileCell::setNeighbours(const QString& above, const QString& below) {
+    const QString& name = textLabel()->text();
+    const auto alike = [&](const QString& other) { return std::ranges::mismatch(name, other).in1 - name.begin(); };
+    const qsizetype differs = std::max(alike(above), alike(below));
+    // With the beginning of that word, if there is one nearby.
+    constexpr int nearby = 8;
+    qsizetype from = std::min(differs, name.size());
+    while (from > 0 && differs - from < nearby && name[from - 1].isLetterOrNumber()) --from;
+    textLabel()->setCounts(int(from));
+}
+
 void FileCell::setActions(const QList<Action>& actions) {
     if (columns_ == 1 && actions.size() > 1)
         return setActions({{"more", localized("More"), [this, actions] { offer(actions); }}});

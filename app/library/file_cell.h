@@ -19,6 +19,9 @@ class FileCell : public TableCell {
     // accessory. Quick enough to be asked for each file of a large folder.
     static int heightFor(const QString& name, int width, int buttons, bool hasAccessory);
 
+    // The names above and below this one. Where it is too long, what tells it from them stays in sight.
+    void setNeighbours(const QString& above, const QString& below);
+
     // A list has room for so many buttons beside its names, in columns of their own: what stands before them lines up,
     // and where there is one only, several actions share it. Call it before setActions().
     void setColumns(int columns) { columns_ = columns; }

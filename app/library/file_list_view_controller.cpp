@@ -328,6 +328,7 @@ TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell<FileCell>();
     cell->setColumns(buttonColumns());
     fillCell(*cell, entry);
+    cell->setNeighbours(fileArray_.value(row.row - 1).name, fileArray_.value(row.row + 1).name);
     cell->setPlaying(!isEditing() && isPlaying(entry));
     if (isEditing()) cell->setAccessory(Accessory::Mark);
     cell->setChecked(selected_.contains(entry.path));

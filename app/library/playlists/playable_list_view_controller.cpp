@@ -127,6 +127,7 @@ TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row
     cell->setIcon(iconOf(item.movieName));
     const bool isSong = KavendorUtility::isiPodType(item.movieName);
     cell->setText(isSong ? DeviceSongs::getSongTitleByURL(item.moviePath) : item.movieName);
+    cell->setNeighbours(items_.value(row.row - 1).movieName, items_.value(row.row + 1).movieName);
     cell->setDetail(placeOf(item.moviePath));
     cell->setAccessory(Accessory::None);
     cell->setPlaying(playingRow() == row.row);

@@ -80,6 +80,8 @@ void DownloadingViewController::fill(DownloadCell& cell, RowIndex row) {
     const DownloadRecord* record = DownloadQueue::shared().find(filePath);
     if (!record) return;
     cell.showRecord(*record);
+    const QStringList& paths = filePaths_[row.section];
+    cell.setNeighbours(paths.value(row.row - 1).section(u'/', -1), paths.value(row.row + 1).section(u'/', -1));
     QList<FileCell::Action> actions;
     if (record->fileStatus == FileStatusStopped) {
         actions.append({"play", localized("Resume"), [filePath] { DownloadQueue::shared().resume(filePath); }});

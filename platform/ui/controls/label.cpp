@@ -10,8 +10,22 @@ struct Line {
     double width;
 };
 
+// What there is room for on the last line: by all means the beginning of what counts, if that is on it.
+QString shortened(const QString& rest, qsizetype counts, const QFontMetricsF& metrics, Qt::TextElideMode elide,
+                  int width) {
+    constexpr QChar dots(0x2026);
+    const QString part = metrics.elidedText(rest, elide, width);
+    if (counts <= 0) return part;
+    const qsizetype cut = part.indexOf(dots), afterCut = rest.size() - (part.size() - cut - 1);
+    qsizetype end = counts;
+    while (end < rest.size() && rest[end].isLetterOrNumber()) ++end;
+    if (end <= cut || counts >= afterCut) return part;
+    return metrics.elidedText(dots + rest.mid(counts), elide, width);
+}
+
 // At most `maximum` lines (0: as many as it takes); the last one says by "..." that something is missing.
-QList<Line> breakLines(const QString& text, const QFont& font, int width, int maximum, Qt::TextElideMode elide) {
+QList<Line> breakLines(const QString& text, const QFont& font, int width, int maximum, Qt::TextElideMode elide,
+                       qsizetype counts = 0) {
     QList<Line> lines;
     const QFontMetricsF metrics(font);
     for (const QString& paragraph : text.split('\n')) {
@@ -24,7 +38,7 @@ QList<Line> breakLines(const QString& text, const QFont& font, int width, int ma
             line.setLineWidth(width);
             QString part = paragraph.mid(line.textStart(), line.textLength());
             if (maximum > 0 && lines.size() == maximum - 1 && line.textStart() + line.textLength() < paragraph.size()) {
-                part = metrics.elidedText(paragraph.mid(line.textStart()), elide, width);
+                part = shortened(paragraph.mid(line.textStart()), counts - line.textStart(), metrics, elide, width);
             }
             while (part.endsWith(' ')) part.chop(1);
             lines.append({part, metrics.horizontalAdvance(part)});
@@ -149,6 +163,12 @@ void Label::setElide(Qt::TextElideMode mode) {
     update();
 }
 
+void Label::setCounts(int from) {
+    if (counts_ == from) return;
+    counts_ = from;
+    update();
+}
+
 void Label::setTabular(bool tabular) {
     tabular_ = tabular;
     updateGeometry();
@@ -197,7 +217,7 @@ void Label::paintEvent(QPaintEvent* event) {
     } else if (lines_ == 0 && alignment_ & Qt::AlignHCenter) {
         lines = breakEvenly(text_, font(), width());
     } else {
-        lines = breakLines(text_, font(), width(), lines_, elide_);
+        lines = breakLines(text_, font(), width(), lines_, elide_, counts_);
     }
     const double height = lines.size() * metrics.height();
     double y = 0;

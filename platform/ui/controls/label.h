@@ -19,6 +19,7 @@ class Label : public View {
     void setAlignment(Qt::Alignment alignment);  // left and vertically centred by default
     void setLines(int lines);                    // 1 by default; 0 for as many as it takes
     void setElide(Qt::TextElideMode mode);       // the middle by default
+    void setCounts(int from);                    // of two lines, the last shows by all means what begins here
     void setTabular(bool tabular);               // all figures equally wide, for times that run
 
     QSize sizeHint() const override;
@@ -39,5 +40,6 @@ class Label : public View {
     Qt::Alignment alignment_ = Qt::AlignLeft | Qt::AlignVCenter;
     int lines_ = 1;
     Qt::TextElideMode elide_ = Qt::ElideMiddle;
+    int counts_ = 0;
     bool tabular_ = false;
 };

@@ -78,14 +78,18 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
 
 TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
     const char* episode = "The Lighthouse - S01E03 - The Lamp at the End of the Pier.mp4";
+    const QString series = "The Lighthouse and the People Who Keep It - S02E0%1 - The Lamp at the End of the Pier.mp4";
     write("Series/1.avi");
     write(episode);
+    for (int number : {1, 2}) write(series.arg(number));
     const QSize size = app->window()->size();
     app->window()->resize(360, 720);
     open();
     const Label* name = row(table, episode)->textLabel();
     EXPECT_GE(name->height(), 2 * name->minimumSizeHint().height());
     EXPECT_EQ(row(table, "Series")->height(), measure::row);
+    const auto looksOf = [&](int number) { return row(table, series.arg(number))->textLabel()->grab().toImage(); };
+    EXPECT_NE(looksOf(1), looksOf(2)) << "the number stays in sight";
     EXPECT_FALSE(touch::button(row(table, "Series"), "Play"));
     tap(row(table, "Series"), "More");
     tap(app->window(), "Play");
