@@ -95,6 +95,12 @@ char32_t numbered_character(std::string_view number) {
     return is_text && number.empty() && code < 0x110000 && (code & 0xFFF800) != 0xD800 ? char32_t(code) : 0;
 }
 
+// A character that a text wrote by name or number, to say that it is one and begins no tag or code.
+std::string written(const std::string& character) {
+    if (character == "{" || character == "}") return '\\' + character;
+    return character == "<" || character == "\\" ? character + std::string(no_code) : character;
+}
+
 // Takes "&auml;" or "&#228;", as UTF-8; else the "&" alone.
 std::string take_character(std::string_view& text) {
     const size_t end = text.substr(0, 12).find(';');
@@ -294,9 +300,6 @@ void close_tags(microdvd_tag (&tags)[microdvd_tag::count], limited_text& out) {
 
 // Plain text
 
-// Behind a backslash, which is nothing but one then. It isn't seen itself.
-constexpr std::string_view no_code = "\u2060";
-
 // Tags that a converter left because something in them isn't as it should be: nobody wants to read them.
 size_t length_of_tag(std::string_view text) {
     static constexpr std::string_view names[] = {"i", "b", "u", "s", "font", "c", "v", "lang", "ruby", "rt"};
@@ -339,8 +342,7 @@ std::string subassconvert_subrip(std::string_view text, size_t limit) {
             }
         if (text.size() != before.size()) continue;
         if (text[0] == '&') {
-            const std::string character = take_character(text);
-            out.add(character == "{" ? "\\{" : character == "}" ? "\\}" : character);
+            out.add(written(take_character(text)));
         } else if (starts_ignoring_case(text, "</font>")) {
             text.remove_prefix(7);
             if (fonts.size() > 1) {
@@ -398,7 +400,7 @@ void decode_entities(std::string& text) {
         const size_t plain = std::min(rest.find('&'), rest.size());
         result += rest.substr(0, plain);
         rest.remove_prefix(plain);
-        if (!rest.empty()) result += take_character(rest);
+        if (!rest.empty()) result += written(take_character(rest));
     }
     text = std::move(result);
 }
@@ -437,7 +439,7 @@ std::string ass_plain_text(std::string_view text) {
         } else if (c == '\\' && next && strchr("Nnh{}", next)) {
             used = 2;
             if (!drawing) plain += next == 'h' ? ' ' : next == '{' || next == '}' ? next : '\n';
-        } else if (c == '\\' && text.substr(1).starts_with(no_code)) {
+        } else if ((c == '\\' || c == '<') && text.substr(1).starts_with(no_code)) {
             used = 1 + no_code.size();
             if (!drawing) plain += c;
         } else if (c == '<' && length_of_tag(text)) {

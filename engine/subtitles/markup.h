@@ -6,6 +6,9 @@
 
 inline constexpr size_t longest_subtitle = 1000;  // bytes of one entry; what comes behind is left out
 
+// Behind a "<" or a backslash, which is nothing but that then. It isn't seen itself.
+inline constexpr std::string_view no_code = "\u2060";
+
 // SubRip's tags <i>, <b>, <u>, <s>, <br> and <font>, and characters by name or number. Braces become "\{" and "\}".
 // Never cuts a character.
 std::string subassconvert_subrip(std::string_view text, size_t limit = longest_subtitle);

@@ -13,7 +13,10 @@ std::string without_markup(std::string_view text) {
     bool in_tag = false, in_braces = false;
     for (size_t i = 0; i < text.size(); i++) {
         char c = text[i];
-        if (c == '<' || c == '>') {
+        if ((c == '<' || c == '\\') && text.substr(i + 1).starts_with(no_code)) {
+            if (!in_tag && !in_braces) plain += c;
+            i += no_code.size();
+        } else if (c == '<' || c == '>') {
             in_tag = c == '<';
         } else if (c == '{' || c == '}') {
             in_braces = c == '{';

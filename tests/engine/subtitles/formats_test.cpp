@@ -185,6 +185,12 @@ TEST(SubtitleMarkup, BecomesOverrideTags) {
 
     EXPECT_EQ(webvtt_to_subrip("<v Ann><i.loud>Tom &amp; <00:01.000>Jerry</i></v> &lt;3"),
               "<i>Tom &amp; Jerry</i> &lt;3");
+    // What is written out as text is no markup.
+    const std::string tags = "&lt;i&gt;b&lt;/i&gt; &#92;N &#123;x&#125;";
+    std::string decoded = tags;
+    decode_entities(decoded);
+    for (const std::string& text : {decoded, subassconvert_subrip(tags), subassconvert_subrip(webvtt_to_subrip(tags))})
+        EXPECT_EQ(ass_plain_text(text), "<i>b</i> \\N {x}");
     EXPECT_EQ(ass_plain_text(subassconvert_plain("{sighs} C:\\new\\{x}\nfilms")), "{sighs} C:\\new\\{x}\nfilms");
 }
 
