@@ -1,11 +1,14 @@
 #include "app/data/library_paths.h"
 
-#include <QFileInfo>
+#include <QFile>
 #include <algorithm>
 #include <climits>
 #include <filesystem>
 
 #include "app/data/kavendor_utility.h"
+#include "platform/foundation/disk_names.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -13,21 +16,23 @@ bool isControl(QChar character) {
     return character.category() == QChar::Other_Control;
 }
 
-bool isAtOrIn(const QString& path, const QString& folder) {
-    return (path + u'/').startsWith(folder + u'/');
+template <class Path>
+bool isAtOrIn(const Path& path, const Path& folder) {
+    return (path + '/').startsWith(folder + '/');
 }
 
-// Empty when it can't be told. Qt would answer with the link itself for most failures.
-QString realPath(const QString& path) {
+// Empty when it can't be told.
+QByteArray realPath(const QByteArray& path) {
     std::error_code error;
-    return QFile::decodeName(std::filesystem::canonical(QFile::encodeName(path).toStdString(), error).c_str());
+    return fs::canonical(path.toStdString(), error).c_str();
 }
 
 // A link that leads nowhere is refused too: writing to it would make its target.
-bool leadsAway(const QString& path, const QString& root) {
-    if (!QFileInfo(path).isSymLink()) return false;
-    const QString target = realPath(path), realRoot = realPath(root);
-    return target.isEmpty() || !isAtOrIn(target, realRoot) || target.mid(realRoot.size()).contains(u"/.");
+bool leadsAway(const QByteArray& place) {
+    std::error_code error;
+    if (!fs::is_symlink(fs::symlink_status(place.toStdString(), error))) return false;
+    const QByteArray target = realPath(place), root = realPath(QFile::encodeName(KavendorUtility::newRootDocPath()));
+    return target.isEmpty() || !isAtOrIn(target, root) || target.mid(root.size()).contains("/.");
 }
 
 }  // namespace
@@ -52,15 +57,18 @@ QString shortened(const QString& name) {
     return start + ending;
 }
 
+bool shows(const QString& name, const QByteArray& place) {
+    return !name.startsWith(u'.') && name.isValidUtf16() && std::none_of(name.begin(), name.end(), isControl) &&
+           !leadsAway(place);
+}
+
 QString confine(const QString& folder, const QString& relative) {
     const QString root = KavendorUtility::newRootDocPath();
     if (!isAtOrIn(folder, root)) return {};
     QString path = root;
     for (const QString& name : (folder.mid(root.size()) + u'/' + relative).split(u'/', Qt::SkipEmptyParts)) {
-        if (name.startsWith(u'.') || !name.isValidUtf16() || std::any_of(name.begin(), name.end(), isControl))
-            return {};
         path += u'/' + name;
-        if (leadsAway(path, root)) return {};
+        if (!shows(name, DiskNames::pathOnDisk(path))) return {};
     }
     return path;
 }

@@ -17,5 +17,7 @@ QString shortened(const QString& name);
 // refused. Nothing is mended, so that it never means another file than the one asked for: "." and ".." count as hidden,
 // and a "/" in front means `folder`. Where any name will do, as for a download: confine(folder, safeName(name)).
 QString confine(const QString& folder, const QString& relative);
+// The same for an entry of a folder that isn't refused: its name, and its path on the disk (see DiskNames).
+bool shows(const QString& name, const QByteArray& place);
 
 }  // namespace LibraryPaths

@@ -1,15 +1,17 @@
 #include "app/transfer/incoming_file.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
 
-#include <QDir>
+#include <QFileInfo>
 #include <QUuid>
 #include <climits>
 #include <mutex>
 
 #include "app/library/files/file_operations.h"
 #include "app/transfer/wifi_upload_record.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -19,28 +21,39 @@ constexpr char hiddenStart[] = ".Incoming-";
 // A file in use is locked. This covers the moment between making and locking it.
 std::mutex lockingMutex;
 
+QString folderOf(const QString& path) {
+    return path.section(u'/', 0, -2);
+}
+
 }  // namespace
 
 IncomingFile::IncomingFile(const QString& path, IfTaken ifTaken) : path_(path), ifTaken_(ifTaken) {
-    const QFileInfo target(path);
-    if (path.isEmpty() || QFile::encodeName(target.fileName()).size() > NAME_MAX) return;
-    if (target.exists() && (ifTaken == IfTaken::refuse || !target.isFile())) {
+    const QByteArray place = DiskNames::pathOnDisk(path), name = place.mid(place.lastIndexOf('/') + 1);
+    if (path.isEmpty() || name.size() > NAME_MAX) return;
+    const DiskNames::Kind taken = DiskNames::kindOf(path);
+    if (taken != DiskNames::Kind::nothing && (ifTaken == IfTaken::refuse || taken != DiskNames::Kind::file)) {
         failure_ = Result::taken;
         return;
     }
-    removeLeftovers(target.path());
-    file_.setFileName(target.path() + u'/' + hiddenStart + QUuid::createUuid().toString(QUuid::Id128));
+    removeLeftovers(folderOf(path));
+    // By its handle the folder is found whatever it is called, now and when the file has come.
+    folder_ = open(place.chopped(name.size()).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    const QByteArray folder = "/proc/self/fd/" + QByteArray::number(folder_) + '/';
+    place_ = folder + name;
+    file_.setFileName(folder + hiddenStart + QUuid::createUuid().toByteArray(QUuid::Id128));
     const std::lock_guard lock(lockingMutex);
     if (file_.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered)) flock(file_.handle(), LOCK_EX);
 }
 
 IncomingFile::~IncomingFile() {
     if (isOpen()) discard();
+    if (folder_ >= 0) close(folder_);
 }
 
 void IncomingFile::showInList(const QString& name, qint64 desiredLength) {
-    listed_ = isOpen();
-    if (listed_) WIFIUploadRecord::notifyWIFIUpload(name, file_.fileName(), desiredLength);
+    if (!isOpen()) return;
+    listedPath_ = folderOf(path_) + u'/' + QFileInfo(file_).fileName();
+    WIFIUploadRecord::notifyWIFIUpload(name, listedPath_, desiredLength);
 }
 
 bool IncomingFile::write(QByteArrayView bytes) {
@@ -51,14 +64,14 @@ bool IncomingFile::write(QByteArrayView bytes) {
 
 IncomingFile::Result IncomingFile::finish() {
     if (!isOpen()) return failure_;
-    const QByteArray from = QFile::encodeName(file_.fileName()), to = QFile::encodeName(path_);
+    const QByteArray from = QFile::encodeName(file_.fileName());
     const auto takeName = [&] {
         // Some file systems tell of a failed write only when a handle is closed.
         if (close(dup(file_.handle())) != 0) return false;
-        if (FileOperations::moveBytes(from, to)) return true;
+        if (FileOperations::moveBytes(from, place_)) return true;
         // The old file goes only for one that a power cut can't take.
         return errno == EEXIST && ifTaken_ == IfTaken::replace && fdatasync(file_.handle()) == 0 &&
-               rename(from.constData(), to.constData()) == 0;
+               rename(from.constData(), place_.constData()) == 0;
     };
     if (!takeName()) {
         const bool isTaken = errno == EEXIST;  // since it began
@@ -66,7 +79,7 @@ IncomingFile::Result IncomingFile::finish() {
         discard(isTaken ? localized("This name is taken. Rename or delete the other file first.") : QString());
         return failure_;
     }
-    if (listed_) WIFIUploadRecord::arrived(file_.fileName(), path_, file_.pos());
+    if (!listedPath_.isEmpty()) WIFIUploadRecord::arrived(listedPath_, path_, file_.pos());
     file_.close();
     return Result::stored;
 }
@@ -74,18 +87,17 @@ IncomingFile::Result IncomingFile::finish() {
 void IncomingFile::discard(const QString& why) {
     file_.close();
     QFile::remove(file_.fileName());  // first, since the record needs room on the disk too
-    if (listed_) WIFIUploadRecord::failed(file_.fileName(), why);
+    if (!listedPath_.isEmpty()) WIFIUploadRecord::failed(listedPath_, why);
 }
 
 void IncomingFile::removeLeftovers(const QString& folder) {
-    const QDir place(folder);
-    for (const QString& name :
-         place.entryList({QString(hiddenStart) + u'*'}, QDir::Files | QDir::Hidden, QDir::Unsorted)) {
-        QFile file(place.filePath(name));
+    for (const auto& [name, place] : DiskNames::entriesIn(folder)) {
+        if (!name.startsWith(hiddenStart)) continue;
         std::unique_lock lock(lockingMutex);
-        const bool isLeft =
-            file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) && flock(file.handle(), LOCK_EX | LOCK_NB) == 0;
+        const int file = open(place.constData(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+        const bool isLeft = file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0;
         lock.unlock();
-        if (isLeft) file.remove();
+        if (isLeft) unlink(place.constData());
+        if (file >= 0) close(file);
     }
 }

@@ -25,7 +25,9 @@ class IncomingFile {
 
     const QString path_;
     const IfTaken ifTaken_;
+    int folder_ = -1;
+    QByteArray place_;  // on the disk
     QFile file_;
+    QString listedPath_;  // of the growing file
     Result failure_ = Result::failed;
-    bool listed_ = false;
 };

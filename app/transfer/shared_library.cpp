@@ -1,11 +1,10 @@
 #include "app/transfer/shared_library.h"
 
-#include <QDir>
-
 #include "app/data/kavendor_utility.h"
 #include "app/data/library_paths.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_order.h"
 
 namespace {
@@ -18,12 +17,15 @@ bool canChange(const QString& path) {
 
 namespace SharedLibrary {
 
-QFileInfoList entries(const QString& folder) {
-    if (folder.isEmpty()) return {};
-    QFileInfoList found = QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
-    found.removeIf([&](const QFileInfo& entry) { return LibraryPaths::confine(folder, entry.fileName()).isEmpty(); });
-    std::sort(found.begin(), found.end(),
-              [](const QFileInfo& a, const QFileInfo& b) { return nameComesBefore(a.fileName(), b.fileName()); });
+std::vector<Entry> entries(const QString& folder) {
+    std::vector<Entry> found;
+    if (folder.isEmpty()) return found;
+    for (const auto& [name, place] : DiskNames::entriesIn(folder)) {
+        struct stat status {};
+        const bool isThere = LibraryPaths::shows(name, place) && stat(place.constData(), &status) == 0;
+        if (isThere && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) found.push_back({name, place, status});
+    }
+    std::ranges::sort(found, nameComesBefore, &Entry::name);
     return found;
 }
 

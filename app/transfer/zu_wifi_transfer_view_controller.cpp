@@ -1,10 +1,10 @@
 #include "app/transfer/zu_wifi_transfer_view_controller.h"
 
-#include <QFileInfo>
 #include <QGridLayout>
 
 #include "app/transfer/wifi_transfer_view_controller.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/layers/alert.h"
@@ -102,9 +102,9 @@ void ZuWIFITransferViewController::refreshDownloadArray() {
     const auto look = [] {
         Sections uploads;
         for (const WIFIUploadRecord& record : WIFIUploadRecord::all()) {
-            const QFileInfo file(record.path);
+            const bool isThere = DiskNames::kindOf(record.path) != DiskNames::Kind::nothing;
             uploads[record.status == WIFIUploadRecord::completed].append(
-                {record, file.exists() ? std::optional(file.size()) : std::nullopt});
+                {record, isThere ? std::optional(qint64(DiskNames::sizeOf(record.path))) : std::nullopt});
         }
         return uploads;
     };

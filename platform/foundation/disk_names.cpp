@@ -27,6 +27,16 @@ bool exists(const QByteArray& path) {
     return lstat(path.constData(), &status) == 0;
 }
 
+// Calls `found` with the text of each name.
+template <class Found>
+void eachText(const QString& folder, Found found) {
+    const QByteArray place = DiskNames::pathOnDisk(folder);
+    const DiskNames::Spellings spellings = DiskNames::spellingsIn(place);
+    eachEntry(place, [&](const QByteArray& name, const fs::directory_entry& entry) {
+        found(spellings.value(name, QString::fromUtf8(name)), entry);
+    });
+}
+
 QString numbered(const QString& name, int number) {
     const qsizetype dot = name.lastIndexOf(u'.');
     return QString(name).insert(dot > 0 ? dot : name.size(), u' ' + QString::number(number));
@@ -80,16 +90,27 @@ QByteArray pathOnDisk(const QString& path) {
     return exists(ordinary) ? ordinary : folder + '/' + spellingsIn(folder).key(name, name.toUtf8());
 }
 
+QList<Entry> entriesIn(const QString& folder) {
+    QList<Entry> entries;
+    eachText(folder, [&](const QString& name, const fs::directory_entry& entry) {
+        entries.append({name, entry.path().c_str()});
+    });
+    return entries;
+}
+
 QStringList filesIn(const QString& folder) {
-    const QByteArray place = pathOnDisk(folder);
-    const Spellings spellings = spellingsIn(place);
     QStringList names;
-    eachEntry(place, [&](const QByteArray& name, const fs::directory_entry& entry) {
+    eachText(folder, [&](const QString& name, const fs::directory_entry& entry) {
         std::error_code error;
-        if (!name.startsWith('.') && entry.is_regular_file(error))
-            names.append(spellings.value(name, QString::fromUtf8(name)));
+        if (!name.startsWith('.') && entry.is_regular_file(error)) names.append(name);
     });
     return names;
+}
+
+Kind kindOf(const QString& path) {
+    struct stat status {};
+    if (path.isEmpty() || stat(pathOnDisk(path).constData(), &status) != 0) return Kind::nothing;
+    return S_ISREG(status.st_mode) ? Kind::file : S_ISDIR(status.st_mode) ? Kind::folder : Kind::other;
 }
 
 quint64 sizeOf(const QString& path) {

@@ -20,7 +20,15 @@ Spellings spellingsIn(const QByteArray& folder);
 QString pathAsText(const QByteArray& path);
 QByteArray pathOnDisk(const QString& path);
 
-QStringList filesIn(const QString& folder);        // their names, without folders and hidden ones
+struct Entry {
+    QString name;
+    QByteArray place;  // its path on the disk
+};
+QList<Entry> entriesIn(const QString& folder);  // all of them, in no order
+
+QStringList filesIn(const QString& folder);  // their names, without folders and hidden ones
+enum class Kind { nothing, file, folder, other };
+Kind kindOf(const QString& path);                  // of what a link leads to
 quint64 sizeOf(const QString& path);               // 0 when there is no such file
 std::unique_ptr<QFile> open(const QString& path);  // for reading; on failure it isn't open
 

@@ -4,9 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QFile>
 #include <QUuid>
 
+#include "platform/foundation/disk_names.h"
 #include "platform/net/byte_ranges.h"
 
 namespace {
@@ -71,8 +71,8 @@ MHD_Response* fromParts(int file, qint64 size, const QList<ByteRange>& ranges, H
 
 // Also sets the status and the headers that go with it.
 MHD_Response* fromFile(const HttpServer::Request& request, HttpServer::Response& response) {
-    const int file =
-        open(QFile::encodeName(response.file).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait
+    const QByteArray place = DiskNames::pathOnDisk(response.file);
+    const int file = open(place.constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait
     const auto refuse = [&](HttpServer::Response refusal) {
         if (file >= 0) close(file);
         response = std::move(refusal);

@@ -29,6 +29,12 @@ bool isGone(const QByteArray& path) {
     return !exists(path) && (errno == ENOENT || errno == ENOTDIR);
 }
 
+// Where something new will be. Its own name is UTF-8, whatever its folder's is.
+QByteArray newPlace(const QString& path) {
+    const qsizetype slash = path.lastIndexOf(u'/');
+    return DiskNames::pathOnDisk(path.left(slash)) + QFile::encodeName(path.mid(slash));
+}
+
 // To be asked before the first one goes: how a name is spelled may depend on the others.
 QByteArrayList placesOf(const QStringList& paths) {
     QByteArrayList places;
@@ -80,12 +86,12 @@ QString arrive(const QString& folder, const QString& path, const QString& origin
     const QString name = QFileInfo(path).fileName();
     // What isn't UTF-8 keeps its bytes, since our spelling of it is a guess.
     const QByteArray old = DiskNames::pathOnDisk(path), bytes = old.mid(old.lastIndexOf('/') + 1);
-    const QByteArray place = QFile::encodeName(folder) + '/' + bytes;
+    const QByteArray place = DiskNames::pathOnDisk(folder) + '/' + bytes;
     if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, original, place))
         return DiskNames::pathAsText(place);
     for (;;) {
         const QString target = FileOperations::freePath(folder, name);
-        if (moveWithLocks(path, target, original, QFile::encodeName(target))) return target;
+        if (moveWithLocks(path, target, original, newPlace(target))) return target;
         if (errno != EEXIST) return {};  // else somebody was quicker
     }
 }
@@ -114,7 +120,7 @@ QString freePath(const QString& folder, const QString& name) {
     QString path = folder + u'/' + name;
     const QFileInfo file(name);
     const bool hasEnding = !file.completeBaseName().isEmpty() && !file.suffix().isEmpty();
-    for (int number = 2; exists(QFile::encodeName(path)); ++number) {
+    for (int number = 2; exists(newPlace(path)); ++number) {
         path = folder + u'/' + (hasEnding ? file.completeBaseName() : name) + u' ' + QString::number(number);
         if (hasEnding) path += u'.' + file.suffix();
     }
@@ -122,7 +128,7 @@ QString freePath(const QString& folder, const QString& name) {
 }
 
 bool move(const QString& from, const QString& to) {
-    return moveWithLocks(from, to, from, QFile::encodeName(to));
+    return moveWithLocks(from, to, from, DiskNames::pathOnDisk(to));
 }
 
 bool moveBytes(const QByteArray& from, const QByteArray& to) {

@@ -1,12 +1,12 @@
 #include "app/library/files/path_records.h"
 
 #include <QCoreApplication>
-#include <QFileInfo>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
@@ -102,10 +102,10 @@ void follow(const Moves& moves) {
     for (const auto& [from, to] : moves) {
         paths.insert(from, to);
         keys.insert(KavendorUtility::recordKey(from), KavendorUtility::recordKey(to));
-        const QFileInfo file(to);
-        if (file.fileName() == QFileInfo(from).fileName() || !file.isFile()) continue;
-        settings.append({FileSettingsRecord::keyOf(from, quint64(file.size())),
-                         FileSettingsRecord::keyOf(to, quint64(file.size()))});
+        const bool isRenamed = from.section(u'/', -1) != to.section(u'/', -1);
+        if (!isRenamed || DiskNames::kindOf(to) != DiskNames::Kind::file) continue;
+        const quint64 size = DiskNames::sizeOf(to);
+        settings.append({FileSettingsRecord::keyOf(from, size), FileSettingsRecord::keyOf(to, size)});
     }
 
     if (PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath())) {

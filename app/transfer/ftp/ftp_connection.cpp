@@ -3,13 +3,28 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include <QFileInfo>
+#include <filesystem>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/library_paths.h"
 #include "app/transfer/ftp/ftp_log.h"
 #include "app/transfer/ftp/ftp_server.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
+
+namespace {
+
+bool exists(const QString& path) {
+    return DiskNames::kindOf(path) != DiskNames::Kind::nothing;
+}
+
+QString withoutLinks(const QString& path) {
+    std::error_code error;
+    const std::filesystem::path place = std::filesystem::canonical(DiskNames::pathOnDisk(path).toStdString(), error);
+    return error ? path : DiskNames::pathAsText(place.c_str());
+}
+
+}  // namespace
 
 FtpConnection::FtpConnection(const TcpSocket& socket, FtpServer& server, std::atomic<bool>& isLoggedIn)
     : socket_(socket),
@@ -104,7 +119,7 @@ QString FtpConnection::resolved(const QString& name) const {
 // Listings show names composed, whatever the disk has.
 QString FtpConnection::rootedPath(const QString& name) const {
     const QString asSent = resolved(name), decomposed = resolved(name.normalized(QString::NormalizationForm_D));
-    return !QFileInfo::exists(asSent) && QFileInfo::exists(decomposed) ? decomposed : asSent;
+    return !exists(asSent) && exists(decomposed) ? decomposed : asSent;
 }
 
 QString FtpConnection::visibleCurrentDir() const {
@@ -112,8 +127,8 @@ QString FtpConnection::visibleCurrentDir() const {
 }
 
 bool FtpConnection::changedCurrentDirectoryTo(const QString& name) {
-    const QFileInfo folder(rootedPath(name));
-    if (!folder.isDir()) return false;
-    currentDir_ = baseDir_ + folder.canonicalFilePath().mid(QFileInfo(baseDir_).canonicalFilePath().size());
+    const QString folder = rootedPath(name);
+    if (DiskNames::kindOf(folder) != DiskNames::Kind::folder) return false;
+    currentDir_ = baseDir_ + withoutLinks(folder).mid(withoutLinks(baseDir_).size());
     return true;
 }

@@ -1,39 +1,53 @@
 #include "app/transfer/ftp/ftp_listing.h"
 
-#include <sys/stat.h>
+#include <grp.h>
+#include <pwd.h>
 
 #include <QDateTime>
-#include <QDir>
 #include <QLocale>
+#include <filesystem>
 
 #include "app/transfer/shared_library.h"
 
+namespace fs = std::filesystem;
+
 namespace {
 
-QString permissionLetters(const QString& path) {
-    struct stat status {};
-    stat(QFile::encodeName(path).constData(), &status);
+QString permissionLetters(mode_t mode) {
     QString letters;
-    for (int place = 0; place < 9; ++place) letters += status.st_mode & (S_IRUSR >> place) ? "rwx"[place % 3] : '-';
+    for (int place = 0; place < 9; ++place) letters += mode & (S_IRUSR >> place) ? "rwx"[place % 3] : '-';
     return letters;
 }
 
-// Clients count the columns, so none may be empty or hold a blank.
-QString account(QString name, uint number) {
-    return (name.isEmpty() ? QString::number(number) : name.replace(u' ', u'_')).rightJustified(12);
+int countIn(const QByteArray& folder) {
+    int count = 0;
+    std::error_code error;
+    fs::directory_iterator entry(folder.toStdString(), error);
+    for (; !error && entry != end(entry); entry.increment(error)) count++;
+    return count;
 }
 
-QString lineOf(const QFileInfo& entry) {
-    constexpr QDir::Filters everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
-    const uint inside = entry.isDir() ? QDir(entry.filePath(), {}, QDir::Unsorted, everything).count() : 0;
+// A user's or a group's name. Clients count the columns, so none may be empty or hold a blank.
+template <class Record>
+QString account(uint number, int (*find)(uint, Record*, char*, size_t, Record**), char* Record::*name) {
+    char texts[4096];
+    Record record{};
+    Record* found = nullptr;
+    find(number, &record, texts, sizeof texts, &found);
+    const QString text = found ? QString::fromUtf8(found->*name) : QString();
+    return (text.isEmpty() ? QString::number(number) : QString(text).replace(u' ', u'_')).rightJustified(12);
+}
+
+QString lineOf(const SharedLibrary::Entry& entry) {
+    const struct stat& status = entry.status;
     const QStringList columns{
-        (entry.isDir() ? u'd' : u'-') + permissionLetters(entry.filePath()),
-        QString::number(std::max(1u, inside)).rightJustified(5),
-        account(entry.owner(), entry.ownerId()),
-        account(entry.group(), entry.groupId()),
-        QString::number(entry.size()).rightJustified(10),
-        QLocale::c().toString(entry.lastModified(), u"MMM dd HH:mm"),
-        entry.fileName(),
+        (entry.isFolder() ? u'd' : u'-') + permissionLetters(status.st_mode),
+        QString::number(std::max(1, entry.isFolder() ? countIn(entry.place) : 0)).rightJustified(5),
+        account(status.st_uid, getpwuid_r, &passwd::pw_name),
+        account(status.st_gid, getgrgid_r, &group::gr_name),
+        QString::number(status.st_size).rightJustified(10),
+        QLocale::c().toString(QDateTime::fromSecsSinceEpoch(status.st_mtime), u"MMM dd HH:mm"),
+        entry.name,
     };
     return columns.join(u' ') + u'\n';
 }
@@ -41,8 +55,8 @@ QString lineOf(const QFileInfo& entry) {
 }  // namespace
 
 QStringList createList(const QString& folder) {
-    const QFileInfoList entries = SharedLibrary::entries(folder);
+    const std::vector<SharedLibrary::Entry> entries = SharedLibrary::entries(folder);
     QStringList lines{QStringLiteral("total %1\r\n").arg(entries.size())};
-    for (const QFileInfo& entry : entries) lines.append(lineOf(entry));
+    for (const SharedLibrary::Entry& entry : entries) lines.append(lineOf(entry));
     return lines;
 }

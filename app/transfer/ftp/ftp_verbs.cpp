@@ -1,7 +1,7 @@
 // What each verb of the FTP server does. Which handler a verb has stands in resources/transfer/ftp_commands.plist.
-#include <QDir>
 #include <QHostAddress>
 #include <QRegularExpression>
+#include <filesystem>
 
 #include "app/transfer/ftp/ftp_connection.h"
 #include "app/transfer/ftp/ftp_listing.h"
@@ -9,7 +9,12 @@
 #include "app/transfer/ftp/ftp_server.h"
 #include "app/transfer/incoming_file.h"
 #include "app/transfer/shared_library.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
+
+namespace fs = std::filesystem;
+using DiskNames::Kind;
+using DiskNames::kindOf;
 
 namespace {
 
@@ -137,25 +142,28 @@ void FtpConnection::doCdUp(const QString&) {
 void FtpConnection::doMkdir(const QString& name) {
     const QString path = rootedPath(name);
     if (path.isEmpty()) return sendMessage(permissionDenied(name));
-    if (QFileInfo::exists(path)) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
-    sendMessage(QDir().mkpath(path) ? "250 MKD command successful." : "550 MKD command failed.");
+    if (kindOf(path) != Kind::nothing) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
+    std::error_code error;
+    fs::create_directories(DiskNames::pathOnDisk(path).toStdString(), error);
+    sendMessage(error ? "550 MKD command failed." : "250 MKD command successful.");
 }
 
 void FtpConnection::doRmd(const QString& name) {
     const QString path = rootedPath(name);
-    const bool removed = QFileInfo(path).isDir() && QDir(path).isEmpty() && SharedLibrary::remove(path);
-    sendMessage(removed ? "250 RMD command successful." : "550 RMD command failed.");
+    const bool isEmpty = kindOf(path) == Kind::folder && SharedLibrary::entries(path).empty();
+    sendMessage(isEmpty && SharedLibrary::remove(path) ? "250 RMD command successful." : "550 RMD command failed.");
 }
 
 void FtpConnection::doDele(const QString& name) {
     const QString path = rootedPath(name);
-    if (!QFileInfo::exists(path)) return sendMessage(noSuchFile(name));
+    if (kindOf(path) == Kind::nothing) return sendMessage(noSuchFile(name));
     sendMessage(SharedLibrary::remove(path) ? "250 DELE command successful." : "550 DELE command unsuccessful.");
 }
 
 void FtpConnection::doRnfr(const QString& name) {
     rnfrFilename_ = rootedPath(name);
-    sendMessage(QFileInfo::exists(rnfrFilename_) ? "350 RNFR command successful." : "550 RNFR command failed.");
+    const bool isThere = kindOf(rnfrFilename_) != Kind::nothing;
+    sendMessage(isThere ? "350 RNFR command successful." : "550 RNFR command failed.");
 }
 
 void FtpConnection::doRnto(const QString& name) {
@@ -167,8 +175,9 @@ void FtpConnection::doRnto(const QString& name) {
 }
 
 void FtpConnection::doSize(const QString& name) {
-    const QFileInfo file(rootedPath(name));
-    sendMessage(file.exists() ? "213 " + QString::number(file.size()) : noSuchFile(name));
+    const QString path = rootedPath(name);
+    const bool isThere = kindOf(path) != Kind::nothing;
+    sendMessage(isThere ? "213 " + QString::number(DiskNames::sizeOf(path)) : noSuchFile(name));
 }
 
 void FtpConnection::doMlst(const QString&) {
@@ -204,11 +213,13 @@ void FtpConnection::doList(const QString& optionsAndName) {
 }
 
 void FtpConnection::doRetr(const QString& name) {
-    QFile file(rootedPath(name));
-    if (!file.exists()) return sendMessage(noSuchFile(name));
-    if (!QFileInfo(file).isFile()) return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
-    if (!file.open(QIODevice::ReadOnly)) return sendMessage(QStringLiteral("550 %1: Permission denied.").arg(name));
-    if (auto data = openData(opening(name))) endData(data, data->writeFile(file.handle()));
+    const QString path = rootedPath(name);
+    const Kind kind = kindOf(path);
+    if (kind == Kind::nothing) return sendMessage(noSuchFile(name));
+    if (kind != Kind::file) return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
+    const auto file = DiskNames::open(path);
+    if (!file->isOpen()) return sendMessage(QStringLiteral("550 %1: Permission denied.").arg(name));
+    if (auto data = openData(opening(name))) endData(data, data->writeFile(file->handle()));
 }
 
 void FtpConnection::doStor(const QString& name) {

@@ -1,9 +1,10 @@
 #include "app/transfer/http/form_command.h"
 
-#include <QDir>
+#include <sys/stat.h>
 
 #include "app/data/library_paths.h"
 #include "app/transfer/shared_library.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
 FormCommand::FormCommand(const QByteArray& body) {
@@ -22,7 +23,7 @@ FormCommand::FormCommand(const QByteArray& body) {
 QString FormCommand::carryOut(const QString& folder) const {
     const QString name = fields_.value(verb_), path = pathOfName(folder, name);
     if (verb_ == "createFolder") {
-        if (!path.isEmpty() && QDir().mkdir(path)) return {};
+        if (!path.isEmpty() && mkdir(DiskNames::pathOnDisk(path).constData(), 0777) == 0) return {};
         qWarning("Error creating folder by client: %s", qPrintable(path));
         return localized("The folder \"%1\" couldn't be made. Try another name.").arg(name);
     }
@@ -33,7 +34,7 @@ QString FormCommand::carryOut(const QString& folder) const {
         return localized("\"%1\" couldn't be renamed. Try another name.").arg(oldName);
     }
     if (verb_ == "deleteFile") {
-        if (!QFileInfo::exists(path) || SharedLibrary::remove(path)) return {};
+        if (DiskNames::kindOf(path) == DiskNames::Kind::nothing || SharedLibrary::remove(path)) return {};
         qWarning("Error Delete file by client: %s", qPrintable(path));
         return localized("\"%1\" couldn't be deleted.").arg(name);
     }

@@ -58,16 +58,16 @@ QString rowsOf(const QString& folder) {
     const QString row = pattern("row.html"), download = pattern("download_button.html");
     QString rows;
     bool isSecond = false;
-    for (const QFileInfo& entry : SharedLibrary::entries(folder)) {
-        const bool isFile = !entry.isDir();
+    for (const SharedLibrary::Entry& entry : SharedLibrary::entries(folder)) {
+        const bool isFile = !entry.isFolder();
         Values values{
             {"stripe", isSecond ? " class=\"c\"" : ""},
-            {"name", entry.fileName()},
-            {"quoted", inScriptString(entry.fileName())},
-            {"target", escapedPath(entry.fileName()) + (isFile ? "" : "/")},
+            {"name", entry.name},
+            {"quoted", inScriptString(entry.name)},
+            {"target", escapedPath(entry.name) + (isFile ? "" : "/")},
             {"icon", isFile ? "/unknown.png" : "/folder.png"},
-            {"date", entry.lastModified().toUTC().toString("yyyy-MM-dd HH:mm:ss")},
-            {"size", isFile ? sizeText(entry.size()) : ""},
+            {"date", QDateTime::fromSecsSinceEpoch(entry.status.st_mtime, Qt::UTC).toString("yyyy-MM-dd HH:mm:ss")},
+            {"size", isFile ? sizeText(entry.status.st_size) : ""},
             {"kind", isFile ? localized("File") : localized("Folder")},
             {"isFile", QString::number(isFile)},
         };

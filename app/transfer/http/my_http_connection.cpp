@@ -11,6 +11,7 @@
 #include "app/transfer/http/listing_page.h"
 #include "app/transfer/http/multipart_reader.h"
 #include "app/transfer/incoming_file.h"
+#include "platform/foundation/disk_names.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ Response notFound() {
 
 Response listing(const QString& uri, const QString& notice = {}) {
     const QString folder = libraryPath(uri);
-    if (!QFileInfo(folder).isDir()) return notFound();
+    if (DiskNames::kindOf(folder) != DiskNames::Kind::folder) return notFound();
     return {.type = htmlType,
             .body = createBrowseableIndex(folder, uri, notice).toUtf8(),
             .headers = {{"Cache-Control", "no-store"}}};
@@ -62,7 +63,7 @@ Response download(const QString& path) {
     return {.type = path.contains("progressbar.xml") ? "text/xml" : "application/octet-stream",
             .file = path,
             .headers = {{"Content-Disposition",
-                         "attachment; filename*=UTF-8''" + QUrl::toPercentEncoding(QFileInfo(path).fileName())},
+                         "attachment; filename*=UTF-8''" + QUrl::toPercentEncoding(path.section(u'/', -1))},
                         {"X-Content-Type-Options", "nosniff"},
                         {"Content-Security-Policy", "sandbox"}}};
 }
@@ -72,8 +73,9 @@ Response get(const Request& request) {
         if (const std::optional<Response> resource = fromWebRoot(request.path)) return *resource;
     }
     const QString path = libraryPath(request.path);
-    if (QFileInfo(path).isFile()) return download(path);
-    if (QFileInfo(path).isDir()) {
+    const DiskNames::Kind kind = DiskNames::kindOf(path);
+    if (kind == DiskNames::Kind::file) return download(path);
+    if (kind == DiskNames::Kind::folder) {
         const std::lock_guard lock(currentMutex);
         currentURI = request.path;
     }

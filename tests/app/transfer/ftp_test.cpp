@@ -67,6 +67,17 @@ TEST_F(FtpServerTest, WorksWithLftp) {
     EXPECT_FALSE(QFile::exists(at("Новая")));
 }
 
+TEST_F(FtpServerTest, ReachesNamesThatArentUtf8) {
+    makeOldFolder();
+    const QString script =
+        "set net:max-retries 1; set cmd:fail-exit yes; cd 'Старое кино'; cls -1; cat 'Ирония судьбы 2.avi'; "
+        "put %1 -o 'Ирония судьбы 2.avi'; mv 'Ирония судьбы 2.avi' a; mkdir b/c; put %1 -o b/c/d; "
+        "rm 'Ирония судьбы.avi'; cls -1; cd ..; rm -r 'Старое кино'";
+    const Ran ran = runProgram("lftp", {"-c", "open " + url("") + "; " + script.arg(sample)});
+    EXPECT_EQ(ran.code, 0);
+    EXPECT_EQ(ran.output, "Ирония судьбы 2.avi\nИрония судьбы.avi\nold namea\nb/\n");
+}
+
 TEST_F(FtpServerTest, AnswersEveryLine) {
     call();
     QElapsedTimer clock;

@@ -56,6 +56,31 @@ TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
     EXPECT_TRUE(QFile::exists(at("A b+/film.mkv")));
 }
 
+TEST_F(TransferSiteTest, ReachesNamesThatArentUtf8) {
+    makeOldFolder();
+    const QString folder = escaped("Старое кино") + '/', film = escaped("Ирония судьбы"),
+                  inFolder = "&folder=" + folder;
+    EXPECT_TRUE(ask("").contains("Старое кино"));
+    const QByteArray page = ask(folder);
+    EXPECT_TRUE(page.contains("Ирония судьбы.avi") && page.contains("Ирония судьбы 2.avi"));
+    EXPECT_FALSE(page.contains("Наружу"));
+    EXPECT_EQ(status(folder + escaped("Наружу/secret")), 404);
+    EXPECT_EQ(upload("new", folder + escaped("Наружу")), "{success:3}");
+    EXPECT_EQ(upload("Ирония судьбы 2.avi", folder), "{success:2}");
+
+    EXPECT_EQ(ask(folder + film + ".avi"), "new name");
+    EXPECT_EQ(ask(folder + film + "%202.avi"), "old name");
+    ask("", {"-d", "renameFile=a.avi&ID=" + film + "+2.avi" + inFolder});
+    EXPECT_EQ(ask(folder + "a.avi"), "old name");
+    ask("", {"-d", "deleteFile=" + film + ".avi" + inFolder});
+    EXPECT_EQ(status(folder + film + ".avi"), 404);
+    ask("", {"-d", "createFolder=b" + inFolder});
+    EXPECT_EQ(upload("Новое.avi", folder + "b"), "{success:1}");
+    EXPECT_EQ(ask(folder + "b/" + escaped("Новое.avi")), read(sample));
+    ask("", {"-d", "deleteFile=" + folder.chopped(1) + "&folder=/"});
+    EXPECT_FALSE(ask("").contains("Старое кино"));
+}
+
 TEST_F(TransferSiteTest, SendsLibraryFilesAsNothingThatRuns) {
     write(at("page.html"), "");
     EXPECT_EQ(ask("page.html", {"-w", "%{http_code} %{content_type} %header{server}"}),

@@ -7,8 +7,11 @@
 #include <QRandomGenerator>
 #include <QTcpSocket>
 #include <QTemporaryDir>
+#include <filesystem>
+#include <fstream>
 
 #include "app/data/kavendor_utility.h"
+#include "platform/foundation/text_encoding.h"
 #include "tests/support/program.h"
 
 class LibraryFixture : public testing::Test {
@@ -24,7 +27,7 @@ class LibraryFixture : public testing::Test {
     ~LibraryFixture() override {
         EXPECT_EQ(read(at(".secret")), "secret");
         EXPECT_EQ(QDir(outside.path()).entryList(QDir::Files), QStringList({"sample", "secret"}));
-        QDir(root).removeRecursively();
+        std::filesystem::remove_all(root.toStdString());
         QDir().mkpath(root);
     }
 
@@ -37,6 +40,17 @@ class LibraryFixture : public testing::Test {
     static QByteArray read(const QString& path) {
         QFile file(path);
         return file.open(QIODevice::ReadOnly) ? file.readAll() : "(missing)";
+    }
+    // As an old disk has it: a folder with two films whose names look alike, and a link to the outside.
+    void makeOldFolder() const {
+        const auto old = [](const char* name) {
+            return '/' + TextEncodings::encode(name, "windows-1251")->toStdString();
+        };
+        const std::string folder = root.toStdString() + old("Старое кино");
+        std::filesystem::create_directory(folder);
+        std::ofstream(folder + old("Ирония судьбы.avi")) << "old name";
+        std::ofstream(folder + "/Ирония судьбы.avi") << "new name";
+        std::filesystem::create_directory_symlink(outside.path().toStdString(), folder + old("Наружу"));
     }
     static QByteArray noise(int size) {
         QRandomGenerator random(static_cast<quint32>(size));
