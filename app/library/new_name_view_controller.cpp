@@ -1,11 +1,13 @@
 #include "app/library/new_name_view_controller.h"
 
-#include <QDir>
+#include <sys/stat.h>
+
 #include <QFileInfo>
 
 #include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 
@@ -29,16 +31,16 @@ bool NewNameViewController::isPossible(const QString& name) const {
 
 // The ending says what a file is.
 qsizetype NewNameViewController::replaceable() const {
-    const QFileInfo item(parentFolderPath_ + u'/' + oldName_);
-    return item.isFile() ? item.completeBaseName().size() : oldName_.size();
+    const bool isFile = DiskNames::kindOf(parentFolderPath_ + u'/' + oldName_) == DiskNames::Kind::file;
+    return isFile ? QFileInfo(oldName_).completeBaseName().size() : oldName_.size();
 }
 
 QString NewNameViewController::save(const QString& name) {
     const QString path = parentFolderPath_ + u'/' + name;
-    if (QFileInfo::exists(path) || QFileInfo(path).isSymLink())
+    if (DiskNames::kindOf(path) != DiskNames::Kind::nothing || QFileInfo(path).isSymLink())
         return localized("There is something with this name already.");
     if (oldName_.isEmpty()) {
-        if (!QDir().mkdir(path)) return localized("The folder couldn't be made.");
+        if (mkdir(DiskNames::pathOnDisk(path).constData(), 0777) != 0) return localized("The folder couldn't be made.");
     } else {
         const QString oldPath = parentFolderPath_ + u'/' + oldName_;
         if (!FileOperations::move(oldPath, path)) return localized("The name couldn't be changed.");

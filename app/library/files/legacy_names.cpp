@@ -62,7 +62,8 @@ DiskNames::Spellings convert(const QString& folder, const QByteArray& place) {
             continue;
         }
         const QString to = FileOperations::freePath(folder, LibraryPaths::safeName(spelling));
-        if (FileOperations::moveBytes(from, QFile::encodeName(to))) moves.append({folder + u'/' + spelling, to});
+        const QByteArray newName = QFile::encodeName(to.section(u'/', -1));
+        if (FileOperations::moveBytes(from, place + '/' + newName)) moves.append({folder + u'/' + spelling, to});
     }
     if (moves.isEmpty()) return names;
     moves.removeIf([](const auto& move) { return move.first == move.second; });

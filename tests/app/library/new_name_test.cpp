@@ -3,12 +3,15 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
+#include <filesystem>
+#include <fstream>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
 #include "app/data/passcodes.h"
 #include "app/library/files/path_records.h"
 #include "app/library/new_name_view_controller.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/animation.h"
@@ -78,6 +81,19 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     EXPECT_FALSE(Passcodes::isLocked(root + "/C/B"));
     EXPECT_TRUE(settings.map().isEmpty());
     EXPECT_EQ(playing.list().size(), 1) << "a film that comes back goes on where it was left";
+}
+
+TEST_F(NewNameTest, WorksInFoldersWhoseOwnNameIsntUtf8) {
+    const std::string folder = root.toStdString() + "/\xD4\xE8\xEB\xFC\xEC\xFB";  // "Фильмы" in Windows-1251
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder + "/1.avi") << "film";
+    const QString shown = DiskNames::pathAsText(folder.c_str());
+    save(NewNameViewController::forRename(shown + "/1.avi"), "2.avi");
+    EXPECT_FALSE(stays);
+    save(NewNameViewController::forNewFolder(shown), "New");
+    EXPECT_FALSE(stays);
+    EXPECT_TRUE(std::filesystem::exists(folder + "/2.avi") && std::filesystem::exists(folder + "/New"));
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(NewNameTest, RefusesWhatWouldHarm) {
