@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <QRegularExpression>
 #include <filesystem>
 
 #include "app/data/kavendor_utility.h"
@@ -99,7 +100,10 @@ void FtpConnection::sendMessage(const QString& text) {
 bool FtpConnection::clientGaveUp() {
     constexpr int moment = 30;
     if (await(POLLIN, moment) && !readMore()) return true;
-    return input_.toUpper().contains("ABO");  // ABOR may lose a byte as urgent data
+    // ABOR may lose a byte as urgent data, and stand behind Telnet's marks. Other lines may have words like that.
+    static const QRegularExpression abort(
+        "^[^!-~]*ABO", QRegularExpression::MultilineOption | QRegularExpression::CaseInsensitiveOption);
+    return QString::fromLatin1(input_).contains(abort);
 }
 
 // Paths

@@ -193,6 +193,18 @@ TEST_F(FtpServerTest, AnUploadThatFailsLeavesTheOldFile) {
     }
 }
 
+TEST_F(FtpServerTest, AnUploadIsntBrokenOffByTheNextLine) {
+    logIn();
+    auto data = connectTo(passivePort(), "new");
+    say("STOR film.mkv");
+    control->write("SIZE about\r\n");
+    control->flush();
+    data.reset();
+    EXPECT_EQ(reply().left(3), "226");
+    EXPECT_EQ(reply().left(3), "550");
+    EXPECT_EQ(read(at("film.mkv")), "new");
+}
+
 TEST_F(FtpServerTest, TellsOfAFullDisk) {
     const SmallDisk disk(64, at("small"));
     if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";
