@@ -39,6 +39,7 @@ class FtpConnection {
     void connectTo(std::optional<uint16_t> port, const QString& reply);
     uint16_t listenForData();
     std::optional<FtpDataConnection> openData(const QString& reply);
+    void sendList(const QString& optionsAndName, QStringList (*linesOf)(const QString& folder));
     void endData(std::optional<FtpDataConnection>& data, bool isComplete);
 
     void doUser(const QString& name);
@@ -61,6 +62,7 @@ class FtpConnection {
     void doSize(const QString& name);
     void doMlst(const QString&);
     void doList(const QString& optionsAndName);
+    void doNlst(const QString& optionsAndName);
     void doRetr(const QString& name);
     void doStor(const QString& name);
     void doPasv(const QString&);

@@ -60,3 +60,9 @@ QStringList createList(const QString& folder) {
     for (const SharedLibrary::Entry& entry : entries) lines.append(lineOf(entry));
     return lines;
 }
+
+QStringList createNameList(const QString& folder) {
+    QStringList lines;
+    for (const SharedLibrary::Entry& entry : SharedLibrary::entries(folder)) lines.append(entry.name + "\r\n");
+    return lines;
+}

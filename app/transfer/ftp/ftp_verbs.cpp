@@ -64,7 +64,7 @@ const FtpConnection::Handler* FtpConnection::handlerNamed(const QString& name) {
         {"doSize:", &FtpConnection::doSize, loginAndArgument},
         {"doMlst:", &FtpConnection::doMlst, login},
         {"doList:", &FtpConnection::doList, login},
-        {"doNlst:", &FtpConnection::doList, login},
+        {"doNlst:", &FtpConnection::doNlst, login},
         {"doRetr:", &FtpConnection::doRetr, loginAndArgument},
         {"doStor:", &FtpConnection::doStor, loginAndArgument},
         {"doPasv:", &FtpConnection::doPasv, login},
@@ -200,16 +200,24 @@ void FtpConnection::endData(std::optional<FtpDataConnection>& data, bool isCompl
     sendMessage(isComplete ? "226 Transfer complete." : "426 Connection closed; transfer aborted.");
 }
 
-void FtpConnection::doList(const QString& optionsAndName) {
+void FtpConnection::sendList(const QString& optionsAndName, QStringList (*linesOf)(const QString& folder)) {
     static const QRegularExpression options("^(-\\S*\\s*)+");
     QByteArray listing;
-    for (const QString& line : createList(rootedPath(QString(optionsAndName).remove(options)))) {
+    for (const QString& line : linesOf(rootedPath(QString(optionsAndName).remove(options)))) {
         // What the client's encoding can't spell, it couldn't ask for either.
         listing += TextEncodings::encode(line.normalized(QString::NormalizationForm_C), server_.clientEncoding())
                        .value_or(QByteArray());
     }
     if (auto data = openData("150 Opening ASCII mode data connection for '/bin/ls'."))
         endData(data, data->writeData(listing));
+}
+
+void FtpConnection::doList(const QString& optionsAndName) {
+    sendList(optionsAndName, createList);
+}
+
+void FtpConnection::doNlst(const QString& optionsAndName) {
+    sendList(optionsAndName, createNameList);
 }
 
 void FtpConnection::doRetr(const QString& name) {

@@ -76,6 +76,7 @@ TEST_F(FtpServerTest, ReachesNamesThatArentUtf8) {
     const Ran ran = runProgram("lftp", {"-c", "open " + url("") + "; " + script.arg(sample)});
     EXPECT_EQ(ran.code, 0);
     EXPECT_EQ(ran.output, "Ирония судьбы 2.avi\nИрония судьбы.avi\nold namea\nb/\n");
+    EXPECT_EQ(curl({"--list-only", url("")}).output.trimmed(), "film.mkv");
 }
 
 TEST_F(FtpServerTest, AnswersEveryLine) {
@@ -131,6 +132,7 @@ TEST_F(FtpServerTest, KeepsClientsToWhatTheLibraryShows) {
             EXPECT_EQ(say(verb + path.toUtf8()).left(2), "55") << verb << path.toStdString();
     }
     EXPECT_EQ(curl({"-X", "LIST out", url("")}).output.trimmed(), "total 0");
+    EXPECT_EQ(curl({"--list-only", url("")}).output.trimmed(), "film.mkv");
 }
 
 TEST_F(FtpServerTest, ListsInTheChosenEncodingAndOnlyToItsPeer) {
