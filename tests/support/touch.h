@@ -107,12 +107,15 @@ inline void drag(QWidget* widget, QPoint from, QPoint to, int milliseconds = 100
     settle();
 }
 
-// Two fingers beside each other, `from` points apart at first and `to` in the end.
-inline void pinch(QWidget* widget, QPoint centre, int from, int to) {
+// Two fingers beside each other, `from` points apart at first and `to` in the end. The first may have dragged before
+// the second comes.
+inline void pinch(QWidget* widget, QPoint centre, int from, int to, int dragged = 0) {
     static QPointingDevice* screen = QTest::createTouchDevice();
     QWindow* window = widget->window()->windowHandle();
     auto at = [&](int apart) { return inWindow(widget, centre + QPoint(apart / 2, 0)); };
-    QTest::touchEvent(window, screen).press(0, at(-from)).press(1, at(from));
+    QTest::touchEvent(window, screen).press(0, at(-from) - QPoint(dragged, 0));
+    if (dragged) QTest::touchEvent(window, screen).move(0, at(-from));
+    QTest::touchEvent(window, screen).stationary(0).press(1, at(from));
     constexpr int steps = 8;
     for (int step = 1; step <= steps; ++step) {
         const int apart = from + (to - from) * step / steps;

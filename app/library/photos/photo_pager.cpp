@@ -16,7 +16,8 @@ constexpr int gap = 24;  // between pages
 constexpr double tapZoom = 2.5;
 constexpr int secondTapWithin = 250, spinnerAfter = 300;  // milliseconds
 
-// Takes two fingers as soon as they are down; else the first of them to move would turn the page.
+// Takes two fingers as soon as they are down; else the first of them to move would turn the page. One that already
+// drags the picture, or has stopped it, is joined by the second.
 class EagerPinch : public PinchRecognizer {
   public:
     using PinchRecognizer::PinchRecognizer;
@@ -25,6 +26,9 @@ class EagerPinch : public PinchRecognizer {
     void began(const TouchEvent& event) override {
         PinchRecognizer::began(event);
         if (event.all.size() == 2) claim();
+    }
+    bool outranks(const GestureRecognizer& owner) const override {
+        return owner.view() == view() || view()->isAncestorOf(owner.view());
     }
 };
 

@@ -28,6 +28,8 @@ class GestureRecognizer : public QObject {
     virtual void cancelled() = 0;
     // Takes all fingers of the gesture over. False: somebody else has them already, so give up.
     bool claim();
+    // Whether fingers that this one has taken over can still become ours.
+    virtual bool outranks(const GestureRecognizer& owner) const { return false; }
 
   private:
     friend class TouchRouter;

@@ -273,13 +273,15 @@ bool TouchRouter::claim(GestureRecognizer* recognizer) {
     for (const Finger& finger : fingers_) {
         if (!finger.recognizers.contains(recognizer)) continue;
         if (finger.owner == recognizer) continue;
-        if (finger.owner || (finger.view && finger.view->holdsTouches())) return false;
+        if (finger.owner && !recognizer->outranks(*finger.owner)) return false;
+        if (finger.view && finger.view->holdsTouches()) return false;
         ids.append(finger.touch.id);
     }
     for (int id : ids) {
         finger(id)->owner = recognizer;
         for (GestureRecognizer* other : QList(finger(id)->recognizers)) {
             if (other == recognizer || !finger(id) || !finger(id)->recognizers.contains(other)) continue;
+            if (other->outranks(*recognizer)) continue;
             finger(id)->recognizers.removeOne(other);
             other->cancelled();
         }

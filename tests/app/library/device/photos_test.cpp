@@ -103,6 +103,9 @@ TEST_F(PhotosTest, ArePagedThroughAndZoomedInto) {
     touch::drag(pager, {750, 300}, {100, 300});
     EXPECT_EQ(viewer->title(), "2 of 4");
     EXPECT_FALSE(touch::button(sheet(), "Close"));
+    const double before = pager->zoom();
+    touch::pinch(pager, {200, 300}, 300, 200, 50);
+    EXPECT_LT(pager->zoom(), before);
     touch::doubleTap(pager, {200, 300});
     EXPECT_EQ(pager->zoom(), 1);
 
