@@ -1,6 +1,7 @@
 #include "app/network/web/browser_view_controller.h"
 
 #include <QLineEdit>
+#include <algorithm>
 
 #include "app/data/settings_store.h"
 #include "app/network/downloads/download_queue.h"
@@ -22,11 +23,16 @@ namespace {
 
 constexpr QLatin1StringView blankPage("about:blank");
 
+// A page mustn't lead the player to the files of this device, or to its other protocols.
+bool isOnServer(const QString& address) {
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"http", "https", "ftp", "rtsp", "rtmp", "mms"},
+        [&](const QString& scheme) { return address.startsWith(scheme + "://", Qt::CaseInsensitive); });
+}
+
 QString completed(const QString& typed) {
     if (typed.isEmpty() || typed == blankPage) return blankPage;
-    const bool hasScheme =
-        typed.startsWith(u"http://", Qt::CaseInsensitive) || typed.startsWith(u"https://", Qt::CaseInsensitive);
-    return hasScheme ? typed : "http://" + typed;
+    return isOnServer(typed) ? typed : "http://" + typed;
 }
 
 }  // namespace
@@ -145,9 +151,8 @@ void BrowserViewController::bookmark() {
 // Links to films
 
 bool BrowserViewController::shouldStartLoad(const QUrl& url) {
-    // A page mustn't lead the player to the files of this device, or to its other protocols.
-    const bool isOnServer = QStringList{"http", "https", "ftp", "rtsp", "rtmp", "mms"}.contains(url.scheme());
-    if (!isOnServer || !isSupportedFile(url.toString(QUrl::FullyEncoded))) return true;
+    const QString address = url.toString(QUrl::FullyEncoded);
+    if (!isOnServer(address) || !isSupportedFile(address)) return true;
     offer(url);
     return false;
 }

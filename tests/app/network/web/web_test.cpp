@@ -112,6 +112,11 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Play the file");
     EXPECT_EQ(played(), url("film.avi").toStdString());
     ASSERT_TRUE(shows(url("page.html")));
+    enter(screen->view(), "FTP://127.0.0.1/film.avi");
+    ASSERT_TRUE(waitFor(isOffered));
+    tap(app->window(), "Play the file");
+    EXPECT_EQ(played(), "ftp://127.0.0.1/film.avi");
+    ASSERT_TRUE(shows(url("page.html")));
     enter(screen->view(), url("named/film.avi") + '#');  // not by its address
     ASSERT_TRUE(waitFor(isOffered));
     tap(app->window(), "Download the file");
