@@ -29,12 +29,13 @@ ScreenMirroring& ScreenMirroring::shared() {
 }
 
 ScreenMirroring::ScreenMirroring() : QObject(qApp) {
-    // Queued, since a new screen is given its place only after it has been announced.
-    connect(qGuiApp, &QGuiApplication::screenAdded, this, &ScreenMirroring::screenDidConnect, Qt::QueuedConnection);
     connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this](QScreen* screen) {
         if (screen == screen_ || QGuiApplication::screens().size() < 2) loseWindow();
-        emit screenDidDisconnect();
     });
+    // Queued, since only then a new screen has its place, and our window has left one that is gone.
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, &ScreenMirroring::screenDidConnect, Qt::QueuedConnection);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, &ScreenMirroring::screenDidDisconnect,
+            Qt::QueuedConnection);
     connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { modes_.reset(); });
 }
 
