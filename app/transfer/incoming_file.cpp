@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QFileInfo>
+#include <QHash>
 #include <QUuid>
 #include <climits>
 #include <mutex>
@@ -21,6 +22,13 @@ constexpr char hiddenStart[] = ".Incoming-";
 // A file in use is locked. This covers the moment between making and locking it.
 std::mutex lockingMutex;
 
+// Looking once is enough, and takes long in a large folder.
+bool mayHaveLeftovers(const QString& folder) {
+    static auto& seen = *new QHash<QString, bool>;
+    const std::lock_guard lock(lockingMutex);
+    return !std::exchange(seen[folder], true);
+}
+
 QString folderOf(const QString& path) {
     return path.section(u'/', 0, -2);
 }
@@ -35,7 +43,7 @@ IncomingFile::IncomingFile(const QString& path, IfTaken ifTaken) : path_(path), 
         failure_ = Result::taken;
         return;
     }
-    removeLeftovers(folderOf(path));
+    if (mayHaveLeftovers(folderOf(path))) removeLeftovers(folderOf(path));
     // By its handle the folder is found whatever it is called, now and when the file has come.
     folder_ = open(place.chopped(name.size()).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     const QByteArray folder = "/proc/self/fd/" + QByteArray::number(folder_) + '/';

@@ -13,6 +13,8 @@ namespace {
 constexpr char nameKey[] = "FileURL", pathKey[] = "FilePath", lengthKey[] = "FileDesiredLen",
                statusKey[] = "FileStatus", failureKey[] = "FileFailure";
 
+constexpr int mostKept = 200;
+
 PropertyList& store() {
     return PropertyList::at(WIFIUploadRecord::storePath());
 }
@@ -48,8 +50,18 @@ void WIFIUploadRecord::notifyWIFIUpload(const QString& name, const QString& loca
         return earlier[nameKey] == name && earlier[statusKey].toInt() == stopped &&
                QFileInfo(earlier[pathKey].toString()).path() == QFileInfo(localPath).path();
     };
+    // Each upload writes all of them, and somebody may send a whole collection of songs.
+    const auto isOver = [](const QVariant& one) {
+        const QVariantMap upload = one.toMap();
+        const bool hasItsName = !upload[pathKey].toString().section(u'/', -1).startsWith(u'.');
+        return hasItsName || upload[statusKey].toInt() != receiving;
+    };
     store().changeList([&](QVariantList& records) {
         records.removeIf(isEarlierTry);
+        if (records.size() >= mostKept) {
+            const auto oldest = std::find_if(records.cbegin(), records.cend(), isOver);
+            if (oldest != records.cend()) records.erase(oldest);
+        }
         records.append(record);
     });
     tell();

@@ -181,6 +181,17 @@ TEST_F(TransferSiteTest, TellsOfAFullDisk) {
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
 }
 
+TEST(UploadRecordsTest, EndWithTheOldestThatHaveArrived) {
+    WIFIUploadRecord::removeAll();
+    WIFIUploadRecord::notifyWIFIUpload("film", "/.film", 9);
+    for (int i = 0; i < 205; i++) WIFIUploadRecord::notifyWIFIUpload("song", "/song " + QString::number(i), 1);
+    const QList<WIFIUploadRecord> kept = WIFIUploadRecord::all();
+    EXPECT_EQ(kept.size(), 200);
+    EXPECT_EQ(kept.first().name, "film") << "is on its way";
+    EXPECT_EQ(kept.last().path, "/song 204");
+    WIFIUploadRecord::removeAll();
+}
+
 TEST(MultipartReaderTest, FindsTheFileWhereverTheBodyIsCut) {
     const QByteArray content = "\r\n--ed\r\n\r\n--edg\r";
     const QByteArray body =
