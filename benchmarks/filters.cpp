@@ -84,7 +84,7 @@ constexpr vo_functions_t nowhere = {
 
 void time_ours(const std::string& text, const std::vector<AVFrame*>& film) {
     m_type_filters.parse({}, "vf", text, &vf_settings);
-    vf_instance_t* const head = append_filters(vf_open_output(nowhere));
+    vf_instance_t* const head = append_filters(vf_open_output(nowhere, {.correct_pts = true}));
     head->w = width, head->h = height;
     require(head->next && head->query_format(*head, format), "The filter doesn't open, or wants another -format.");
     require(vf_config_wrapper(*head, width, height, width, height, 0, format), "The filters refuse these pictures.");
@@ -122,7 +122,6 @@ void time_ffmpeg(const std::string& text, const std::vector<AVFrame*>& film) {
 
 int main(int count, char** arguments) {
     filter_threads = 1;
-    correct_pts = 1;
     std::vector<std::string> texts;
     for (int i = 1; i < count; i++) {
         const std::string word = arguments[i];

@@ -34,7 +34,7 @@ void time_ours(const char* path, const std::string& reader, timing& best) {
     best.reader = "failed";
     stream_ptr stream(open_stream(path));
     if (!stream) return;
-    demuxer_name = reader;
+    default_load.demuxer_name = reader;
     demuxer_t* demuxer = nullptr;
     best.open = std::min(best.open, milliseconds([&] { demuxer = demux_open(stream.get(), 0, -1, -1, -1, path); }));
     if (!demuxer) return;

@@ -213,7 +213,7 @@ int main(int argc, char** argv) {
                 record.sound_bytes += length;
             };
         } else if (arguments[used] == "--seek") {
-            const m_option_t from = {"--seek", &seek_to_sec, &m_type_time, M_OPT_MIN, 0};
+            const m_option_t from = {"--seek", &default_load.seek_to_sec, &m_type_time, M_OPT_MIN, 0};
             const std::string text = ++used < arguments.size() ? arguments[used] : "";
             if (!m_type_time.parse(from, from.name, text, from.target)) return 2;
         } else {

@@ -6,7 +6,7 @@
 #include "engine/audio/audio_out.h"
 #include "engine/base/mp_msg.h"
 
-int soft_vol = 0;  // set once the volume filter is there: the device isn't asked any more
+int soft_vol = 0;
 int volstep = 3;
 float soft_vol_max = 110;
 
@@ -17,7 +17,7 @@ struct volume_pair {
 };
 
 bool ask_device(mixer_t* mixer, int command, volume_pair* volume) {
-    return !soft_vol && mixer->audio_out->control(command, volume) == AF_OK;
+    return !mixer->soft_vol && mixer->audio_out->control(command, volume) == AF_OK;
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ void mixer_setvolume(mixer_t* mixer, float l, float r) {
                 return;
             }
         }
-        soft_vol = 1;
+        mixer->soft_vol = true;
     }
     mixer->muted = false;
 }

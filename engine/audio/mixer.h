@@ -7,6 +7,7 @@ struct mixer_t {
     const ao_functions_t* audio_out = nullptr;
     af_stream_t* afilter = nullptr;
     int volstep = 3;
+    bool soft_vol = false;  // the device isn't asked: as the option says, and once the volume filter is there
     bool muted = false;
     float last_l = 0, last_r = 0;
 };

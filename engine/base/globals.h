@@ -14,20 +14,10 @@ extern int index_mode;  // -1 as the file says, 0 ignore, 1 build when missing, 
 extern int force_ni;
 extern std::string index_file_save, index_file_load;
 extern double force_fps;
-extern int correct_pts, user_correct_pts;
-extern int stream_cache_size;  // KiB, 0 no cache, -1 as the source needs it
-extern float stream_cache_min_percent, stream_cache_seek_min_percent;
-extern bool rtsp_over_tcp, mms_over_http;
-extern float playback_speed, audio_delay, sub_delay;
+extern int user_correct_pts;
 extern int auto_quality;
-extern int subcc_enabled;
-extern int mirrorSetting, flipSetting;
-extern double seek_to_sec;  // where the next file starts
-extern bool only_play_audio;
-extern int frame_dropping;               // leave out pictures when the machine is too slow
-extern uint64_t my_actual_filesize;      // as the screen found it; 0 for remote media
-extern std::string my_file_name_as_key;  // of the per-file settings; empty without any
-extern std::string vobsub_name;
+extern int subcc_enabled;   // channel of the captions, 0 none
+extern int frame_dropping;  // leave out pictures when the machine is too slow
 extern double video_time_usage, vout_time_usage;
 extern bool fast_mode;              // no waiting for clocks; sound goes nowhere
 extern const char* current_module;  // label of the running step, for the report of a crash

@@ -123,7 +123,7 @@ double picture_pts(sh_video_t& sh, double exact, int lag) {
         if (back <= 0 || back > 1) return exact;
         sh.times_are_in_decoding_order = true;
     }
-    if (sorted == MP_NOPTS_VALUE && correct_pts)
+    if (sorted == MP_NOPTS_VALUE && sh.ds && sh.ds->correct_pts)
         mp_msg(MSGT_CPLAYER, MSGL_ERR, "No pts value from demuxer to use for frame!\n");
     return sorted;
 }

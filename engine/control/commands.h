@@ -8,32 +8,7 @@
 #include <variant>
 #include <vector>
 
-// All that one file needs, worked out before it is loaded. It travels with its load command, and the engine copies it
-// into its globals when it takes that command, never earlier.
-struct load_record_t {
-    unsigned serial = 0;              // given by next_load_serial()
-    std::string my_file_name_as_key;  // key of the per-file settings, empty when there are none
-    uint64_t my_actual_filesize = 0;  // 0 for remote media
-    int stream_cache_size = 0;        // KiB, 0 = no cache
-    float stream_cache_min_percent = 0;
-    float stream_cache_seek_min_percent = 0;
-    std::string demuxer_name;  // empty: by content
-    double seek_to_sec = 0;    // start position
-    std::string vobsub_name;   // base name of a VobSub set
-    int mirrorSetting = 0, flipSetting = 0;
-    float sub_delay = 0;
-    float playback_speed = 1;
-    bool only_play_audio = false;
-    int fix_thread_bug = 0;  // 1: one thread for the decoder; else as many as there are processors
-    bool has_threadcount_saved = false;
-    bool lavc_param_fast = false;
-    std::string lavc_param_skip_loop_filter_str, lavc_param_skip_frame_str;
-    bool rtsp_over_tcp = true;
-    bool mms_over_http = false;
-    std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8
-    std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
-    std::vector<std::string> other_places;    // of the same thing, should it not open
-};
+#include "engine/base/load_record.h"
 
 enum mp_pausing { PAUSING_NONE, PAUSING, PAUSING_KEEP, PAUSING_TOGGLE, PAUSING_KEEP_FORCE };
 

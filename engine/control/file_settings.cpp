@@ -5,7 +5,6 @@
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
 #include "engine/codecs/codec_cfg.h"
-#include "engine/codecs/video/vd_ffmpeg.h"
 #include "engine/control/player.h"
 
 namespace {
@@ -34,8 +33,8 @@ enum {
 using record = std::vector<std::string>;
 
 // The stored record with all its fields; "0" for those that it lacks.
-record stored_record() {
-    record fields = split(storedFileSettings(my_file_name_as_key), ':');
+record stored_record(const std::string& key) {
+    record fields = split(storedFileSettings(key), ':');
     if (fields.size() < FIELDS_BEFORE_MIRROR) fields.clear();
     if (fields.size() < FIELDS && fields.size() > FIELDS_BEFORE_MIRROR) fields.resize(FIELDS_BEFORE_MIRROR);
     fields.resize(FIELDS, "0");
@@ -80,32 +79,34 @@ std::string audio_tag(const sh_audio_t* sh) {
 }  // namespace
 
 void loadfileSettings(mp_context_t& player) {
-    if (my_file_name_as_key.empty() || !player.sh_video) return;
-    const record fields = stored_record();
+    load_record_t& load = player.load;
+    if (load.my_file_name_as_key.empty() || !player.sh_video) return;
+    const record fields = stored_record(load.my_file_name_as_key);
     const int width = std::atoi(fields[WIDTH].c_str()), height = std::atoi(fields[HEIGHT].c_str());
     const bool played_before = width && height;
     if (played_before && (width != player.sh_video->disp_w || height != player.sh_video->disp_h)) return;
-    if (fields[SKIP_LOOP_FILTER] == "1") lavc_param_skip_loop_filter_str = "all";
-    if (fields[SKIP_FRAME] == "1") lavc_param_skip_frame_str = "nonref";
-    if (fields[SKIP_LOOP_FILTER] == "1" || fields[SKIP_FRAME] == "1") lavc_param_fast = 1;
+    if (fields[SKIP_LOOP_FILTER] == "1") load.lavc_param_skip_loop_filter_str = "all";
+    if (fields[SKIP_FRAME] == "1") load.lavc_param_skip_frame_str = "nonref";
+    if (fields[SKIP_LOOP_FILTER] == "1" || fields[SKIP_FRAME] == "1") load.lavc_param_fast = 1;
 }
 
 void savefileSettings(const mp_context_t& player) {
-    if (my_file_name_as_key.empty() || only_play_audio) return;  // half a film says nothing about the whole
-    record fields = stored_record();
+    const load_record_t& load = player.load;
+    if (load.my_file_name_as_key.empty() || load.only_play_audio) return;  // half a film says nothing about the whole
+    record fields = stored_record(load.my_file_name_as_key);
     const sh_video_t* video = player.sh_video;
     fields[VIDEO_TAG] = video_tag(video);
     fields[AUDIO_TAG] = audio_tag(player.sh_audio);
     fields[WIDTH] = std::to_string(video ? video->disp_w : 0);
     fields[HEIGHT] = std::to_string(video ? video->disp_h : 0);
     fields[4] = "0";
-    fields[CACHE_MB] = std::to_string(stream_cache_size > 0 ? stream_cache_size / 1024 : 0);
-    fields[TWO_THREADS] = lavc_param_threads != 1 ? "1" : "0";
-    fields[SKIP_LOOP_FILTER] = lavc_param_skip_loop_filter_str.empty() ? "0" : "1";
-    fields[SKIP_FRAME] = lavc_param_skip_frame_str.empty() ? "0" : "1";
+    fields[CACHE_MB] = std::to_string(load.stream_cache_size > 0 ? load.stream_cache_size / 1024 : 0);
+    fields[TWO_THREADS] = load.fix_thread_bug != 1 ? "1" : "0";
+    fields[SKIP_LOOP_FILTER] = load.lavc_param_skip_loop_filter_str.empty() ? "0" : "1";
+    fields[SKIP_FRAME] = load.lavc_param_skip_frame_str.empty() ? "0" : "1";
     fields[VERSION] = "4";
     fields[16] = fields[17] = fields[18] = "0";
     std::string text;
     for (const std::string& field : fields) text += (text.empty() ? "" : ":") + field;
-    storeFileSettings(my_file_name_as_key, text);
+    storeFileSettings(load.my_file_name_as_key, text);
 }

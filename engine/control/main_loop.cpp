@@ -1,41 +1,12 @@
 // The engine's body: from one file to the next, and waiting for commands in between.
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
-#include "engine/codecs/dec_video.h"
-#include "engine/codecs/video/vd_ffmpeg.h"
 #include "engine/control/engine.h"
 #include "engine/control/options.h"
 #include "engine/control/player.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {
-
-// What a load record sets, copied into the engine's globals when its file's turn has come.
-void apply(const load_record_t& load) {
-    my_file_name_as_key = load.my_file_name_as_key;
-    my_actual_filesize = load.my_actual_filesize;
-    stream_cache_size = load.stream_cache_size;
-    stream_cache_min_percent = load.stream_cache_min_percent;
-    stream_cache_seek_min_percent = load.stream_cache_seek_min_percent;
-    rtsp_over_tcp = load.rtsp_over_tcp;
-    mms_over_http = load.mms_over_http;
-    demuxer_name = load.demuxer_name;
-    seek_to_sec = load.seek_to_sec;
-    vobsub_name = load.vobsub_name;
-    mirrorSetting = load.mirrorSetting;
-    flipSetting = load.flipSetting;
-    sub_delay = load.sub_delay;
-    playback_speed = load.playback_speed;
-    audio_delay = 0;  // each film is late in its own way
-    only_play_audio = load.only_play_audio;
-    has_threadcount_saved = load.has_threadcount_saved;
-    lavc_param_threads = load.fix_thread_bug == 1;
-    lavc_param_fast = load.lavc_param_fast;
-    lavc_param_skip_loop_filter_str = load.lavc_param_skip_loop_filter_str;
-    lavc_param_skip_frame_str = load.lavc_param_skip_frame_str;
-    sub_cp = load.sub_cp;
-    CorePlayerLoadSerial = load.serial;
-}
 
 // Waits end for good when a command that ends this file is already there.
 void allow_waits_for_this_file() {
@@ -45,10 +16,7 @@ void allow_waits_for_this_file() {
 
 void play_entry(mp_context_t& player) {
     player.entry = player.playtree.next();
-    if (player.entry.load) {
-        apply(*player.entry.load);
-        if (!player.entry.is_first) seek_to_sec = 0;
-    }
+    if (player.entry.load) CorePlayerLoadSerial = player.entry.load->serial;
     allow_waits_for_this_file();
     for (const std::string& place : player.entry.places) {
         play_file(player, place);
@@ -81,7 +49,6 @@ command_line_result read_engine_arguments(const std::vector<std::string>& argume
 
 int run_engine(const std::vector<std::string>& files) {
     mp_context_t player;
-    player.subtitle_option = dvdsub_id;
     for (const std::string& file : files) player.playtree.play_tree_add_file(file);
     if (!common_init()) return 1;
 

@@ -28,7 +28,7 @@ bool open_source(mp_context_t& player) {
     current_module = "open_stream";
     int file_format = 0;
     failure_t error;
-    player.stream = open_stream(player.filename, &file_format, &error, engine_abort_token());
+    player.stream = open_stream(player.filename, &file_format, &error, engine_abort_token(), player.load);
     if (!player.stream) {
         fail(player, error);
         return false;
@@ -75,10 +75,10 @@ bool read_playlist(mp_context_t& player) {
 bool start_cache(mp_context_t& player) {
     if (!player.stream->avformat_url.empty()) return true;
     const int automatic = player.stream->keeps_head ? automatic_cache_size : 0;
-    const int64_t size = int64_t(stream_cache_size < 0 ? automatic : stream_cache_size) * 1024;
+    const int64_t size = int64_t(player.load.stream_cache_size < 0 ? automatic : player.load.stream_cache_size) * 1024;
     if (size <= 0) return true;
     current_module = "enable_cache";
-    const auto seek_limit = int64_t(double(size) * stream_cache_seek_min_percent / 100);
+    const auto seek_limit = int64_t(double(size) * player.load.stream_cache_seek_min_percent / 100);
     if (stream_enable_cache(player.stream, size, 0, seek_limit)) return true;  // filled once the headers are read
     fail(player, player.stream->error.empty() ? failure_code::connection_lost : player.stream->error);
     return false;
@@ -129,14 +129,13 @@ bool open_container(mp_context_t& player, open_choice& open) {
         current_module = "demux_open";
         keep_unselected_subtitle = keep_subtitle;
         tivo_captions = {ty_processuserdata, ty_clear_captions, ty_end_captions};
-        const std::string chosen = demuxer_name;
         if (attempt) {
-            demuxer_name = demuxer_name == "lavf" ? "" : "lavf";
+            player.load.demuxer_name = player.load.demuxer_name == "lavf" ? "" : "lavf";
             stream_reset(player.stream);
             stream_seek(player.stream, player.stream->start_pos);
         }
-        player.demuxer = demux_open(player.stream, player.file_format, audio_id, video_id, dvdsub_id, player.filename);
-        demuxer_name = chosen;
+        player.demuxer =
+            demux_open(player.stream, player.file_format, audio_id, video_id, dvdsub_id, player.filename, player.load);
         if (!ContinueCacheLoop()) break;
         if (player.demuxer && player.demuxer->type == DEMUXER_TYPE_PLAYLIST) {
             player.initialized |= INITIALIZED_DEMUXER;
@@ -152,7 +151,7 @@ bool open_container(mp_context_t& player, open_choice& open) {
         if (has_streams(player.demuxer)) {
             stop_keeping_all(*player.stream);
             player.initialized |= INITIALIZED_DEMUXER;
-            player.packet_times_are_good = correct_pts;
+            player.packet_times_are_good = player.demuxer->video->correct_pts;
             return true;
         }
         if (player.demuxer) free_demuxer(player.demuxer);
@@ -167,10 +166,10 @@ bool open_container(mp_context_t& player, open_choice& open) {
 
 void choose_tracks(mp_context_t& player, open_choice open) {
     demuxer_t* demuxer = player.demuxer;
-    if (only_play_audio) demuxer_switch_video(demuxer, -2);  // or its packets would pile up
-    if (open.video && !only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
+    if (player.load.only_play_audio) demuxer_switch_video(demuxer, -2);  // or its packets would pile up
+    if (open.video && !player.load.only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
     if (open.audio) demuxer_avoid_empty_track(demuxer, demuxer->audio);
-    player.sh_video = only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);
+    player.sh_video = player.load.only_play_audio ? nullptr : static_cast<sh_video_t*>(demuxer->video->sh);
     player.sh_audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
 }
 

@@ -82,10 +82,10 @@ void hand_on(mp_context_t& player, double now) {
 }
 
 void adjust_quality(mp_context_t& player, double margin) {
-    if (auto_quality < 1) return;
+    if (player.best_quality < 1) return;
     int& quality = player.quality;
     if (margin > 0) {
-        quality = std::min(quality + 1, auto_quality);
+        quality = std::min(quality + 1, player.best_quality);
     } else if (quality >= 2 && margin < 0) {
         quality--;
     } else if (quality == 1 && margin < -0.05) {
@@ -115,7 +115,7 @@ void give_up_video(mp_context_t& player) {
     const double position = player.screen.position();
     lose_video(player);
     CorePlayerAudioOnly = true;
-    player.screen.start(fast_mode, position, playback_speed);
+    player.screen.start(fast_mode, position, player.load.playback_speed);
     getSelectedVideo(-2);
     if (player.sh_audio) return;
     player.eof = file_end::failed;
@@ -257,7 +257,7 @@ bool reinit_video_chain(mp_context_t& player) {
     current_module = "init_video_filters";
     const bool named_ass = std::any_of(vf_settings.begin(), vf_settings.end(),
                                        [](const vf_setting_t& setting) { return setting.name == "ass"; });
-    sh.vfilter = vf_open_output(*player.video_out);
+    sh.vfilter = vf_open_output(*player.video_out, {&player.load, sh.ds->correct_pts});
     // Coded pictures couldn't pass that filter.
     if (sh.vfilter && ass_enabled && !named_ass && !sh.vfilter->query_format(*sh.vfilter, IMGFMT_MPEGPES)) {
         if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "ass", {{"auto", "1"}}))
@@ -266,7 +266,7 @@ bool reinit_video_chain(mp_context_t& player) {
             mp_msg(MSGT_CPLAYER, MSGL_ERR, "ASS: cannot add video filter\n");
     }
     if (sh.vfilter) sh.vfilter = append_filters(sh.vfilter);
-    if (sh.vfilter && (mirrorSetting > 0 || flipSetting > 0))
+    if (sh.vfilter && (player.load.mirrorSetting > 0 || player.load.flipSetting > 0))
         if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "mirror", {{"auto", "1"}})) sh.vfilter = filter;
     if (!sh.vfilter) return false;
 
@@ -285,10 +285,9 @@ bool reinit_video_chain(mp_context_t& player) {
     player.initialized |= INITIALIZED_VCODEC;
     if (sh.codec) mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_CODEC=%s\n", sh.codec->name.c_str());
     if (auto_quality > 0) {
-        auto_quality = std::min(auto_quality, get_video_quality_max(&sh));
-        mp_msg(MSGT_CPLAYER, MSGL_INFO, "AutoQ: setting quality to %d.\n", auto_quality);
-        player.quality = auto_quality;
-        set_video_quality(&sh, auto_quality);
+        player.quality = player.best_quality = std::min(auto_quality, get_video_quality_max(&sh));
+        mp_msg(MSGT_CPLAYER, MSGL_INFO, "AutoQ: setting quality to %d.\n", player.quality);
+        set_video_quality(&sh, player.quality);
     }
     return true;
 }

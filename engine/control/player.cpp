@@ -42,7 +42,8 @@ bool awaits_first_picture(const mp_context_t& player) {
 
 // What the file calls the time of its sound, and what its pictures do.
 double sound_offset(const mp_context_t& player) {
-    return audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) - player.sh_audio->stream_delay;
+    return player.load.audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) -
+           player.sh_audio->stream_delay;
 }
 
 // When a source stalls, the sound device runs dry. The clock stands there until more comes, or subtitles would flicker.
@@ -196,11 +197,12 @@ void play_loop(mp_context_t& player) {
 // The first picture is there at once. The film begins when it won't soon have to stand still.
 void fill_cache(mp_context_t& player) {
     const stream_t& stream = *player.stream;
-    if (fast_mode || !stream.fill_buffer || !stream.cache || stream_cache_size == 0) return;
+    if (fast_mode || !stream.fill_buffer || !stream.cache || player.load.stream_cache_size == 0) return;
     current_module = "fill_cache";
     while (awaits_first_picture(player) && ContinueCacheLoop()) play_picture(player);
-    const double size = 1024.0 * (stream_cache_size < 0 ? automatic_cache_size : stream_cache_size);
-    stream.cache->prefill(int64_t(size * stream_cache_min_percent / 100), bytes_for(player, 1));
+    const double size =
+        1024.0 * (player.load.stream_cache_size < 0 ? automatic_cache_size : player.load.stream_cache_size);
+    stream.cache->prefill(int64_t(size * player.load.stream_cache_min_percent / 100), bytes_for(player, 1));
 }
 
 }  // namespace
@@ -246,7 +248,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
 
     current_module = "seek";
     read_subtitles_before(player, target);
-    if (!demux_seek(player.demuxer, float(target), audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
+    if (!demux_seek(player.demuxer, float(target), player.load.audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
     player.video_ended = player.way_shown = false;
     if (player.picture_pts != MP_NOPTS_VALUE) player.waits_since = GetTimer();
@@ -316,7 +318,8 @@ void play_file(mp_context_t& player, const std::string& place) {
     output_failure.clear();
     vo_pts = 0;
     player.filename = place;
-    dvdsub_id = player.subtitle_option;
+    player.load = player.entry.load ? *player.entry.load : default_load;
+    if (player.entry.load && !player.entry.is_first) player.load.seek_to_sec = 0;
     CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
     CorePlayerImageAspect = -1;
     CorePlayerPlayingTime = CorePlayerFileLength = 0;
@@ -331,9 +334,9 @@ void play_file(mp_context_t& player, const std::string& place) {
         CorePlayerSeekable = player.demuxer->seekable;
         player.opened_size = player.stream->end_pos;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
-        player.screen.start(fast_mode, player.start_pts, playback_speed);
+        player.screen.start(fast_mode, player.start_pts, player.load.playback_speed);
         restart_sound(player, MP_NOPTS_VALUE);
-        if (seek_to_sec > 0) seek_player(player, seek_to_sec, SEEK_TO_SECONDS);
+        if (player.load.seek_to_sec > 0) seek_player(player, player.load.seek_to_sec, SEEK_TO_SECONDS);
         fill_cache(player);
         postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial);
         play_loop(player);

@@ -42,6 +42,7 @@ struct timed_picture {
 // Begins anew with each file.
 struct file_state_t {
     std::string filename;
+    load_record_t load;  // what it is played with; commands change it
     unsigned initialized = 0;
     file_end eof = file_end::none;
     failure_t error;  // why it failed
@@ -79,7 +80,7 @@ struct file_state_t {
     bool way_shown = false;             // its first picture, to whoever waits
     uint32_t waits_since = GetTimer();  // for something new on the screen
     int dropped_in_row = 0;
-    int quality = 0;  // of the post-processing, when it is adjusted automatically
+    int quality = 0, best_quality = 0;  // of the post-processing, when it is adjusted automatically
 
     sh_audio_t* sh_audio = nullptr;
     bool sound_ended = false;
@@ -100,7 +101,6 @@ struct mp_context_t : file_state_t {
     play_tree_t playtree;
     play_tree_entry entry;  // what plays
     presenter screen;
-    int subtitle_option = -1;  // what each file starts with
 };
 
 // Takes down the named parts, as far as they are up.

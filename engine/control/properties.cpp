@@ -54,9 +54,9 @@ void set_colour(mp_context_t& player, const char* item, int level) {
     if (player.sh_video) set_video_colors(player.sh_video, item, level);
 }
 
-template <int& Setting>
+template <int subtitle_look_t::*Setting>
 void lay_out_subtitles_by(mp_context_t&, double setting) {
-    Setting = int(setting);
+    subtitle_look.*Setting = int(setting);
     vo_osd_changed(OSDTYPE_SUBTITLE);
 }
 
@@ -95,16 +95,16 @@ const property_row properties[] = {
      },
      [](mp_context_t& player, double percent) { seek_player(player, percent, SEEK_TO_PERCENT); }, 0, 100},
     {"pause", [](mp_context_t& player) { return value(player.paused ? "yes" : "no"); }},
-    {"speed", [](mp_context_t&) { return value(number(playback_speed)); },
+    {"speed", [](mp_context_t& player) { return value(number(player.load.playback_speed)); },
      [](mp_context_t& player, double speed) {
-         change_sound(player, [&] { playback_speed = float(speed); });
-         if (!player.heard.started()) player.screen.set_clock(player.screen.position(), playback_speed);
+         change_sound(player, [&] { player.load.playback_speed = float(speed); });
+         if (!player.heard.started()) player.screen.set_clock(player.screen.position(), player.load.playback_speed);
      },
      0.01, 100},
-    {"audio_delay", [](mp_context_t&) { return value(number(audio_delay)); },
-     [](mp_context_t&, double delay) { audio_delay = float(delay); }, -100, 100},
-    {"sub_delay", [](mp_context_t&) { return value(number(sub_delay)); },
-     [](mp_context_t&, double delay) { sub_delay = float(delay); }, -1e6, 1e6},
+    {"audio_delay", [](mp_context_t& player) { return value(number(player.load.audio_delay)); },
+     [](mp_context_t& player, double delay) { player.load.audio_delay = float(delay); }, -100, 100},
+    {"sub_delay", [](mp_context_t& player) { return value(number(player.load.sub_delay)); },
+     [](mp_context_t& player, double delay) { player.load.sub_delay = float(delay); }, -1e6, 1e6},
     {"volume",
      [](mp_context_t& player) {
          float volume = 0;
@@ -132,25 +132,26 @@ const property_row properties[] = {
      [](mp_context_t& player, double id) { switch_video(player, int(id)); }, -2, 65535},
     {"sub", [](mp_context_t& player) { return value(number(player.selected_subtitles)); },
      [](mp_context_t& player, double id) { select_subtitles(player, int(id)); }, -1, 1e9},
-    {"sub_visibility", [](mp_context_t&) { return value(sub_visibility ? "yes" : "no"); },
+    {"sub_visibility", [](mp_context_t&) { return value(subtitle_look.sub_visibility ? "yes" : "no"); },
      [](mp_context_t&, double visible) {
-         sub_visibility = visible != 0;
+         subtitle_look.sub_visibility = visible != 0;
          for (const int type : {OSDTYPE_SUBTITLE, OSDTYPE_SPU, OSDTYPE_TELETEXT}) vo_osd_changed(type);
      },
      0, 1},
-    {"sub_pos", [](mp_context_t&) { return value(number(sub_pos)); }, lay_out_subtitles_by<sub_pos>, 0, 100},
-    {"sub_alignment", [](mp_context_t&) { return value(number(sub_alignment)); }, lay_out_subtitles_by<sub_alignment>,
-     0, 2},
-    {"sub_scale", [](mp_context_t&) { return value(number(text_font_scale_factor)); },
+    {"sub_pos", [](mp_context_t&) { return value(number(subtitle_look.sub_pos)); },
+     lay_out_subtitles_by<&subtitle_look_t::sub_pos>, 0, 100},
+    {"sub_alignment", [](mp_context_t&) { return value(number(subtitle_look.sub_alignment)); },
+     lay_out_subtitles_by<&subtitle_look_t::sub_alignment>, 0, 2},
+    {"sub_scale", [](mp_context_t&) { return value(number(subtitle_look.text_font_scale_factor)); },
      [](mp_context_t&, double scale) {
-         text_font_scale_factor = float(scale);
+         subtitle_look.text_font_scale_factor = float(scale);
          force_load_font = 1;
      },
      0, 100},
-    {"sub_forced_only", [](mp_context_t&) { return value(forced_subs_only ? "yes" : "no"); },
+    {"sub_forced_only", [](mp_context_t&) { return value(subtitle_look.forced_subs_only ? "yes" : "no"); },
      [](mp_context_t&, double only) {
-         forced_subs_only = only != 0;
-         if (vo_spudec) vo_spudec->forced_subs_only = forced_subs_only;
+         subtitle_look.forced_subs_only = only != 0;
+         if (vo_spudec) vo_spudec->forced_subs_only = subtitle_look.forced_subs_only;
          vo_osd_changed(OSDTYPE_SPU);
      },
      0, 1},
@@ -226,7 +227,7 @@ bool set_property(mp_context_t& player, const std::string& name, const std::stri
     const bool usable = row && row->set && value && *value >= row->min && *value <= row->max;
     if (!usable)
         mp_msg(MSGT_CPLAYER, MSGL_WARN, "Property %s can't be set to '%s'.\n", name.c_str(), text.c_str());
-    else if (player.initialized || name == "speed" || name.ends_with("_delay"))
+    else if (player.initialized)
         row->set(player, *value);
     return usable;
 }

@@ -103,12 +103,6 @@ bool run_always(mp_context_t& player, const mp_cmd_t& cmd) {
             player.playtree.clear();
             player.eof = file_end::quit;
             return true;
-        case MP_CMD_AUDIO_DELAY:
-            audio_delay = changed(cmd, audio_delay);
-            return true;
-        case MP_CMD_SUB_DELAY:
-            sub_delay = changed(cmd, sub_delay);
-            return true;
         case MP_CMD_SUB_LOAD:
             if (player.initialized) return false;
             add_subtitles_for_hardwaredecoding(argument<std::string>(cmd, 0), hardware_subtitle_fps, false);
@@ -135,6 +129,12 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
         case MP_CMD_PAUSE:
             set_pause(player, !player.paused);
             break;
+        case MP_CMD_AUDIO_DELAY:
+            player.load.audio_delay = changed(cmd, player.load.audio_delay);
+            break;
+        case MP_CMD_SUB_DELAY:
+            player.load.sub_delay = changed(cmd, player.load.sub_delay);
+            break;
         case MP_CMD_BALANCE:
             set_balance(player, changed(cmd, CorePlayerBalance));
             break;
@@ -148,7 +148,7 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             select_subtitles(player, argument<int>(cmd, 0));
             break;
         case MP_CMD_SUB_STEP:
-            step_sub(player.screen.position(), argument<int>(cmd, 0));
+            player.load.sub_delay = step_sub(player.screen.position(), argument<int>(cmd, 0), player.load.sub_delay);
             break;
         case MP_CMD_SWITCH_AUDIO:
             switch_audio(player, argument<int>(cmd, 0));

@@ -31,13 +31,12 @@ const ao_functions_t audio_out_fast = sound_writer(
     [](const void*, int len, int) { return len; });
 
 // The speed is the filters' business when one of them can keep the pitch; otherwise samples go through faster.
-int input_rate(const sh_audio_t& sh, int output_rate) {
-    if (playback_speed != 1 && sh.afilter &&
-        af_control_any_rev(sh.afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &playback_speed))
+int input_rate(const sh_audio_t& sh, float& speed, int output_rate) {
+    if (speed != 1 && sh.afilter && af_control_any_rev(sh.afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &speed))
         return sh.samplerate;
-    int rate = int(std::lround(sh.samplerate * playback_speed));
+    int rate = int(std::lround(sh.samplerate * speed));
     if (rate != output_rate) rate = std::clamp(rate, std::min(8000, sh.samplerate), std::max(192000, sh.samplerate));
-    playback_speed = float(rate) / float(sh.samplerate);
+    speed = float(rate) / float(sh.samplerate);
     return rate;
 }
 
@@ -56,9 +55,10 @@ double decoded_pts(const sh_audio_t& sh) {
 }
 
 // Time stamp of the next filtered sample.
-double next_sample_pts(const sh_audio_t& sh) {
+double next_sample_pts(const mp_context_t& player) {
+    const sh_audio_t& sh = *player.sh_audio;
     const double filtered = sh.a_out_buffer_len + af_calc_delay(sh.afilter.get());
-    return decoded_pts(sh) - filtered * playback_speed / ao_data.bps;
+    return decoded_pts(sh) - filtered * player.load.playback_speed / ao_data.bps;
 }
 
 void drop_samples(sh_audio_t& sh, int bytes) {
@@ -84,10 +84,10 @@ bool place_sound(mp_context_t& player) {
     sh_audio_t& sh = *player.sh_audio;
     const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
     if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
-    const double seconds = (next_sample_pts(sh) - player.place_sound_at) / playback_speed;
+    const double seconds = (next_sample_pts(player) - player.place_sound_at) / player.load.playback_speed;
     if (seconds >= 0) {
-        const bool belongs_here =
-            seconds < longest_gap || has_pictures_between(*player.demuxer, player.place_sound_at, next_sample_pts(sh));
+        const bool belongs_here = seconds < longest_gap ||
+                                  has_pictures_between(*player.demuxer, player.place_sound_at, next_sample_pts(player));
         if (belongs_here && player.sh_video && !fast_mode)
             player.silence = int64_t(seconds * ao_data.samplerate) * frame;
         return true;
@@ -125,7 +125,8 @@ bool rebuild_audio_filters(mp_context_t& player) {
     // When a chain can't be made to fit, one without the filters added since may.
     for (int attempt = 0; attempt < 2; attempt++) {
         int rate = ao_data.samplerate, channels = ao_data.channels, format = ao_data.format;
-        const bool built = init_audio_filters(&sh, input_rate(sh, rate), &rate, &channels, &format);
+        const bool built =
+            init_audio_filters(&sh, input_rate(sh, player.load.playback_speed, rate), &rate, &channels, &format);
         player.mixer.afilter = sh.afilter.get();
         if (built) return true;
     }
@@ -174,6 +175,7 @@ bool reinit_audio_chain(mp_context_t& player) {
     if (!rebuild_audio_filters(player)) return false;
     player.mixer.audio_out = player.audio_out;
     player.mixer.volstep = volstep;
+    player.mixer.soft_vol |= soft_vol != 0;
     return true;
 }
 
@@ -192,7 +194,7 @@ void change_sound(mp_context_t& player, const std::function<void()>& change) {
     // The device goes on meanwhile; the new sound takes over where that has got to.
     decode_sound(player, ao_data.bps / 4);
     out.control(AOCONTROL_GET_QUEUED, &queued);
-    const double late = (player.heard.before(queued) - from) / playback_speed;
+    const double late = (player.heard.before(queued) - from) / player.load.playback_speed;
     const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
     drop_samples(sh, std::min(int(std::lround(late * ao_data.samplerate)) * frame, sh.a_out_buffer_len));
     out.reset();
@@ -233,7 +235,7 @@ bool play_sound(mp_context_t& player) {
     const ao_functions_t& out = *player.audio_out;
     current_module = "play_audio";
     while (true) {
-        ao_data.pts = int(std::fmod((player.heard.written() - audio_delay) * 90000, 2147483648.0));
+        ao_data.pts = int(std::fmod((player.heard.written() - player.load.audio_delay) * 90000, 2147483648.0));
         int space = std::min(out.get_space(), most_at_once);
         if (player.sh_video && !fast_mode)
             space = std::min(space, std::max(ao_data.bps / pieces_a_second, ao_data.outburst));
@@ -264,12 +266,12 @@ bool play_sound(mp_context_t& player) {
         static const std::vector<uint8_t> silence(most_at_once);
         const uint8_t* samples = player.silence ? silence.data() : sh.a_out_buffer.data();
         const int length = int(std::min<int64_t>(player.silence ? player.silence : sh.a_out_buffer_len, space));
-        const double pts = next_sample_pts(sh) - double(player.silence) * playback_speed / ao_data.bps;
+        const double pts = next_sample_pts(player) - double(player.silence) * player.load.playback_speed / ao_data.bps;
         const bool last = !more || player.silence;
         const int played = out.play(samples, length, last ? AOPLAY_FINAL_CHUNK : 0);
         if (played <= 0) return true;
         if (sound_listener) sound_listener(samples, played);
-        player.heard.write(double(played) / ao_data.bps, pts, playback_speed);
+        player.heard.write(double(played) / ao_data.bps, pts, player.load.playback_speed);
         if (player.silence)
             player.silence -= played;
         else

@@ -23,8 +23,6 @@ namespace {
 
 constexpr int first_vobsub_id = 9000, first_file_id = 10'000;
 
-int vobsub_option, captions_option;  // what each file starts with
-
 int slot_of(const demuxer_t& demuxer, int sid) {
     for (int slot = 0; slot < MAX_S_STREAMS; slot++)
         if (demuxer.s_streams[slot] && demuxer.s_streams[slot]->sid == sid) return slot;
@@ -49,8 +47,7 @@ int next_id(const mp_context_t& player) {
 }
 
 void use_captions(bool on) {
-    subcc_enabled = on ? std::max(captions_option, 1) : 0;
-    subcc_reset();
+    subcc_select(on ? std::max(subcc_enabled, 1) : 0);
     set_osd_subtitle(nullptr);
 }
 
@@ -68,7 +65,8 @@ bool add_vob_subtitle(const std::string& name, bool named) {
 // Its id; -1 when it can't be read.
 int add_text_subtitles(mp_context_t& player, const std::string& path, bool quiet) {
     const double fps = player.sh_video ? double(player.sh_video->fps) : 0;
-    std::shared_ptr<external_subtitle> loaded = load_subtitle_file(path, fps, sub_cp, engine_abort_token(), quiet);
+    std::shared_ptr<external_subtitle> loaded =
+        load_subtitle_file(path, fps, player.load.sub_cp, engine_abort_token(), quiet);
     if (!loaded) return -1;
     // The same file again comes in another encoding.
     auto& files = player.text_subtitles;
@@ -106,7 +104,7 @@ int first_id(mp_context_t& player, int named_file) {
     if (player.demuxer->sub->non_interleaved) return preferred_track(*player.demuxer);
     if (!player.text_subtitles.empty()) return first_file_id;
     if (vo_vobsub) {
-        const int preferred = vobsub_option >= 0 ? vobsub_option : vo_vobsub->langidx;
+        const int preferred = vobsub_id >= 0 ? vobsub_id : vo_vobsub->langidx;
         return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, dvdsub_lang, preferred);
     }
     return preferred_track(*player.demuxer);
@@ -155,8 +153,9 @@ void select_subtitles(mp_context_t& player, int id) {
     ds_free_packs(&ds);
     ds.id = slot;
     ds.sh = slot >= 0 ? player.demuxer->s_streams[slot] : nullptr;
-    dvdsub_id = slot >= 0 ? id : -1;
-    vobsub_id = slot < 0 && id >= first_vobsub_id && id < captions_track_id ? id - first_vobsub_id : -1;
+    ds.wanted = slot >= 0 ? id : -1;
+    const bool in_set = slot < 0 && id >= first_vobsub_id && id < captions_track_id;
+    if (vo_vobsub) vo_vobsub->selected = in_set ? id - first_vobsub_id : -1;
     if (id == captions_track_id || player.selected_subtitles == captions_track_id)
         use_captions(id == captions_track_id);
     player.selected_subtitles = id;
@@ -182,13 +181,12 @@ bool load_subtitles_from(mp_context_t& player, const std::string& path) {
 void open_subtitles(mp_context_t& player) {
     player.initialized |= INITIALIZED_SUBTITLES;
     player.selected_subtitles = -1;
-    vobsub_option = std::exchange(vobsub_id, -1);
-    captions_option = subcc_enabled;
+    subtitle_look = default_subtitle_look;
     take_dvd_captions = subcc_process_data;
     offer_attached_fonts(player.demuxer->attachments);
-    if (player.sh_video) load_vob_subtitle(player.filename, add_vob_subtitle);
+    if (player.sh_video) load_vob_subtitle(player.filename, player.load.vobsub_name, add_vob_subtitle);
     int named_file = -1;
-    load_subtitles(player.filename, [&](const std::string& path, bool found) {
+    load_subtitles(player.filename, player.load.sub_cp, [&](const std::string& path, bool found) {
         const int id = add_text_subtitles(player, path, found);
         if (!found && named_file < 0) named_file = id;
     });
@@ -202,7 +200,8 @@ void read_subtitles_before(mp_context_t& player, double position) {
     if (!demuxer.seekable) return;
     forget_drawn_subtitles(demuxer);
     if (!stream || !(stream->track || is_drawn(*stream)) || player.stream->info->remote) return;
-    const double due = position + player.start_pts + std::min(double(sub_delay), 0.), recent = due - short_time;
+    const double due = position + player.start_pts + std::min(double(player.load.sub_delay), 0.),
+                 recent = due - short_time;
     seek_to_pts(player, recent);
     // What began earlier is only shown still when nothing has followed it.
     double latest = due;
@@ -226,6 +225,4 @@ void close_subtitles(mp_context_t& player) {
     player.text_subtitles.clear();
     close_drawn_subtitles();
     vo_init_osd();
-    vobsub_id = vobsub_option;
-    subcc_enabled = captions_option;
 }

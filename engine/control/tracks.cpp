@@ -62,7 +62,7 @@ void switch_video(mp_context_t& player, int id) {
         if (chosen && before != -2) return switch_video(player, before);
     }
     CorePlayerAudioOnly = !player.sh_video;
-    player.screen.start(fast_mode, player.start_pts + position, playback_speed);
+    player.screen.start(fast_mode, player.start_pts + position, player.load.playback_speed);
     if (player.sh_video) seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
     getSelectedVideo(player.sh_video ? player.sh_video->vid : -2);
 }

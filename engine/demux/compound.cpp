@@ -112,6 +112,7 @@ demuxer_t* new_demuxers_demuxer(demuxer_t* video, demuxer_t* audio, demuxer_t* s
     demuxer_t* demuxer = alloc_demuxer(video->stream, 0, video->filename);
     demuxer->desc = &demuxer_desc_demuxers;
     demuxer->type = demuxer->file_format = DEMUXER_TYPE_DEMUXERS;
+    demuxer->load = video->load;
     demuxer->seekable = video->seekable && audio->seekable && sub->seekable;
     demuxer->video = video->video;
     demuxer->audio = audio->audio;
@@ -133,6 +134,10 @@ demuxer_t* new_nested_demuxer(demuxer_t* outer, demux_stream_t* ds, const demuxe
     stream_ptr stream(new_ds_stream(ds));
     demuxer_t* inner = new_demuxer(stream.get(), reader.type, -1, -1, -1, "");
     inner->file_format = reader.type;
+    inner->load = outer->load;
+    inner->audio->wanted = outer->audio->wanted;
+    inner->video->wanted = outer->video->wanted;
+    inner->sub->wanted = outer->sub->wanted;
     inner->forced = true;  // no other reader is asked
     if (reader.check_file(*inner) != reader.type || !reader.open(*inner)) {
         free_demuxer(inner);

@@ -14,7 +14,7 @@ const demuxer_desc_t* desc_of_type(int type) {
 
 demux_stream_t* new_queue(demuxer_t* demuxer, int id) {
     auto* ds = new demux_stream_t;
-    ds->id = id;
+    ds->id = ds->wanted = id;
     ds->demuxer = demuxer;
     return ds;
 }

@@ -89,12 +89,14 @@ struct demux_stream_t {
     int pack_no = 0;               // packets taken in all
     int flags = 0;                 // of the current packet
     bool non_interleaved = false;  // read from a file of its own
+    bool correct_pts = false;      // each packet comes with its time; otherwise frames are counted
     double time_shift = 0;         // added to the times of what is queued from now on
     int packs = 0;                 // in the queue
     int64_t bytes = 0;
     std::deque<demux_packet_ptr> queue;
     demux_packet_ptr current;
-    int id = -1;  // slot of the header it carries; -1 the first found, -2 none
+    int id = -1;      // slot of the header it carries; -1 the first found, -2 none
+    int wanted = -1;  // id of the track that it shall carry, once the reader has found that; -1 any, -2 none
     demuxer_t* demuxer = nullptr;
     demux_packet_ptr asf_packet;
     int asf_seq = -1;
@@ -141,14 +143,16 @@ struct demuxer_t {
     const demuxer_desc_t* desc = nullptr;
     int64_t filepos = -1, movi_start = 0, movi_end = 0;
     stream_t* stream = nullptr;  // not owned
+    const load_record_t* load = &default_load;
     double stream_pts = MP_NOPTS_VALUE;
     double reference_clock = MP_NOPTS_VALUE;
     std::string filename;
     int synced = 0;
     int type = 0, file_format = 0;
     bool seekable = true;
-    bool forced = false;    // the user named this reader: it does its best with any file of its format
-    bool declined = false;  // see demux_decline()
+    bool forced = false;       // the user named this reader: it does its best with any file of its format
+    bool declined = false;     // see demux_decline()
+    bool hr_mp3_seek = false;  // frame by frame, even where a frame's place could be worked out
     // Seconds, set by the reader when it knows them: the first time stamp, which positions count from, and the length.
     // They answer the controls that ask for them, unless the reader does.
     double start_time = MP_NOPTS_VALUE, duration = 0;
@@ -223,17 +227,18 @@ int demuxer_switch_audio(demuxer_t* demuxer, int id);
 int demuxer_switch_video(demuxer_t* demuxer, int id);
 
 // Choice of the reader.
+// `load` must outlive the demuxer.
 demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video_id, int sub_id,
-                      const std::string& filename);
+                      const std::string& filename, const load_record_t& load = default_load);
 int demuxer_type_by_filename(const std::string& filename);
 void demuxer_help();
-// Options. Names are those of the table; a leading "+" skips the reader's check; empty: by content.
-extern std::string demuxer_name, audio_demuxer_name, sub_demuxer_name;
+// Options. Names are those of the table, see `demuxer_name`.
+extern std::string audio_demuxer_name, sub_demuxer_name;
 extern std::string audio_stream, sub_stream;  // separate files for the sound and the subtitles
 extern int audio_stream_cache;                // KiB, 0 none
 extern int extension_parsing;                 // may the file name's extension help?
-extern int hr_mp3_seek;
-extern const m_option_t lavfdopts_conf[];  // of the FFmpeg reader
+extern int hr_mp3_seek;                       // see demuxer_t
+extern const m_option_t lavfdopts_conf[];     // of the FFmpeg reader
 
 // Seeking, control, clip information.
 int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);  // 0 when it can't

@@ -85,7 +85,7 @@ const demuxer_desc_t* const demuxer_list[] = {
     nullptr};
 // clang-format on
 
-std::string demuxer_name, audio_demuxer_name, sub_demuxer_name;
+std::string audio_demuxer_name, sub_demuxer_name;
 std::string audio_stream, sub_stream;
 int audio_stream_cache = 0;
 int extension_parsing = 1;
@@ -120,6 +120,7 @@ struct choice {
     stream_t* stream;
     int audio_id, video_id, sub_id;
     const std::string& filename;
+    const load_record_t& load;
     bool named;  // the user asked for the type that the run begins with
     std::vector<int> redirected = {};
 
@@ -137,6 +138,7 @@ struct choice {
 // The opened demuxer when the row accepts the stream, an unopened one for a playlist, else null and the answer.
 demuxer_t* choice::probe(const demuxer_desc_t& row, bool force, int& answer) {
     demuxer_t* demuxer = new_demuxer(stream, row.type, audio_id, video_id, sub_id, filename);
+    demuxer->load = &load;
     demuxer->forced = named;
     answer = row.check_file ? row.check_file(*demuxer) : row.type;
     if (force) answer = row.type;
@@ -193,8 +195,8 @@ demuxer_t* choice::run(int file_format, bool force) {
 }
 
 demuxer_t* demux_open_stream(stream_t* stream, int named_type, int hinted_type, bool force, int audio_id, int video_id,
-                             int sub_id, const std::string& filename) {
-    demuxer_t* demuxer = choice{stream, audio_id, video_id, sub_id, filename, named_type > 0}.run(
+                             int sub_id, const std::string& filename, const load_record_t& load) {
+    demuxer_t* demuxer = choice{stream, audio_id, video_id, sub_id, filename, load, named_type > 0}.run(
         named_type ? named_type : hinted_type, force);
     if (!demuxer || demuxer->type == DEMUXER_TYPE_PLAYLIST || !demuxer->video->sh) return demuxer;
     auto& sh = static_cast<sh_video_t&>(*demuxer->video->sh);
@@ -221,8 +223,9 @@ int type_by_name(const std::string& text, const char* option, bool& force) {
 }
 
 // A separate file for the sound or the subtitles. `why_not` tells whoever has asked for it which one is missing.
-stream_ptr open_part(const std::string& url, const char* kind, int& file_format, failure_t& why_not) {
-    stream_ptr stream(open_stream(url, &file_format, nullptr, engine_abort_token()));
+stream_ptr open_part(const std::string& url, const char* kind, const load_record_t& load, int& file_format,
+                     failure_t& why_not) {
+    stream_ptr stream(open_stream(url, &file_format, nullptr, engine_abort_token(), load));
     if (stream) return stream;
     mp_msg(MSGT_DEMUXER, MSGL_ERR, "Cannot open %s stream: %s\n", kind, masked_url(url).c_str());
     why_not = {failure_code::system_error, masked_url(url) + " can't be opened"};
@@ -243,11 +246,11 @@ bool must_be_saved(stream_t* stream) {
     return result;
 }
 
-bool cache_audio_stream(stream_t* stream) {
+bool cache_audio_stream(stream_t* stream, const load_record_t& load) {
     if (!audio_stream_cache) return true;
     int64_t size = int64_t(audio_stream_cache) * 1024;
-    if (stream_enable_cache(stream, size, int64_t(size * (stream_cache_min_percent / 100)),
-                            int64_t(size * (stream_cache_seek_min_percent / 100))))
+    if (stream_enable_cache(stream, size, int64_t(size * (load.stream_cache_min_percent / 100)),
+                            int64_t(size * (load.stream_cache_seek_min_percent / 100))))
         return true;
     mp_msg(MSGT_DEMUXER, MSGL_ERR, "Can't enable audio stream cache\n");
     return false;
@@ -270,43 +273,43 @@ int demuxer_type_by_filename(const std::string& filename) {
 }
 
 demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video_id, int sub_id,
-                      const std::string& filename) {
+                      const std::string& filename, const load_record_t& load) {
     bool force, audio_force, sub_force;
     if (must_be_saved(stream)) {
         stream->error = failure_code::not_streamable;
         return nullptr;
     }
-    int type = type_by_name(demuxer_name, "demuxer", force);
+    int type = type_by_name(load.demuxer_name, "demuxer", force);
     int audio_type = type_by_name(audio_demuxer_name, "audio-demuxer", audio_force);
     int sub_type = type_by_name(sub_demuxer_name, "sub-demuxer", sub_force);
 
     stream_ptr audio_source, sub_source;
     int audio_format = 0, sub_format = 0;
     if (!audio_stream.empty()) {
-        audio_source = open_part(audio_stream, "audio", audio_format, stream->error);
-        if (!audio_source || !cache_audio_stream(audio_source.get())) return nullptr;
+        audio_source = open_part(audio_stream, "audio", load, audio_format, stream->error);
+        if (!audio_source || !cache_audio_stream(audio_source.get(), load)) return nullptr;
     }
     if (!sub_stream.empty()) {
-        sub_source = open_part(sub_stream, "subtitle", sub_format, stream->error);
+        sub_source = open_part(sub_stream, "subtitle", load, sub_format, stream->error);
         if (!sub_source) return nullptr;
     }
 
     demuxer_t* main = demux_open_stream(stream, type, file_format, force, audio_source ? -2 : audio_id, video_id,
-                                        sub_source ? -2 : sub_id, filename);
+                                        sub_source ? -2 : sub_id, filename, load);
     if (!main || main->type == DEMUXER_TYPE_PLAYLIST) return main;  // each of its films gets the separate files
     demuxer_t *audio = nullptr, *sub = nullptr;
     if (audio_source) {
         audio = demux_open_stream(audio_source.get(), audio_type, audio_format, audio_force, audio_id, -2, -2,
-                                  audio_stream);
+                                  audio_stream, load);
         if (!audio) {
             mp_msg(MSGT_DEMUXER, MSGL_WARN, "Failed to open audio demuxer: %s\n", masked_url(audio_stream).c_str());
         } else {
             audio_source.release();  // now the compound's
-            if (audio->audio->sh && audio->audio->sh->format == 0x55) hr_mp3_seek = 1;
+            audio->hr_mp3_seek = audio->audio->sh && audio->audio->sh->format == 0x55;
         }
     }
     if (sub_source) {
-        sub = demux_open_stream(sub_source.get(), sub_type, sub_format, sub_force, -2, -2, sub_id, sub_stream);
+        sub = demux_open_stream(sub_source.get(), sub_type, sub_format, sub_force, -2, -2, sub_id, sub_stream, load);
         if (!sub)
             mp_msg(MSGT_DEMUXER, MSGL_WARN, "Failed to open subtitle demuxer: %s\n", masked_url(sub_stream).c_str());
         else
@@ -314,9 +317,9 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
     }
     demuxer_t* result = audio || sub ? new_demuxers_demuxer(main, audio ? audio : main, sub ? sub : main) : main;
 
-    correct_pts = user_correct_pts;
-    if (correct_pts < 0)
-        correct_pts = !force_fps && demux_control(result, DEMUXER_CTRL_CORRECT_PTS, nullptr) == DEMUXER_CTRL_OK;
+    result->video->correct_pts =
+        user_correct_pts < 0 ? !force_fps && demux_control(result, DEMUXER_CTRL_CORRECT_PTS, nullptr) == DEMUXER_CTRL_OK
+                             : user_correct_pts > 0;
     return result;
 }
 

@@ -28,7 +28,7 @@ enum class stream_kind { mpeg12, mpeg4, h264, vc1, container };
 
 stream_kind kind_of(const sh_video_t& sh) {
     // The reader has described the stream, and its packets go to the decoder as they are.
-    if (correct_pts && sh.av_codec) return stream_kind::container;
+    if (sh.ds->correct_pts && sh.av_codec) return stream_kind::container;
     switch (sh.ds->demuxer->file_format) {
         case DEMUXER_TYPE_MPEG_ES:
         case DEMUXER_TYPE_PVA:

@@ -38,8 +38,6 @@ void add_network_options(const std::string& url, AVDictionary** options) {
         av_dict_set(options, "user_agent", tablet ? "Vesmira/1.0 (Quendar/iPad)" : "Vesmira/1.0 (Quendar/iPhone)", 0);
         av_dict_set(options, "reconnect", "1", 0);
         av_dict_set(options, "reconnect_delay_max", "16", 0);
-    } else if (scheme == "rtsp" && rtsp_over_tcp) {
-        av_dict_set(options, "rtsp_transport", "tcp", 0);
     } else if (scheme == "udp") {
         av_dict_set(options, "overrun_nonfatal", "1", 0);
         av_dict_set(options, "reuse", "1", 0);  // the stream before may still be closing

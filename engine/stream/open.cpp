@@ -37,10 +37,12 @@ void start_stream(stream_t& stream) {
     stream.source = std::make_unique<stream_source>(stream, stream.start_pos);
 }
 
-stream_t* open_stream(const std::string& url, int* file_format, failure_t* error,
-                      std::shared_ptr<cancel_token> cancel) {
+stream_t* open_stream(const std::string& url, int* file_format, failure_t* error, std::shared_ptr<cancel_token> cancel,
+                      const load_record_t& load) {
     stream_ptr stream(new stream_t);
     stream->url = url;
+    stream->rtsp_over_tcp = load.rtsp_over_tcp;
+    stream->mms_over_http = load.mms_over_http;
     stream->cancel = cancel ? std::move(cancel) : std::make_shared<cancel_token>();
     int format = 0;
     const std::string protocol = protocol_of(url);

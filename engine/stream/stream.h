@@ -8,6 +8,7 @@
 #include <string>
 
 #include "engine/base/failure.h"
+#include "engine/base/load_record.h"
 #include "engine/base/private_data.h"
 
 enum stream_type {
@@ -79,6 +80,7 @@ struct stream_t {
     int64_t end_pos = 0;      // 0 when there is no known end
     bool eof = false;         // set only by a read that got nothing
     std::string url;
+    bool rtsp_over_tcp = true, mms_over_http = false;  // the user's choice
     // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), and is read
     // through an avformat_input, which is `priv` meanwhile. `file_format` is then DEMUXER_TYPE_LAVF.
     std::string avformat_url;
@@ -97,7 +99,7 @@ struct stream_t {
 // protocol has none. Any thread. Only `cancel` ends the opening and later reads early: what belongs to the file that
 // the engine plays passes engine_abort_token(), all else goes on when the engine is stopped.
 stream_t* open_stream(const std::string& url, int* file_format = nullptr, failure_t* error = nullptr,
-                      std::shared_ptr<cancel_token> cancel = nullptr);
+                      std::shared_ptr<cancel_token> cancel = nullptr, const load_record_t& load = default_load);
 void free_stream(stream_t* stream);
 // Starts the read-ahead cache and waits until `min` bytes are there; all sizes in bytes. Jumps ahead by up to
 // `seek_limit` wait for the data instead of asking the source anew. False when it failed or was aborted, true also for

@@ -161,7 +161,7 @@ content look_inside(network_priv& priv) {
 }
 
 // The address as FFmpeg's protocols know it; the scheme "hls" is HTTP and means a list of pieces.
-address_t address_for_ffmpeg(std::string url) {
+address_t address_for_ffmpeg(std::string url, bool mms_over_http) {
     if (starts_ignoring_case(url, "ffmpeg://")) url.erase(0, 9);
     address_t address = address_t::parse(url);
     for (const char* transport : {"?tcp", "?udp"}) {  // said by settings nowadays
@@ -188,7 +188,7 @@ bool leave_to_ffmpeg(stream_t& stream, const std::string& url, int& file_format)
 
 bool network_open(stream_t& stream, int& file_format) {
     init_avformat();
-    address_t address = address_for_ffmpeg(stream.url);
+    address_t address = address_for_ffmpeg(stream.url, stream.mms_over_http);
     if (address.scheme == "ftp" && address.path.find_first_of(std::string("\r\n\0", 3)) != address.path.npos) {
         stream.error = failure_code::not_on_server;  // names can't hold these, commands can
         return false;

@@ -30,7 +30,7 @@ void init_style(const ass_track& track, ASS_Style& style) {
     const std::string font = font_fontconfig < 0 || chosen_font().empty() ? "Sans" : chosen_font();
     style.Name = strdup("Default");
     style.FontName = strdup(font.c_str());
-    style.FontSize = double(text_font_scale_factor) * 0.01 * track.PlayResY;
+    style.FontSize = double(default_subtitle_look.text_font_scale_factor) * 0.01 * track.PlayResY;
     if (subtitle_autoscale == 2) style.FontSize *= 1.3;
     if (subtitle_autoscale == 3) style.FontSize *= 1.4;
     style.PrimaryColour = style.SecondaryColour = colour(ass_color, 0xFFFF0000);
@@ -52,7 +52,8 @@ ass_track* ass_default_track() {
     track->PlayResY = 288;
     track->WrapStyle = 0;
     if (!ass_styles_file.empty())
-        ass_read_styles(track, ass_styles_file.data(), sub_cp.empty() ? nullptr : sub_cp.data());
+        ass_read_styles(track, ass_styles_file.data(),
+                        default_load.sub_cp.empty() ? nullptr : default_load.sub_cp.data());
     if (track->default_style <= 0) {  // not from that file: the library's own
         const int id = ass_alloc_style(track);
         if (id >= 0) {

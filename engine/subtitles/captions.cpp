@@ -1,5 +1,6 @@
 #include "engine/subtitles/captions.h"
 
+#include <optional>
 #include <utility>
 
 #include "engine/base/mp_msg.h"
@@ -147,13 +148,14 @@ class caption_decoder {
 };
 
 caption_decoder& decoder = *new caption_decoder;  // the engine's thread may outlive the end of main()
+std::optional<int> selected_channel;
 bool announced;
 bool comes_from_reader;  // then the video decoder finds the same captions once more
 
 void take_pair(int field, int first, int second) {
     if (field == 0) subcc_notice(first);
-    if (subcc_enabled && field == ((subcc_enabled - 1) >> 1 & 1))
-        decoder.take((subcc_enabled - 1) & 1, first & 0x7F, second & 0x7F);
+    const int channel = subcc_channel();
+    if (channel && field == ((channel - 1) >> 1 & 1)) decoder.take((channel - 1) & 1, first & 0x7F, second & 0x7F);
 }
 
 template <class Take>
@@ -188,6 +190,15 @@ void subcc_process_packet(std::span<const uint8_t> data) {
     });
 }
 
+void subcc_select(int channel) {
+    selected_channel = channel;
+    subcc_reset();
+}
+
+int subcc_channel() {
+    return selected_channel.value_or(subcc_enabled);
+}
+
 void subcc_reset() {
     decoder.hide();
     decoder = {};
@@ -195,6 +206,7 @@ void subcc_reset() {
 
 void subcc_close() {
     subcc_reset();
+    selected_channel.reset();
     announced = comes_from_reader = false;
 }
 

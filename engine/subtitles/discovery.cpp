@@ -70,7 +70,8 @@ int priority_of(const std::string& name, const std::string& film, bool takes_any
     return (language.empty() ? rest.empty() : names_wanted_language(rest)) ? 6 : 4;
 }
 
-void append_dir_subtitles(std::vector<candidate>& found, const fs::path& folder, const fs::path& film, bool takes_any) {
+void append_dir_subtitles(std::vector<candidate>& found, const fs::path& folder, const fs::path& film, bool takes_any,
+                          bool takes_unicode) {
     std::error_code error;
     fs::directory_iterator entry(folder, error);
     if (!error) mp_msg(MSGT_SUBREADER, MSGL_INFO, "Load subtitles in %s\n", folder.c_str());
@@ -78,7 +79,7 @@ void append_dir_subtitles(std::vector<candidate>& found, const fs::path& folder,
     for (; !error && entry != fs::directory_iterator() && found.size() < most_candidates; entry.increment(error)) {
         const fs::path& file = entry->path();
         const std::string extension = normal_form(file.extension().string());
-        const bool is_unicode = sub_cp.empty() && std::ranges::count(unicode_extensions, extension);
+        const bool is_unicode = takes_unicode && std::ranges::count(unicode_extensions, extension);
         if (!is_unicode && !std::ranges::count(extensions, extension)) continue;
         if (extension == ".sub" && can_be_read(fs::path(file).replace_extension(".idx"))) continue;
         const int priority = priority_of(normal_form(file.stem().string()), film_name, takes_any);
@@ -107,17 +108,19 @@ bool is_searched(const std::string& film) {
 
 }  // namespace
 
-void load_subtitles(const std::string& film, const std::function<void(const std::string& path, bool found)>& load) {
+void load_subtitles(const std::string& film, const std::string& sub_cp,
+                    const std::function<void(const std::string& path, bool found)>& load) {
     for (const std::string& name : named_files()) load(name, false);
     if (!is_searched(film)) return;
     std::vector<candidate> found;
-    for (const fs::path& folder : folders_near(film)) append_dir_subtitles(found, folder, film, true);
-    append_dir_subtitles(found, get_path("sub/"), film, false);
+    for (const fs::path& folder : folders_near(film)) append_dir_subtitles(found, folder, film, true, sub_cp.empty());
+    append_dir_subtitles(found, get_path("sub/"), film, false, sub_cp.empty());
     std::ranges::sort(found, compare_sub_priority);
     for (const candidate& file : found) load(file.path, true);
 }
 
-void load_vob_subtitle(const std::string& film, const std::function<bool(const std::string& name, bool named)>& load) {
+void load_vob_subtitle(const std::string& film, const std::string& vobsub_name,
+                       const std::function<bool(const std::string& name, bool named)>& load) {
     if (!vobsub_name.empty()) {
         load(vobsub_name, true);
     } else if (is_searched(film)) {

@@ -3,7 +3,9 @@
 #include <functional>
 #include <string>
 
-// Text files: those that the user has named, then those found, the best first.
-void load_subtitles(const std::string& film, const std::function<void(const std::string& path, bool found)>& load);
-// Tries names of VobSub sets until `load` succeeds; `named` for the one that the user or the screen has named.
-void load_vob_subtitle(const std::string& film, const std::function<bool(const std::string& name, bool named)>& load);
+// Text files: those that the user has named, then those found, the best first. `sub_cp` is their encoding.
+void load_subtitles(const std::string& film, const std::string& sub_cp,
+                    const std::function<void(const std::string& path, bool found)>& load);
+// Tries names of VobSub sets until `load` succeeds; `named` for `vobsub_name`, which the user or the screen has named.
+void load_vob_subtitle(const std::string& film, const std::string& vobsub_name,
+                       const std::function<bool(const std::string& name, bool named)>& load);

@@ -100,7 +100,7 @@ void init_vo_spudec(int film_width, int film_height, const sh_sub_t* stream) {
         vo_spudec->larger_frames = {{film_width, film_height}, {1920, 1080}};
     }
     spudec_set_font_factor(*vo_spudec, font_factor);
-    spudec_set_forced_subs_only(*vo_spudec, vo_spudec->forced_subs_only || forced_subs_only);
+    spudec_set_forced_subs_only(*vo_spudec, vo_spudec->forced_subs_only || subtitle_look.forced_subs_only);
 }
 
 // A broadcast lists its pages, two bytes each: their kind and magazine, and their number.
@@ -181,7 +181,7 @@ bool is_drawn(const sh_sub_t& stream) {
 
 void keep_drawn_subtitle(sh_sub_t& stream, std::span<const uint8_t> data, double pts, double endpts,
                          double picture_pts) {
-    const double now = picture_pts + double(sub_delay);
+    const double now = picture_pts + double(stream.load->sub_delay);
     const bool is_far = pts != MP_NOPTS_VALUE && std::min(std::abs(pts - picture_pts), std::abs(pts - now)) >= far_away;
     const bool has_picture = picture_pts != MP_NOPTS_VALUE;
     // Teletext is meant to be shown as it comes: broadcasters give it any time, or none. It never comes in pieces.
@@ -194,12 +194,12 @@ void keep_drawn_subtitle(sh_sub_t& stream, std::span<const uint8_t> data, double
 void update_drawn_subtitles(demuxer_t& demuxer, double pts, double file_start) {
     const auto* const film = static_cast<const sh_video_t*>(demuxer.video->sh);
     if (!film) return;
-    const int vobsub_track = vo_vobsub ? vobsub_id : -1;
+    const int vobsub_track = vo_vobsub ? vo_vobsub->selected : -1;
     auto* stream = static_cast<sh_sub_t*>(demuxer.sub->sh);
-    if (stream && (vobsub_track >= 0 || dvdsub_id < 0 || !is_drawn(*stream))) stream = nullptr;
+    if (stream && (vobsub_track >= 0 || demuxer.sub->wanted < 0 || !is_drawn(*stream))) stream = nullptr;
     if (stream != selected.stream || vobsub_track != selected.vobsub_track) start_decoders(*film, stream, vobsub_track);
 
-    double now = pts + double(sub_delay);
+    double now = pts + double(demuxer.load->sub_delay);
     if (stream) decode_due(*stream, now);
     if (vobsub_track >= 0) {
         now -= file_start;

@@ -9,7 +9,7 @@ struct demuxer_t;
 struct sh_sub_t;
 struct vobsub_t;
 
-extern std::unique_ptr<vobsub_t>& vo_vobsub;  // the set beside the film; `vobsub_id` selects its track
+extern std::unique_ptr<vobsub_t>& vo_vobsub;  // the set beside the film
 
 bool is_drawn(const sh_sub_t& stream);
 // Holds the latest packets of such a stream, so that the present subtitle is there at once when it is selected.

@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/subtitles/markup.h"
@@ -41,7 +42,7 @@ struct timed_set {
     const sub_data_t& set;
     uint32_t time(uint32_t value) const {
         const double hundredths = set.sub_uses_time ? value : value * 100 / set.fps;
-        return uint32_t(std::clamp(hundredths - double(sub_delay) * 100, 0., 4e9));
+        return uint32_t(std::clamp(hundredths - double(default_load.sub_delay) * 100, 0., 4e9));
     }
 };
 
@@ -62,7 +63,7 @@ std::string mpsub(const sub_data_t& set, double fps) {
     const bool time = set.sub_uses_time;
     const double unit = time ? 0.01 : fps / set.fps;
     std::string out = time ? "FORMAT=TIME\n\n" : print("FORMAT=%5.2f\n\n", fps);
-    double position = double(sub_delay) * (time ? 100 : set.fps);
+    double position = double(default_load.sub_delay) * (time ? 100 : set.fps);
     const auto number = [&](double value) {
         value *= unit;
         if (!time) return print("%ld", long(value));
@@ -79,7 +80,8 @@ std::string mpsub(const sub_data_t& set, double fps) {
 std::string microdvd(const sub_data_t& set, double fps) {
     const double rate = sub_fps > 0 ? double(sub_fps) : fps;
     const auto frame = [&](uint32_t value) {
-        return int(value * (set.sub_uses_time ? 0.01 * rate : rate / set.fps) + 0.001) - int(rate * double(sub_delay));
+        return int(value * (set.sub_uses_time ? 0.01 * rate : rate / set.fps) + 0.001) -
+               int(rate * double(default_load.sub_delay));
     };
     std::string out;
     for (const subtitle_t& entry : set.subtitles)

@@ -23,24 +23,21 @@ std::vector<std::string> ass_force_style_list;
 std::string font_name, sub_font_name;
 int font_fontconfig = 1;
 int subtitle_autoscale = 3;
-float text_font_scale_factor = 3.5f;
 float osd_font_scale_factor = 4;
 float subtitle_font_thickness = 2, subtitle_font_radius = 2;
 float font_factor = 0.75f;
 std::string subtitle_font_encoding;
 int sub_utf8 = 1, sub_unicode;
 
-int sub_pos = 100, sub_alignment = 2, sub_width_p = 100;
+int sub_width_p = 100;
 int sub_bg_color, sub_bg_alpha;
 int progbar_align = 50;
 
 int spu_aamode = 3, spu_alignment = -1;
 float spu_gaussvar = 1;
-int forced_subs_only;
 std::string spudec_ifo, my_custom_idxfile;
 
 int teletext_page, teletext_format, teletext_half;
 
 float sub_fps;
-std::string sub_cp;
-int sub_visibility = 1;
+subtitle_look_t subtitle_look, default_subtitle_look;

@@ -22,19 +22,16 @@ extern std::string ass_styles_file;
 extern std::vector<std::string> ass_force_style_list;  // "Style.Field=value"
 
 extern std::string font_name, sub_font_name;
-extern int font_fontconfig;           // negative: no font is looked up by its name
-extern int subtitle_autoscale;        // text size by the picture's: 1 height, 2 width, 3 diagonal
-extern float text_font_scale_factor;  // percent of the picture
-extern float osd_font_scale_factor;
+extern int font_fontconfig;          // negative: no font is looked up by its name
+extern int subtitle_autoscale;       // text size by the picture's: 1 height, 2 width, 3 diagonal
+extern float osd_font_scale_factor;  // percent of the picture
 extern float subtitle_font_thickness, subtitle_font_radius;  // of the rim around letters, and of its blur
 extern float font_factor;                                    // how dark that rim is
 extern std::string subtitle_font_encoding;                   // empty: codes are Unicode
 extern int sub_utf8, sub_unicode;                            // how bytes become codes; the second: in pairs
 
 // On the on-screen display.
-extern int sub_pos;        // percent of the height
-extern int sub_alignment;  // what of a text lies there: 0 its top, 1 its middle, 2 its bottom
-extern int sub_width_p;    // percent of the width that lines may take
+extern int sub_width_p;  // percent of the width that lines may take
 extern int sub_bg_color, sub_bg_alpha;
 extern int progbar_align;  // percent of the height
 
@@ -42,9 +39,18 @@ extern int progbar_align;  // percent of the height
 extern int spu_aamode;     // 0 nearest, 1 and 2 by area, 3 bilinear, 4 Gaussian; plus 16: also at their own size
 extern int spu_alignment;  // as `sub_alignment`; -1: where they say
 extern float spu_gaussvar;
-extern int forced_subs_only;
 extern std::string spudec_ifo;         // a DVD's file with their colours
 extern std::string my_custom_idxfile;  // index for VobSub sets that lack one
 
 extern int teletext_page;  // 0: that of the subtitles
 extern int teletext_format, teletext_half;
+
+// What commands can change while a film plays. Each film begins with what the options say.
+struct subtitle_look_t {
+    int sub_pos = 100;                   // on the on-screen display, in percent of the height
+    int sub_alignment = 2;               // what of a text lies there: 0 its top, 1 its middle, 2 its bottom
+    float text_font_scale_factor = 3.5;  // percent of the picture
+    int forced_subs_only = 0;
+    bool sub_visibility = true;
+};
+extern subtitle_look_t subtitle_look, default_subtitle_look;

@@ -50,7 +50,7 @@ int64_t milliseconds(double seconds) {
 }
 
 // Old containers, OGM above all, don't say which charset their text is in.
-std::string subcp_recode(std::string_view text) {
+std::string subcp_recode(std::string_view text, const std::string& sub_cp) {
     if (sub_cp.empty() || equals_ignoring_case(sub_cp, "UTF-8") || is_utf8(text)) return to_utf8(text);
     return to_utf8(convert_text(text, sub_cp, "UTF-8"));
 }
@@ -61,7 +61,7 @@ std::string text_of(const sh_sub_t& stream, std::string_view packet) {
         const size_t length = size_t(uint8_t(packet[0]) << 8 | uint8_t(packet[1]));
         packet = packet.substr(2, length);
     }
-    std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))));
+    std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))), stream.load->sub_cp);
     std::erase(text, '\r');
     if (stream.type == 'm') return subassconvert_plain(text);
     return subassconvert_subrip(stream.is_webvtt ? webvtt_to_subrip(text) : text);
@@ -78,7 +78,6 @@ void take_packet(const sh_sub_t& stream, const uint8_t* data, int length, double
     const std::string_view packet(reinterpret_cast<const char*>(data), size_t(length));
     const int64_t without_end = ass_enabled ? subtitle_track::without_end : without_end_on_display;
     const int64_t duration = endpts == MP_NOPTS_VALUE ? without_end : milliseconds(endpts - pts);
-    sub_utf8 = 1;  // as containers have it, whatever was asked for files
     if (stream.type == 'a') return stream.track->add_packet(packet, milliseconds(pts), duration);
     const std::string text = text_of(stream, packet);
     if (text.empty()) return;
@@ -98,9 +97,10 @@ void read_ahead(demux_stream_t& ds, double until) {
 void read_packets(demux_stream_t& ds, double pts) {
     auto* const stream = static_cast<sh_sub_t*>(ds.sh);
     if (!stream || !(is_drawn(*stream) || has_track(*stream))) return;
-    if (sub_delay > 0) read_ahead(ds, pts + double(sub_delay));
+    const double delay = double(stream->load->sub_delay);
+    if (delay > 0) read_ahead(ds, pts + delay);
     // The track knows when each event is due, so it can have them as soon as they are there.
-    while (!ds.non_interleaved || ds_get_next_pts(&ds) <= pts + double(sub_delay)) {
+    while (!ds.non_interleaved || ds_get_next_pts(&ds) <= pts + delay) {
         uint8_t* packet;
         double start = MP_NOPTS_VALUE, end;
         const int length = ds_get_packet_sub(&ds, &packet, &start, &end);
@@ -148,8 +148,8 @@ void update_subtitles(double refpts, demux_stream_t* d_dvdsub, bool reset) {
     follows_pictures &= !reset;
     read_packets(*d_dvdsub, refpts);
     const std::lock_guard lock(selected.mutex);
-    selected.delay = double(sub_delay);
-    selected.hidden = !sub_visibility;
+    selected.delay = double(d_dvdsub->demuxer->load->sub_delay);
+    selected.hidden = !subtitle_look.sub_visibility;
     selected.tell_again |= reset;
 }
 
@@ -168,12 +168,11 @@ void update_osd_subtitles(demuxer_t& demuxer, double pts) {
     }
 }
 
-void step_sub(double pts, int movement) {
+float step_sub(double pts, int movement, float sub_delay) {
     const std::lock_guard lock(selected.mutex);
-    if (!selected.track) return;
+    if (!selected.track) return sub_delay;
     const double time = pts - selected.start;
-    sub_delay = float(double(selected.track->step(milliseconds(time + double(sub_delay)), movement)) / 1000 - time);
-    selected.delay = double(sub_delay);
+    return float(double(selected.track->step(milliseconds(time + double(sub_delay)), movement)) / 1000 - time);
 }
 
 subtitle_moment subtitles_at(double pts) {

@@ -22,6 +22,7 @@ struct subtitle_t {
     uint32_t start = 0, end = 0;    // hundredths of a second, or frames
     std::vector<std::string> text;  // lines
     uint8_t alignment = 0;          // 0 none, else 1-9 as on a number pad
+    bool from_file = false;         // its bytes are letters as the options say; elsewhere they are UTF-8
     std::vector<double> endpts;     // of the lines that sub_add_text() has added, in seconds
 };
 // Adds the lines of a text, which stay until `endpts`. With `strip` its markup goes, else it becomes that of ASS.
@@ -47,8 +48,6 @@ extern std::atomic<int> subtitles_shown;       // counts each one, text or pictu
 
 extern int ass_enabled;  // the filter "ass" is part of every video chain
 extern float sub_fps;    // the user's, for files that count frames; 0: not given
-extern std::string sub_cp;
-extern int sub_visibility;
 
 void subtitles_init();  // start and end of the engine
 void subtitles_uninit();
@@ -75,8 +74,8 @@ void keep_subtitle(sh_sub_t& stream, const demux_packet_t& packet);
 void update_subtitles(double refpts, demux_stream_t* d_dvdsub, bool reset);
 // Puts what is drawn into the picture of this time stamp on the on-screen display.
 void update_osd_subtitles(demuxer_t& demuxer, double pts);
-// Sets the delay so that the entry so many steps away is shown now.
-void step_sub(double pts, int movement);
+// The delay with which the entry so many steps away is shown now; `sub_delay` when there is none.
+float step_sub(double pts, int movement, float sub_delay);
 
 // Tells the screen what is visible at this time stamp, when that has changed. Returns when it may change next. Called
 // by whoever keeps the clock, on any thread.

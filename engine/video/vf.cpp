@@ -41,6 +41,7 @@ vf_instance_t* vf_open_plugin(const vf_info_t* const* list, vf_instance_t* next,
     auto vf = std::make_unique<vf_instance_t>();
     vf->info = *list;
     vf->next = next;
+    if (next) vf->film = next->film;
     vf->config = vf_next_config;
     vf->control = vf_next_control;
     vf->query_format = vf_default_query_format;

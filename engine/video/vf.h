@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/load_record.h"
 #include "engine/base/m_option.h"
 #include "engine/base/private_data.h"
 #include "engine/video/mp_image.h"
@@ -59,6 +60,12 @@ struct vf_info_t {
 };
 extern const vf_info_t* const filter_list[];  // ended by null
 
+// The film that a chain works for.
+struct vf_film_t {
+    const load_record_t* load = &default_load;
+    bool correct_pts = false;  // pictures come with good times of their own
+};
+
 // One filter of a chain, made by vf_open_filter() with operations that hand everything on to the next filter.
 struct vf_instance_t {
     const vf_info_t* info = nullptr;
@@ -89,6 +96,7 @@ struct vf_instance_t {
         uint32_t orig_fmt = 0;
     } fmt;
     vf_instance_t* next = nullptr;
+    vf_film_t film;
     mp_image_t* dmpi = nullptr;
     private_data priv;
 };
@@ -104,7 +112,7 @@ extern float screen_size_xy;
 
 // A chain is built from its end: the output, then each filter in front of what is there. The head owns nothing; free
 // all with vf_uninit_filter_chain(). Filters that fail to open give null, after a message.
-vf_instance_t* vf_open_output(const vo_functions_t& vo);
+vf_instance_t* vf_open_output(const vo_functions_t& vo, const vf_film_t& film = {});
 vf_instance_t* vf_open_plugin(const vf_info_t* const* list, vf_instance_t* next, const char* name,
                               const vf_args_t& args);
 vf_instance_t* vf_open_filter(vf_instance_t* next, const char* name, const vf_args_t& args = {});

@@ -85,7 +85,7 @@ class chain : public testing::Test {
     void SetUp() override { output = {}; }
     void TearDown() override {
         vf_uninit_filter_chain(head);
-        mirrorSetting = filter_threads = 0;
+        filter_threads = 0;
     }
 
     // Puts one filter in front of those that are there.
@@ -95,7 +95,7 @@ class chain : public testing::Test {
         vf_uninit_filter_chain(head);
         output.pictures.clear();
         m_type_filters.parse({}, "vf", text, &vf_settings);
-        head = append_filters(vf_open_output(test_output));
+        head = append_filters(vf_open_output(test_output, film_facts));
         vf_settings.clear();
         return head->next;
     }
@@ -168,7 +168,9 @@ class chain : public testing::Test {
         EXPECT_GT(pictures, 0u);
     }
 
-    vf_instance_t* head = vf_open_output(test_output);
+    load_record_t load;
+    vf_film_t film_facts = {&load};
+    vf_instance_t* head = vf_open_output(test_output, film_facts);
     std::unique_ptr<mp_image_t> source;
 
   private:

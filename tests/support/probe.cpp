@@ -56,20 +56,15 @@ opened_file::opened_file(const std::string& path, int audio, int video, int sub)
     : opened_file(open_stream(path, nullptr, nullptr, engine_abort_token()), audio, video, sub) {}
 
 opened_file::opened_file(stream_t* stream, int audio, int video, int sub)
-    : opened_file(stream, demuxer_name, audio, video, sub) {}
+    : opened_file(stream, default_load.demuxer_name, audio, video, sub) {}
 
 opened_file::opened_file(stream_t* stream, const std::string& reader, int audio, int video, int sub) : stream_(stream) {
-    const std::string before = std::exchange(demuxer_name, std::string(reader));
-    audio_id = audio;
-    video_id = video;
-    dvdsub_id = sub;
-    if (stream) demuxer_ = demux_open(stream, 0, audio, video, sub, stream->url);
-    demuxer_name = before;
+    load_.demuxer_name = reader;
+    if (stream) demuxer_ = demux_open(stream, 0, audio, video, sub, stream->url, load_);
 }
 
 opened_file::~opened_file() {
     if (demuxer_) free_demuxer(demuxer_);
-    audio_id = video_id = dvdsub_id = -1;
 }
 
 std::vector<probed_packet> read_all(demux_stream_t* ds) {

@@ -35,6 +35,7 @@ class opened_file {
     operator demuxer_t*() const { return demuxer_; }
 
   private:
+    load_record_t load_ = default_load;
     stream_ptr stream_;
     demuxer_t* demuxer_ = nullptr;  // null when it couldn't be opened
 };

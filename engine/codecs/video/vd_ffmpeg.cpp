@@ -28,13 +28,12 @@
 #include "engine/video/vf.h"
 
 int lavc_param_threads = 0;
-bool has_threadcount_saved = false;
 int lavc_param_workaround_bugs = 1, lavc_param_error_resilience = 2, lavc_param_gray = 0, lavc_param_idct_algo = 0;
 int lavc_param_error_concealment = 3, lavc_param_vstats = 0, lavc_param_debug = 0, lavc_param_vismv = 0;
-int lavc_param_wait_keyframe = 0, lavc_param_skip_top = 0, lavc_param_skip_bottom = 0, lavc_param_fast = 0;
+int lavc_param_wait_keyframe = 0, lavc_param_skip_top = 0, lavc_param_skip_bottom = 0;
 int lavc_param_bitexact = 0;
 std::string lavc_param_lowres_str;
-std::string lavc_param_skip_loop_filter_str, lavc_param_skip_idct_str, lavc_param_skip_frame_str;
+std::string lavc_param_skip_idct_str;
 std::string lavc_avopt;
 
 using namespace std::chrono_literals;
@@ -99,15 +98,15 @@ int useful_threads(const AVCodecContext& avctx, float fps) {
     return pixels_a_second > 0 && pixels_a_second * effort <= 1920 * 1088 * 30.5 ? 4 : 8;
 }
 
-void choose_threads(AVCodecContext& avctx, const AVCodec& codec, float fps) {
+void choose_threads(AVCodecContext& avctx, const AVCodec& codec, const load_record_t& load, float fps) {
     const int processors = std::clamp(int(std::thread::hardware_concurrency()), 1, useful_threads(avctx, fps));
-    avctx.thread_count = lavc_param_threads > 0 ? lavc_param_threads : processors;
+    avctx.thread_count = load.fix_thread_bug == 1 ? 1 : lavc_param_threads > 0 ? lavc_param_threads : processors;
     avctx.thread_type = FF_THREAD_FRAME | FF_THREAD_SLICE;
     // More threads hold more pictures back: not worth it for these, unless the user wants it for this file. Slides are
     // minutes apart.
     const bool small_mpeg4 = !strcmp(codec.name, "mpeg4") && int64_t(avctx.width) * avctx.height <= 840000;
     const bool slides = fps > 0 && fps < 5;
-    if (!has_threadcount_saved && (small_mpeg4 || slides || !strcmp(codec.name, "rv40")))
+    if (!load.has_threadcount_saved && (small_mpeg4 || slides || !strcmp(codec.name, "rv40")))
         avctx.thread_type = FF_THREAD_SLICE;
 }
 
@@ -118,7 +117,7 @@ int lowres_level(const AVCodecContext& avctx, const AVCodec& codec) {
     return std::min(level, int(codec.max_lowres));
 }
 
-void apply_settings(AVCodecContext& avctx) {
+void apply_settings(AVCodecContext& avctx, const load_record_t& load) {
     constexpr int recognition[] = {0,
                                    AV_EF_CAREFUL,
                                    AV_EF_CAREFUL | AV_EF_COMPLIANT,
@@ -129,7 +128,7 @@ void apply_settings(AVCodecContext& avctx) {
         avctx.err_recognition |= recognition[lavc_param_error_resilience];
     if (lavc_param_bitexact) avctx.flags |= AV_CODEC_FLAG_BITEXACT;
     if (lavc_param_gray) avctx.flags |= AV_CODEC_FLAG_GRAY;
-    if (lavc_param_fast) avctx.flags2 |= AV_CODEC_FLAG2_FAST;
+    if (load.lavc_param_fast) avctx.flags2 |= AV_CODEC_FLAG2_FAST;
     avctx.workaround_bugs = lavc_param_workaround_bugs;
     avctx.idct_algo = lavc_param_idct_algo;
     avctx.error_concealment = lavc_param_error_concealment;
@@ -138,9 +137,9 @@ void apply_settings(AVCodecContext& avctx) {
     if (lavc_param_vismv) avctx.export_side_data |= AV_CODEC_EXPORT_DATA_MVS;
     avctx.skip_top = lavc_param_skip_top;
     avctx.skip_bottom = lavc_param_skip_bottom;
-    avctx.skip_loop_filter = str2AVDiscard(lavc_param_skip_loop_filter_str);
+    avctx.skip_loop_filter = str2AVDiscard(load.lavc_param_skip_loop_filter_str);
     avctx.skip_idct = str2AVDiscard(lavc_param_skip_idct_str);
-    avctx.skip_frame = str2AVDiscard(lavc_param_skip_frame_str);
+    avctx.skip_frame = str2AVDiscard(load.lavc_param_skip_frame_str);
 }
 
 bool set_extradata(AVCodecContext& avctx, const uint8_t* data, size_t size) {
@@ -208,7 +207,7 @@ int init(sh_video_t& sh) {
     avctx.height = avctx.coded_height = sh.disp_h;
     avctx.codec_tag = sh.format;
     avctx.pkt_timebase = {1, AV_TIME_BASE};
-    apply_settings(avctx);
+    apply_settings(avctx, *sh.load);
     avctx.lowres = lowres_level(avctx, *codec);
     if (!lavc_avopt.empty() && !parse_avopts(&avctx, lavc_avopt) &&
         !(codec->priv_class && parse_avopts(avctx.priv_data, lavc_avopt))) {
@@ -223,7 +222,7 @@ int init(sh_video_t& sh) {
         avctx.strict_std_compliance = FF_COMPLIANCE_STRICT;
     ctx.skip_idct = avctx.skip_idct;
     ctx.skip_frame = avctx.skip_frame;
-    choose_threads(avctx, *codec, sh.fps);
+    choose_threads(avctx, *codec, *sh.load, sh.fps);
     if (lavc_param_vstats) ctx.statistics = std::make_unique<frame_statistics>();
     if (lavc_param_vstats || divx_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
 

@@ -119,9 +119,9 @@ double stated_length(const demuxer_t& demuxer, const avi_priv_t& priv, const avi
     return layout.stated_end && end ? end - demuxer.start_time : 0;
 }
 
-bool wants_repair(const avi_layout& layout) {
-    if (!my_actual_filesize) return true;  // no screen has opened the file
-    const uint64_t size = my_actual_filesize;
+bool wants_repair(const demuxer_t& demuxer, const avi_layout& layout) {
+    if (!demuxer.load->my_actual_filesize) return true;  // no screen has opened the file
+    const uint64_t size = demuxer.load->my_actual_filesize;
     if (size >= uint64_t(layout.stated_end)) return false;
     mp_msg(MSGT_HEADER, MSGL_ERR, "\n custom_calculate_length=%" PRId64 "\n", layout.stated_end);
     mp_msg(MSGT_HEADER, MSGL_ERR, "\n my_actual_filesize=%" PRIu64 "\n", size);
@@ -170,7 +170,7 @@ void build_avi_index(demuxer_t& demuxer, avi_priv_t& priv, const avi_layout& lay
     } else {
         const bool is_small = stream->end_pos <= (is_local_file(stream) ? SCANNED_LOCAL : SCANNED_REMOTE);
         const bool may_ask = is_cut && layout.mode == -1 && is_local_file(stream);
-        if (layout.mode >= 1 || (may_ask ? wants_repair(layout) : !stated && is_small))
+        if (layout.mode >= 1 || (may_ask ? wants_repair(demuxer, layout) : !stated && is_small))
             scan_avi(demuxer, priv);
         else
             demuxer.duration = stated ? stated : estimate_avi_length(demuxer, priv);

@@ -27,8 +27,8 @@ Header** free_slot(std::array<Header*, Slots>& table, int slot, const char* kind
     return nullptr;
 }
 
-void bind_when_selected(demux_stream_t* ds, sh_common_t* sh, int slot, int id, int selected) {
-    if (id != selected || ds->id == -2) return;  // none: it comes from another file
+void bind_when_selected(demux_stream_t* ds, sh_common_t* sh, int slot, int id) {
+    if (id != ds->wanted || ds->id == -2) return;  // none: it comes from another file
     ds->id = slot;
     ds->sh = sh;
 }
@@ -92,10 +92,11 @@ sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid) {
     mp_msg(MSGT_DEMUXER, MSGL_V, "==> Found video stream: %d\n", slot);
     auto* sh = *place = new sh_video_t;
     sh->ds = demuxer->video;
+    sh->load = demuxer->load;
     sh->vid = vid;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_ID=%d\n", vid);
     addVideoTrack(vid, nullptr);
-    bind_when_selected(demuxer->video, sh, slot, vid, video_id);
+    bind_when_selected(demuxer->video, sh, slot, vid);
     return sh;
 }
 
@@ -107,11 +108,12 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
     mp_msg(MSGT_DEMUXER, MSGL_V, "==> Found audio stream: %d\n", slot);
     auto* sh = *place = new sh_audio_t;
     sh->ds = demuxer->audio;
+    sh->load = demuxer->load;
     sh->aid = aid;
     if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_ID=%d\n", aid);
     tell_track(addAudioTrack, aid, keep_language(*sh, lang, "AID", aid), title);
-    bind_when_selected(demuxer->audio, sh, slot, aid, audio_id);
+    bind_when_selected(demuxer->audio, sh, slot, aid);
     return sh;
 }
 
@@ -121,11 +123,12 @@ sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang
     if (existing) mp_msg(MSGT_DEMUXER, MSGL_WARN, "Sub stream %i redefined\n", slot);
     if (!place) return existing;
     auto* sh = *place = new sh_sub_t;
+    sh->load = demuxer->load;
     sh->sid = sid;
     if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_SUBTITLE_ID=%d\n", sid);
     tell_track(addSubTrack, sid, keep_language(*sh, lang, "SID", sid), title);
-    bind_when_selected(demuxer->sub, sh, slot, sid, dvdsub_id);
+    bind_when_selected(demuxer->sub, sh, slot, sid);
     return sh;
 }
 

@@ -349,6 +349,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         }
         av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
         add_network_options(stream->avformat_url, &options);
+        if (stream->rtsp_over_tcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);  // other protocols ignore it
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);
     } else if (!own_input || is_playlist(priv)) {

@@ -80,9 +80,10 @@ class mpeg_audio_file : public sound_file {
         return true;
     }
 
-    void seek(demuxer_t&, double time, bool early) override {
+    void seek(demuxer_t& demuxer, double time, bool early) override {
         if (early) time = std::max(time - RUN_UP, 0.0);
-        if (hr_mp3_seek || !seems_constant_ || !jump_to(int64_t(time / frame_time()))) walk_.seek(time);
+        const bool walks = hr_mp3_seek || demuxer.hr_mp3_seek || !seems_constant_;
+        if (walks || !jump_to(int64_t(time / frame_time()))) walk_.seek(time);
     }
 
   private:

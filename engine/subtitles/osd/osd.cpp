@@ -78,7 +78,7 @@ void hide_what_has_expired() {
 }
 
 void lay_out_picture(osd_obj_t& object) {
-    if (!sub_visibility || !vo_spudec) return;
+    if (!subtitle_look.sub_visibility || !vo_spudec) return;
     spudec_draw_scaled(*vo_spudec, object.dxs, object.dys, [&](int x, int y, int w, int h, auto...) {
         object.bbox = {x, y, x + w, y + h};
         object.visible = true;
@@ -120,7 +120,8 @@ font_desc_t* vo_font() {
 }
 
 font_desc_t* sub_font() {
-    return loaded(osd.subtitle_font, sub_font_name.empty() ? font_name : sub_font_name, text_font_scale_factor);
+    return loaded(osd.subtitle_font, sub_font_name.empty() ? font_name : sub_font_name,
+                  subtitle_look.text_font_scale_factor);
 }
 
 int vo_osd_changed(int type) {

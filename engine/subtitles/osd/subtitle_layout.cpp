@@ -21,8 +21,8 @@ struct screen_line {
     int width = 0;
 };
 
-std::vector<int> codes_of(const std::string& text) {
-    if (sub_utf8 && !sub_unicode) return utf8_codes(text);
+std::vector<int> codes_of(const std::string& text, bool from_file) {
+    if (!from_file || (sub_utf8 && !sub_unicode)) return utf8_codes(text);
     std::vector<int> codes;
     for (size_t i = 0; i < text.size(); i++) {
         codes.push_back(uint8_t(text[i]));
@@ -37,7 +37,7 @@ std::vector<word> words_of(const std::string& text, font_desc_t& font, int frame
     std::vector<word> words = {{.length = -font.charspace}};
     int previous = -1;
     bool dropping = false;
-    for (int code : codes_of(text)) {
+    for (int code : codes_of(text, vo_sub->from_file)) {
         if (!room) break;
         room--;
         code = std::max(code, 1);
@@ -147,7 +147,7 @@ bool says_something(const subtitle_t& entry) {
 }  // namespace
 
 void lay_out_subtitle(osd_obj_t& object) {
-    font_desc_t* const font = vo_sub && sub_visibility && says_something(*vo_sub) ? sub_font() : nullptr;
+    font_desc_t* const font = vo_sub && subtitle_look.sub_visibility && says_something(*vo_sub) ? sub_font() : nullptr;
     if (!font || !font->glyph('(').planes.h) return;
     const int dxs = object.dxs, dys = object.dys;
     const std::vector<screen_line> lines = screen_lines(*font, dxs, dys);
@@ -156,7 +156,7 @@ void lay_out_subtitle(osd_obj_t& object) {
     const int widest = std::ranges::max_element(lines, {}, &screen_line::width)->width;
     const int left = (dxs - widest) / 2;
     const int height = int(lines.size() - 1) * font->height + font->glyph('(').planes.h;
-    int y = dys * sub_pos / 100 - height * sub_alignment / 2;
+    int y = dys * subtitle_look.sub_pos / 100 - height * subtitle_look.sub_alignment / 2;
     y = std::min(std::max(y, 0), dys - height);
     object.allocate({sub_justify ? std::min(10, left) : left, y, (dxs + widest) / 2, y + height});
 

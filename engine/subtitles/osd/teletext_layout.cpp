@@ -1,6 +1,7 @@
 // A teletext page on the screen: cells of letters and of mosaics.
 #include <algorithm>
 
+#include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd_object.h"
 #include "engine/subtitles/teletext.h"
 
@@ -58,7 +59,8 @@ class cell_painter {
 }  // namespace
 
 void lay_out_teletext(osd_obj_t& object) {
-    font_desc_t* const font = vo_osd_teletext_page && vo_osd_teletext_mode && sub_visibility ? vo_font() : nullptr;
+    font_desc_t* const font =
+        vo_osd_teletext_page && vo_osd_teletext_mode && subtitle_look.sub_visibility ? vo_font() : nullptr;
     if (!font) return;
     const int dxs = object.dxs, dys = object.dys;
     const int first_row = vo_osd_teletext_half == TT_BOTTOM_HALF ? 12 : 0;

@@ -163,6 +163,7 @@ void spudec_draw_scaled(spudec_handle_t& spu, int dxs, int dys, const draw_alpha
     spu.scaled_frame_width = dxs;
     spu.scaled_frame_height = dys;
     if (spu_alignment >= 0)
-        scaled.y = std::max(std::min(dys * sub_pos / 100 - scaled.h * spu_alignment / 2, dys - scaled.h), 0);
+        scaled.y =
+            std::max(std::min(dys * subtitle_look.sub_pos / 100 - scaled.h * spu_alignment / 2, dys - scaled.h), 0);
     draw_clipped(scaled, dxs, dys, draw_alpha);
 }

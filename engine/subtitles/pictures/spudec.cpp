@@ -9,6 +9,7 @@
 #include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
+#include "engine/subtitles/options.h"
 #include "engine/subtitles/pictures/vobsub.h"
 #include "engine/subtitles/subtitles.h"
 
@@ -140,7 +141,7 @@ void spudec_set_paletted(osd_planes& planes, const uint8_t* pal_img, int pal_str
 
 void spudec_heartbeat(spudec_handle_t& spu, int64_t now) {
     std::shared_ptr<spu_packet_t> due = due_at(spu, now);
-    if (due && sub_visibility && !std::exchange(due->counted, true)) subtitles_shown++;
+    if (due && subtitle_look.sub_visibility && !std::exchange(due->counted, true)) subtitles_shown++;
     if (due == spu.visible) return;
     spu.visible = std::move(due);
     spu.changed = true;

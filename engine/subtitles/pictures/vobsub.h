@@ -30,7 +30,8 @@ struct vobsub_ifo {
 
 struct vobsub_t {
     std::array<vobsub_track, 32> tracks;
-    int langidx = -1;  // the track that the index prefers
+    int langidx = -1;   // the track that the index prefers
+    int selected = -1;  // the one that is shown
     std::optional<vobsub_ifo> ifo;
     std::string extradata;  // for spudec_new_scaled()
     stream_ptr sub;

@@ -230,7 +230,7 @@ subtitle_t shown;
 void ty_processuserdata(std::span<const uint8_t> data) {
     if (data.size() < 3) return;
     if (data[0] == 1) subcc_notice(data[1]);
-    if (!subcc_enabled) return;
+    if (!subcc_channel()) return;
     sub_justify = 1;
     if (data[0] == 1) page.add_caption_pair(data[1] & 0x7F, data[2] & 0x7F);
     if (data[0] == 2) page.add_xds_pair(data[1] & 0x7F, data[2] & 0x7F);

@@ -133,9 +133,10 @@ int64_t vf_pictures_output(vf_instance_t& head) {
     return head.next ? vf_pictures_output(*head.next) : head.priv.get<vo_priv>().pictures;
 }
 
-vf_instance_t* vf_open_output(const vo_functions_t& vo) {
+vf_instance_t* vf_open_output(const vo_functions_t& vo, const vf_film_t& film) {
     auto vf = std::make_unique<vf_instance_t>();
     vf->info = &vf_info_vo;
+    vf->film = film;
     vf->config = vo_config;
     vf->control = vo_control;
     vf->query_format = vo_query_format;

@@ -137,9 +137,9 @@ TEST_F(SpareDrivers, BitmapsWithFewColoursMayHavePaddedRows) {
     for (const std::string format : {"pal8", "monow"}) {
         make("raw.avi", "-f lavfi -i testsrc=s=34x32 -frames:v 1 -v fatal -c:v rawvideo -pix_fmt " + format);
         for (const char* reader : {"", "avi"}) {
-            demuxer_name = reader;
+            default_load.demuxer_name = reader;
             film film(folder + "raw.avi");
-            demuxer_name.clear();
+            default_load.demuxer_name.clear();
             ASSERT_TRUE(film);
             const shown_picture& shown = *film.all().at(0);
             const auto expected =

@@ -222,9 +222,9 @@ TEST(Options, CommandLineAndConfigurationFile) {
         EXPECT_EQ(parse_command_line(wrong, files), command_line_result::wrong) << wrong.back();
     for (const auto& [text, seconds] : {std::pair("90.5", 90.5), {"1:02", 62.0}, {"1:00:02.5", 3602.5}}) {
         EXPECT_EQ(parse_command_line({"-ss", text, "-rawvideo", "format=hm12"}, files), command_line_result::play);
-        EXPECT_EQ(seek_to_sec, seconds);
+        EXPECT_EQ(default_load.seek_to_sec, seconds);
     }
-    seek_to_sec = 0;
+    default_load.seek_to_sec = 0;
     rawvideo_settings = {};
     vf_settings.clear();
     movie_aspect = -1;

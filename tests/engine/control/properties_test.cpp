@@ -3,9 +3,42 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <sstream>
+
 #include "engine/control/engine.h"
+#include "engine/control/option_table.h"
+#include "engine/control/options.h"
 #include "engine/control/player.h"
 #include "engine/video/vf.h"
+
+namespace {
+
+// All options but those of kinds that only the table's functions can read.
+std::map<std::string, std::string> option_values(const m_option_t* options) {
+    std::map<std::string, std::string> values;
+    const auto add = [&](const m_option_t& option, const auto&... one_of_type) {
+        std::ostringstream text;
+        (text << ... << one_of_type);
+        values[option.name] = text.str();
+    };
+    for (const m_option_t* option = options; option->name; option++) {
+        const m_option_type_t* const type = option->type;
+        if (type == &m_type_subconfig)
+            values.merge(option_values(static_cast<const m_option_t*>(option->priv)));
+        else if (type == &m_type_int || type == &m_type_flag)
+            add(*option, *static_cast<const int*>(option->target));
+        else if (type == &m_type_float)
+            add(*option, *static_cast<const float*>(option->target));
+        else if (type == &m_type_double || type == &m_type_time)
+            add(*option, *static_cast<const double*>(option->target));
+        else if (type == &m_type_string || type == &m_type_text_or_help)
+            add(*option, *static_cast<const std::string*>(option->target));
+    }
+    return values;
+}
+
+}  // namespace
 
 TEST(Properties, FollowTheCommands) {
     static const struct {
@@ -35,8 +68,17 @@ TEST(Properties, FollowTheCommands) {
         {"switch_video 0", "width", "320"},
     };
     int asked = 0;
+    std::map<std::string, std::optional<std::string>> at_first;
     file_listener = [&](const mp_context_t& ending) {
         auto& player = const_cast<mp_context_t&>(ending);  // everything is still up
+        if (!at_first.empty()) {
+            for (const auto& [property, value] : at_first)
+                EXPECT_EQ(get_property(player, property), value) << property << " is that of the film before";
+            return;
+        }
+        for (const char* property : {"speed", "audio_delay", "sub_delay", "balance", "volume", "mute", "sub_visibility",
+                                     "sub_pos", "sub", "switch_audio", "brightness"})
+            at_first[property] = get_property(player, property);
         for (const auto& [command, property, wanted] : cases) {
             run_command(player, mp_input_parse_cmd(command).value());
             const std::string value = get_property(player, property).value_or("none");
@@ -48,9 +90,17 @@ TEST(Properties, FollowTheCommands) {
         }
     };
     fast_mode = true;
-    EXPECT_EQ(tovarin_main({"-quiet", "-vf", "eq2", VESMIRA_MEDIA "/film.mkv"}), 0);
+    std::vector<std::string> files;
+    ASSERT_EQ(read_engine_arguments({"-quiet", "-vf", "eq2,pp", "-autoq", "100", "-noutf8", VESMIRA_MEDIA "/film.mkv",
+                                     VESMIRA_MEDIA "/film.mkv"},
+                                    files),
+              command_line_result::play);
+    const auto options = option_values(engine_options);
+    EXPECT_EQ(run_engine(files), 0);
+    EXPECT_EQ(option_values(engine_options), options) << "a film has changed what the user asked for";
     file_listener = nullptr;
     fast_mode = false;
     vf_settings.clear();
+    read_engine_arguments({"-autoq", "0", "-utf8"}, files);
     EXPECT_EQ(asked, std::ssize(cases));
 }

@@ -178,13 +178,13 @@ TEST(Choice, FollowsTheUserThenTheContent) {
     std::ofstream(text) << "These are not the pictures you are looking for.";
     EXPECT_FALSE(opened_file(text));
     for (auto [name, opens] : {std::pair("lavf", true), {"35", true}, {"+lavfpref", true}, {"99", true}, {"", true}}) {
-        demuxer_name = name;
+        default_load.demuxer_name = name;
         EXPECT_EQ(bool(opened_file(VESMIRA_MEDIA "/containers/film.avi")), opens) << name;
         EXPECT_FALSE(opened_file(text)) << name;
     }
-    demuxer_name = "lavfpref";
+    default_load.demuxer_name = "lavfpref";
     EXPECT_FALSE(opened_file(VESMIRA_MEDIA "/containers/film.avi"));  // not one that it prefers
-    demuxer_name.clear();
+    default_load.demuxer_name.clear();
     EXPECT_EQ(demuxer_type_by_filename("smb://a.b/film.RmVb"), DEMUXER_TYPE_REAL);
     EXPECT_EQ(demuxer_type_by_filename("film"), 0);
 }
@@ -196,7 +196,8 @@ TEST(Choice, JoinsSeparateFiles) {
         opened_file file(VESMIRA_MEDIA "/containers/film.ts", 0, 0, 0);
         ASSERT_TRUE(file);
         EXPECT_EQ(file->type, DEMUXER_TYPE_DEMUXERS);
-        EXPECT_EQ(hr_mp3_seek, 1);
+        EXPECT_TRUE(file->audio->demuxer->hr_mp3_seek);
+        EXPECT_FALSE(hr_mp3_seek) << "the next file would seek the slow way too";
         EXPECT_EQ(file->video->demuxer->audio->sh, nullptr);  // nobody would read what it queues
         double start = next_pts(file->video);                 // more than a second: all begin with the recording
         EXPECT_GT(start, 1);
@@ -211,5 +212,4 @@ TEST(Choice, JoinsSeparateFiles) {
     EXPECT_FALSE(opened_file(film));
     audio_stream.clear();
     sub_stream.clear();
-    hr_mp3_seek = 0;
 }

@@ -26,7 +26,7 @@ outcome play(const std::string& file, double from = 0, int exit_code = 0) {
     outcome result;
     reset_bridge();
     fast_mode = true;
-    seek_to_sec = from;
+    default_load.seek_to_sec = from;
     sound_listener = [&](const void*, int length) { result.sound += double(length) / ao_data.bps; };
     EXPECT_EQ(tovarin_main({"-quiet", file}), exit_code);
     sound_listener = nullptr;
@@ -105,13 +105,13 @@ TEST(OddFiles, IdsThatNameNoTrackAreLikeNone) {
                                          {"empty_sound.mkv", ""},
                                          {"empty_sound.mkv", "mkv"},
                                          {"empty_tracks.avi", ""}}) {
-        demuxer_name = reader;
+        default_load.demuxer_name = reader;
         const outcome got = play(media + sample);
         EXPECT_NEAR(got.pictures, 100, 1) << sample << ' ' << reader;
         EXPECT_NEAR(got.sound, 4, 0.1) << sample << ' ' << reader;
     }
     video_id = audio_id = -1;
-    demuxer_name.clear();
+    default_load.demuxer_name.clear();
 }
 
 // More packets of each kind than a queue holds.
@@ -129,9 +129,9 @@ TEST(OddFiles, LargeRecordingsHaveALengthToo) {
     // 40 MB, in a container whose packets can't be found from the middle.
     const std::string make = "ffmpeg -v error -f lavfi -i color=s=640x420:r=10 -t 10 -c:v rawvideo -f avi - > " + file;
     ASSERT_EQ(system(make.c_str()), 0);
-    demuxer_name = "lavf";
+    default_load.demuxer_name = "lavf";
     EXPECT_NEAR(play(file, 9).length, 10, 0.3);
-    demuxer_name.clear();
+    default_load.demuxer_name.clear();
     std::filesystem::remove(file);
 }
 
@@ -174,9 +174,9 @@ TEST(OddFiles, RecordingsHaveTheLengthOfTheirTimeStamps) {
 TEST(OddFiles, AFailedSeekReadsForward) {
     constexpr char header[] = ".ra\xFD\0\x03\0\x12\0\0\0\0\0\0\0\0\xEA\x60\0\0\0\0\0\0\0\0";
     const std::string ten_seconds = std::string(header, sizeof header - 1) + std::string(10'000, 0);
-    demuxer_name = "lavf";
+    default_load.demuxer_name = "lavf";
     for (const double from : {0.1, 5.0, 8.5}) EXPECT_NEAR(play_bytes(ten_seconds, from).sound, 10 - from, 0.1) << from;
-    demuxer_name.clear();
+    default_load.demuxer_name.clear();
 }
 
 TEST(OddFiles, SoundThatAnEditListCutsOutIsNotHeard) {

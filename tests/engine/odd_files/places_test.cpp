@@ -32,8 +32,8 @@ TEST(Places, ShowWhatStandsThereAndAllThatFollows) {
                 if (!pictures++) brightness = picture.planes[0][0];
             };
             sound_listener = [&](const void*, int length) { sound += double(length) / ao_data.bps; };
-            demuxer_name = film.reader;
-            seek_to_sec = place;
+            default_load.demuxer_name = film.reader;
+            default_load.seek_to_sec = place;
             EXPECT_EQ(tovarin_main({"-quiet", std::string(VESMIRA_MEDIA "/places/") + film.file}), 0);
             const double seen = std::max(place - film.first_picture, 0.0);
             const double before = std::floor(seen * film.pictures_a_second + 0.001);
@@ -44,6 +44,6 @@ TEST(Places, ShowWhatStandsThereAndAllThatFollows) {
     }
     picture_listener = nullptr;
     sound_listener = nullptr;
-    demuxer_name.clear();
-    seek_to_sec = 0;
+    default_load.demuxer_name.clear();
+    default_load.seek_to_sec = 0;
 }

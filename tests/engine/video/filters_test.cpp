@@ -191,10 +191,11 @@ TEST_F(chain, mirrors_by_name_or_while_the_screen_wants_it) {
         for (const auto& c : cases) {
             ASSERT_TRUE(configure(4, 2, c.fmt));
             mp_image_t& mpi = picture(4, 2, c.fmt);
-            for (mirrorSetting = 1; mirrorSetting >= 0; mirrorSetting--) {
+            for (const int wanted : {1, 0}) {
+                load.mirrorSetting = wanted;
                 output.look = [&](const mp_image_t& shown) {
                     EXPECT_EQ(std::vector(shown.planes[0], shown.planes[0] + c.row.size()),
-                              mirrorSetting || !follows_screen ? c.mirrored : c.row);
+                              wanted || !follows_screen ? c.mirrored : c.row);
                 };
                 EXPECT_EQ(head->put_image(*head, mpi, 0), 1);
             }

@@ -89,7 +89,7 @@ int put_field(vf_instance_t& vf, int number) {
 int tfields_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (!vf.priv.get<tfields_priv>().pictures.push(mpi, pts)) return 0;
     const int first = put_field(vf, 0);
-    if (correct_pts) {
+    if (vf.film.correct_pts) {
         vf_queue_frame(vf, [](vf_instance_t& vf) { return put_field(vf, 1); });
         return first;
     }

@@ -151,9 +151,9 @@ int yadif_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     p.top_first = p.parity < 0 ? !bottom_field_first(mpi) : !(p.parity & 1);
     p.input = &mpi;
     const bool both_fields = p.mode & 1;
-    if (both_fields && correct_pts) vf_queue_frame(vf, put_second_field);
+    if (both_fields && vf.film.correct_pts) vf_queue_frame(vf, put_second_field);
     const int shown = put_field(vf, 0, pts);
-    if (!both_fields || correct_pts) return shown;
+    if (!both_fields || vf.film.correct_pts) return shown;
     vf_extra_flip(vf);
     return shown | put_field(vf, 1, pts);
 }

@@ -72,7 +72,7 @@ double next_pts(demux_stream_t* ds) {
 class Avi : public testing::Test {
     void SetUp() override { reset_bridge(); }
     void TearDown() override {
-        my_actual_filesize = force_ni = 0;
+        default_load.my_actual_filesize = force_ni = 0;
         index_file_save = index_file_load = "";
     }
 };
@@ -150,7 +150,7 @@ TEST_F(Avi, AsksOnlyAboutCutFilesAndSeeksEitherWay) {
         reset_bridge();
         with_bridge([&](engine_bridge& bridge) { bridge.repair = row.answer; });
         byte_composer data = composed_avi{.frames = 100, .frame_size = 4000}.file();
-        data.resize(my_actual_filesize = size_t(double(data.size()) * row.kept));
+        data.resize(default_load.my_actual_filesize = size_t(double(data.size()) * row.kept));
         const opened_file file(data.stream());
         ASSERT_TRUE(file);
         EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.cache_percent; }), row.scans ? 50 : 0);

@@ -128,10 +128,10 @@ TEST(Tivo, CaptionsFillTheirPage) {
     subcc_close();
     EXPECT_EQ(shown_after(1, "\x14\x29\x14\x60Hi"), "");
     EXPECT_TRUE(subcc_announced()) << "or nobody could switch them on";
-    subcc_enabled = 1;
+    subcc_select(1);
     for (const auto& c : cases) {
         EXPECT_EQ(shown_after(c.kind, c.pairs), c.shown) << testing::PrintToString(c.pairs);
         ty_end_captions();
     }
-    subcc_enabled = 0;
+    subcc_close();
 }

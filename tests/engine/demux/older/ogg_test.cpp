@@ -85,9 +85,9 @@ TEST(Ogg, ShowsTextInTheChosenCharset) {
     drain(file);
     ASSERT_TRUE(ds_fill_buffer(file->sub));
     auto& text = *static_cast<sh_sub_t*>(file->sub->sh);
-    sub_cp = "CP1251";
+    const load_record_t load = {.sub_cp = "CP1251"};
+    text.load = &load;
     keep_subtitle(text, *file->sub->current);
-    sub_cp.clear();
     int64_t end = 0;
     EXPECT_EQ(text.track->visible(1000, end).at(0).Text, "Привет");
     EXPECT_EQ(end, 3500);

@@ -216,14 +216,14 @@ TEST_F(Drawn, DecodesCaptions) {
         {pop_on + "ab" + paint_on + "aa" + row + "be" + back + "cc", {"aa", "bcc"}},
         {roll_up + "aa" + pop_on + "bb" + end + pop_on + "cc", {"bb"}},
     };
-    subcc_enabled = 1;
+    subcc_select(1);
     for (const auto& [pairs, lines] : cases) {
         subcc_reset();
         for (size_t i = 0; i < pairs.size(); i += 2)
             subcc_process_data(bytes().u8(0xFF).text(pairs.substr(i, 2)).add({0xFE, 'z', 'z'}));
         EXPECT_EQ(vo_sub ? vo_sub->text : std::vector<std::string>(), lines) << pairs;
     }
-    subcc_enabled = 0;
+    subcc_close();
 }
 
 TEST_F(Drawn, ShowsThePageOfTeletextSubtitles) {
@@ -251,12 +251,12 @@ TEST_F(Drawn, LaysOutTextAndBarWithinAnyFrame) {
     EXPECT_LT(wrapped[2], 560) << "the lines aren't balanced";
     subtitle_t page = {.text = std::vector<std::string>(SUB_MAX_TEXT, " ")};
     page.text.back() = "(";
-    text_font_scale_factor = 8;
+    subtitle_look.text_font_scale_factor = 8;
     force_load_font = 1;
     set_osd_subtitle(&page);
     EXPECT_TRUE(std::ranges::count(vo_osd_layer(640, 360)->front().brightness, 255))
         << "empty lines have pushed it out";
-    text_font_scale_factor = 3.5f;
+    subtitle_look = default_subtitle_look;
     set_osd_subtitle(nullptr);
 
     const auto light_of_bar = [](double fraction) {
@@ -279,7 +279,7 @@ TEST_F(Drawn, FindsSubtitleFilesTheBestFirst) {
         write(name, {});
     std::vector<std::string> found;
     sub_match_fuzziness = 1;
-    load_subtitles(folder + "Film.mkv", [&](const std::string& path, bool) { found.push_back(mp_basename(path)); });
+    load_subtitles(folder + "Film.mkv", "", [&](const std::string& path, bool) { found.push_back(mp_basename(path)); });
     sub_match_fuzziness = 0;
     EXPECT_EQ(found, std::vector<std::string>({"film.SRT", "Intro Film.ass", "Film.eng.srt"}));
 }

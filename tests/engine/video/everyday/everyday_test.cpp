@@ -38,10 +38,7 @@ void expect_picture(const kept_picture& picture, const painter& expected, int bo
 
 class everyday : public chain {
   protected:
-    void SetUp() override {
-        output = {.accepts_all = true, .answer = VFCAP_CSP_SUPPORTED | VFCAP_ACCEPT_STRIDE};
-        correct_pts = 0;
-    }
+    void SetUp() override { output = {.accepts_all = true, .answer = VFCAP_CSP_SUPPORTED | VFCAP_ACCEPT_STRIDE}; }
     bool start(const std::string& text, int w = width, int h = height, uint32_t fmt = IMGFMT_YV12) {
         return open_text(text) && configure(w, h, fmt);
     }
@@ -295,7 +292,7 @@ TEST_F(everyday, chooses_and_times_pictures) {
         {"yadif", {1.04, 1.08, 1.12}},
         {"yadif=1", {1.04, 1.06, 1.08, 1.1, 1.12, 1.14}},
         {"fixpts=fps=100,yadif=1", {0.01, 0.015, 0.02, 0.025, 0.03, 0.035}}};
-    correct_pts = 1;
+    film_facts.correct_pts = true;
     for (const auto& [text, times] : cases) {
         play(text);
         ASSERT_EQ(output.pictures.size(), times.size()) << text;

@@ -1,0 +1,38 @@
+// What one file is played with. The application works it all out and sends it along with the load command; files of the
+// command line begin with what the options say. Each file has a copy of its own, which commands may change, and which
+// ends with it; whoever needs something of it gets a reference.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct load_record_t {
+    unsigned serial = 0;              // given by next_load_serial()
+    std::string my_file_name_as_key;  // key of the per-file settings, empty when there are none
+    uint64_t my_actual_filesize = 0;  // as the screen found it; 0 for remote media
+    int stream_cache_size = 0;        // KiB, 0 no cache, -1 as the source needs it
+    float stream_cache_min_percent = 0;
+    float stream_cache_seek_min_percent = 0;
+    std::string demuxer_name;  // empty: by content; a leading "+" skips the reader's check
+    double seek_to_sec = 0;    // start position
+    std::string vobsub_name;   // base name of a VobSub set
+    int mirrorSetting = 0, flipSetting = 0;
+    float sub_delay = 0;
+    float playback_speed = 1;
+    bool only_play_audio = false;
+    int fix_thread_bug = 0;  // 1: one thread for the decoder; else as many as there are processors
+    // Small MPEG-4 and RealVideo 4 pictures decode on one thread unless the user has fixed the number for this file.
+    bool has_threadcount_saved = false;
+    int lavc_param_fast = 0;
+    // "none", "default", "nonref", "bidir", "nonkey", "all"; empty for the default.
+    std::string lavc_param_skip_loop_filter_str, lavc_param_skip_frame_str;
+    bool rtsp_over_tcp = true;
+    bool mms_over_http = false;
+    std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8
+    std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
+    std::vector<std::string> other_places;    // of the same thing, should it not open
+    float audio_delay = 0;                    // each film is late in its own way
+};
+
+// The options that a load record replaces. Only the option table writes it.
+extern load_record_t default_load;
