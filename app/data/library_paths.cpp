@@ -1,5 +1,7 @@
 #include "app/data/library_paths.h"
 
+#include <sys/stat.h>
+
 #include <QFile>
 #include <algorithm>
 #include <climits>
@@ -7,8 +9,6 @@
 
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/disk_names.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -24,13 +24,13 @@ bool isAtOrIn(const Path& path, const Path& folder) {
 // Empty when it can't be told.
 QByteArray realPath(const QByteArray& path) {
     std::error_code error;
-    return fs::canonical(path.toStdString(), error).c_str();
+    return std::filesystem::canonical(path.toStdString(), error).c_str();
 }
 
 // A link that leads nowhere is refused too: writing to it would make its target.
 bool leadsAway(const QByteArray& place) {
-    std::error_code error;
-    if (!fs::is_symlink(fs::symlink_status(place.toStdString(), error))) return false;
+    struct stat status {};
+    if (lstat(place.constData(), &status) != 0 || !S_ISLNK(status.st_mode)) return false;
     const QByteArray target = realPath(place), root = realPath(QFile::encodeName(KavendorUtility::newRootDocPath()));
     return target.isEmpty() || !isAtOrIn(target, root) || target.mid(root.size()).contains("/.");
 }
@@ -66,9 +66,11 @@ QString confine(const QString& folder, const QString& relative) {
     const QString root = KavendorUtility::newRootDocPath();
     if (!isAtOrIn(folder, root)) return {};
     QString path = root;
+    QByteArray place = DiskNames::pathOnDisk(root);
     for (const QString& name : (folder.mid(root.size()) + u'/' + relative).split(u'/', Qt::SkipEmptyParts)) {
         path += u'/' + name;
-        if (!shows(name, DiskNames::pathOnDisk(path))) return {};
+        place = DiskNames::entryOnDisk(place, name);
+        if (place.size() > PATH_MAX || !shows(name, place)) return {};
     }
     return path;
 }

@@ -1,25 +1,27 @@
 #include "platform/foundation/disk_names.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <QSet>
-#include <filesystem>
 
 #include "platform/foundation/text_encoding.h"
 #include "platform/text/charset.h"
 
-namespace fs = std::filesystem;
-
 namespace {
 
+// The standard library would take each path apart, which counts in large folders.
 template <class Found>
 void eachEntry(const QByteArray& folder, Found found) {
-    std::error_code error;
-    fs::directory_iterator entry(folder.isEmpty() ? "/" : folder.toStdString(), error);
-    for (; !error && entry != end(entry); entry.increment(error))
-        found(QByteArray(entry->path().filename().c_str()), *entry);
+    DIR* directory = opendir(folder.isEmpty() ? "/" : folder.constData());
+    if (!directory) return;
+    while (const dirent* entry = readdir(directory)) {
+        const QByteArray name = entry->d_name;
+        if (name != "." && name != "..") found(name, entry->d_type);
+    }
+    closedir(directory);
 }
 
 bool exists(const QByteArray& path) {
@@ -27,13 +29,18 @@ bool exists(const QByteArray& path) {
     return lstat(path.constData(), &status) == 0;
 }
 
-// Calls `found` with the text of each name.
+bool isFile(const QByteArray& path) {
+    struct stat status {};
+    return stat(path.constData(), &status) == 0 && S_ISREG(status.st_mode);
+}
+
+// Calls `found` with each name's text, its path on the disk, and what kind it is, as far as that is known.
 template <class Found>
 void eachText(const QString& folder, Found found) {
     const QByteArray place = DiskNames::pathOnDisk(folder);
     const DiskNames::Spellings spellings = DiskNames::spellingsIn(place);
-    eachEntry(place, [&](const QByteArray& name, const fs::directory_entry& entry) {
-        found(spellings.value(name, QString::fromUtf8(name)), entry);
+    eachEntry(place, [&](const QByteArray& name, int type) {
+        found(spellings.value(name, QString::fromUtf8(name)), place + '/' + name, type);
     });
 }
 
@@ -79,30 +86,31 @@ QString pathAsText(const QByteArray& path) {
     return pathAsText(folder) + u'/' + (name.isValidUtf8() ? plain : spellingsIn(folder).value(name, plain));
 }
 
+QByteArray entryOnDisk(const QByteArray& folder, const QString& name) {
+    const QByteArray plain = name.toUtf8(), ordinary = folder + '/' + plain;
+    const bool isAscii = plain.size() == name.size();
+    return isAscii || exists(ordinary) ? ordinary : folder + '/' + spellingsIn(folder).key(name, plain);
+}
+
 QByteArray pathOnDisk(const QString& path) {
     const QByteArray plain = path.toUtf8();
     const bool isAscii = plain.size() == path.size();
     if (isAscii || !path.startsWith(u'/') || exists(plain)) return plain;
     const qsizetype slash = path.lastIndexOf(u'/');
-    const QByteArray folder = pathOnDisk(path.left(slash));
-    const QString name = path.mid(slash + 1);
-    const QByteArray ordinary = folder + '/' + name.toUtf8();
-    return exists(ordinary) ? ordinary : folder + '/' + spellingsIn(folder).key(name, name.toUtf8());
+    return entryOnDisk(pathOnDisk(path.left(slash)), path.mid(slash + 1));
 }
 
 QList<Entry> entriesIn(const QString& folder) {
     QList<Entry> entries;
-    eachText(folder, [&](const QString& name, const fs::directory_entry& entry) {
-        entries.append({name, entry.path().c_str()});
-    });
+    eachText(folder, [&](const QString& name, const QByteArray& place, int) { entries.append({name, place}); });
     return entries;
 }
 
 QStringList filesIn(const QString& folder) {
     QStringList names;
-    eachText(folder, [&](const QString& name, const fs::directory_entry& entry) {
-        std::error_code error;
-        if (!name.startsWith('.') && entry.is_regular_file(error)) names.append(name);
+    eachText(folder, [&](const QString& name, const QByteArray& place, int type) {
+        const bool isKnown = type != DT_UNKNOWN && type != DT_LNK;
+        if (!name.startsWith('.') && (isKnown ? type == DT_REG : isFile(place))) names.append(name);
     });
     return names;
 }

@@ -19,6 +19,7 @@ Spellings spellingsIn(const QByteArray& folder);
 // There and back, for full paths. Ordinary ones, and those that name nothing, stay as they are.
 QString pathAsText(const QByteArray& path);
 QByteArray pathOnDisk(const QString& path);
+QByteArray entryOnDisk(const QByteArray& folder, const QString& name);  // of a folder on the disk
 
 struct Entry {
     QString name;

@@ -54,6 +54,7 @@ TEST(LibraryPathsTest, NothingHiddenAndNothingOutside) {
         {"", "shown/film.avi", refused},
         {"", "dangling", refused},
         {"", "circle", refused},
+        {"", QString("é/").repeated(20'000), refused},
     };
     for (const auto& [folder, relative, path] : cases) {
         EXPECT_EQ(LibraryPaths::confine(root + folder, relative).toStdString(), path ? root.toStdString() + path : "")
