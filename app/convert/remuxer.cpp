@@ -15,8 +15,9 @@ namespace {
 
 constexpr int64_t second = AV_TIME_BASE;
 constexpr int64_t reportEvery = second / 2;
-constexpr int64_t rounding = second / 1000;   // of a start position
-constexpr int64_t longestJump = 10 * second;  // in the time stamps of a broadcast; more is a break in them
+constexpr int64_t rounding = second / 1000;    // of a start position
+constexpr int64_t longestLook = 300 * second;  // slides are far apart, and several must tell how they are reordered
+constexpr int64_t longestJump = 10 * second;   // in the time stamps of a broadcast; more is a break in them
 
 void closeOutput(AVFormatContext** output) {
     avio_closep(&(*output)->pb);
@@ -79,6 +80,7 @@ class Remuxer {
         const QByteArray name = "file:" + DiskNames::pathOnDisk(QString::fromStdString(order_.source));
         if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
         input_.reset(input);
+        input->max_analyze_duration = longestLook;
         if (avformat_find_stream_info(input, nullptr) < 0) return false;
         zero_ = order_.start + (input->start_time == AV_NOPTS_VALUE ? 0 : input->start_time);
         return true;

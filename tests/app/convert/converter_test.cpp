@@ -49,6 +49,15 @@ TEST_F(ConverterTest, CopiesEveryPacket) {
     }
 }
 
+TEST_F(ConverterTest, SlidesKeepTheirTimes) {
+    ConvertRun run;
+    ASSERT_EQ(copy("convert/slides.mkv", place("slides.mp4"), run), 0);
+    QStringList seconds;
+    for (const QString& packet : packetsOf(place("slides.mp4"), "v")) seconds << packet.section('.', 0, 0);
+    seconds.sort();
+    EXPECT_EQ(seconds, QStringList({"0", "20", "40", "60"}));
+}
+
 TEST_F(ConverterTest, RefusesAndLeavesNothing) {
     const std::pair<const char*, ConvertErrno> cases[] = {
         {"containers/film.avi", ConvertErrno::notH264}, {"cover.m4a", ConvertErrno::notH264},

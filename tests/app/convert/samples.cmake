@@ -4,6 +4,8 @@ set(long_film -f lavfi -i testsrc2=s=160x90:r=25:d=40 -f lavfi -i sine=d=40)
 sample(convert/film.mkv ${long_film} ${two_second_keys} -c:a aac -b:a 32k)
 sample(convert/open_groups.ts ${long_film} ${two_second_keys} -x264-params open-gop=1:b-adapt=0 -c:a ac3 -b:a 64k)
 sample(convert/film.avi ${long_film} ${two_second_keys} -c:a libmp3lame -b:a 32k)
+sample(convert/slides.mkv -f lavfi -i testsrc2=s=160x90:r=0.05:d=80 -f lavfi -i sine=d=80:r=8000 -pix_fmt yuv420p -c:v libx264
+    -c:a aac)
 sample(convert/silent.mkv -i ${media_folder}/convert/film.mkv -t 2 -an -c copy)
 sample(convert/plain_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a pcm_s16le)
 
