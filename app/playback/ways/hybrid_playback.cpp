@@ -98,7 +98,6 @@ void HybridPlayback::showStretch(const Stretch& stretch, OwnedMoviePlayer player
     visible_ = stretch;
     next_.reset();
     convertNextMovie();
-    connect(player.get(), &MoviePlayer::ended, this, &HybridPlayback::sliceEnded);
     show(std::move(player));
 }
 
@@ -121,9 +120,8 @@ void HybridPlayback::startNextPlayer(const Slice& slice) {
     if (sliceHasEnded_) switchVideo();
 }
 
-// The film's end comes from the sound.
-void HybridPlayback::sliceEnded() {
-    if (!visible_->slice.times.joint) return;
+void HybridPlayback::picturesEnded() {
+    if (!visible_->slice.times.joint) return MixedPlayback::picturesEnded();
     sliceHasEnded_ = true;
     if (!mNextPlayer_ || !mNextPlayer_->isReady()) awaitPicture();
     if (mNextPlayer_) switchVideo();

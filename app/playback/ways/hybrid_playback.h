@@ -25,11 +25,11 @@ class HybridPlayback : public MixedPlayback {
     };
 
     void movePicture(double position) override;
+    void picturesEnded() override;
     void doConvertForSeek(double position);
     void convertForSeekComplete(ConvertErrno outcome, double position);
     void convertNextMovie();
     void startNextPlayer(const Slice& slice);
-    void sliceEnded();
     void switchVideo();
     void showStretch(const Stretch& stretch, OwnedMoviePlayer player);
     void cleanConvert();

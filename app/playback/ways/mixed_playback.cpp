@@ -15,7 +15,7 @@ constexpr double farAway = 2;  // a seek is quicker than catching up
 MixedPlayback::MixedPlayback(QObject* parent) : Playback(parent) {
     connect(&follower_, &QTimer::timeout, this, &MixedPlayback::followSound);
     connect(&sound_, &Playback::loaded, this, &Playback::loaded);
-    connect(&sound_, &Playback::ended, this, &Playback::ended);
+    connect(&sound_, &Playback::ended, this, &MixedPlayback::soundEnded);
     connect(&sound_, &Playback::positionMoved, this, &Playback::positionMoved);
     connect(&sound_, &Playback::tracksChanged, this, &Playback::tracksChanged);
     connect(&sound_, &Playback::subtitleChanged, this, &Playback::subtitleChanged);
@@ -37,7 +37,7 @@ void MixedPlayback::stop() {
     follower_.stop();
     currentPlayer_.reset();
     sound_.stop();
-    soundIsOpen_ = offersCaptions_ = wantsCaptions_ = false;
+    soundIsOpen_ = offersCaptions_ = wantsCaptions_ = soundHasEnded_ = picturesHaveEnded_ = false;
 }
 
 void MixedPlayback::movePicture(double position) {
@@ -52,6 +52,7 @@ void MixedPlayback::show(OwnedMoviePlayer player) {
     on(&MoviePlayer::ready, &MixedPlayback::pictureArrived);
     on(&MoviePlayer::arrived, &MixedPlayback::pictureArrived);
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
+    on(&MoviePlayer::ended, &MixedPlayback::picturesEnded);
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         emit pictureReady(shownPicture(picture));
         if (picture.hasCaptions && !std::exchange(offersCaptions_, true)) emit tracksChanged();
@@ -90,6 +91,9 @@ void MixedPlayback::applyAdjustments() {
 
 void MixedPlayback::seekTo(double position) {
     position = std::max(length() > 0 && position >= length() ? length() - 0.5 : position, 0.0);
+    if (soundHasEnded_)  // the engine has closed the file
+        return emit handsOver(item_.currentConvertIndex == ConvertMethod::hybrid ? Way::hybrid : Way::mixed);
+    picturesHaveEnded_ = false;
     awaitPicture();
     headFor(position);
     movePicture(position);
@@ -102,7 +106,24 @@ void MixedPlayback::headFor(double position) {
     sound_.seekTo(position);
 }
 
+void MixedPlayback::soundEnded() {
+    if (picturesHaveEnded_) return emit ended();
+    soundHasEnded_ = true;
+    applyAdjustments();
+}
+
+void MixedPlayback::picturesEnded() {
+    picturesHaveEnded_ = true;
+    if (soundHasEnded_) emit ended();
+}
+
 void MixedPlayback::followSound() {
+    if (soundHasEnded_) {
+        follower_.setInterval(whilePlaying);
+        currentPlayer_->setSpeed(adjustments_.speed);
+        currentPlayer_->setPaused(adjustments_.paused);
+        return emit positionMoved();
+    }
     const engine_clock sound = CorePlayerClock();
     if (seeking_.isValid() && sound.speed > 0 &&
         (std::abs(sound.position - target_) < nearTarget || seeking_.hasExpired(longestSeek)))
@@ -129,6 +150,7 @@ void MixedPlayback::selectTrack(TrackKind kind, int id) {
 }
 
 double MixedPlayback::position() const {
+    if (soundHasEnded_) return currentPlayer_->position();
     return soundIsOpen_ && !seeking_.isValid() ? CorePlayerClock().position : target_;
 }
 

@@ -7,7 +7,7 @@
 #include "app/playback/ways/movie_parts.h"
 
 // The system player shows the pictures; the engine plays the sound and the subtitles, and sets the pace. While the
-// pictures aren't there, the sound waits.
+// pictures aren't there, the sound waits. Where it ends before them, they go on alone.
 class MixedPlayback : public Playback {
     Q_OBJECT
   public:
@@ -27,6 +27,7 @@ class MixedPlayback : public Playback {
   protected:
     // Brings the pictures to a place, at the start and for each seek; pictureArrived() follows.
     virtual void movePicture(double position);
+    virtual void picturesEnded();  // those of the current player
 
     void show(OwnedMoviePlayer player);  // in place of the one before; it may be ready already
     MoviePlayer* currentPlayer() const { return currentPlayer_.get(); }
@@ -38,6 +39,7 @@ class MixedPlayback : public Playback {
   private:
     void applyAdjustments();
     void followSound();
+    void soundEnded();
 
     PlayItem item_;
     Adjustments adjustments_;
@@ -45,6 +47,7 @@ class MixedPlayback : public Playback {
     OwnedMoviePlayer currentPlayer_;
     QTimer follower_;
     bool soundIsOpen_ = false, awaitsPicture_ = false;
+    bool soundHasEnded_ = false, picturesHaveEnded_ = false;
     bool offersCaptions_ = false, wantsCaptions_ = false;  // those inside the pictures
     double target_ = 0;
     QElapsedTimer seeking_;  // valid until the sound has got to the target

@@ -192,6 +192,27 @@ TEST_F(WaysTest, SlicesJoinWithoutALostOrRepeatedPicture) {
     }
 }
 
+TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
+    const QString path = film("convert/short_sound.mp4");
+    for (const Way way : {Way::mixed, Way::hybrid}) {
+        SCOPED_TRACE(int(way));
+        if (way == Way::hybrid)
+            playInSlices(path, 0);
+        else
+            play({.playlist = {path}, .start = 0});
+        if (way == Way::mixed) session().switchTo(way, 0);
+        ASSERT_TRUE(playsBy(way));
+        EXPECT_TRUE(showsPast(2));
+        EXPECT_NEAR(session().position(), shown.back(), 0.3);
+        for (const double place : {25.0, 39.5}) {
+            session().absoluteSeek(place);
+            EXPECT_TRUE(showsPast(place));
+        }
+        EXPECT_TRUE(eventually([] { return !screen() || session().position() < 39; })) << "it ends, and is repeated";
+        if (screen()) screen()->closeScreen();
+    }
+}
+
 TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
     ViewController* list = RunningApp::delegate->rootController();
     LibraryConverter converter(list);
