@@ -3,6 +3,7 @@
 
 #include <QElapsedTimer>
 #include <QPointer>
+#include <QSet>
 #include <QStringList>
 #include <memory>
 
@@ -144,6 +145,7 @@ class PlayViewController : public ViewController {
 
     // Gestures and subtitles
     void watchDesktopPinches();
+    QList<Touch> onFilm(const TouchEvent& event) const;
     void handleTap(const Touch& touch);
     void dragged(const Touch& touch);
     QRect pauseArea() const;
@@ -168,6 +170,7 @@ class PlayViewController : public ViewController {
     QElapsedTimer mouse_;            // since it last moved
     std::optional<QPoint> pointer_;  // where it rests in the view; nowhere after a finger, or outside the window
     bool shownByMouse_ = false;      // the controls, and no click has followed yet
+    QSet<int> fingers_;              // on the film; others may be on the controls
     QPointF initalPos_;
     double preDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;

@@ -45,32 +45,41 @@ void PlayViewController::watchDesktopPinches() {
     });
 }
 
+QList<Touch> PlayViewController::onFilm(const TouchEvent& event) const {
+    QList<Touch> fingers = event.all;
+    fingers.removeIf([this](const Touch& touch) { return !fingers_.contains(touch.id); });
+    return fingers;
+}
+
 void PlayViewController::touchesBegan(const TouchEvent& event) {
     for (const Touch& touch : event.touches) {
+        fingers_.insert(touch.id);
         if (touch.tapCount != 2) continue;
         for (const char* call : {"toggle", "autohide", "seekLabel"}) delayed_.cancel(call);
     }
-    ignoresFinger_ = event.all.size() > 1;
+    const QList<Touch> all = onFilm(event);
+    ignoresFinger_ = all.size() > 1;
     seekTimeLabel_->setText({});
-    if (event.all.size() == 2) {
-        preDistance_ = distance(event.all);
-    } else if (event.all.size() == 1) {
-        initalPos_ = event.all[0].in(view());
+    if (all.size() == 2) {
+        preDistance_ = distance(all);
+    } else if (all.size() == 1) {
+        initalPos_ = all[0].in(view());
         slideSeek_.begin(controls_->seekView->value());
     }
 }
 
 void PlayViewController::touchesMoved(const TouchEvent& event) {
-    if (event.all.size() == 2) {
+    const QList<Touch> all = onFilm(event);
+    if (all.size() == 2) {
         if (VesmiraAppDelegate::sharedAppDelegate()->lockSubtitlePos) return;
-        const double apart = distance(event.all);
+        const double apart = distance(all);
         if (preDistance_ > 0) {
             subtitlePlace_.setFontSize(subtitlePlace_.fontSize() + (apart - preDistance_) / 10);
             resizeSubtitleView();
         }
         preDistance_ = apart;
-    } else if (event.all.size() == 1 && !ignoresFinger_) {
-        dragged(event.all[0]);
+    } else if (all.size() == 1 && !ignoresFinger_) {
+        dragged(all[0]);
     }
 }
 
@@ -98,8 +107,10 @@ void PlayViewController::dragged(const Touch& touch) {
 
 void PlayViewController::touchesEnded(const TouchEvent& event) {
     const Touch& touch = event.touches[0];
+    const bool isAlone = onFilm(event).size() == 1;
+    for (const Touch& left : event.touches) fingers_.remove(left.id);
     preDistance_ = 0;
-    if (ignoresFinger_ || event.all.size() > 1) {
+    if (ignoresFinger_ || !isAlone) {
         isInSubtitleArea_ = true;
         return;
     }
@@ -117,7 +128,8 @@ void PlayViewController::touchesEnded(const TouchEvent& event) {
     isInSubtitleArea_ = true;
 }
 
-void PlayViewController::touchesCancelled(const TouchEvent&) {
+void PlayViewController::touchesCancelled(const TouchEvent& event) {
+    for (const Touch& left : event.touches) fingers_.remove(left.id);
     preDistance_ = 0;
     isInSubtitleArea_ = true;
     seekTimeLabel_->setText({});

@@ -133,6 +133,23 @@ TEST_F(GesturesTest, TheFingerThatStaysAfterAPinchDoesntSeek) {
     EXPECT_EQ(command(), "");
 }
 
+TEST_F(GesturesTest, AThumbOnTheBarIsNoFingerOnTheFilm) {
+    open({"a.mkv"});
+    loaded();
+    const Slider* slider = screen->controls()->seekView->seekSlider();
+    const QPoint knob = slider->mapTo(&window, QPoint(12, slider->height() / 2));
+    const double size = screen->subtitleLabel()->fontSize();
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
+    fingers().press(0, knob);
+    fingers().stationary(0).press(1, {500, 300});
+    fingers().move(0, knob + QPoint(300, 0)).move(1, {501, 300});
+    fingers().stationary(0).release(1, {501, 300});
+    fingers().release(0, knob + QPoint(300, 0));
+    EXPECT_DOUBLE_EQ(screen->subtitleLabel()->fontSize(), size);
+    EXPECT_TRUE(command().starts_with("pausing_keep seek"));
+}
+
 TEST_F(GesturesTest, AFingerOnTheLastFilmDoesntSeekInTheNext) {
     SettingsStore::setOn("SimpleUI", true);
     start(3590);
