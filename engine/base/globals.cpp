@@ -19,7 +19,7 @@ int subcc_enabled;
 int frame_dropping = 1;
 double video_time_usage, vout_time_usage;
 bool fast_mode;
-const char* current_module = "start";
+std::atomic<const char*> current_module = "start";
 std::string codec_path = default_codec_path;
 
 uint32_t GetTimer() {

@@ -1,5 +1,6 @@
 // Settings of the engine that options and load records write. Engine thread only.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -19,8 +20,8 @@ extern int auto_quality;
 extern int subcc_enabled;   // channel of the captions, 0 none
 extern int frame_dropping;  // leave out pictures when the machine is too slow
 extern double video_time_usage, vout_time_usage;
-extern bool fast_mode;              // no waiting for clocks; sound goes nowhere
-extern const char* current_module;  // label of the running step, for the report of a crash
+extern bool fast_mode;                           // no waiting for clocks; sound goes nowhere
+extern std::atomic<const char*> current_module;  // label of the running step, for whoever waits for its end
 
 inline constexpr const char* default_codec_path = "/usr/local/lib/codecs";
 extern std::string codec_path;          // folder of external codec modules

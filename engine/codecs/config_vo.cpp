@@ -10,7 +10,7 @@
 #include "engine/video/filters/geometry/scale_formats.h"
 
 int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0;
-int vd_use_slices = -1, vo_flags = 0;
+int vd_use_slices = -1;
 float movie_aspect = -1;
 int vo_gamma_gamma = 1000, vo_gamma_brightness = 1000, vo_gamma_contrast = 1000, vo_gamma_saturation = 1000,
     vo_gamma_hue = 1000;
@@ -119,7 +119,7 @@ class negotiation {
                 }
                 taken_ = true;
                 chosen_ = format;
-                vo_flags = answer;
+                sh_.vo_flags = answer;
                 if (answer & VFCAP_CSP_SUPPORTED_BY_HW) break;
             } else if (!(answer & (VFCAP_CSP_SUPPORTED | VFCAP_CSP_SUPPORTED_BY_HW)) && ask_for_palette &&
                        !palette_possible_ && (format.fmt == IMGFMT_BGR8 || format.fmt == IMGFMT_RGB8)) {
@@ -248,8 +248,8 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     if (flip < 0) flipped = (chosen.flags & (CODECS_FLAG_FLIP | CODECS_FLAG_NOFLIP)) == CODECS_FLAG_FLIP;
     if (sh->load->flipSetting > 0) flipped = !flipped;
     if (sh->rotation == (sh->mirrored ? 0 : 180)) flipped = !flipped;
-    if (vo_flags & VFCAP_FLIPPED) flipped = !flipped;
-    if (flipped && !(vo_flags & VFCAP_FLIP) && !has_automatic(sh->vfilter, vf_info_flip))
+    if (sh->vo_flags & VFCAP_FLIPPED) flipped = !flipped;
+    if (flipped && !(sh->vo_flags & VFCAP_FLIP) && !has_automatic(sh->vfilter, vf_info_flip))
         vf_add_before_vo(&sh->vfilter, "flip");
 
     if (movie_aspect > -1)

@@ -22,8 +22,6 @@ namespace {
 
 using row_names = std::set<std::string>;
 
-const vd_functions_t* mpvdec = nullptr;  // of the stream that is being decoded
-
 const vd_functions_t* find_video_driver(const std::string& name) {
     for (const auto* driver = mpcodecs_vd_drivers; *driver; driver++)
         if (name == (*driver)->info->short_name) return *driver;
@@ -32,8 +30,8 @@ const vd_functions_t* find_video_driver(const std::string& name) {
 
 // Opens the row's driver for the stream; the stream's size is as before when that fails.
 bool open_decoder(sh_video_t& sh, const codecs_t& row) {
-    mpvdec = find_video_driver(row.drv);
-    if (!mpvdec) {
+    sh.mpvdec = find_video_driver(row.drv);
+    if (!sh.mpvdec) {
         mp_msg(MSGT_DECVIDEO, MSGL_WARN,
                "Requested video codec family [%s] (vfm=%s) not available.\nEnable it at compilation.\n",
                row.name.c_str(), row.drv.c_str());
@@ -47,13 +45,14 @@ bool open_decoder(sh_video_t& sh, const codecs_t& row) {
     };
     const int unit = row.flags & CODECS_FLAG_ALIGN16 ? 16 : 1;
     set_size((width + unit - 1) / unit * unit, (height + unit - 1) / unit * unit);
-    mp_msg(MSGT_DECVIDEO, MSGL_INFO, "Opening video decoder: [%s] %s\n", mpvdec->info->short_name, mpvdec->info->name);
+    mp_msg(MSGT_DECVIDEO, MSGL_INFO, "Opening video decoder: [%s] %s\n", sh.mpvdec->info->short_name,
+           sh.mpvdec->info->name);
     sh.vf_initialized = std::max(sh.vf_initialized, 0);
-    sh.initialized = mpvdec->init(sh);
+    sh.initialized = sh.mpvdec->init(sh);
     if (sh.initialized) return true;
     mp_msg(MSGT_DECVIDEO, MSGL_INFO, "VDecoder init failed :(\n");
     set_size(width, height);
-    mpvdec = nullptr;
+    sh.mpvdec = nullptr;
     return false;
 }
 
@@ -194,8 +193,8 @@ int init_best_video_codec(sh_video_t* sh, const std::vector<std::string>& codecs
 void uninit_video(sh_video_t* sh) {
     if (!sh->initialized) return;
     mp_msg(MSGT_DECVIDEO, MSGL_V, "Uninit video: %s\n", sh->codec->drv.c_str());
-    mpvdec->uninit(*sh);
-    mpvdec = nullptr;
+    sh->mpvdec->uninit(*sh);
+    sh->mpvdec = nullptr;
     vf_uninit_filter_chain(std::exchange(sh->vfilter, nullptr));
     eosd_uninit();
     sh->initialized = false;
@@ -204,7 +203,7 @@ void uninit_video(sh_video_t* sh) {
 mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int hurry, double pts, int* full_frame) {
     const uint32_t start = GetTimer();
     sh->packet_pts = pts;
-    mp_image_t* mpi = mpvdec->decode(*sh, data, len, hurry);
+    mp_image_t* mpi = sh->mpvdec->decode(*sh, data, len, hurry);
     const bool full = !mpi || mpi->type != MP_IMGTYPE_INCOMPLETE;
     if (!full) mpi = nullptr;
     if (full_frame) *full_frame = full;
@@ -296,7 +295,7 @@ int set_rectangle(sh_video_t* sh, int param, int value) {
 }
 
 int mpcodecs_control(sh_video_t& sh, int command, void* data) {
-    return mpvdec ? mpvdec->control(sh, command, data) : CONTROL_UNKNOWN;
+    return sh.mpvdec ? sh.mpvdec->control(sh, command, data) : CONTROL_UNKNOWN;
 }
 
 mp_image_t* mpcodecs_get_image(sh_video_t* sh, int type, int flags, int w, int h) {

@@ -56,7 +56,7 @@ bool stop_engine(int milliseconds) {
         engine_thread.join();
         return true;
     }
-    mp_msg(MSGT_GLOBAL, MSGL_WARN, "The engine didn't end in time (%s).\n", current_module);
+    mp_msg(MSGT_GLOBAL, MSGL_WARN, "The engine didn't end in time (%s).\n", current_module.load());
     engine_thread.detach();
     return false;
 }

@@ -13,6 +13,7 @@ struct AVCodecContext;
 struct AVCodecParserContext;
 struct af_stream_t;
 struct ad_functions_t;
+struct vd_functions_t;
 struct codecs_t;
 struct demux_stream_t;
 class subtitle_track;
@@ -141,7 +142,9 @@ struct sh_video_t : sh_common_t {
     double packet_pts = MP_NOPTS_VALUE;  // of the packet that is being decoded
     double last_picture_pts = MP_NOPTS_VALUE;
     bool times_are_in_decoding_order = false;
-    vf_instance_t* vfilter = nullptr;  // head of the chain
+    const vd_functions_t* mpvdec = nullptr;  // the driver that decodes it
+    vf_instance_t* vfilter = nullptr;        // head of the chain
+    int vo_flags = 0;                        // what the chain answered to the format in `outfmt`, see vfcap
     int vf_initialized = 0;
     AVIStreamHeader video{};
     riff_record<BITMAPINFOHEADER> bih;
