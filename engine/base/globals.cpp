@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "engine/base/engine_time.h"
 #include "engine/base/mp_msg.h"
 
 int verbose;
@@ -23,7 +24,7 @@ std::atomic<const char*> current_module = "start";
 std::string codec_path = default_codec_path;
 
 uint32_t GetTimer() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    const auto now = engine_now().time_since_epoch();
     return uint32_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 }
 

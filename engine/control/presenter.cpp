@@ -56,7 +56,7 @@ void presenter::restart(double position) {
     running_ = false;
     first_ = true;
     base_ = subtitles_at_ = position;
-    base_time_ = clock::now();
+    base_time_ = engine_now();
     changed_.notify_all();
     changed_.wait(lock, [this] { return !showing_; });
 }
@@ -64,7 +64,7 @@ void presenter::restart(double position) {
 void presenter::run(bool running, double end) {
     {
         std::lock_guard lock(mutex_);
-        const clock::time_point now = clock::now();
+        const engine_time::time_point now = engine_now();
         base_ = position_at(now);
         base_time_ = now;
         if (running && !running_) run_since_ = now;
@@ -79,7 +79,7 @@ void presenter::set_clock(double position, double speed) {
     {
         std::lock_guard lock(mutex_);
         base_ = position;
-        base_time_ = clock::now();
+        base_time_ = engine_now();
         speed_ = speed;
         changes_++;
     }
@@ -89,8 +89,8 @@ void presenter::set_clock(double position, double speed) {
 void presenter::follow(double position, double speed) {
     {
         std::lock_guard lock(mutex_);
-        const clock::time_point now = clock::now();
-        const auto seconds = [&](clock::time_point since) {
+        const engine_time::time_point now = engine_now();
+        const auto seconds = [&](engine_time::time_point since) {
             return std::chrono::duration<double>(now - since).count();
         };
         const double there = position_at(now), error = position - there;
@@ -104,20 +104,20 @@ void presenter::follow(double position, double speed) {
     set_clock(position, speed);
 }
 
-double presenter::position_at(clock::time_point time) const {
+double presenter::position_at(engine_time::time_point time) const {
     if (!running_) return base_;
     return std::min(base_ + speed_ * std::chrono::duration<double>(time - base_time_).count(), std::max(base_, end_));
 }
 
-presenter::clock::time_point presenter::due(double position) const {
+engine_time::time_point presenter::due(double position) const {
     const double seconds = (position - base_) / speed_;
     if (seconds > 1e6 || position > std::max(base_, end_)) return base_time_ + std::chrono::hours(300);
-    return base_time_ + std::chrono::duration_cast<clock::duration>(std::chrono::duration<double>(seconds));
+    return base_time_ + std::chrono::duration_cast<engine_time::duration>(std::chrono::duration<double>(seconds));
 }
 
 double presenter::position() const {
     std::lock_guard lock(mutex_);
-    return position_at(clock::now());
+    return position_at(engine_now());
 }
 
 bool presenter::has_room() const {
@@ -170,7 +170,7 @@ void presenter::refresh_subtitles(const std::function<osd_layer(const shown_pict
 }
 
 // Small corrections of the clock don't take back what has just appeared.
-double presenter::subtitle_position(clock::time_point time) {
+double presenter::subtitle_position(engine_time::time_point time) {
     const double position = position_at(time);
     if (position > subtitles_at_ || position < subtitles_at_ - far_away) subtitles_at_ = position;
     return subtitles_at_;
@@ -179,7 +179,7 @@ double presenter::subtitle_position(clock::time_point time) {
 void presenter::show_pictures(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     while (!stop.stop_requested()) {
-        const clock::time_point now = clock::now();
+        const engine_time::time_point now = engine_now();
         const bool is_due = !waiting_.empty() && (first_ || (running_ && due(waiting_.front().position) <= now));
         if (!std::exchange(show_again_, false) && !is_due) {
             const unsigned seen = changes_;
@@ -193,7 +193,7 @@ void presenter::show_pictures(std::stop_token stop) {
             } else {
                 const double next =
                     waiting_.empty() ? next_subtitle : std::min(next_subtitle, waiting_.front().position);
-                changed_.wait_until(lock, stop, due(next), changed);
+                changed_.wait_for(lock, stop, engine_sleep(due(next) - engine_now()), changed);
             }
             continue;
         }

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <thread>
 
+#include "engine/base/engine_time.h"
 #include "engine/base/player_bridge.h"
 #include "engine/subtitles/osd/osd_planes.h"
 
@@ -41,7 +42,6 @@ class presenter {
     void refresh_subtitles(const std::function<osd_layer(const shown_picture&)>& layer_for);
 
   private:
-    using clock = std::chrono::steady_clock;
     static constexpr double never = std::numeric_limits<double>::infinity();
     struct waiting_picture {
         std::shared_ptr<const shown_picture> picture;
@@ -50,9 +50,9 @@ class presenter {
     };
 
     void show_pictures(std::stop_token stop);
-    double position_at(clock::time_point time) const;
-    clock::time_point due(double position) const;
-    double subtitle_position(clock::time_point time);
+    double position_at(engine_time::time_point time) const;
+    engine_time::time_point due(double position) const;
+    double subtitle_position(engine_time::time_point time);
 
     mutable std::mutex mutex_;
     std::condition_variable_any changed_;
@@ -62,7 +62,7 @@ class presenter {
     bool at_once_ = false, running_ = false, first_ = true, showing_ = false;
     double base_ = 0, speed_ = 1;  // position at base_time_
     double end_ = never;
-    clock::time_point base_time_, run_since_;
+    engine_time::time_point base_time_, run_since_;
     double subtitles_at_ = 0;  // the position that they were last looked up for
     unsigned changes_ = 0;     // whatever may alter what is due next
     std::jthread thread_;

@@ -48,18 +48,18 @@ int avformat_input::interrupted(void* opaque) {
 }
 
 bool avformat_input::is_overdue() const {
-    return read_began_ && clock::now() - silent_since_ >= stream_cache::longest_silence.load();
+    return read_began_ && engine_now() - silent_since_ >= stream_cache::longest_silence;
 }
 
 // While a demuxer waits in vain it may hand out a few packets now and then, so long waits that follow each other
 // closely count as one.
 bool avformat_input::read_from_server(AVPacket& packet) {
     if (lost_) return false;
-    read_began_ = clock::now();
+    read_began_ = engine_now();
     if (*read_began_ - last_long_wait_ > 5s) silent_since_ = *read_began_;
     const bool read = av_read_frame(&context_, &packet) >= 0;
     lost_ = is_overdue();
-    if (const auto now = clock::now(); now - *read_began_ > 9s) last_long_wait_ = now;
+    if (const auto now = engine_now(); now - *read_began_ > 9s) last_long_wait_ = now;
     read_began_.reset();
     return read;
 }

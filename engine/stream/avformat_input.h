@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "engine/base/av_owned.h"
+#include "engine/base/engine_time.h"
 #include "engine/stream/stream.h"
 
 struct AVFormatContext;
@@ -33,7 +34,7 @@ class avformat_input {
     void forget();                // holds, and drops what was read ahead: for a seek
 
   private:
-    using clock = std::chrono::steady_clock;
+    using clock = engine_time;
     struct waiting_packet {
         av_owned<AVPacket> packet;
         double time;  // on a clock that never jumps

@@ -88,7 +88,7 @@ stream_cache::stream_cache(stream_ptr backend, int64_t size)
 
 std::shared_ptr<stream_cache> stream_cache::start(stream_ptr backend, int64_t size, bool open) {
     auto cache = std::make_shared<stream_cache>(std::move(backend), size);
-    if (open) cache->asked_at_ = clock::now();
+    if (open) cache->asked_at_ = engine_now();
     running_threads::instance().add(1);
     std::thread([cache, open]() mutable {
         cache->run(open);
@@ -156,7 +156,7 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
         here_.begin = replaced;  // the reader is well past it
         elsewhere_ = {};         // whoever plays on doesn't come back to that
     }
-    const auto start = clock::now();
+    const auto start = engine_now();
     if (!asked_at_) asked_at_ = start;
     lock.unlock();
     backend_->error.clear();
@@ -173,27 +173,27 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
         loss_told_ = false;
     }
     // A recording grows in leaps. Who has caught up with it waits for the next one.
-    if (got > 0 && std::exchange(has_met_end_, false)) grown_at_ = clock::now();
+    if (got > 0 && std::exchange(has_met_end_, false)) grown_at_ = engine_now();
     if (got <= 0 && backend_->error.empty()) {
         has_met_end_ = true;
-        if (grown_at_ && clock::now() - *grown_at_ < longest_leap) {
+        if (grown_at_ && engine_now() - *grown_at_ < longest_leap) {
             for_thread_.wait_for(lock, 200ms, [&] { return request_ || leaving_; });
             return;
         }
     }
     here_.end += got;
     received_ += got;
-    receiving_ += clock::now() - start;
+    receiving_ += engine_now() - start;
     if (remote_ && received_ > enough_to_tell)
         link_speed = int64_t(double(received_) / std::chrono::duration<double>(receiving_).count());
     ended_ = got <= 0;
     end_told_ = false;
     error_ = ended_ ? backend_->error : failure_t();
-    ended_at_ = clock::now();
+    ended_at_ = engine_now();
     end_pos_ = backend_->end_pos;
     if (end_pos_ && got > 0) end_pos_ = std::max(end_pos_, here_.end);  // it grows
     // A fast source would wake the reader for every piece, which costs more than the piece.
-    const auto now = clock::now();
+    const auto now = engine_now();
     if (got == count && now - last_notice_ < notice_interval) return;
     last_notice_ = now;
     for_reader_.notify_all();
@@ -274,12 +274,13 @@ bool stream_cache::wait(std::unique_lock<std::mutex>& lock, Done done) {
 template <class Done>
 bool stream_cache::wait_for_source(std::unique_lock<std::mutex>& lock, Done done) {
     if (!remote_) return wait(lock, done);
-    while (!done() && !cancel_->cancelled() && !is_lost()) for_reader_.wait_for(lock, patience_ - silence());
+    while (!done() && !cancel_->cancelled() && !is_lost())
+        for_reader_.wait_for(lock, engine_sleep(longest_silence - silence()));
     return done();
 }
 
 stream_cache::clock::duration stream_cache::silence() const {
-    return asked_at_ ? clock::now() - *asked_at_ : clock::duration::zero();
+    return asked_at_ ? engine_now() - *asked_at_ : clock::duration::zero();
 }
 
 int stream_cache::ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question) {
@@ -313,7 +314,7 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     std::unique_lock lock(mutex_);
     if (refused_) return 0;
     // Files grow, and servers come back: who asks again means it, and who comes long after has to look again.
-    const bool arrives_late = here_.end <= position_ && clock::now() - ended_at_ > old_end;
+    const bool arrives_late = here_.end <= position_ && engine_now() - ended_at_ > old_end;
     if (ended_ && (end_told_ || arrives_late)) {
         ended_ = false;
         for_thread_.notify_one();
@@ -322,8 +323,10 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     for_reader_.wait_for(lock, 2 * notice_interval, there);  // finds what came without a notice
     if (glance_ >= glance::away) {
         const clock::duration limit =
-            glance_ == glance::away ? patience_ / glances_in_patience - silence() : from_memory;
-        for_reader_.wait_for(lock, limit, [&] { return there() || cancel_->cancelled(); });
+            glance_ == glance::away ? longest_silence / glances_in_patience - silence() : from_memory;
+        const clock::time_point end = engine_now() + limit;
+        while (!there() && !cancel_->cancelled() && engine_now() < end)
+            for_reader_.wait_for(lock, engine_sleep(end - engine_now()));
         if (!there() || (here_.end <= position_ && !error_.empty())) {
             glance_ = glance::unanswered;
             return 0;
@@ -428,12 +431,12 @@ bool stream_cache::prefill(int64_t min, int64_t rate) {
     min = std::min(min, size_ - size_ / 4 - chunk());  // the rest holds what was read already
     const int64_t step = std::max<int64_t>(size_ / 200, 1);
     // A live source sends as fast as it is played: with low rates a full cache would take minutes.
-    const auto patience = clock::now() + live_prefill;
+    const auto patience = engine_now() + live_prefill;
     auto enough = [&] {
         const int64_t filled = here_.end - position_;
         if (filled > 0 && silence() >= stalled_prefill) return true;  // what has come may be minutes of film
         if (rate > 0 && filled >= rate * ahead_of_start && comes_faster_than(rate)) return true;
-        return ended_ || filled >= min || (!end_pos_ && filled > 0 && clock::now() >= patience);
+        return ended_ || filled >= min || (!end_pos_ && filled > 0 && engine_now() >= patience);
     };
     for (int64_t reported = -step;;) {
         const int64_t filled = here_.end - position_;
@@ -482,6 +485,7 @@ bool open_on_thread(stream_t& stream, int& file_format) {
     stream_ptr backend(new stream_t);
     backend->info = stream.info;
     backend->url = stream.url;
+    backend->mms_over_http = stream.mms_over_http;
     backend->cancel = stream.cancel;
     stream.cache = stream_cache::start(std::move(backend), 0, true);
     if (!stream.cache->wait_until_open(stream, file_format)) return false;

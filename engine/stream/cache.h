@@ -12,12 +12,12 @@
 #include <optional>
 
 #include "engine/base/cancel_token.h"
+#include "engine/base/engine_time.h"
 #include "engine/stream/stream.h"
 
 class stream_cache {
   public:
-    // How long a server may say nothing. Counts for caches that start afterwards.
-    static inline std::atomic<std::chrono::milliseconds> longest_silence{std::chrono::seconds(25)};
+    static constexpr std::chrono::milliseconds longest_silence{25'000};  // that a server is allowed
 
     // Bytes a second, as seen of servers lately; 0 before there was much.
     static inline std::atomic<int64_t> link_speed = 0;
@@ -46,7 +46,7 @@ class stream_cache {
     glance glance_state();
 
   private:
-    using clock = std::chrono::steady_clock;
+    using clock = engine_time;
 
     // What the reader asks of the thread. Both hold it, as either may go first.
     struct request {
@@ -74,14 +74,13 @@ class stream_cache {
     bool wait_for_source(std::unique_lock<std::mutex>& lock, Done done);  // also false after too long a silence
     bool may_jump_to(int64_t position);
     clock::duration silence() const;
-    bool is_lost() const { return remote_ && silence() >= patience_; }
+    bool is_lost() const { return remote_ && silence() >= longest_silence; }
 
     std::mutex mutex_;
     std::condition_variable for_reader_, for_thread_;
     stream_ptr backend_;
     const std::shared_ptr<cancel_token> cancel_;
-    const bool remote_;  // a pipe may be silent for as long as it likes
-    const clock::duration patience_ = longest_silence.load();
+    const bool remote_;                          // a pipe may be silent for as long as it likes
     std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
     bool loss_told_ = false;
     glance glance_ = glance::none;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "engine/base/engine_time.h"
 #include "engine/base/mp_msg.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd_object.h"
@@ -19,8 +20,7 @@ float vo_osd_teletext_scale = 1;
 
 namespace {
 
-using clock_type = std::chrono::steady_clock;
-constexpr clock_type::time_point never = clock_type::time_point::max();
+constexpr engine_time::time_point never = engine_time::time_point::max();
 constexpr int updates_until_settled = 6;  // of a new frame size, before fonts are made for it
 
 struct lazy_font {
@@ -35,7 +35,7 @@ struct display {
     lazy_font osd_font, subtitle_font;
     int font_width = 0, font_height = 0;  // the frame size that they are made for
     int asked_width = 0, asked_height = 0, asked_in_row = 0;
-    clock_type::time_point text_until = never, bar_until = never;
+    engine_time::time_point text_until = never, bar_until = never;
     osd_layer layer;
 };
 display& osd = *new display;  // the engine's thread may outlive the end of main()
@@ -67,8 +67,8 @@ void drop_fonts(int dxs, int dys) {
 }
 
 void hide_what_has_expired() {
-    const auto expired = [](clock_type::time_point& until, osd_type type) {
-        if (until == never || clock_type::now() < until) return false;
+    const auto expired = [](engine_time::time_point& until, osd_type type) {
+        if (until == never || engine_now() < until) return false;
         until = never;
         vo_osd_changed(type);
         return true;
@@ -136,14 +136,14 @@ void set_osd_subtitle(const subtitle_t* entry) {
 
 void osd_show_text(const std::string& text, int milliseconds) {
     vo_osd_text = text;
-    osd.text_until = clock_type::now() + std::chrono::milliseconds(milliseconds);
+    osd.text_until = engine_now() + std::chrono::milliseconds(milliseconds);
     vo_osd_changed(OSDTYPE_OSD);
 }
 
 void osd_show_bar(int symbol, double fraction, int milliseconds) {
     vo_osd_progbar_type = symbol;
     vo_osd_progbar_value = int(std::clamp(fraction, 0.0, 1.0) * 255);
-    osd.bar_until = clock_type::now() + std::chrono::milliseconds(milliseconds);
+    osd.bar_until = engine_now() + std::chrono::milliseconds(milliseconds);
     vo_osd_changed(OSDTYPE_PROGBAR);
 }
 

@@ -18,6 +18,7 @@
 #include "engine/stream/cache.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"
+#include "tests/support/turned_clock.h"
 
 namespace {
 
@@ -251,10 +252,11 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
         << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n1.ts\n#EXTINF:3,\n1.ts\n#EXTINF:3,\n1.ts\n"
            "#EXTINF:3,\nsilent/2.ts\n#EXT-X-ENDLIST\n";
     const local_server http("http", folder);
-    const auto usual = stream_cache::longest_silence.exchange(std::chrono::seconds(5));
-    EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("film.m3u8"), {.playback_speed = 4})));
-    EXPECT_GT(CorePlayerPlayingTime, 8);
-    stream_cache::longest_silence = usual;
+    turned_clock clock(1);
+    const unsigned serial = load(http.url("film.m3u8"), {.playback_speed = 4});
+    EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 8; }));
+    clock.turn(stream_cache::longest_silence);
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
 }
 
 // A pipe whose writer pauses for longer than the sound device has something to play.
@@ -291,7 +293,7 @@ TEST_F(Playback, StopNeverWaits) {
     const int writer = open(pipe.c_str(), O_RDWR);
     std::ofstream(folder + "/film.m3u8") << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\nsilent/1.ts\n";
     const local_server http("http", folder);
-    const auto usual = stream_cache::longest_silence.exchange(std::chrono::seconds(patience));
+    const turned_clock clock;  // stands, so nobody gives up by himself
     for (const std::string& place : {pipe, http.url("film.m3u8")}) {
         const unsigned stuck = load(place);
         usleep(500'000);
@@ -303,6 +305,5 @@ TEST_F(Playback, StopNeverWaits) {
         EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
         CorePlayerStop();
     }
-    stream_cache::longest_silence = usual;
     close(writer);
 }

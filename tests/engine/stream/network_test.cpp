@@ -10,6 +10,7 @@
 #include "tests/engine/stream/support.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"
+#include "tests/support/turned_clock.h"
 
 namespace {
 
@@ -41,6 +42,7 @@ class Network : public testing::Test {
     }
     static inline temporary_file* folder;
     static inline local_server* http;
+    turned_clock clock;  // stands: here a server is silent only when that is meant
 };
 
 TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
@@ -95,6 +97,18 @@ TEST_F(Network, SaysWhatWentWrong) {
     for (const auto& [url, expected] : cases) EXPECT_EQ(failure(url), expected) << url;
 }
 
+TEST_F(Network, MmsServersAreAskedByTheProtocolOfTheLoadRecord) {
+    const local_server fresh("http", folder->folder());
+    failure_t error;
+    const std::string place = "mms" + fresh.url("song.wma").substr(strlen("http"));
+    EXPECT_EQ(open_stream(place, nullptr, &error, nullptr, {.mms_over_http = true}), nullptr);
+    const stream_ptr log(open_stream(fresh.url("log")));
+    ASSERT_TRUE(log);
+    std::string text(1000, 0);
+    text.resize(size_t(stream_read(log.get(), text.data(), 1000)));
+    EXPECT_NE(text.find("song.wma"), text.npos) << text;
+}
+
 // A server that says nothing more keeps quiet for a minute, our own patience ends after ten seconds.
 TEST_F(Network, StoppingNeverWaitsForTheServer) {
     for (const char* way : {"silent/", "stall/"}) {
@@ -132,12 +146,13 @@ TEST_F(Network, AStreamHeedsOnlyItsOwnToken) {
 }
 
 TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
-    const auto usual = stream_cache::longest_silence.exchange(4s);
     const stream_ptr stream(open_stream(address("stall/")));
-    stream_cache::longest_silence = usual;
     ASSERT_TRUE(stream);
-    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
     std::vector<uint8_t> got(sample().size());
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 1), 1);
+    clock.run(20);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
+    ASSERT_TRUE(stream_seek(stream.get(), 0));
     EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), 750'000);
     EXPECT_EQ(stream->error.code, failure_code::server_silent);
     EXPECT_TRUE(stream_is_ready(stream.get(), 1));  // or the player would never come to see the failure
@@ -146,6 +161,7 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
 TEST_F(Network, AGlanceLeavesAStalledServerAlone) {
     const stream_ptr stream(open_stream(address("stall/")));
     ASSERT_TRUE(stream);
+    clock.run(20);
     ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));  // ends with the stall
     {
         const stream_glance glance(*stream);
@@ -283,7 +299,7 @@ TEST_F(Network, FilesThatGrowAreReadToTheirNewEnd) {
         ASSERT_TRUE(stream);
         ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 10'000, 0));
         file << std::string(500'000, 'b') << std::flush;
-        std::this_thread::sleep_for(600ms);  // for a while nobody doubts the end
+        clock.turn(600ms);  // for a while nobody doubts the end
         std::string got(510'000, 0);
         EXPECT_EQ(stream_read(stream.get(), got.data(), 510'000), 510'000) << place;
         EXPECT_EQ(stream->end_pos, 510'000) << place;
