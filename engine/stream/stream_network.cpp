@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "engine/base/cancel_token.h"
@@ -25,6 +26,7 @@ struct network_priv {
     std::string url;
     AVIOContext* io = nullptr;
     std::vector<uint8_t> peeked;  // read to learn what it is, not delivered yet
+    bool at_end = false;          // sought there, and nobody has read since
     bool ended = false;
     ~network_priv() { avio_closep(&io); }
 };
@@ -65,6 +67,10 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         priv.peeked.erase(priv.peeked.begin(), priv.peeked.begin() + ptrdiff_t(count));
         return int(count);
     }
+    if (std::exchange(priv.at_end, false)) {
+        priv.ended = true;
+        return 0;
+    }
     if (priv.ended && !has_grown(stream)) return 0;
     priv.ended = false;
     if (!priv.io) return -1;
@@ -83,6 +89,9 @@ bool network_seek(stream_t& stream, int64_t position) {
     auto& priv = stream.priv.get<network_priv>();
     priv.peeked.clear();
     priv.ended = false;
+    // FFmpeg would give out there what has come from the place before.
+    priv.at_end = stream.end_pos > 0 && position >= stream.end_pos;
+    if (priv.at_end) return true;
     int64_t result = -1;
     if (priv.io) {
         priv.io->eof_reached = priv.io->error = 0;

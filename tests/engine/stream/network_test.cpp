@@ -5,6 +5,7 @@
 
 #include "engine/control/engine.h"
 #include "engine/demux/demuxer.h"
+#include "engine/stream/backends.h"
 #include "engine/stream/cache.h"
 #include "engine/stream/stream.h"
 #include "tests/engine/stream/support.h"
@@ -304,6 +305,21 @@ TEST_F(Network, FilesThatGrowAreReadToTheirNewEnd) {
         EXPECT_EQ(stream_read(stream.get(), got.data(), 510'000), 510'000) << place;
         EXPECT_EQ(stream->end_pos, 510'000) << place;
     }
+}
+
+// As happens when a reader changes its mind before anything has come.
+TEST_F(Network, NothingIsReadAtTheEndAfterAPlaceThatWasLeftAtOnce) {
+    stream_t stream;
+    stream.url = address("");
+    int format;
+    ASSERT_TRUE(stream_info_network.open(stream, format));
+    const auto size = int64_t(sample().size());
+    std::vector<uint8_t> got(1000);
+    for (const int64_t place : {int64_t(700'000), size}) ASSERT_TRUE(stream.seek(stream, place));
+    EXPECT_EQ(stream.fill_buffer(stream, got.data(), 1000), 0);
+    ASSERT_TRUE(stream.seek(stream, 5000));
+    ASSERT_GT(stream.fill_buffer(stream, got.data(), 1000), 0);
+    EXPECT_EQ(got[0], sample()[5000]);
 }
 
 // Its beginning is needed once more when the rest has gone by.
