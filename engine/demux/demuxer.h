@@ -168,6 +168,10 @@ struct demuxer_t {
     std::vector<std::pair<std::string, std::string>> info;
 };
 
+inline const load_record_t& load_of(const sh_common_t& sh) {
+    return sh.ds && sh.ds->demuxer ? *sh.ds->demuxer->load : default_load;
+}
+
 demuxer_t* alloc_demuxer(stream_t* stream, int type, const std::string& filename);
 demuxer_t* new_demuxer(stream_t* stream, int type, int a_id, int v_id, int s_id, const std::string& filename);
 void free_demuxer(demuxer_t* demuxer);

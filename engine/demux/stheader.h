@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "engine/base/globals.h"
-#include "engine/base/load_record.h"
 #include "engine/base/private_data.h"
 
 struct AVCodecContext;
@@ -68,7 +67,6 @@ class riff_record {
 
 struct sh_common_t {
     demux_stream_t* ds = nullptr;
-    const load_record_t* load = &default_load;  // of the file
     const codecs_t* codec = nullptr;
     uint32_t format = 0;  // FourCC or RIFF audio tag
     int av_codec = 0;     // AVCodecID, from readers that know more than the tag says; else 0. See codec_tags.h

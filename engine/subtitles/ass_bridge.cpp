@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/stheader.h"
 #include "engine/subtitles/options.h"

@@ -181,7 +181,7 @@ bool is_drawn(const sh_sub_t& stream) {
 
 void keep_drawn_subtitle(sh_sub_t& stream, std::span<const uint8_t> data, double pts, double endpts,
                          double picture_pts) {
-    const double now = picture_pts + double(stream.load->sub_delay);
+    const double now = picture_pts + double(load_of(stream).sub_delay);
     const bool is_far = pts != MP_NOPTS_VALUE && std::min(std::abs(pts - picture_pts), std::abs(pts - now)) >= far_away;
     const bool has_picture = picture_pts != MP_NOPTS_VALUE;
     // Teletext is meant to be shown as it comes: broadcasters give it any time, or none. It never comes in pieces.

@@ -61,7 +61,7 @@ std::string text_of(const sh_sub_t& stream, std::string_view packet) {
         const size_t length = size_t(uint8_t(packet[0]) << 8 | uint8_t(packet[1]));
         packet = packet.substr(2, length);
     }
-    std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))), stream.load->sub_cp);
+    std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))), load_of(stream).sub_cp);
     std::erase(text, '\r');
     if (stream.type == 'm') return subassconvert_plain(text);
     return subassconvert_subrip(stream.is_webvtt ? webvtt_to_subrip(text) : text);
@@ -97,7 +97,7 @@ void read_ahead(demux_stream_t& ds, double until) {
 void read_packets(demux_stream_t& ds, double pts) {
     auto* const stream = static_cast<sh_sub_t*>(ds.sh);
     if (!stream || !(is_drawn(*stream) || has_track(*stream))) return;
-    const double delay = double(stream->load->sub_delay);
+    const double delay = double(load_of(*stream).sub_delay);
     if (delay > 0) read_ahead(ds, pts + delay);
     // The track knows when each event is due, so it can have them as soon as they are there.
     while (!ds.non_interleaved || ds_get_next_pts(&ds) <= pts + delay) {

@@ -207,7 +207,7 @@ int init(sh_video_t& sh) {
     avctx.height = avctx.coded_height = sh.disp_h;
     avctx.codec_tag = sh.format;
     avctx.pkt_timebase = {1, AV_TIME_BASE};
-    apply_settings(avctx, *sh.load);
+    apply_settings(avctx, load_of(sh));
     avctx.lowres = lowres_level(avctx, *codec);
     if (!lavc_avopt.empty() && !parse_avopts(&avctx, lavc_avopt) &&
         !(codec->priv_class && parse_avopts(avctx.priv_data, lavc_avopt))) {
@@ -222,7 +222,7 @@ int init(sh_video_t& sh) {
         avctx.strict_std_compliance = FF_COMPLIANCE_STRICT;
     ctx.skip_idct = avctx.skip_idct;
     ctx.skip_frame = avctx.skip_frame;
-    choose_threads(avctx, *codec, *sh.load, sh.fps);
+    choose_threads(avctx, *codec, load_of(sh), sh.fps);
     if (lavc_param_vstats) ctx.statistics = std::make_unique<frame_statistics>();
     if (lavc_param_vstats || divx_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
 

@@ -92,7 +92,6 @@ sh_video_t* new_sh_video_vid(demuxer_t* demuxer, int slot, int vid) {
     mp_msg(MSGT_DEMUXER, MSGL_V, "==> Found video stream: %d\n", slot);
     auto* sh = *place = new sh_video_t;
     sh->ds = demuxer->video;
-    sh->load = demuxer->load;
     sh->vid = vid;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_VIDEO_ID=%d\n", vid);
     addVideoTrack(vid, nullptr);
@@ -108,7 +107,6 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
     mp_msg(MSGT_DEMUXER, MSGL_V, "==> Found audio stream: %d\n", slot);
     auto* sh = *place = new sh_audio_t;
     sh->ds = demuxer->audio;
-    sh->load = demuxer->load;
     sh->aid = aid;
     if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_ID=%d\n", aid);
@@ -123,7 +121,7 @@ sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang
     if (existing) mp_msg(MSGT_DEMUXER, MSGL_WARN, "Sub stream %i redefined\n", slot);
     if (!place) return existing;
     auto* sh = *place = new sh_sub_t;
-    sh->load = demuxer->load;
+    sh->ds = demuxer->sub;
     sh->sid = sid;
     if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_SUBTITLE_ID=%d\n", sid);

@@ -163,6 +163,35 @@ TEST_F(Playback, KeepsTheRecordOfEachFile) {
     });
 }
 
+// Each film here comes from a reader of another make.
+TEST_F(Playback, OnlyTheFilmThatWantsItIsTurnedAndCutDown) {
+    for (const char* name : {"film.mkv", "containers/film.avi", "containers/film.ts"}) {
+        SCOPED_TRACE(name);
+        const auto first_picture = [&](const load_record_t& record) {
+            std::vector<uint8_t> corners;
+            std::atomic<int> pictures = 0;
+            picture_listener = [&](const shown_picture& picture) {
+                if (pictures++) return;
+                const uint8_t* const luma = picture.planes[0];
+                const int right = picture.width - 1, bottom = (picture.height - 1) * picture.strides[0];
+                corners = {luma[0], luma[right], luma[bottom], luma[bottom + right]};
+            };
+            fast_mode = true;
+            EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(VESMIRA_MEDIA "/" + std::string(name), record)));
+            fast_mode = false;
+            picture_listener = nullptr;
+            return std::pair(corners, pictures.load());
+        };
+        const auto [corners, pictures] = first_picture({});
+        const auto [turned, fewer] =
+            first_picture({.mirrorSetting = 1, .flipSetting = 1, .lavc_param_skip_frame_str = "nonkey"});
+        EXPECT_LT(fewer, pictures);
+        EXPECT_EQ(first_picture({}), std::pair(corners, pictures));
+        ASSERT_EQ(turned.size(), 4u);
+        for (size_t i = 0; i < 4; i++) EXPECT_EQ(turned[i], corners[3 - i]) << i;
+    }
+}
+
 TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     std::atomic<double> sound = 0;  // seconds
     sound_listener = [&](const void*, int length) { sound = sound + double(length) / ao_data.bps; };

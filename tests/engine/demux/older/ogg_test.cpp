@@ -86,7 +86,7 @@ TEST(Ogg, ShowsTextInTheChosenCharset) {
     ASSERT_TRUE(ds_fill_buffer(file->sub));
     auto& text = *static_cast<sh_sub_t*>(file->sub->sh);
     const load_record_t load = {.sub_cp = "CP1251"};
-    text.load = &load;
+    file->load = &load;
     keep_subtitle(text, *file->sub->current);
     int64_t end = 0;
     EXPECT_EQ(text.track->visible(1000, end).at(0).Text, "Привет");
