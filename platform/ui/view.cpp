@@ -79,7 +79,7 @@ void View::setLeaving(bool leaving) {
     if (leaving_ == leaving) return;
     leaving_ = leaving;
     setAttribute(Qt::WA_TransparentForMouseEvents, leaving);  // which is how Qt leads the wheel past it
-    if (!leaving) return;
+    if (!leaving) return TouchRouter::instance().appeared(this);
     TouchRouter::instance().letGo(this, true);
     QWidget* focus = window()->focusWidget();
     if (focus && (focus == this || isAncestorOf(focus))) focus->clearFocus();
@@ -187,6 +187,9 @@ bool View::event(QEvent* event) {
             layOut();
             emit resized();
             return true;
+        case QEvent::Show:
+            TouchRouter::instance().appeared(this);
+            break;
         case QEvent::Hide:
             TouchRouter::instance().letGo(this);  // a button that is held and gone means nothing any more
             break;

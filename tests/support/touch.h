@@ -21,6 +21,7 @@ namespace touch {
 class Window : public AppWindow {
   public:
     explicit Window(ViewController* root = nullptr, QSize size = {1024, 768}) {
+        TouchRouter::instance().forgetTaps();  // on the last test's
         resize(size);
         setRoot(root);
         show();

@@ -11,6 +11,7 @@ namespace {
 constexpr int mouse = 0;      // fingers count from 1
 constexpr int nextTap = 350;  // milliseconds
 constexpr double tapDistance = 40;
+constexpr int unseen = 100;  // milliseconds: nobody answers to anything as soon as that
 
 double distance(QPointF a, QPointF b) {
     return std::hypot(a.x() - b.x(), a.y() - b.y());
@@ -61,6 +62,14 @@ QWidget* TouchRouter::screenOf(View* view) {
         widget = widget->parentWidget();
     }
     return widget;
+}
+
+void TouchRouter::appeared(const View* view) {
+    if (isJustTapped() && (view->controller() || view->absorbsTouches_)) unseen_.append(view);
+}
+
+bool TouchRouter::isJustTapped() const {
+    return lastTap_.tapCount > 0 && presentMoment() - double(lastTap_.time) < unseen;
 }
 
 TouchRouter::Finger* TouchRouter::finger(int id) {
@@ -145,6 +154,11 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     finger.window = receiver->window();
     finger.place = finger.view = viewAt(finger.window, position);
     QWidget* screen = screenOf(finger.view);
+    // Another thumb was on its way to what was there before the last tap has brought this.
+    const auto isUnseen = [&](const QPointer<const View>& one) {
+        return one && (one == finger.view || one->isAncestorOf(finger.view));
+    };
+    if (isJustTapped() && std::ranges::any_of(unseen_, isUnseen)) finger.view = nullptr;
     if (finger.touch.tapCount > 1 && screen != tappedScreen_) {
         if (tappedScreen_ && screenOf(viewAt(finger.window, lastTap_.position)) == tappedScreen_) {
             finger.touch.tapCount = 1;  // a neighbour of what was tapped before
@@ -193,6 +207,7 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     lastTap_ = leaving->touch;
     tappedScreen_ = leaving->screen;
     if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
+    unseen_.clear();
     tellRecognizers(phase, {id});
     tellViews(phase, {id});
     fingers_.removeIf([&](const Finger& finger) { return finger.touch.id == id; });

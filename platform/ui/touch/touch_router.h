@@ -21,6 +21,7 @@ class TouchRouter {
     void forget(GestureRecognizer* recognizer);
     // Cancels the fingers that came down on this view or in it; those that a recognizer has taken over only if `taken`.
     void letGo(const View* view, bool taken = false);
+    void appeared(const View* view);
     void forgetTaps() { lastTap_ = {}; }  // the next tap counts as the first
 
     // Whether the last thing that happened was a key rather than a finger.
@@ -49,12 +50,14 @@ class TouchRouter {
     void tellRecognizers(Phase phase, const QList<int>& ids);
     void tellViews(Phase phase, const QList<int>& ids);
     Finger* finger(int id);
+    bool isJustTapped() const;
     QList<Touch> allIn(const QWidget* window) const;
     static QWidget* screenOf(View* view);
     static View* viewAt(QWidget* window, QPointF position);  // null over a screen that leaves
 
     QList<Finger> fingers_;
     Touch lastTap_;
+    QList<QPointer<const View>> unseen_;  // screens, panels and layers that it has brought just now
     bool usesKeyboard_ = false;
     QPointer<QWidget> tappedScreen_;  // by that one, or by the first of several quick ones
 };

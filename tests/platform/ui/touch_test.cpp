@@ -36,6 +36,28 @@ TEST(Touches, OfADoubleClickStayOffTheScreenThatItOpened) {
     navigation->push(make(), false);
     touch::doubleTap(&window, {500, 300});
     EXPECT_EQ(opened, 1);
+
+    // Nor does a second thumb reach it before anybody can have seen it.
+    touch::StoppedTime time;
+    const auto tapBothSides = [&](int milliseconds) {
+        touch::tap(&window, {100, 300});
+        time.pass(milliseconds);
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, {900, 300});
+        return std::exchange(opened, 0);
+    };
+    opened = 0;
+    EXPECT_EQ(tapBothSides(60), 1);
+    EXPECT_EQ(tapBothSides(120), 2);
+
+    // Nor what was behind it.
+    auto* film = new ViewController;
+    auto* close = new Button("Close", ButtonStyle::Filled, film->view());
+    close->setGeometry(0, 0, 1024, 600);
+    QObject::connect(close, &Button::tapped, [film] { film->dismiss(); });
+    bool isThere = false;
+    navigation->present(film, Presentation::FullScreen, [&] { isThere = true; });
+    ASSERT_TRUE(touch::waitFor([&] { return isThere; }));
+    EXPECT_EQ(tapBothSides(60), 0);
 }
 
 // A film with a panel over it.
@@ -248,15 +270,13 @@ TEST(TextField, AnswersFingersAsItDoesTheMouse) {
     field->setText("http://films.example/lake.mp4");
     field->show();
     QPointingDevice* device = QTest::createTouchDevice();
-    const auto at = [&](int position) {
-        field->input()->setCursorPosition(position);
-        return touch::inWindow(field->input(),
-                               field->input()->inputMethodQuery(Qt::ImCursorRectangle).toRect().center());
-    };
-    const QPoint place = at(7);
+    field->input()->setCursorPosition(7);
+    const QPoint place =
+        touch::inWindow(field->input(), field->input()->inputMethodQuery(Qt::ImCursorRectangle).toRect().center());
     field->input()->setCursorPosition(0);
-    QTest::touchEvent(window.windowHandle(), device).press(1, place);
-    QTest::touchEvent(window.windowHandle(), device).release(1, place);
+    // Without a look at timers in between, which may take long.
+    QTest::touchEvent(window.windowHandle(), device, false).press(1, place).commit(false);
+    QTest::touchEvent(window.windowHandle(), device, false).release(1, place).commit(false);
     EXPECT_TRUE(field->isEditing());
     EXPECT_EQ(field->input()->cursorPosition(), 7);
 
