@@ -11,7 +11,7 @@ namespace {
 constexpr int mouse = 0;      // fingers count from 1
 constexpr int nextTap = 350;  // milliseconds
 constexpr double tapDistance = 40;
-constexpr int unseen = 100;  // milliseconds: nobody answers to anything as soon as that
+constexpr int unseen = 150;  // milliseconds: nobody answers to anything as soon as that
 
 double distance(QPointF a, QPointF b) {
     return std::hypot(a.x() - b.x(), a.y() - b.y());
@@ -33,6 +33,13 @@ QWidget* deepestAt(QWidget* widget, QPoint position) {
     }
     auto* view = qobject_cast<View*>(widget);
     return view && view->isTouchThrough() ? nullptr : widget;
+}
+
+// While the application was busy, events have waited. Desktops count by the same clock as we do.
+qint64 momentOf(const QInputEvent& event) {
+    constexpr int longest = 10'000;
+    const auto now = qint64(presentMoment()), then = qint64(event.timestamp());
+    return then <= now && now - then < longest ? then : now;
 }
 
 }  // namespace
@@ -65,11 +72,7 @@ QWidget* TouchRouter::screenOf(View* view) {
 }
 
 void TouchRouter::appeared(const View* view) {
-    if (isJustTapped() && (view->controller() || view->absorbsTouches_)) unseen_.append(view);
-}
-
-bool TouchRouter::isJustTapped() const {
-    return lastTap_.tapCount > 0 && presentMoment() - double(lastTap_.time) < unseen;
+    if ((view->controller() || view->absorbsTouches_) && !unseen_.contains(view)) unseen_.append(view);
 }
 
 TouchRouter::Finger* TouchRouter::finger(int id) {
@@ -88,6 +91,7 @@ QList<Touch> TouchRouter::allIn(const QWidget* window) const {
 }
 
 bool TouchRouter::handle(View* receiver, QEvent* event) {
+    if (event->isInputEvent()) moment_ = momentOf(*static_cast<QInputEvent*>(event));
     switch (event->type()) {
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick: {
@@ -145,7 +149,7 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     cancel([id](const Finger& finger) { return finger.touch.id == id || !finger.receiver; });
 
     Finger finger;
-    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = qint64(presentMoment())};
+    finger.touch = {.id = id, .position = position, .start = position, .tapCount = 1, .time = moment_};
     if (lastTap_.tapCount > 0 && finger.touch.time - lastTap_.time < nextTap &&
         distance(lastTap_.position, position) < tapDistance) {
         finger.touch.tapCount = lastTap_.tapCount + 1;
@@ -158,7 +162,9 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     const auto isUnseen = [&](const QPointer<const View>& one) {
         return one && (one == finger.view || one->isAncestorOf(finger.view));
     };
-    if (isJustTapped() && std::ranges::any_of(unseen_, isUnseen)) finger.view = nullptr;
+    if (lastTap_.tapCount > 0 && finger.touch.time - lastTap_.time < unseen && std::ranges::any_of(unseen_, isUnseen)) {
+        finger.view = nullptr;
+    }
     if (finger.touch.tapCount > 1 && screen != tappedScreen_) {
         if (tappedScreen_ && screenOf(viewAt(finger.window, lastTap_.position)) == tappedScreen_) {
             finger.touch.tapCount = 1;  // a neighbour of what was tapped before
@@ -189,7 +195,7 @@ void TouchRouter::moved(const QList<std::pair<int, QPointF>>& points) {
         Finger* moving = finger(id);
         if (!moving || moving->touch.position == position) continue;
         moving->touch.position = position;
-        moving->touch.time = qint64(presentMoment());
+        moving->touch.time = moment_;
         if (distance(moving->touch.start, position) > touchSlop) moving->touch.tapCount = 0;
         ids.append(id);
     }
@@ -202,7 +208,7 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     Finger* leaving = finger(id);
     if (!leaving || std::exchange(leaving->isEnding, true)) return;
     leaving->touch.position = position;
-    leaving->touch.time = qint64(presentMoment());
+    leaving->touch.time = moment_;
     if (distance(leaving->touch.start, position) > touchSlop) leaving->touch.tapCount = 0;
     lastTap_ = leaving->touch;
     tappedScreen_ = leaving->screen;

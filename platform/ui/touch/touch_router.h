@@ -50,14 +50,14 @@ class TouchRouter {
     void tellRecognizers(Phase phase, const QList<int>& ids);
     void tellViews(Phase phase, const QList<int>& ids);
     Finger* finger(int id);
-    bool isJustTapped() const;
     QList<Touch> allIn(const QWidget* window) const;
     static QWidget* screenOf(View* view);
     static View* viewAt(QWidget* window, QPointF position);  // null over a screen that leaves
 
     QList<Finger> fingers_;
+    qint64 moment_ = 0;  // when the fingers did what they are doing
     Touch lastTap_;
-    QList<QPointer<const View>> unseen_;  // screens, panels and layers that it has brought just now
+    QList<QPointer<const View>> unseen_;  // screens, panels and layers that have appeared since
     bool usesKeyboard_ = false;
     QPointer<QWidget> tappedScreen_;  // by that one, or by the first of several quick ones
 };

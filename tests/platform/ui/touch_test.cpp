@@ -47,7 +47,7 @@ TEST(Touches, OfADoubleClickStayOffTheScreenThatItOpened) {
     };
     opened = 0;
     EXPECT_EQ(tapBothSides(60), 1);
-    EXPECT_EQ(tapBothSides(120), 2);
+    EXPECT_EQ(tapBothSides(200), 2);
 
     // Nor what was behind it.
     auto* film = new ViewController;
@@ -103,6 +103,19 @@ TEST(Touches, ReachTheScreenUnlessAPanelKeepsThem) {
     touch::pinch(&window, {500, 300}, 50, 200);
     EXPECT_EQ(film->most, 2);
     EXPECT_EQ(film->taps.size(), 2);
+}
+
+TEST(Touches, AreAsQuickAsTheyWereHoweverLateTheyAreHeardOf) {
+    auto* film = new Film;
+    touch::Window window(film);
+    for (const int milliseconds : {900, 200}) {
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, {500, 300}, window.mapToGlobal(QPointF(500, 300)), Qt::LeftButton, {}, {});
+            event.setTimestamp(quint64(presentMoment()) - milliseconds);
+            QCoreApplication::sendEvent(film->view(), &event);
+        }
+    }
+    EXPECT_EQ(film->taps, (QList{1, 1})) << "no double tap";
 }
 
 TEST(Touches, AreOverOnceNobodyCanHearOfTheirEnd) {
