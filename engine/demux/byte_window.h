@@ -1,6 +1,7 @@
 // A look ahead in a stream, for readers that must see what follows a frame before they believe in it. Looking needs no
 // seek back, so it works on pipes and live sources too.
 #pragma once
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -13,8 +14,7 @@ class byte_window {
     // At least `size` bytes from the position on, fewer only at the end. Valid until the next call of peek().
     std::span<const uint8_t> peek(size_t size) {
         if (filled_ - taken_ < size) fill(size);
-        const int64_t before_end = std::max<int64_t>(end_ - tell(), 0);
-        return {bytes_.data() + taken_, std::min(filled_ - taken_, size_t(before_end))};
+        return {bytes_.data() + taken_, size_t(std::clamp<int64_t>(end_ - tell(), 0, int64_t(filled_ - taken_)))};
     }
     byte_reader read(size_t size);  // takes them; fewer at the end
     int64_t tell() const { return start_ + int64_t(taken_); }

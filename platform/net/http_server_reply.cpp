@@ -39,8 +39,8 @@ struct Parts {
             }
             offset -= heading.size();
             if (offset < range.length) {
-                const ssize_t got =
-                    pread(file, buffer, std::min(room, size_t(range.length - offset)), range.first + offset);
+                const qint64 count = std::min(qint64(room), range.length - offset);
+                const ssize_t got = pread(file, buffer, size_t(count), range.first + offset);
                 return got > 0 ? got : MHD_CONTENT_READER_END_WITH_ERROR;
             }
             offset -= range.length;
