@@ -21,7 +21,8 @@ void UploadCell::setUpload(const UploadProgress& upload) {
     const bool hasFailed = record.status == WIFIUploadRecord::stopped && !hasItsName;
     // One that is gone without having failed has arrived, and was moved or deleted since.
     const qint64 size = upload.size.value_or(record.desiredLength), desired = record.desiredLength;
-    const qint64 percent = desired > 0 ? std::min(size, desired) * 100 / desired : 0;
+    const bool isEmpty = desired <= 0 && hasItsName;  // and has arrived
+    const qint64 percent = desired > 0 ? std::min(size, desired) * 100 / desired : isEmpty * 100;
 
     setIcon(iconOf(record.name));
     setText(record.name.section(u'/', -1));
@@ -30,7 +31,7 @@ void UploadCell::setUpload(const UploadProgress& upload) {
     else
         setDetail(isCompleted ? record.path : progressText(size, desired, " / "));
     detailLabel()->setColor(hasFailed ? ColorRole::Warning : ColorRole::Secondary);
-    bar_->setValue(hasFailed || desired <= 0 ? 0 : std::min(1.0, double(size) / double(desired)));
+    bar_->setValue(hasFailed ? 0 : desired > 0 ? std::min(1.0, double(size) / double(desired)) : isEmpty);
     bar_->setVisible(!isCompleted);
     percent_->setText(isCompleted || hasFailed ? QString() : QString::number(percent) + " %");
 }

@@ -38,6 +38,13 @@ QString account(uint number, int (*find)(uint, Record*, char*, size_t, Record**)
     return (text.isEmpty() ? QString::number(number) : QString(text).replace(u' ', u'_')).rightJustified(12);
 }
 
+// Clients take a date without a year for the latest such day.
+QString dateText(const QDateTime& date) {
+    constexpr int days = 180;
+    const bool isRecent = std::abs(date.daysTo(QDateTime::currentDateTime())) < days;
+    return QLocale::c().toString(date, isRecent ? u"MMM dd HH:mm" : u"MMM dd  yyyy");
+}
+
 QString lineOf(const SharedLibrary::Entry& entry) {
     const struct stat& status = entry.status;
     const QStringList columns{
@@ -46,7 +53,7 @@ QString lineOf(const SharedLibrary::Entry& entry) {
         account(status.st_uid, getpwuid_r, &passwd::pw_name),
         account(status.st_gid, getgrgid_r, &group::gr_name),
         QString::number(status.st_size).rightJustified(10),
-        QLocale::c().toString(QDateTime::fromSecsSinceEpoch(status.st_mtime), u"MMM dd HH:mm"),
+        dateText(QDateTime::fromSecsSinceEpoch(status.st_mtime)),
         entry.name,
     };
     return columns.join(u' ') + u'\n';

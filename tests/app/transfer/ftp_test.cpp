@@ -138,6 +138,8 @@ TEST_F(FtpServerTest, KeepsClientsToWhatTheLibraryShows) {
 TEST_F(FtpServerTest, ListsInTheChosenEncodingAndOnlyToItsPeer) {
     SettingsStore::set("FTPEncodingKey", "Cyrillic (Windows-1251)");
     server.emplace(0, "123456");
+    write(at("old"), "");
+    std::filesystem::last_write_time(at("old").toStdString(), {});  // 2174
     QFile::rename(at("film.mkv"), at("и\u0306"));
     QFile::setPermissions(at("и\u0306"), QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther);
     logIn();
@@ -148,7 +150,8 @@ TEST_F(FtpServerTest, ListsInTheChosenEncodingAndOnlyToItsPeer) {
     EXPECT_EQ(readAll(*connectTo(port, {}, "127.0.0.2")), "");
     const QByteArray listing = readAll(*connectTo(port));
     const QRegularExpression form(
-        "^total 1\r\n-rw----r--     1 .{12} .{12} {10}3 \\w{3} \\d\\d \\d\\d:\\d\\d \\xe9\n$");
+        "^total 2\r\n.* \\w{3} \\d\\d  2174 old\n-rw----r--     1 .{12} .{12} {10}3 \\w{3} \\d\\d \\d\\d:\\d\\d "
+        "\\xe9\n$");
     EXPECT_TRUE(form.match(QString::fromLatin1(listing)).hasMatch()) << listing.data();
     EXPECT_EQ(reply(), "226 Transfer complete.");
 
