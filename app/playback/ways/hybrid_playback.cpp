@@ -3,6 +3,7 @@
 #include <QFile>
 #include <cmath>
 
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/ui/layers/alert.h"
@@ -52,6 +53,17 @@ void HybridPlayback::cleanConvert() {
 
 void HybridPlayback::seekTo(double position) {
     MixedPlayback::seekTo(length() > 0 && position >= length() ? 0 : position);
+}
+
+void HybridPlayback::selectTrack(TrackKind kind, int id) {
+    MixedPlayback::selectTrack(kind, id);
+    if (kind != TrackKind::subtitles || id < 0 || id >= PlayerTracks::captions) return;
+    const QString url = item().url;
+    runInBackground(
+        this, [path = Paths::fromUrl(url), id] { return isDrawnSubtitle(path, id); },
+        [this, url, id](bool drawn) {
+            if (drawn && url == item().url && tracks().selectedSubID == id) emit handsOver(Way::engine);
+        });
 }
 
 void HybridPlayback::movePicture(double position) {

@@ -14,6 +14,7 @@ class HybridPlayback : public MixedPlayback {
     void open(const PlayItem& item, double position, const Adjustments& adjustments) override;
     void stop() override;
     void seekTo(double position) override;
+    void selectTrack(TrackKind kind, int id) override;
 
   private:
     // A slice, and the part of the film that it is there for.

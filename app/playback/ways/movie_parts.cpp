@@ -1,11 +1,14 @@
 #include "app/playback/ways/movie_parts.h"
 
 #include <algorithm>
+#include <span>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/playback/ways/play_item.h"
 #include "engine/base/player_bridge.h"
+#include "platform/foundation/disk_names.h"
+#include "platform/media/libav.h"
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     auto shown = std::make_shared<shown_picture>();
@@ -27,12 +30,26 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
 
 bool needsEnginePictures(const PlayItem& item) {
     const ItemConfiguration& wanted = item.configuration;
-    return wanted.skipsDecoding || wanted.load.mirrorSetting || wanted.load.flipSetting;
+    return wanted.skipsDecoding || wanted.load.mirrorSetting || wanted.load.flipSetting ||
+           !wanted.load.vobsub_name.empty();
+}
+
+bool isDrawnSubtitle(const QString& path, int number) {
+    AVFormatContext* input = nullptr;
+    const QByteArray name = "file:" + DiskNames::pathOnDisk(path);
+    if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
+    const libav::Input owner(input);
+    for (const AVStream* stream : std::span(input->streams, input->nb_streams)) {
+        const AVCodecDescriptor* codec = avcodec_descriptor_get(stream->codecpar->codec_id);
+        if (codec && codec->type == AVMEDIA_TYPE_SUBTITLE && number-- == 0)
+            return codec->props & AV_CODEC_PROP_BITMAP_SUB;
+    }
+    return false;
 }
 
 bool systemPlayerTakes(const PlayItem& item) {
     const ItemConfiguration& wanted = item.configuration;
-    const bool needsEngine = needsEnginePictures(item) || wanted.maxmizeVolume || !wanted.load.vobsub_name.empty();
+    const bool needsEngine = needsEnginePictures(item) || wanted.maxmizeVolume;
     const bool isConverted = item.currentConvertIndex != ConvertMethod::none;
     const bool isWanted =
         item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));

@@ -5,6 +5,7 @@
 
 #include "platform/media/movie_player.h"
 
+class QString;
 struct PlayItem;
 struct shown_picture;
 
@@ -19,7 +20,10 @@ using OwnedMoviePlayer = std::unique_ptr<MoviePlayer, MoviePlayerCloser>;
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture);
 
-// Whether the user wants its pictures decoded or turned in a way that only the engine knows.
+// Whether its pictures are to be decoded or turned in a way that only the engine knows, or are drawn on by subtitles.
 bool needsEnginePictures(const PlayItem& item);
+// Is this subtitle track of a file made of pictures? Those only appear where the engine draws them on the film's. It
+// reads the file's headers.
+bool isDrawnSubtitle(const QString& path, int number);
 // Whether it is a file for the system player, and nothing is asked of it that only the engine does.
 bool systemPlayerTakes(const PlayItem& item);

@@ -213,6 +213,27 @@ TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
     }
 }
 
+TEST_F(WaysTest, SubtitlesThatAreDrawnTakeTheEngine) {
+    const QString path = film("convert/subtitled.mkv");
+    for (const bool drawn : {false, true}) {
+        if (drawn) {
+            QFile file(path);
+            ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+            const QByteArray bytes = file.readAll().replace("S_TEXT/UTF8", QByteArray("S_HDMV/PGS\0", 11));
+            ASSERT_TRUE(file.seek(0) && file.write(bytes) == bytes.size() && file.flush());
+        }
+        playInSlices(path, 1);
+        ASSERT_TRUE(playsBy(Way::hybrid));
+        session().selectTrack(TrackKind::subtitles, session().tracks().subTrackArray.value(2).toInt());
+        if (drawn)
+            EXPECT_TRUE(playsBy(Way::engine));
+        else
+            EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "It is late."; }));
+        EXPECT_EQ(session().way(), drawn ? Way::engine : Way::hybrid);
+        screen()->closeScreen();
+    }
+}
+
 TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
     ViewController* list = RunningApp::delegate->rootController();
     LibraryConverter converter(list);
