@@ -129,9 +129,7 @@ double picture_pts(sh_video_t& sh, double exact, int lag) {
 
 // Of these containers it is known, so that not even the first reordered pictures get a wrong time.
 bool counts_in_decoding_order(const sh_video_t& sh) {
-    const int format = sh.ds && sh.ds->demuxer ? sh.ds->demuxer->file_format : 0;
-    return format == DEMUXER_TYPE_AVI || format == DEMUXER_TYPE_ASF || format == DEMUXER_TYPE_OGG ||
-           format == DEMUXER_TYPE_NSV || format == DEMUXER_TYPE_LMLM4;
+    return sh.ds && sh.ds->demuxer && sh.ds->demuxer->desc->times_in_decoding_order;
 }
 
 // What the decoder doesn't say of the colours, the container may. Else the size tells: films in high definition have

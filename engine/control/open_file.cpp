@@ -102,12 +102,11 @@ struct open_choice {
 open_choice choose_usual_tracks(demuxer_t* demuxer) {
     open_choice open;
     const auto is_open = [](int wanted, const demux_stream_t* ds) {
-        const bool replaced = ds->demuxer->file_format == DEMUXER_TYPE_AVI && ds->id != wanted;  // by the reader
+        const bool replaced = ds->demuxer->desc->replaces_tracks && ds->id != wanted;
         return wanted == -1 || (wanted >= 0 && (!ds->sh || replaced));
     };
-    // The reader of transport streams has heeded the languages, and further tracks may belong to other programs.
     const auto keeps_to_program = [&](int wanted, const demux_stream_t* ds) {
-        return demuxer->type == DEMUXER_TYPE_MPEG_TS && wanted == -1 && (ds->sh || ts_prog);
+        return demuxer->desc->chooses_tracks && wanted == -1 && (ds->sh || ts_prog);
     };
     open.video = is_open(video_id, demuxer->video);
     open.audio = is_open(audio_id, demuxer->audio);

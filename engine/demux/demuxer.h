@@ -98,8 +98,7 @@ struct demux_stream_t {
     int id = -1;      // slot of the header it carries; -1 the first found, -2 none
     int wanted = -1;  // id of the track that it shall carry, once the reader has found that; -1 any, -2 none
     demuxer_t* demuxer = nullptr;
-    demux_packet_ptr asf_packet;
-    int asf_seq = -1;
+    demux_packet_ptr unfinished;      // for readers that put packets together from pieces
     unsigned ss_mul = 0, ss_div = 0;  // compressed size of samples, for QuickTime's MACE
     sh_common_t* sh = nullptr;
     int skip_start = 0, skip_end = 0;  // of the packets taken, until the decoding front end has cut them off
@@ -108,6 +107,24 @@ struct demux_stream_t {
     int videobuf_len = 0;
     int next_nal = -1;     // last byte of a start code that was found but isn't in the buffer yet; a flush forgets it
     private_data cutting;  // what video_frames.cpp knows of the stream
+};
+
+// How packets of video become frames: each is one, or they are cut out of an elementary stream of the named kind.
+enum class video_frames {
+    packets,
+    mpeg12,
+    mpeg4,
+    h264,
+    by_format,  // cut out if the stream's format is one of these
+    television  // cut out if its format is that of a television recording
+};
+// How long a frame is shown: the times of packets tell where the frame rate can't be trusted.
+enum class frame_lengths {
+    by_rate,
+    until_next,
+    always_until_next,  // even if that is no time at all
+    since_last,
+    until_next_if_odd  // only when the rate can't be one
 };
 
 // One container reader. Operations that it lacks are null.
@@ -127,6 +144,16 @@ struct demuxer_desc_t {
     void (*close)(demuxer_t& demuxer);
     void (*seek)(demuxer_t& demuxer, float x, float audio_delay, int flags);
     int (*control)(demuxer_t& demuxer, int command, void* argument);
+
+    // What is peculiar to its packets.
+    video_frames frames = video_frames::packets;
+    frame_lengths lengths = frame_lengths::by_rate;
+    bool times_in_decoding_order = false;  // of reordered pictures; else each has its own
+    // And to the reader.
+    bool seeks_alone = false;      // asks streams that know time by itself, since it holds bytes from before
+    bool chooses_tracks = false;   // by language, from those that belong together
+    bool replaces_tracks = false;  // takes another one when the wanted one isn't there
+    const char* why_unseekable = "Cannot seek in this file.";
 };
 extern const demuxer_desc_t* const demuxer_list[];  // ended by null
 

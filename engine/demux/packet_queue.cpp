@@ -206,7 +206,7 @@ bool ds_read_packet(demux_stream_t* ds, stream_t* stream, int64_t len, double pt
 
 void ds_free_packs(demux_stream_t* ds) {
     ds->queue.clear();
-    ds->asf_packet.reset();
+    ds->unfinished.reset();
     ds->packs = 0;
     ds->bytes = 0;
     ds->current.reset();

@@ -6,10 +6,9 @@
 
 namespace {
 
-// Streams that know time (a navigated disc) seek by themselves. False when this one can't. FFmpeg's reader has to ask
-// for it itself, since it holds bytes from before.
+// Streams that know time (a navigated disc) seek by themselves. False when this one can't.
 bool seek_stream(demuxer_t* demuxer, float x, int flags) {
-    if (demuxer->type == DEMUXER_TYPE_LAVF || demuxer->type == DEMUXER_TYPE_LAVF_PREFERRED) return false;
+    if (demuxer->desc->seeks_alone) return false;
     double target = 0;
     if (!(flags & SEEK_ABSOLUTE)) {
         if (demuxer->stream_pts == MP_NOPTS_VALUE) return false;
@@ -49,14 +48,7 @@ uint64_t position_ms(const demuxer_t* demuxer) {
 
 int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags) {
     if (!demuxer->seekable) {
-        if (demuxer->type == DEMUXER_TYPE_AVI)
-            mp_msg(MSGT_SEEK, MSGL_WARN,
-                   "Cannot seek in raw AVI streams. (Index required, try with the -idx switch.)\n");
-        else if (demuxer->type == DEMUXER_TYPE_TV)
-            mp_msg(MSGT_SEEK, MSGL_WARN,
-                   "TV input is not seekable! (Seeking will probably be for changing channels ;)\n");
-        else
-            mp_msg(MSGT_SEEK, MSGL_WARN, "Cannot seek in this file.\n");
+        mp_msg(MSGT_SEEK, MSGL_WARN, "%s\n", demuxer->desc->why_unseekable);
         return 0;
     }
     forget_what_was_read(demuxer);

@@ -10,4 +10,5 @@ const demuxer_desc_t demuxer_desc_tv = {
     .type = DEMUXER_TYPE_TV,
     .fill_buffer = [](demuxer_t&, demux_stream_t&) { return 0; },
     .open = [](demuxer_t&) -> demuxer_t* { return nullptr; },
+    .why_unseekable = "TV input is not seekable! (Seeking will probably be for changing channels ;)",
 };

@@ -29,28 +29,23 @@ enum class stream_kind { mpeg12, mpeg4, h264, vc1, container };
 stream_kind kind_of(const sh_video_t& sh) {
     // The reader has described the stream, and its packets go to the decoder as they are.
     if (sh.ds->correct_pts && sh.av_codec) return stream_kind::container;
-    switch (sh.ds->demuxer->file_format) {
-        case DEMUXER_TYPE_MPEG_ES:
-        case DEMUXER_TYPE_PVA:
-        case DEMUXER_TYPE_MPEG_GXF:
-        case DEMUXER_TYPE_MPEG_TY:
+    switch (sh.ds->demuxer->desc->frames) {
+        case video_frames::mpeg12:
             return stream_kind::mpeg12;
-        case DEMUXER_TYPE_MPEG4_ES:
+        case video_frames::mpeg4:
             return stream_kind::mpeg4;
-        case DEMUXER_TYPE_H264_ES:
+        case video_frames::h264:
             return stream_kind::h264;
-        case DEMUXER_TYPE_ASF:
-            if (sh.bih && sh.bih->biCompression == MKTAG('D', 'V', 'R', ' ')) return stream_kind::mpeg12;
+        case video_frames::television:
+            if (sh.format == MKTAG('D', 'V', 'R', ' ')) return stream_kind::mpeg12;
             break;
-        case DEMUXER_TYPE_MPEG_PS:
-        case DEMUXER_TYPE_MPEG_PES:
-        case DEMUXER_TYPE_MPEG_TS:
+        case video_frames::by_format:
             if (!sh.format || sh.format == FORMAT_MPEG1 || sh.format == FORMAT_MPEG2) return stream_kind::mpeg12;
             if (sh.format == FORMAT_MPEG4) return stream_kind::mpeg4;
             if (sh.format == FORMAT_H264) return stream_kind::h264;
             if (sh.format == MKTAG('W', 'V', 'C', '1')) return stream_kind::vc1;
             break;
-        default:
+        case video_frames::packets:
             break;
     }
     return stream_kind::container;
@@ -258,16 +253,6 @@ bool vc1_properties(sh_video_t& sh) {
     return true;
 }
 
-bool container_properties(sh_video_t& sh) {
-    int file_format = sh.ds->demuxer->file_format;
-    if (file_format != DEMUXER_TYPE_AVI && file_format != DEMUXER_TYPE_ASF) return true;
-    if (!sh.bih) return false;
-    sh.format = sh.bih->biCompression;
-    sh.disp_w = sh.bih->biWidth;
-    sh.disp_h = std::abs(sh.bih->biHeight);
-    return true;
-}
-
 // Frames. Each function collects one in the buffer; false when the stream has no more.
 
 // Mostly closed captions.
@@ -423,13 +408,8 @@ std::optional<double> container_duration(sh_video_t& sh, double previous) {
         double next = ds_get_next_pts(ds);
         return next == MP_NOPTS_VALUE ? ds->pts - previous : next - ds->pts;
     };
-    switch (ds->demuxer->file_format) {
-        case DEMUXER_TYPE_ASF:
-        case DEMUXER_TYPE_MOV:
-        case DEMUXER_TYPE_VIVO:
-        case DEMUXER_TYPE_TV:
-        case DEMUXER_TYPE_FILM:
-        case DEMUXER_TYPE_OGG: {
+    switch (ds->demuxer->desc->lengths) {
+        case frame_lengths::until_next: {
             double duration = measured();
             if (duration < 0) {
                 mp_msg(MSGT_CPLAYER, MSGL_WARN,
@@ -445,21 +425,21 @@ std::optional<double> container_duration(sh_video_t& sh, double previous) {
             }
             return duration;
         }
-        case DEMUXER_TYPE_REAL: {
+        case frame_lengths::always_until_next: {
             double duration = measured();
             return duration >= 0 && previous > 0 ? duration : 0.001;
         }
-        case DEMUXER_TYPE_MATROSKA:
+        case frame_lengths::since_last:
             if (ds->pts > 0 && previous > 0 && ds->pts > previous) return ds->pts - previous;
             return {};
-        case DEMUXER_TYPE_LAVF:
-        case DEMUXER_TYPE_LAVF_PREFERRED:
+        case frame_lengths::until_next_if_odd:
             if (counts_milliseconds(sh) || sh.fps < 2)
                 if (double duration = measured(); duration >= 0) return duration;
             return {};
-        default:
-            return {};
+        case frame_lengths::by_rate:
+            break;
     }
+    return {};
 }
 
 }  // namespace
@@ -475,7 +455,7 @@ int video_read_properties(sh_video_t* sh_video) {
         case stream_kind::vc1:
             return vc1_properties(*sh_video);
         default:
-            return container_properties(*sh_video);
+            return true;
     }
 }
 

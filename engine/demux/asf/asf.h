@@ -24,7 +24,8 @@ struct asf_track {
     int scramble_span = 1, scramble_width = 1, scramble_chunk = 1;
     key_index index;  // the file's own, read at the first seek
 
-    // Of the object that is being put together in the queue's `asf_packet`.
+    // Of the object that is being put together in the queue's `unfinished`.
+    int64_t object = -1;  // its number
     int filled = 0;
     uint32_t object_size = 0;  // 0: it ends when the next one begins
     bool awaits_key = false;

@@ -20,21 +20,21 @@ void descramble(const asf_track& track, demux_packet_t& object) {
 }
 
 void finish_object(const asf_track& track, demux_stream_t& ds) {
-    resize_demux_packet(*ds.asf_packet, track.filled);
-    descramble(track, *ds.asf_packet);
-    ds_add_packet(&ds, std::move(ds.asf_packet));
+    resize_demux_packet(*ds.unfinished, track.filled);
+    descramble(track, *ds.unfinished);
+    ds_add_packet(&ds, std::move(ds.unfinished));
 }
 
 void begin_object(demuxer_t& demuxer, asf_track& track, demux_stream_t& ds, const asf_payload& payload) {
     if (payload.offset)
         return mp_msg(MSGT_DEMUX, MSGL_V, "warning!  broken fragment, %d bytes missing  \n", int(payload.offset));
     if (track.video && track.awaits_key && !payload.key) return;
-    ds.asf_packet = new_demux_packet(std::min(payload.object_size, TRUSTED_SIZE));
-    if (!ds.asf_packet) return;
-    ds.asf_packet->pts = payload.time;
-    ds.asf_packet->flags = payload.key || track.audio ? DP_FLAG_KEY : 0;
-    ds.asf_packet->pos = demuxer.filepos;
-    ds.asf_seq = int(payload.object);
+    ds.unfinished = new_demux_packet(std::min(payload.object_size, TRUSTED_SIZE));
+    if (!ds.unfinished) return;
+    ds.unfinished->pts = payload.time;
+    ds.unfinished->flags = payload.key || track.audio ? DP_FLAG_KEY : 0;
+    ds.unfinished->pos = demuxer.filepos;
+    track.object = payload.object;
     track.awaits_key = false;
     track.filled = 0;
     track.object_size = payload.object_size;
@@ -50,19 +50,19 @@ void demux_asf_read_packet(demuxer_t& demuxer, asf_priv_t& priv, demux_stream_t&
     }
     // Some writers give all objects one number.
     const bool goes_on =
-        by_frames ? payload.offset : int(payload.object) == ds.asf_seq && (payload.offset || !track.object_size);
-    if (ds.asf_packet && !goes_on) finish_object(track, ds);
-    if (!ds.asf_packet) begin_object(demuxer, track, ds, payload);
-    if (!ds.asf_packet) return;
+        by_frames ? payload.offset : payload.object == track.object && (payload.offset || !track.object_size);
+    if (ds.unfinished && !goes_on) finish_object(track, ds);
+    if (!ds.unfinished) begin_object(demuxer, track, ds, payload);
+    if (!ds.unfinished) return;
     if (payload.time != MP_NOPTS_VALUE) priv.last_time = payload.time;
 
     if (!by_frames && payload.offset != uint32_t(track.filled))
         mp_msg(MSGT_DEMUX, MSGL_V, "warning! fragment.len=%d BUT next fragment offset=%d  \n", track.filled,
                int(payload.offset));
-    demux_packet_t& object = *ds.asf_packet;
+    demux_packet_t& object = *ds.unfinished;
     const int64_t needed = track.filled + int64_t(payload.data.size());
     if (needed > object.len && !resize_demux_packet(object, std::max<int64_t>(needed, 2 * int64_t(object.len))))
-        return ds.asf_packet.reset();
+        return ds.unfinished.reset();
     std::ranges::copy(payload.data, object.buffer + track.filled);
     track.filled = int(needed);
     if (track.object_size && needed >= track.object_size) {
@@ -78,7 +78,7 @@ int demux_asf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
     if (!read_asf_packet(demuxer, priv, priv.next_packet)) {
         bool queued = false;
         for (demux_stream_t* ds : {demuxer.video, demuxer.audio}) {
-            if (!ds->asf_packet) continue;
+            if (!ds->unfinished) continue;
             finish_object(priv.tracks.at(ds->id), *ds);
             queued = true;
         }

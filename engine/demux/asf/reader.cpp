@@ -116,4 +116,7 @@ const demuxer_desc_t demuxer_desc_asf = {
     .open = demux_open_asf,
     .seek = demux_seek_asf,
     .control = demux_asf_control,
+    .frames = video_frames::television,
+    .lengths = frame_lengths::until_next,
+    .times_in_decoding_order = true,
 };

@@ -285,6 +285,9 @@ constexpr demuxer_desc_t way_of_reading(const char* info, const char* name, int 
         .open = demux_open_hack_avi,
         .seek = demux_seek_avi,
         .control = demux_avi_control,
+        .times_in_decoding_order = true,
+        .replaces_tracks = true,
+        .why_unseekable = "Cannot seek in raw AVI streams. (Index required, try with the -idx switch.)",
     };
 }
 

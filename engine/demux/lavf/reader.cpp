@@ -381,6 +381,8 @@ const demuxer_desc_t demuxer_desc_lavf = {
     .close = demux_close_lavf,
     .seek = lavf::seek,
     .control = demux_lavf_control,
+    .lengths = frame_lengths::until_next_if_odd,
+    .seeks_alone = true,
 };
 
 const demuxer_desc_t demuxer_desc_lavf_preferred = {
@@ -397,4 +399,6 @@ const demuxer_desc_t demuxer_desc_lavf_preferred = {
     .close = demux_close_lavf,
     .seek = lavf::seek,
     .control = demux_lavf_control,
+    .lengths = frame_lengths::until_next_if_odd,
+    .seeks_alone = true,
 };

@@ -91,4 +91,5 @@ const demuxer_desc_t demuxer_desc_matroska = {
     .open = demux_mkv_confirm,
     .seek = demux_mkv_seek,
     .control = demux_mkv_control,
+    .lengths = frame_lengths::since_last,
 };

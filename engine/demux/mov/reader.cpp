@@ -144,4 +144,5 @@ const demuxer_desc_t demuxer_desc_mov = {
     .open = mov_read_header,
     .seek = demux_seek_mov,
     .control = demux_mov_control,
+    .lengths = frame_lengths::until_next,
 };

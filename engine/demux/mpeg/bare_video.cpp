@@ -117,18 +117,21 @@ const demuxer_desc_t demuxer_desc_mpeg_es = multiplex::row({.info = "MPEG ES dem
                                                             .shortdesc = "MPEG-ES",
                                                             .comment = "Mpeg",
                                                             .type = DEMUXER_TYPE_MPEG_ES,
-                                                            .open = demux_mpg_es_open<ES_MPEG2>});
+                                                            .open = demux_mpg_es_open<ES_MPEG2>,
+                                                            .frames = video_frames::mpeg12});
 
 const demuxer_desc_t demuxer_desc_mpeg4_es = multiplex::row({.info = "MPEG4 ES demuxer",
                                                              .name = "mpeg4es",
                                                              .shortdesc = "MPEG-ES",
                                                              .comment = "Mpeg",
                                                              .type = DEMUXER_TYPE_MPEG4_ES,
-                                                             .open = demux_mpg_es_open<ES_MPEG4>});
+                                                             .open = demux_mpg_es_open<ES_MPEG4>,
+                                                             .frames = video_frames::mpeg4});
 
 const demuxer_desc_t demuxer_desc_h264_es = multiplex::row({.info = "H.264 ES demuxer",
                                                             .name = "h264es",
                                                             .shortdesc = "H264-ES",
                                                             .comment = "Mpeg",
                                                             .type = DEMUXER_TYPE_H264_ES,
-                                                            .open = demux_mpg_es_open<ES_H264>});
+                                                            .open = demux_mpg_es_open<ES_H264>,
+                                                            .frames = video_frames::h264});

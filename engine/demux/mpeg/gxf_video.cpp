@@ -53,4 +53,5 @@ const demuxer_desc_t demuxer_desc_mpeg_gxf = {
     .type = DEMUXER_TYPE_MPEG_GXF,
     .fill_buffer = demux_mpg_gxf_fill_buffer,
     .open = demux_mpg_gxf_open,
+    .frames = video_frames::mpeg12,
 };

@@ -243,7 +243,8 @@ const demuxer_desc_t demuxer_desc_mpeg_ps = multiplex::row({.info = "MPEG PS dem
                                                             .comment = "Mpeg",
                                                             .type = DEMUXER_TYPE_MPEG_PS,
                                                             .check_file = demux_mpg_probe,
-                                                            .open = multiplex::open});
+                                                            .open = multiplex::open,
+                                                            .frames = video_frames::by_format});
 
 const demuxer_desc_t demuxer_desc_mpeg_pes = multiplex::row({.info = "MPEG PES demuxer",
                                                              .name = "mpegpes",
@@ -251,4 +252,5 @@ const demuxer_desc_t demuxer_desc_mpeg_pes = multiplex::row({.info = "MPEG PES d
                                                              .comment = "Mpeg",
                                                              .type = DEMUXER_TYPE_MPEG_PES,
                                                              .check_file = demux_mpg_pes_probe,
-                                                             .open = multiplex::open});
+                                                             .open = multiplex::open,
+                                                             .frames = video_frames::by_format});

@@ -319,4 +319,5 @@ const demuxer_desc_t demuxer_desc_mpeg_ty = multiplex::row({.info = "TiVo demuxe
                                                             .type = DEMUXER_TYPE_MPEG_TY,
                                                             .check_file = ty_check_file,
                                                             .open = multiplex::open,
-                                                            .close = demux_close_ty});
+                                                            .close = demux_close_ty,
+                                                            .frames = video_frames::mpeg12});

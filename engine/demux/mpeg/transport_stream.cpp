@@ -505,4 +505,6 @@ const demuxer_desc_t demuxer_desc_mpeg_ts = multiplex::row({.info = "MPEG-TS dem
                                                             .comment = "",
                                                             .type = DEMUXER_TYPE_MPEG_TS,
                                                             .check_file = ts_check_file_dmx,
-                                                            .open = demux_open_ts});
+                                                            .open = demux_open_ts,
+                                                            .frames = video_frames::by_format,
+                                                            .chooses_tracks = true});

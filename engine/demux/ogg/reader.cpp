@@ -143,4 +143,6 @@ const demuxer_desc_t demuxer_desc_ogg = {
         [](demuxer_t& demuxer) { return demuxer.priv ? &demuxer : nullptr; },  // "+ogg" passes over the check's answer
     .seek = demux_ogg_seek,
     .control = demux_ogg_control,
+    .lengths = frame_lengths::until_next,
+    .times_in_decoding_order = true,
 };

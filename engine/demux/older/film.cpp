@@ -172,4 +172,5 @@ const demuxer_desc_t demuxer_desc_film = {
     .open = demux_open_film,
     .seek = packet_table_seek,
     .control = control_timed_packets,
+    .lengths = frame_lengths::until_next,
 };

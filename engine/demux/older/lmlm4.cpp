@@ -164,4 +164,5 @@ const demuxer_desc_t demuxer_desc_lmlm4 = {
     .open = demux_open_lmlm4,
     .seek = packet_table_seek,
     .control = control_timed_packets,
+    .times_in_decoding_order = true,
 };

@@ -197,4 +197,5 @@ const demuxer_desc_t demuxer_desc_nsv = {
     .open = demux_open_nsv,
     .seek = packet_table_seek,
     .control = control_timed_packets,
+    .times_in_decoding_order = true,
 };

@@ -73,22 +73,22 @@ demuxer_t* packet_table::start(std::unique_ptr<packet_table> table) {
 void packet_table::queue(const row& piece, demux_packet_ptr packet) {
     demux_stream_t* ds = piece.is_sound ? demuxer_.audio : demuxer_.video;
     if (piece.continues) {
-        const int before = ds->asf_packet ? ds->asf_packet->len : 0;
-        if (before && before < LARGEST_JOINED && resize_demux_packet(*ds->asf_packet, int64_t(before) + packet->len))
-            std::copy_n(packet->buffer, packet->len, ds->asf_packet->buffer + before);
+        const int before = ds->unfinished ? ds->unfinished->len : 0;
+        if (before && before < LARGEST_JOINED && resize_demux_packet(*ds->unfinished, int64_t(before) + packet->len))
+            std::copy_n(packet->buffer, packet->len, ds->unfinished->buffer + before);
         return;
     }
-    if (ds->asf_packet) ds_add_packet(ds, std::move(ds->asf_packet));
+    if (ds->unfinished) ds_add_packet(ds, std::move(ds->unfinished));
     if (!piece.is_sound && has_pieces_)
-        ds->asf_packet = std::move(packet);
+        ds->unfinished = std::move(packet);
     else
         ds_add_packet(ds, std::move(packet));
 }
 
 int packet_table::fill_buffer() {
     const auto at_end = [&] {
-        if (!demuxer_.video->asf_packet) return 0;
-        ds_add_packet(demuxer_.video, std::move(demuxer_.video->asf_packet));
+        if (!demuxer_.video->unfinished) return 0;
+        ds_add_packet(demuxer_.video, std::move(demuxer_.video->unfinished));
         return 1;
     };
     if (!demuxer_.seekable && next_ == rows_.size()) {  // a broadcast would make the list grow for ever

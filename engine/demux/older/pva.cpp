@@ -252,4 +252,5 @@ const demuxer_desc_t demuxer_desc_pva = {
     .open = demux_open_pva,
     .seek = demux_seek_pva,
     .control = control_timed_packets,
+    .frames = video_frames::mpeg12,
 };

@@ -188,4 +188,5 @@ const demuxer_desc_t demuxer_desc_vivo = {
     .open = demux_open_vivo,
     .seek = packet_table_seek,
     .control = control_timed_packets,
+    .lengths = frame_lengths::until_next,
 };

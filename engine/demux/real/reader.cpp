@@ -80,4 +80,5 @@ const demuxer_desc_t demuxer_desc_real = {
     .open = demux_open_real,
     .seek = demux_seek_real,
     .control = demux_real_control,
+    .lengths = frame_lengths::always_until_next,
 };

@@ -22,27 +22,20 @@ void fake_seek(demuxer_t& demuxer, float x, float, int) {
     demuxer.priv.get<fake_file*>()->sought = x;
 }
 
-const demuxer_desc_t fake_desc = {.info = "",
-                                  .name = "fake",
-                                  .shortdesc = "fake",
-                                  .author = "",
-                                  .comment = "",
-                                  .type = 0,
-                                  .safe_check = 0,
-                                  .check_file = nullptr,
-                                  .fill_buffer = fake_fill,
-                                  .open = nullptr,
-                                  .close = nullptr,
-                                  .seek = fake_seek,
-                                  .control = nullptr};
-
 }  // namespace
 
 fake_file::fake_file(std::deque<fake_packet> given, int file_format)
     : packets(std::move(given)), stream_(new_memory_stream(nullptr, 0)) {
     demuxer_ = new_demuxer(stream_.get(), 0, -1, -1, -1, "");
-    demuxer_->desc = &fake_desc;
-    demuxer_->file_format = file_format;
+    // Its packets are those of that container.
+    for (auto row = demuxer_list; *row; row++)
+        if ((*row)->type == file_format) desc_ = **row;
+    desc_.fill_buffer = fake_fill;
+    desc_.seek = fake_seek;
+    desc_.open = nullptr;
+    desc_.close = nullptr;
+    desc_.control = nullptr;
+    demuxer_->desc = &desc_;
     demuxer_->priv.make<fake_file*>(this);
 }
 

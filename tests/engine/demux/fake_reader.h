@@ -25,5 +25,6 @@ class fake_file {
 
   private:
     stream_ptr stream_;
+    demuxer_desc_t desc_ = {.info = "", .name = "fake", .shortdesc = "fake", .author = "", .comment = ""};
     demuxer_t* demuxer_;
 };
