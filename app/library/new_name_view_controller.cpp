@@ -37,7 +37,7 @@ qsizetype NewNameViewController::replaceable() const {
 
 QString NewNameViewController::save(const QString& name) {
     const QString path = parentFolderPath_ + u'/' + name;
-    if (DiskNames::kindOf(path) != DiskNames::Kind::nothing || QFileInfo(path).isSymLink())
+    if (DiskNames::exists(path) || QFileInfo(path).isSymLink())
         return localized("There is something with this name already.");
     if (oldName_.isEmpty()) {
         if (mkdir(DiskNames::pathOnDisk(path).constData(), 0777) != 0) return localized("The folder couldn't be made.");

@@ -102,7 +102,7 @@ void ZuWIFITransferViewController::refreshDownloadArray() {
     const auto look = [] {
         Sections uploads;
         for (const WIFIUploadRecord& record : WIFIUploadRecord::all()) {
-            const bool isThere = DiskNames::kindOf(record.path) != DiskNames::Kind::nothing;
+            const bool isThere = DiskNames::exists(record.path);
             uploads[record.status == WIFIUploadRecord::completed].append(
                 {record, isThere ? std::optional(qint64(DiskNames::sizeOf(record.path))) : std::nullopt});
         }

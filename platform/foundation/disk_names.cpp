@@ -24,7 +24,7 @@ void eachEntry(const QByteArray& folder, Found found) {
     closedir(directory);
 }
 
-bool exists(const QByteArray& path) {
+bool isTaken(const QByteArray& path) {
     struct stat status {};
     return lstat(path.constData(), &status) == 0;
 }
@@ -70,7 +70,7 @@ Spellings spellingsIn(const QByteArray& folder) {
         const auto guessed = TextEncodings::decode(name, charset);
         const QString plain = guessed.value_or(QString::fromLatin1(name));
         QString spelling = plain;
-        for (int number = 2; taken.contains(spelling) || exists(folder + '/' + spelling.toUtf8()); number++)
+        for (int number = 2; taken.contains(spelling) || isTaken(folder + '/' + spelling.toUtf8()); number++)
             spelling = numbered(plain, number);
         taken.insert(spelling);
         spellings.insert(name, spelling);
@@ -89,13 +89,13 @@ QString pathAsText(const QByteArray& path) {
 QByteArray entryOnDisk(const QByteArray& folder, const QString& name) {
     const QByteArray plain = name.toUtf8(), ordinary = folder + '/' + plain;
     const bool isAscii = plain.size() == name.size();
-    return isAscii || exists(ordinary) ? ordinary : folder + '/' + spellingsIn(folder).key(name, plain);
+    return isAscii || isTaken(ordinary) ? ordinary : folder + '/' + spellingsIn(folder).key(name, plain);
 }
 
 QByteArray pathOnDisk(const QString& path) {
     const QByteArray plain = path.toUtf8();
     const bool isAscii = plain.size() == path.size();
-    if (isAscii || !path.startsWith(u'/') || exists(plain)) return plain;
+    if (isAscii || !path.startsWith(u'/') || isTaken(plain)) return plain;
     const qsizetype slash = path.lastIndexOf(u'/');
     return entryOnDisk(pathOnDisk(path.left(slash)), path.mid(slash + 1));
 }
@@ -113,6 +113,10 @@ QStringList filesIn(const QString& folder) {
         if (!name.startsWith('.') && (isKnown ? type == DT_REG : isFile(place))) names.append(name);
     });
     return names;
+}
+
+bool exists(const QString& path) {
+    return kindOf(path) != Kind::nothing;
 }
 
 Kind kindOf(const QString& path) {

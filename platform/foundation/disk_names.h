@@ -28,8 +28,11 @@ struct Entry {
 QList<Entry> entriesIn(const QString& folder);  // all of them, in no order
 
 QStringList filesIn(const QString& folder);  // their names, without folders and hidden ones
+
+// Of what a link leads to.
 enum class Kind { nothing, file, folder, other };
-Kind kindOf(const QString& path);                  // of what a link leads to
+Kind kindOf(const QString& path);
+bool exists(const QString& path);
 quint64 sizeOf(const QString& path);               // 0 when there is no such file
 std::unique_ptr<QFile> open(const QString& path);  // for reading; on failure it isn't open
 

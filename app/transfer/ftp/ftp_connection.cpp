@@ -15,10 +15,6 @@
 
 namespace {
 
-bool exists(const QString& path) {
-    return DiskNames::kindOf(path) != DiskNames::Kind::nothing;
-}
-
 QString withoutLinks(const QString& path) {
     std::error_code error;
     const std::filesystem::path place = std::filesystem::canonical(DiskNames::pathOnDisk(path).toStdString(), error);
@@ -123,7 +119,7 @@ QString FtpConnection::resolved(const QString& name) const {
 // Listings show names composed, whatever the disk has.
 QString FtpConnection::rootedPath(const QString& name) const {
     const QString asSent = resolved(name), decomposed = resolved(name.normalized(QString::NormalizationForm_D));
-    return !exists(asSent) && exists(decomposed) ? decomposed : asSent;
+    return !DiskNames::exists(asSent) && DiskNames::exists(decomposed) ? decomposed : asSent;
 }
 
 QString FtpConnection::visibleCurrentDir() const {

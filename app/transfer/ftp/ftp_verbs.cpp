@@ -13,8 +13,6 @@
 #include "platform/foundation/text_encoding.h"
 
 namespace fs = std::filesystem;
-using DiskNames::Kind;
-using DiskNames::kindOf;
 
 namespace {
 
@@ -142,7 +140,7 @@ void FtpConnection::doCdUp(const QString&) {
 void FtpConnection::doMkdir(const QString& name) {
     const QString path = rootedPath(name);
     if (path.isEmpty()) return sendMessage(permissionDenied(name));
-    if (kindOf(path) != Kind::nothing) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
+    if (DiskNames::exists(path)) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
     std::error_code error;
     fs::create_directories(DiskNames::pathOnDisk(path).toStdString(), error);
     sendMessage(error ? "550 MKD command failed." : "250 MKD command successful.");
@@ -150,20 +148,19 @@ void FtpConnection::doMkdir(const QString& name) {
 
 void FtpConnection::doRmd(const QString& name) {
     const QString path = rootedPath(name);
-    const bool isEmpty = kindOf(path) == Kind::folder && SharedLibrary::entries(path).empty();
+    const bool isEmpty = DiskNames::kindOf(path) == DiskNames::Kind::folder && SharedLibrary::entries(path).empty();
     sendMessage(isEmpty && SharedLibrary::remove(path) ? "250 RMD command successful." : "550 RMD command failed.");
 }
 
 void FtpConnection::doDele(const QString& name) {
     const QString path = rootedPath(name);
-    if (kindOf(path) == Kind::nothing) return sendMessage(noSuchFile(name));
+    if (!DiskNames::exists(path)) return sendMessage(noSuchFile(name));
     sendMessage(SharedLibrary::remove(path) ? "250 DELE command successful." : "550 DELE command unsuccessful.");
 }
 
 void FtpConnection::doRnfr(const QString& name) {
     rnfrFilename_ = rootedPath(name);
-    const bool isThere = kindOf(rnfrFilename_) != Kind::nothing;
-    sendMessage(isThere ? "350 RNFR command successful." : "550 RNFR command failed.");
+    sendMessage(DiskNames::exists(rnfrFilename_) ? "350 RNFR command successful." : "550 RNFR command failed.");
 }
 
 void FtpConnection::doRnto(const QString& name) {
@@ -176,8 +173,7 @@ void FtpConnection::doRnto(const QString& name) {
 
 void FtpConnection::doSize(const QString& name) {
     const QString path = rootedPath(name);
-    const bool isThere = kindOf(path) != Kind::nothing;
-    sendMessage(isThere ? "213 " + QString::number(DiskNames::sizeOf(path)) : noSuchFile(name));
+    sendMessage(DiskNames::exists(path) ? "213 " + QString::number(DiskNames::sizeOf(path)) : noSuchFile(name));
 }
 
 void FtpConnection::doMlst(const QString&) {
@@ -222,9 +218,9 @@ void FtpConnection::doNlst(const QString& optionsAndName) {
 
 void FtpConnection::doRetr(const QString& name) {
     const QString path = rootedPath(name);
-    const Kind kind = kindOf(path);
-    if (kind == Kind::nothing) return sendMessage(noSuchFile(name));
-    if (kind != Kind::file) return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
+    if (!DiskNames::exists(path)) return sendMessage(noSuchFile(name));
+    if (DiskNames::kindOf(path) != DiskNames::Kind::file)
+        return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
     const auto file = DiskNames::open(path);
     if (!file->isOpen()) return sendMessage(QStringLiteral("550 %1: Permission denied.").arg(name));
     if (auto data = openData(opening(name))) endData(data, data->writeFile(file->handle()));
