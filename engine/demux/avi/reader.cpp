@@ -191,6 +191,17 @@ demuxer_t* demux_open_hack_avi(demuxer_t& demuxer) {
     return &demuxer;
 }
 
+// Tools that repair an index call every picture a key frame. Then the picture itself tells.
+bool is_key_frame(const demuxer_t& demuxer, const avi_priv_t& priv, const avi_track& track, const avi_mark& entry) {
+    if (!track.video || 2 * int64_t(track.entries.size()) < track.indexed_units || !demuxer.seekable) return true;
+    const AVIINDEXENTRY& row = priv.index[entry.row];
+    std::array<uint8_t, 128> head;
+    const int size = int(std::min<size_t>(head.size(), row.dwChunkLength));
+    return !go_to_avi_position(demuxer.stream, priv.position_of(row) + AVI_CHUNK_HEADER) ||
+           stream_read(demuxer.stream, head.data(), size) < size ||
+           is_avi_key_frame(*track.video, std::span(head).first(size_t(size)));
+}
+
 // Sets the track to its last entry at or before the time, and tells that entry's time.
 double place_track(demuxer_t& demuxer, avi_priv_t& priv, avi_track& track, double time) {
     time += 0.0005;  // it came as a float
@@ -199,8 +210,9 @@ double place_track(demuxer_t& demuxer, avi_priv_t& priv, avi_track& track, doubl
         time -= OGG_PAGE_SECONDS;
     }
     while (track.indexed_time() <= time && add_avi_row(demuxer, priv)) continue;
-    const auto later = std::ranges::partition_point(
+    auto later = std::ranges::partition_point(
         track.entries, [&](const avi_mark& entry) { return track.time_at(entry.units) <= time; });
+    while (later != track.entries.begin() && !is_key_frame(demuxer, priv, track, later[-1])) --later;
     track.next = later == track.entries.begin() ? avi_mark{} : later[-1];
     return track.time_at(track.next.units);
 }

@@ -20,6 +20,7 @@ struct composed_avi {
     int sound_size = 100;
     std::string second_type = "auds";
     int sound_tag = 1;
+    bool claims_keys = false;  // for every picture
 
     static byte_composer list(std::string_view type, const byte_composer& content) {
         return bytes().riff_chunk("LIST", bytes().text(type).add(content));
@@ -49,7 +50,10 @@ struct composed_avi {
             if (index == index_kind::odml && i == frames) film.text("RIFF").le32(0).text("AVIX");
             const size_t offset = film.size() + 4;
             const size_t shift = index == index_kind::absolute ? movi : index == index_kind::misleading ? 3 : 0;
-            rows.text(sound ? "01wb" : "00dc").le32(key ? 0x10 : 0).le32(offset + shift).le32(body.size());
+            rows.text(sound ? "01wb" : "00dc")
+                .le32(key || claims_keys ? 0x10 : 0)
+                .le32(offset + shift)
+                .le32(body.size());
             entries[sound].le32(offset + 8).le32(body.size() | (key ? 0 : 1u << 31));
             film.riff_chunk(sound ? "01wb" : "00dc", body);
         }
@@ -97,6 +101,7 @@ TEST_F(Avi, ReadsAndSeeksWhateverTheIndexAndTheOrder) {
         {{index_kind::misleading}, false, "avi"},
         {{index_kind::none}, false, "avi"},
         {{index_kind::odml}, false, "avi"},
+        {{.claims_keys = true}, false, "avi"},
         {{index_kind::relative}, true, "avini"},
         {{index_kind::none}, true, "avinini"},
         {{.frame_size = 60'000, .sound_last = true}, false, "avini"},
