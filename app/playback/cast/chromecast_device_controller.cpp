@@ -34,7 +34,7 @@ ChromecastDeviceController::ChromecastDeviceController() : QObject(qApp) {
     });
     connect(&deviceManager_, &CastDeviceManager::disconnected, this, [this](Failure failure) {
         if (failure != Failure::none) showError(descriptionOf(failure).arg(friendlyName(*selectedDevice_)));
-        deviceDisconnected(failure == Failure::none);
+        deviceDisconnected(true);
     });
 }
 
@@ -104,9 +104,9 @@ void ChromecastDeviceController::disconnectFromDevice() {
     deviceDisconnected(false);
 }
 
-void ChromecastDeviceController::deviceDisconnected(bool byReceiver) {
+void ChromecastDeviceController::deviceDisconnected(bool byItself) {
     selectedDevice_.reset();
     chromecast_out = false;
-    emit didDisconnect(byReceiver);
+    emit didDisconnect(byItself);
     emit changed();
 }

@@ -31,14 +31,14 @@ class ChromecastDeviceController : public QObject {
     bool chromecast_out = false;  // items that the receiver can play go there; off with each disconnection
 
   signals:
-    void changed();                       // the devices, the chosen one or its connection
-    void didDisconnect(bool byReceiver);  // byReceiver: in good order, but not by us
+    void changed();                     // the devices, the chosen one or its connection
+    void didDisconnect(bool byItself);  // rather than because the user wanted it
 
   private:
     ChromecastDeviceController();
     void devicesChanged();
     void offerDisconnecting(QWidget* sender);
-    void deviceDisconnected(bool byReceiver);
+    void deviceDisconnected(bool byItself);
 
     std::unique_ptr<ServiceBrowser> deviceScanner_;
     QStringList deviceNames_;  // of devices()

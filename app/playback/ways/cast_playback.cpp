@@ -114,7 +114,7 @@ void CastPlayback::mediaEnded(CastMediaChannel::End end) {
     comeBack(end == takenAway);
 }
 
-// Whoever stops a film at the television doesn't want to hear it go on in his pocket.
+// Whoever stops a film at the television, or leaves the room, doesn't want to hear it go on in his pocket.
 void CastPlayback::comeBack(bool paused) {
     if (!isOpen_) return;
     controller().chromecast_out = false;

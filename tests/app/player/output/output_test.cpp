@@ -249,6 +249,16 @@ TEST_F(OutputTest, TheFilmComesBackFromAReceiverThatFails) {
         EXPECT_FALSE(cast().chromecast_out);
         cast().disconnectFromDevice();
     }
+
+    Receiver receiver;
+    castTo(receiver);
+    ASSERT_TRUE(playsBy(Way::cast));
+    session().setPaused(false);
+    receiver.heard("PLAY");
+    receiver.kill();
+    ASSERT_TRUE(playsBy(Way::system));
+    EXPECT_TRUE(session().isPaused()) << "in the pocket of somebody who has left the room";
+    tap("OK");
 }
 
 TEST_F(OutputTest, ASilentReceiverIsGivenUp) {
