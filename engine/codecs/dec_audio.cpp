@@ -13,10 +13,8 @@
 
 namespace {
 
-constexpr int remembered = 2;  // seconds of decoded sound
-// Seconds. What is shorter may be a coarse time stamp; what is longer and without pictures, the beginning of another
-// recording.
-constexpr double shortest_gap = 0.1, longest_gap = 30;
+constexpr int remembered = 2;         // seconds of decoded sound
+constexpr double shortest_gap = 0.1;  // seconds; what is shorter may be a coarse time stamp
 
 uint8_t silent_byte(int format) {
     return format == AF_FORMAT_U8 ? 0x80 : format == AF_FORMAT_MU_LAW ? 0xFF : format == AF_FORMAT_A_LAW ? 0xD5 : 0;
@@ -149,8 +147,7 @@ uint32_t speakers_of(const sh_audio_t& sh) {
 bool audio_gap(sh_audio_t& sh, double pts) {
     if (!sh.fills_gaps || pts == MP_NOPTS_VALUE || sh.pts == MP_NOPTS_VALUE || sh.o_bps <= 0) return false;
     const double gap = pts - sh.pts - double(sh.pts_bytes) / sh.o_bps;
-    if (gap < shortest_gap || (gap > longest_gap && !has_pictures_between(*sh.ds->demuxer, pts - gap, pts)))
-        return false;
+    if (gap < shortest_gap || !is_gap_in_sound(*sh.ds->demuxer, pts - gap, pts)) return false;
     sh.a_silence = std::llround(gap * sh.samplerate) * sh.channels * sh.samplesize;
     return true;
 }

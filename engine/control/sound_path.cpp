@@ -11,7 +11,6 @@
 namespace {
 
 constexpr int most_at_once = 131072;  // bytes decoded for one pass
-constexpr double longest_gap = 30;    // seconds of silence that a time stamp may ask for
 constexpr int pieces_a_second = 10;   // beside pictures, so that none waits long for its turn
 
 // What `--fast` has for a sound device: it takes everything at once.
@@ -86,9 +85,8 @@ bool place_sound(mp_context_t& player) {
     if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
     const double seconds = (next_sample_pts(player) - player.place_sound_at) / player.load.playback_speed;
     if (seconds >= 0) {
-        const bool belongs_here = seconds < longest_gap ||
-                                  has_pictures_between(*player.demuxer, player.place_sound_at, next_sample_pts(player));
-        if (belongs_here && player.sh_video && !fast_mode)
+        if (player.sh_video && !fast_mode &&
+            is_gap_in_sound(*player.demuxer, player.place_sound_at, next_sample_pts(player)))
             player.silence = int64_t(seconds * ao_data.samplerate) * frame;
         return true;
     }

@@ -227,8 +227,8 @@ int demux_read_data(demux_stream_t* ds, uint8_t* destination, int len);
 // Reads until these three bytes (the upper ones of `pattern`) have passed. False when they don't come within `maxlen`.
 int demux_pattern_3(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern);
 double ds_get_next_pts(demux_stream_t* ds);  // takes nothing
-// Does the film go on through a gap in its sound? Else its time stamps have jumped.
-bool has_pictures_between(const demuxer_t& demuxer, double from, double to);
+// Does the film go on while there is no sound? Else its time stamps have jumped, and another recording begins.
+bool is_gap_in_sound(const demuxer_t& demuxer, double from, double to);
 // Passes bytes through the header's parser when it needs one: how many were consumed, and a whole frame or nothing.
 int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos);
 void ds_clear_parser(sh_common_t* sh);

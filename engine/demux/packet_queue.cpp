@@ -364,11 +364,12 @@ double ds_get_next_pts(demux_stream_t* ds) {
     return ds->current && !ds->buffer_pos ? ds->current->pts : ds->queue.front()->pts;
 }
 
-bool has_pictures_between(const demuxer_t& demuxer, double from, double to) {
-    constexpr double margin = 5;  // tracks rarely end at the same moment
-    return std::ranges::any_of(demuxer.video->queue, [&](const demux_packet_ptr& packet) {
-        return packet->pts != MP_NOPTS_VALUE && packet->pts > from + margin && packet->pts < to - margin;
-    });
+bool is_gap_in_sound(const demuxer_t& demuxer, double from, double to) {
+    constexpr double certain = 30;  // seconds; a longer gap must have pictures
+    constexpr double margin = 5;    // tracks rarely end at the same moment
+    return to - from <= certain || std::ranges::any_of(demuxer.video->queue, [&](const demux_packet_ptr& packet) {
+               return packet->pts != MP_NOPTS_VALUE && packet->pts > from + margin && packet->pts < to - margin;
+           });
 }
 
 int ds_parse(demux_stream_t* ds, uint8_t** buffer, int* len, double pts, int64_t pos) {
