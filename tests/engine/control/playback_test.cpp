@@ -169,18 +169,20 @@ TEST_F(Playback, OnlyTheFilmThatWantsItIsTurnedAndCutDown) {
         SCOPED_TRACE(name);
         const auto first_picture = [&](const load_record_t& record) {
             std::vector<uint8_t> corners;
-            std::atomic<int> pictures = 0;
-            picture_listener = [&](const shown_picture& picture) {
+            int pictures = 0;
+            const auto look = [&](const shown_picture& picture) {
                 if (pictures++) return;
                 const uint8_t* const luma = picture.planes[0];
                 const int right = picture.width - 1, bottom = (picture.height - 1) * picture.strides[0];
                 corners = {luma[0], luma[right], luma[bottom], luma[bottom + right]};
             };
+            // Not sooner: one of the film before may still be on its way.
+            with_bridge([&](engine_bridge& bridge) { bridge.when_loaded = [&] { picture_listener = look; }; });
             fast_mode = true;
             EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(VESMIRA_MEDIA "/" + std::string(name), record)));
             fast_mode = false;
             picture_listener = nullptr;
-            return std::pair(corners, pictures.load());
+            return std::pair(corners, pictures);
         };
         const auto [corners, pictures] = first_picture({});
         const auto [turned, fewer] =
