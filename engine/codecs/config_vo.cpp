@@ -280,6 +280,7 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
                                                    {"saturation", vo_gamma_saturation},
                                                    {"hue", vo_gamma_hue}};
     for (const auto& [item, value] : colours)
-        if (value != 1000) set_video_colors(sh, item, value);
+        if (value != 1000 && !set_video_colors(sh, item, value))
+            mp_msg(MSGT_CPLAYER, MSGL_WARN, "-%s has no effect without the filter eq2.\n", item);
     return 1;
 }

@@ -68,6 +68,11 @@ m_option_t group(const char* name, const m_option_t* options) {
     return {name, nullptr, &m_type_subconfig, 0, 0, 0, options};
 }
 
+m_option_t without_effect(m_option_t option) {
+    option.flags |= M_OPT_NO_EFFECT;
+    return option;
+}
+
 const m_option_t lavdopts_conf[] = {
     range("bug", lavc_param_workaround_bugs, m_type_int, -1, 999999),
     range("er", lavc_param_error_resilience, m_type_int, 0, 99),
@@ -211,17 +216,17 @@ const m_option_t engine_options[] = {
     range("xy", screen_size_xy, m_type_float, 0.001, 4096),
     range("aspect", movie_aspect, m_type_float, 0.1, 10),
     toggle("flip", flip),
-    toggle("slices", vd_use_slices),
-    toggle("dr", vo_directrendering),
-    toggle("fs", fullscreen),
-    toggle("vm", vidmode),
+    without_effect(toggle("slices", vd_use_slices)),
+    without_effect(toggle("dr", vo_directrendering)),
+    without_effect(toggle("fs", fullscreen)),
+    without_effect(toggle("vm", vidmode)),
     toggle("zoom", softzoom),
     range("sws", sws_flags, m_type_int, 0, 10),
     group("ssf", ssf_conf),
-    range("monitoraspect", force_monitor_aspect, m_type_float, 0, 9),
-    range("monitorpixelaspect", monitor_pixel_aspect, m_type_float, 0.2, 9),
-    value("geometry", vo_geometry, m_type_string),
-    value("wid", WinID, m_type_int),
+    without_effect(range("monitoraspect", force_monitor_aspect, m_type_float, 0, 9)),
+    without_effect(range("monitorpixelaspect", monitor_pixel_aspect, m_type_float, 0.2, 9)),
+    without_effect(value("geometry", vo_geometry, m_type_string)),
+    without_effect(value("wid", WinID, m_type_int)),
     range("gamma", vo_gamma_gamma, m_type_int, -100, 100),
     range("brightness", vo_gamma_brightness, m_type_int, -100, 100),
     range("contrast", vo_gamma_contrast, m_type_int, -100, 100),
@@ -245,14 +250,14 @@ const m_option_t engine_options[] = {
 
     // Subtitles.
     toggle("ass", ass_enabled),
-    value("ass-color", ass_color, m_type_string),
-    value("ass-border-color", ass_border_color, m_type_string),
+    without_effect(value("ass-color", ass_color, m_type_string)),
+    without_effect(value("ass-border-color", ass_border_color, m_type_string)),
     range("ass-top-margin", ass_top_margin, m_type_int, 0, 2000),
     range("ass-bottom-margin", ass_bottom_margin, m_type_int, 0, 2000),
-    flag("ass-use-margins", ass_use_margins),
-    range("ass-font-scale", ass_font_scale, m_type_float, 0, 100),
-    range("ass-line-spacing", ass_line_spacing, m_type_float, -1000, 1000),
-    range("ass-hinting", ass_hinting, m_type_int, 0, 7),
+    without_effect(flag("ass-use-margins", ass_use_margins)),
+    without_effect(range("ass-font-scale", ass_font_scale, m_type_float, 0, 100)),
+    without_effect(range("ass-line-spacing", ass_line_spacing, m_type_float, -1000, 1000)),
+    without_effect(range("ass-hinting", ass_hinting, m_type_int, 0, 7)),
     value("ass-styles", ass_styles_file, m_type_string),
     value("ass-force-style", ass_force_style_list, m_type_strings),
     toggle("embeddedfonts", extract_embedded_fonts),

@@ -4,6 +4,10 @@
 
 extern const m_option_t engine_options[];  // ended by a row without a name
 
+// A flag of options that nothing here depends on: there is no window, decoders hand on whole pictures, and the screen
+// shows texts in its own way. They are taken, and whoever gives them is told.
+inline constexpr unsigned M_OPT_NO_EFFECT = 0x8;
+
 extern const m_option_type_t m_type_text_or_help;    // std::string; `priv`: a void (*)() that prints what there is
 extern const m_option_type_t m_type_list_or_help;    // std::vector<std::string>, likewise
 extern const m_option_type_t m_type_filters;         // std::vector<vf_setting_t>

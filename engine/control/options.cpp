@@ -26,6 +26,11 @@ const m_option_t* find_option(std::string_view name, std::string_view& value) {
     return option;
 }
 
+bool set(const m_option_t& option, std::string_view name, std::string_view value) {
+    if (option.flags & M_OPT_NO_EFFECT) mp_msg(MSGT_CFGPARSER, MSGL_WARN, "-%s has no effect here.\n", option.name);
+    return option.type->parse(option, name, value, option.target);
+}
+
 // "name=value", where quotes protect a value and " #" begins a comment. Nothing but a name is enough for options that
 // take no value.
 bool apply_line(std::string_view text, const std::string& place) {
@@ -41,7 +46,7 @@ bool apply_line(std::string_view text, const std::string& place) {
     const bool takes_value = option && option->type->takes_value;
     if (option && !takes_value && !(option->flags & M_OPT_SWITCH) && says_no(value)) return true;  // not wanted
     const bool complete = option && (equals != text.npos || !takes_value);
-    if (complete && option->type->parse(*option, name, value, option->target)) return true;
+    if (complete && set(*option, name, value)) return true;
     mp_msg(MSGT_CFGPARSER, MSGL_ERR, "%s: %s '%.*s'.\n", place.c_str(), option ? "bad value for" : "unknown option",
            int(std::min<size_t>(name.size(), 200)), name.data());
     return false;
@@ -56,7 +61,7 @@ void print_options() {
         mp_msg(MSGT_GLOBAL, MSGL_INFO, "  %s%-*s %s", start, int(22 - strlen(start)), option->name,
                option->type->takes_value ? option->type->name : "");
         if (option->flags & M_OPT_RANGE) mp_msg(MSGT_GLOBAL, MSGL_INFO, ", %.10g to %.10g", option->min, option->max);
-        mp_msg(MSGT_GLOBAL, MSGL_INFO, "\n");
+        mp_msg(MSGT_GLOBAL, MSGL_INFO, option->flags & M_OPT_NO_EFFECT ? " (no effect here)\n" : "\n");
     }
     help_given = true;
 }
@@ -110,7 +115,7 @@ command_line_result parse_command_line(const std::vector<std::string>& words, st
             }
             value = words[i];
         }
-        if (!option->type->parse(*option, name, value, option->target)) {
+        if (!set(*option, name, value)) {
             mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Error parsing option on the command line: %s\n", word.c_str());
             return command_line_result::wrong;
         }

@@ -271,9 +271,6 @@ bool reinit_video_chain(mp_context_t& player) {
     if (!sh.vfilter) return false;
 
     current_module = "init_video_codec";
-    if (vd_use_slices > 0) mp_msg(MSGT_CPLAYER, MSGL_WARN, "-slices has no effect: decoders hand on whole pictures.\n");
-    if (vo_directrendering)
-        mp_msg(MSGT_CPLAYER, MSGL_WARN, "-dr has no effect: decoders' pictures are never copied on their way.\n");
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
     init_best_video_codec(&sh, video_codec_list, video_fm_list);
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");

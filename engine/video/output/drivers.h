@@ -1,4 +1,4 @@
-// The rows of video_out_drivers.
+// The rows of video_out_drivers. The one called "null" is no place where pictures vanish: it is the screen.
 #pragma once
 #include "engine/video/video_out.h"
 
