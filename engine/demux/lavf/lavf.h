@@ -64,6 +64,8 @@ struct lavf_priv {
     size_t quality = 0;                     // the present one
     AVIOContext* quality_list = nullptr;    // names it alone
     decltype(AVFormatContext::io_open) open_default = nullptr;
+    bool seeks_by_list = false;  // see shortened_list.cpp
+    double list_begin = 0;       // seconds; while the film is being opened there
     bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;  // read last
     bool packet_waits = false;   // it was read ahead, and is still to be delivered
@@ -123,8 +125,17 @@ bool is_remote(const std::string& url);
 // quality_choice.cpp: films that are offered in several qualities.
 void choose_quality(const stream_t& stream, lavf_priv& priv);  // before the input is opened
 void name_qualities(const lavf_priv& priv);                    // to the screen
+// The same film in this quality, from its server. On failure nothing changes.
+bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality);
+AVIOContext* input_of(const std::string& text);
 bool change_quality(demuxer_t& demuxer, lavf_priv& priv,
                     size_t quality);  // the old header lives on; a seek must follow
+
+// shortened_list.cpp: FFmpeg can't go on elsewhere in HLS films that are made of MP4 pieces. They are opened anew, by
+// lists that begin where a seek leads.
+bool is_hls_of_mp4(const AVFormatContext& avfc);
+void shorten_list(AVIOContext*& input, double begin);  // if it is one of pieces
+void open_again_at(demuxer_t& demuxer, lavf_priv& priv, int64_t time);
 
 // length.cpp: gives a local file that states no length the one that its time stamps tell.
 void find_length(demuxer_t& demuxer, lavf_priv& priv);
@@ -136,8 +147,9 @@ void map_video_again(demuxer_t& demuxer, lavf_priv& priv, int index);  // it com
 char subtitle_letter(const AVCodecParameters& par);                    // 0 for kinds that can't be shown
 
 // reader.cpp
-bool read_packet(demuxer_t& demuxer, lavf_priv& priv);     // the next one, into priv.packet; false at the end
-void deliver_packet(demuxer_t& demuxer, lavf_priv& priv);  // from there to the queue that wants it
+void read_ahead(const demuxer_t& demuxer, const lavf_priv& priv);  // a film in pieces that was opened anew
+bool read_packet(demuxer_t& demuxer, lavf_priv& priv);             // the next one, into priv.packet; false at the end
+void deliver_packet(demuxer_t& demuxer, lavf_priv& priv);          // from there to the queue that wants it
 
 // seek.cpp: the reader's seek operation.
 void seek(demuxer_t& demuxer, float x, float audio_delay, int flags);

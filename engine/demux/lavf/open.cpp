@@ -114,7 +114,9 @@ int open_further(AVFormatContext* avfc, AVIOContext** pb, const char* url, int f
     if (priv.input && priv.input->reads_ahead()) av_dict_set(&all, "reconnect_on_network_error", "1", 0);
     int result = priv.open_default(avfc, pb, url, flags, &all);
     av_dict_free(&all);
-    return result;
+    if (result < 0 || priv.list_begin <= 0) return result;
+    shorten_list(*pb, priv.list_begin);
+    return *pb ? result : AVERROR(ENOMEM);
 }
 
 std::string without_ffmpeg_prefix(const std::string& url) {
@@ -352,6 +354,8 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         if (stream->rtsp_over_tcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);  // other protocols ignore it
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);
+        // It would ask for the next list over the connection of the one that we have replaced.
+        if (priv_of(demuxer).list_begin > 0) av_dict_set(&options, "http_persistent", "0", 0);
     } else if (!own_input || is_playlist(priv)) {
         av_dict_set(&options, "protocol_whitelist", "file,http,https,tcp,tls,crypto,data", 0);
     }

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "engine/base/text.h"
 
@@ -82,6 +84,9 @@ std::vector<film_quality> read_hls(std::string_view text) {
     }
     return qualities;
 }
+
+constexpr std::string_view duration_tag = "#EXTINF:", number_tag = "#EXT-X-MEDIA-SEQUENCE:",
+                           range_tag = "#EXT-X-BYTERANGE:";
 
 // DASH: elements "Representation", in sets of which each is a track.
 
@@ -174,4 +179,41 @@ size_t best_quality(const std::vector<film_quality>& qualities, int pixels, int6
         best++;
     }
     return best;
+}
+
+std::string hls_list_from(const std::string& list, double begin) {
+    if (list.find(duration_tag) == list.npos) return list;
+    std::string kept, piece, last;  // with their tags
+    double time = 0, duration = 0;
+    uint64_t number = 0, range_end = 0;  // what a piece doesn't tell goes on from the one before
+    bool keeps = false;
+    for (const std::string_view line : lines_of(list)) {
+        const std::string text(line);
+        if (line.starts_with("#EXTM3U")) continue;
+        if (line.starts_with(number_tag)) {
+            number = std::strtoull(text.c_str() + number_tag.size(), nullptr, 10);
+        } else if (line.starts_with(duration_tag)) {
+            duration = std::atof(text.c_str() + duration_tag.size());
+            piece += text + '\n';
+        } else if (line.starts_with(range_tag)) {
+            const size_t at = line.find('@');
+            if (at != line.npos) range_end = std::strtoull(text.c_str() + at + 1, nullptr, 10);
+            const uint64_t size = std::strtoull(text.c_str() + range_tag.size(), nullptr, 10);
+            piece += std::string(range_tag) + std::to_string(size) + '@' + std::to_string(range_end) + '\n';
+            range_end += size;
+        } else if (line.starts_with('#')) {
+            (piece.empty() ? kept : piece) += text + '\n';
+        } else {
+            time += duration;
+            keeps = keeps || time > begin;
+            last = std::exchange(piece, {}) + text + '\n';
+            if (keeps) kept += last;
+            number += !keeps;
+        }
+    }
+    if (!keeps) {
+        kept += last;
+        number--;
+    }
+    return "#EXTM3U\n" + std::string(number_tag) + std::to_string(number) + '\n' + kept;
 }

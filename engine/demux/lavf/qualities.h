@@ -14,6 +14,9 @@ struct film_quality {
 // Best first. Empty unless there is a choice.
 std::vector<film_quality> read_qualities(const std::string& list);
 
+// An HLS list of pieces without those that end before a place, in seconds; other lists stay as they are.
+std::string hls_list_from(const std::string& list, double begin);
+
 // The one that looks best where `pixels` is the longer side of the screen, and that a link of this speed can carry; 0
 // when that isn't known.
 size_t best_quality(const std::vector<film_quality>& qualities, int pixels, int64_t bytes_per_second);

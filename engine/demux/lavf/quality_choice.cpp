@@ -67,6 +67,8 @@ int64_t measure_link(const AVIOInterruptCB& interrupt, const film_quality& best,
     return int64_t(double(begin.bytes.size()) / std::max(std::chrono::duration<double>(begin.took).count(), 0.001));
 }
 
+}  // namespace
+
 AVIOContext* input_of(const std::string& text) {
     auto* buffer = static_cast<uint8_t*>(av_memdup(text.data(), text.size()));
     AVIOContext* io = avio_alloc_context(buffer, int(text.size()), 0, nullptr, nullptr, nullptr, nullptr);
@@ -75,8 +77,6 @@ AVIOContext* input_of(const std::string& text) {
     io->pos = int64_t(text.size());
     return io;
 }
-
-}  // namespace
 
 void choose_quality(const stream_t& stream, lavf_priv& priv) {
     const std::string& url = stream.avformat_url;
@@ -101,10 +101,7 @@ void name_qualities(const lavf_priv& priv) {
     for (size_t i = 0; i < priv.qualities.size(); i++) addVideoTrack(int(i), priv.qualities[i].name.c_str());
 }
 
-bool change_quality(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
-    const int index = demuxer.video->id;
-    const auto free = std::find(demuxer.v_streams.rbegin(), demuxer.v_streams.rend(), nullptr);
-    if (index < 0 || free == demuxer.v_streams.rend() || !demuxer.v_streams[size_t(index)]) return false;
+bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
     hold(priv);
     auto other = std::make_unique<lavf_priv>();
     other->qualities = priv.qualities;
@@ -119,13 +116,21 @@ bool change_quality(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
         std::swap(priv.input, other->input);
         priv.quality = quality;
         priv.packet_waits = true;
-        *free = std::exchange(demuxer.v_streams[size_t(index)], nullptr);  // decoders still look at it
-        map_video_again(demuxer, priv, index);
-        name_qualities(priv);
     }
     other.reset();
     priv.input->attend();
     return fits;
+}
+
+bool change_quality(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
+    const int index = demuxer.video->id;
+    const auto free = std::find(demuxer.v_streams.rbegin(), demuxer.v_streams.rend(), nullptr);
+    if (index < 0 || free == demuxer.v_streams.rend() || !demuxer.v_streams[size_t(index)]) return false;
+    if (!open_again(demuxer, priv, quality)) return false;
+    *free = std::exchange(demuxer.v_streams[size_t(index)], nullptr);  // decoders still look at it
+    map_video_again(demuxer, priv, index);
+    name_qualities(priv);
+    return true;
 }
 
 }  // namespace lavf

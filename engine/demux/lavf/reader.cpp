@@ -30,23 +30,21 @@ void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
         demux_info_add(&demuxer, entry->key, entry->value);
 }
 
-// In HLS films made of MP4 pieces (they have real codec tags) FFmpeg finds nothing behind a seek.
-bool is_hls_of_mp4(const AVFormatContext& avfc) {
-    return !strcmp(avfc.iformat->name, "hls") && std::any_of(avfc.streams, avfc.streams + avfc.nb_streams,
-                                                             [](auto* st) { return st->codecpar->codec_tag > 0xFFFF; });
-}
-
 bool can_seek(const demuxer_t& demuxer, const lavf_priv& priv) {
     // Some servers that only go forward jump to a time by themselves.
     if (priv.pb && !priv.pb->seekable && !demuxer.stream->control) return false;
     std::string_view name = priv.avif->name;
-    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_hls_of_mp4(*priv.avfc) &&
+    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && (!is_hls_of_mp4(*priv.avfc) || priv.seeks_by_list) &&
            !is_one_of(seekless_formats, priv.avif->name) && !name.ends_with("_pipe");
 }
 
-void read_ahead(const demuxer_t& demuxer, const lavf_priv& priv) {
+}  // namespace
+
+void lavf::read_ahead(const demuxer_t& demuxer, const lavf_priv& priv) {
     if (priv.input && is_playlist(priv)) priv.input->read_ahead(demuxer.seekable ? READ_AHEAD : READ_AHEAD_LIVE);
 }
+
+namespace {
 
 demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     lavf_priv& priv = priv_of(demuxer);
@@ -74,6 +72,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     }
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: %zu audio and %zu video streams found\n", priv.audio.size(), priv.video.size());
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: build %d\n", LIBAVFORMAT_BUILD);
+    priv.seeks_by_list = priv.input && is_hls_of_mp4(avfc);
     demuxer.seekable = can_seek(demuxer, priv);
     const bool only_subtitles = demuxer.audio->id == -2 && demuxer.video->id == -2 && !priv.subs.empty();
     if (priv.audio.empty() && priv.video.empty() && !only_subtitles) {

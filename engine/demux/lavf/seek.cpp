@@ -236,6 +236,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     }
     if (has_duration(priv.avfc)) target = std::min(target, priv.start_time + priv.avfc->duration);
     priv.last_pts = std::max(target, priv.start_time);
+    if (priv.seeks_by_list) return open_again_at(demuxer, priv, target);
     const bool has_picture = demuxer.video->id >= 0;
     if (flags & SEEK_BACKWARD && !has_picture) target -= PREROLL;
     bool landed;

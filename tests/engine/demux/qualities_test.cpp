@@ -6,11 +6,13 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <span>
 
+#include "engine/base/byte_reader.h"
 #include "engine/stream/stream.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"
-#include "tests/support/probe.h"
+#include "tests/support/reader_checks.h"
 
 TEST(Qualities, AreReadFromBothKindsOfLists) {
     const std::string hls = R"(#EXTM3U
@@ -46,6 +48,51 @@ high.m3u8
     }
     EXPECT_TRUE(read_qualities("#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,RESOLUTION=2x2\none\n").empty());
     EXPECT_TRUE(read_qualities("<MPD type=\"dynamic\"></MPD>").empty());
+}
+
+TEST(Pieces, ListsAreShortened) {
+    const std::string header = "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:", map = "#EXT-X-MAP:URI=\"film\",BYTERANGE=\"9@0\"\n",
+                      second = "#EXTINF:4,\n#EXT-X-BYTERANGE:20@109\nfilm\n", third = "#EXTINF:4,\nlast\n",
+                      end = "#EXT-X-ENDLIST\n";
+    const std::string list = header + "7\n" + map + "#EXTINF:4,\n#EXT-X-BYTERANGE:100@9\nfilm\n" +
+                             "#EXTINF:4,\n#EXT-X-BYTERANGE:20\nfilm\n" + third + end;
+    EXPECT_EQ(hls_list_from(list, 4.5), header + "8\n" + map + second + third + end);
+    EXPECT_EQ(hls_list_from(list, 8), header + "9\n" + map + third + end);
+    EXPECT_EQ(hls_list_from(list, 99), header + "9\n" + map + end + third);
+    const std::string master = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nfilm.m3u8\n";
+    EXPECT_EQ(hls_list_from(master, 5), master);
+}
+
+TEST(Pieces, OfMp4CanBeSought) {
+    const std::string folder = testing::TempDir() + "/mp4_pieces";
+    std::filesystem::create_directory(folder);
+    const byte_composer film = file_bytes(VESMIRA_MEDIA "/mov/fragments.mp4");
+    std::ofstream list(folder + "/film.m3u8"), piece(folder + "/0.m4s");
+    list << "#EXTM3U\n#EXT-X-VERSION:7\n#EXT-X-TARGETDURATION:1\n#EXT-X-MAP:URI=\"0.m4s\"\n";
+    int pieces = 0;
+    for (byte_reader boxes(film); boxes.left() >= 8;) {
+        const std::span box = boxes.rest().first(byte_reader(boxes.rest()).be32());
+        if (std::ranges::equal(box.subspan(4, 4), std::string_view("moof"))) {
+            piece = std::ofstream(folder + "/" + std::to_string(++pieces) + ".m4s");
+            list << "#EXTINF:1,\n" << pieces << ".m4s\n";
+        }
+        piece.write(reinterpret_cast<const char*>(box.data()), std::streamsize(box.size()));
+        boxes.skip(box.size());
+    }
+    list << "#EXT-X-ENDLIST\n";
+    list.close();
+    piece.close();
+    ASSERT_EQ(pieces, 3);
+    const local_server http("http", folder);
+    opened_file file(http.url("film.m3u8"));
+    ASSERT_TRUE(file);
+    for (const float place : {2.8f, 1.7f, 0.f}) {
+        ASSERT_TRUE(demux_seek(file, place, 0, SEEK_ABSOLUTE | SEEK_BACKWARD));
+        ASSERT_TRUE(ds_fill_buffer(file->video));
+        EXPECT_NEAR(file->video->current->pts, int(place), 0.1);
+        EXPECT_NEAR(demuxer_get_time_length(file), 3, 0.1);
+    }
+    EXPECT_EQ(read_all(file->video).size(), 75u);
 }
 
 TEST(Qualities, OnlyTheChosenOneIsFetched) {
