@@ -49,19 +49,20 @@ void VesmiraAppDelegate::showWindow() {
 }
 
 // As large as the last time, else as a tablet, and never larger than the screen: where there is no room for that and
-// the frame that the desktop draws around it, it fills the screen at first. Where it goes is the desktop's choice.
+// the frame that the desktop draws around it, it fills the screen. Where it goes is the desktop's choice.
 void VesmiraAppDelegate::placeWindow() {
     const QVariantMap last = uiState().map();
     const QSize size(last.value("WindowWidth", 1024).toInt(), last.value("WindowHeight", 768).toInt());
-    const QSize screen = window_->screen()->availableSize(), framed = size.boundedTo(screen - QSize(16, 48));
-    const bool fills = last.value("WindowMaximized", framed != size).toBool();
-    window_->resize(fills ? size.boundedTo(screen) : framed);
+    const QSize screen = window_->screen()->availableSize(), frame(16, 48);
+    isScreenSmall_ = size.boundedTo(screen - frame) != size;
+    window_->resize(size.boundedTo(screen));
     placedSize_ = window_->size();
-    if (fills) window_->setWindowState(Qt::WindowMaximized);
+    if (isScreenSmall_ || last.value("WindowMaximized").toBool()) window_->setWindowState(Qt::WindowMaximized);
 }
 
 void VesmiraAppDelegate::rememberWindow() {
-    QVariantMap now{{"WindowMaximized", window_->isMaximized()}};
+    QVariantMap now;
+    if (!isScreenSmall_) now.insert("WindowMaximized", window_->isMaximized());
     const QSize size = window_->normalGeometry().size();
     if (size != placedSize_) {  // else it is still what the user chose, or as much of it as this screen shows
         now.insert("WindowWidth", size.width());

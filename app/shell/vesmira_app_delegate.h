@@ -63,6 +63,7 @@ class VesmiraAppDelegate : public QObject {
     RootViewController* rootController_ = nullptr;
     PlayViewController* globalPlayViewController_ = nullptr;
     QSize placedSize_;
+    bool isScreenSmall_ = false;  // for the window and its frame
     int transfers_ = 0;
     std::unique_ptr<KeepAwake> awake_;
 };
