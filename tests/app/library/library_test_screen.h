@@ -28,7 +28,7 @@ class LibraryTestScreen : public testing::Test {
             app->launch();
             stop_engine();  // the player gets its films, and opens them for ever
         }
-        app->window()->show();
+        app->window()->showNormal();  // on this small screen it would fill that
     }
     static void TearDownTestSuite() { app->window()->hide(); }
 
