@@ -39,9 +39,15 @@ int movedUp(int descriptor) {
     return moved;
 }
 
-// Large pieces keep a fast network busy; on a slow one they would run into the library's time limit.
-int64_t nextPieceSize(int64_t size, std::chrono::steady_clock::duration took) {
-    return std::clamp<int64_t>(took < 250ms ? size * 2 : took > 1s ? size / 2 : size, 64 << 10, halfSize);
+constexpr int64_t smallestPiece = 64 << 10;
+constexpr int64_t largestReadPiece = 1 << 20;  // whoever wants another place waits for the piece that is on its way
+
+// The library asks for each piece when the one before is there, so the way to the server counts every time. Pieces that
+// take a while keep the link busy; these are still far from the library's time limit.
+int64_t nextPieceSize(int64_t size, std::chrono::duration<double> took, int64_t largest) {
+    constexpr double wanted = 1.5;
+    const double next = double(size) * wanted / std::max(took.count(), 1e-3);
+    return int64_t(std::clamp(next, double(smallestPiece), double(largest)));
 }
 
 }  // namespace
@@ -134,24 +140,35 @@ int SmbConnection::list(const std::string& address, const std::function<void(con
 }
 
 int64_t SmbConnection::open(const std::string& address) {
+    piece_ = {};
     return call({Operation::openFile}, address);
 }
 
 int64_t SmbConnection::read(int64_t position, void* bytes, int64_t count) {
-    const Reply got = call({Operation::readFile, position, std::min(count, halfSize)});
-    if (got > 0) memcpy(bytes, memory_, size_t(got));
-    return got;
+    if (position < piece_.begin || position >= piece_.end) {
+        const int64_t size = std::max(position == piece_.end ? piece_.nextSize : 0, smallestPiece);
+        piece_ = {position, position, size};  // the memory will hold something else, even if this is given up
+        const auto askedAt = std::chrono::steady_clock::now();
+        const Reply got = call({Operation::readFile, position, size});
+        if (got <= 0) return got;
+        piece_.end += got;
+        piece_.nextSize = nextPieceSize(size, std::chrono::steady_clock::now() - askedAt, largestReadPiece);
+    }
+    const int64_t held = std::min(count, piece_.end - position);
+    memcpy(bytes, memory_ + (position - piece_.begin), size_t(held));
+    return held;
 }
 
 int SmbConnection::copy(int64_t position, int64_t end, const std::function<bool(const char*, int64_t)>& take) {
     if (position >= end) return 0;
+    piece_ = {};
     int64_t pieceSize = 256 << 10;
     auto askedAt = std::chrono::steady_clock::now();
     Reply got = call({Operation::readFile, position, std::min(pieceSize, end - position)});
     for (int half = 0; got > 0; half = 1 - half) {
         position += got;
         const auto now = std::chrono::steady_clock::now();
-        pieceSize = nextPieceSize(pieceSize, now - std::exchange(askedAt, now));
+        pieceSize = nextPieceSize(pieceSize, now - std::exchange(askedAt, now), halfSize);
         if (position < end) send({Operation::readFile, position, std::min(pieceSize, end - position), 1 - half});
         if (!take(memory_ + half * halfSize, got) || position >= end) return 0;
         got = receive();

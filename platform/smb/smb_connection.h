@@ -35,7 +35,7 @@ class SmbConnection {
     int list(const std::string& address, const std::function<void(const std::vector<Entry>&)>& take);
 
     int64_t open(const std::string& address);                    // gives the size
-    int64_t read(int64_t position, void* bytes, int64_t count);  // gives how many; 0 at the end
+    int64_t read(int64_t position, void* bytes, int64_t count);  // gives how many, perhaps fewer; 0 at the end
     // Hands over all from `position` to `end`, fetching each piece while `take` has the one before. Ends early, without
     // a failure, when the file does or `take` answers false.
     int copy(int64_t position, int64_t end, const std::function<bool(const char* bytes, int64_t count)>& take);
@@ -52,4 +52,7 @@ class SmbConnection {
     int socket_ = -1;
     const char* memory_ = nullptr;
     int owedReplies_ = 0;
+    struct {
+        int64_t begin = 0, end = 0, nextSize = 0;
+    } piece_;  // of the file, that read() has in the memory
 };
