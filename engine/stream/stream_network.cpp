@@ -3,11 +3,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "engine/base/cancel_token.h"
 #include "engine/base/demuxer_type.h"
+#include "engine/base/engine_time.h"
 #include "engine/base/globals.h"
 #include "engine/base/lavc.h"
 #include "engine/base/text.h"
@@ -28,17 +30,27 @@ struct network_priv {
     std::vector<uint8_t> peeked;  // read to learn what it is, not delivered yet
     bool at_end = false;          // sought there, and nobody has read since
     bool ended = false;
+    bool has_flowed = false;  // anything, on this connection
+    std::optional<engine_time::time_point> reading_since;
     ~network_priv() { avio_closep(&io); }
 };
 
+// After a gap in the radio link, an old connection may take half a minute to go on. A new one does so at once. Where
+// nothing has come yet, the server is slow.
+bool is_stuck(const network_priv& priv) {
+    constexpr auto longest_gap = std::chrono::seconds(4);
+    return priv.reading_since && engine_now() - *priv.reading_since > longest_gap;
+}
+
 int interrupted(void* opaque) {
     const auto& stream = *static_cast<stream_t*>(opaque);
-    return stream.interrupted || stream.cancel->cancelled();
+    return stream.interrupted || stream.cancel->cancelled() || is_stuck(stream.priv.get<network_priv>());
 }
 
 int connect(stream_t& stream, int64_t offset = 0) {
     auto& priv = stream.priv.get<network_priv>();
     avio_closep(&priv.io);
+    priv.has_flowed = false;
     AVDictionary* options = nullptr;
     add_network_options(priv.url, &options);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
@@ -75,7 +87,11 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     priv.ended = false;
     if (!priv.io) return -1;
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
-    const int count = avio_read_partial(priv.io, buffer, size);
+    if (stream.seek && priv.has_flowed) priv.reading_since = engine_now();
+    int count = avio_read_partial(priv.io, buffer, size);
+    if (count == AVERROR_EXIT && is_stuck(priv)) count = AVERROR(ETIMEDOUT);
+    priv.reading_since.reset();
+    priv.has_flowed |= count > 0;
     priv.ended = count == AVERROR_EOF;
     if (priv.ended) return 0;
     if (count < 0 && count != AVERROR_EXIT) {
