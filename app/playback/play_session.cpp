@@ -367,8 +367,8 @@ void PlaySession::passOver(const QString& reason) {
 }
 
 bool PlaySession::hasOtherServers() const {
-    const QString server = QUrl(url_).host();
-    return std::ranges::any_of(request_.playlist, [&](const QString& url) { return QUrl(url).host() != server; });
+    const auto serverOf = [](const QString& url) { return QUrl(url).authority(); };  // stations share hosts, not ports
+    return std::ranges::any_of(request_.playlist, [&](const QString& url) { return serverOf(url) != serverOf(url_); });
 }
 
 void PlaySession::awaitServer(const QString& reason) {

@@ -240,6 +240,14 @@ TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
     EXPECT_EQ(load->other_places, std::vector<std::string>{"http://127.0.0.1/c"});
 }
 
+TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {
+    screen = PlayViewController::play({.playlist = {"http://127.0.0.1:8000/a", "http://127.0.0.1:8010/b"}});
+    ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a 0"; }));
+    CorePlayerLoadSerial = load->serial;
+    notify(Notice::MoviePlayError, failure_code::connection_refused);
+    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
+}
+
 TEST_F(PlaybackTest, APauseKeepsThePlace) {
     open({"a"});
     loaded();
