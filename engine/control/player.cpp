@@ -108,6 +108,12 @@ bool waits_for_source(mp_context_t& player) {
     return true;
 }
 
+// Of a recording, since it was opened.
+double growth(const mp_context_t& player) {
+    const int64_t size = player.stream->end_pos;
+    return player.opened_size > 0 && size > player.opened_size ? double(size) / double(player.opened_size) : 1;
+}
+
 void report_position(mp_context_t& player) {
     const double position = playing_position(player);
     CorePlayerPlayingTime = position;
@@ -116,9 +122,7 @@ void report_position(mp_context_t& player) {
                    end_of_sound(player) - player.start_pts});
     double length;  // some readers only find out while they play
     if (demux_control(player.demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) {
-        const int64_t size = player.stream->end_pos;
-        if (player.opened_size > 0 && size > player.opened_size) length *= double(size) / double(player.opened_size);
-        CorePlayerFileLength = length;
+        CorePlayerFileLength = length * growth(player);
     }
     if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
@@ -238,7 +242,7 @@ void set_pause(mp_context_t& player, bool paused) {
 }
 
 void seek_player(mp_context_t& player, double amount, int kind) {
-    const double length = demuxer_get_time_length(player.demuxer);
+    const double length = demuxer_get_time_length(player.demuxer) * growth(player);
     double target = amount;
     if (kind == SEEK_BY_SECONDS) target += playing_position(player);
     if (kind == SEEK_TO_PERCENT) target *= length / 100;

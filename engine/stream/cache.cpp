@@ -184,14 +184,19 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
     here_.end += got;
     received_ += got;
     receiving_ += engine_now() - start;
+    if (received_ > 2 * enough_to_tell && receiving_ > 4s) {  // what came lately tells more
+        received_ /= 2;
+        receiving_ /= 2;
+    }
     if (remote_ && received_ > enough_to_tell)
         link_speed = int64_t(double(received_) / std::chrono::duration<double>(receiving_).count());
     ended_ = got <= 0;
     end_told_ = false;
     error_ = ended_ ? backend_->error : failure_t();
     ended_at_ = engine_now();
+    const bool passes_end = got > 0 && here_.end - got <= backend_->end_pos && here_.end > backend_->end_pos;
+    if (backend_->end_pos && passes_end) backend_->end_pos = here_.end;  // it grows
     end_pos_ = backend_->end_pos;
-    if (end_pos_ && got > 0) end_pos_ = std::max(end_pos_, here_.end);  // it grows
     // A fast source would wake the reader for every piece, which costs more than the piece.
     const auto now = engine_now();
     if (got == count && now - last_notice_ < notice_interval) return;

@@ -178,6 +178,7 @@ bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
     bool seekable = stream->end_pos && (stream->flags & MP_STREAM_SEEK) == MP_STREAM_SEEK;
     priv.pb->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
     priv.avfc->pb = priv.pb;
+    priv.opened_size = stream->end_pos;
     return true;
 }
 

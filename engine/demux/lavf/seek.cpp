@@ -96,14 +96,19 @@ int64_t next_picture_time(demuxer_t& demuxer, lavf_priv& priv) {
     return AV_NOPTS_VALUE;
 }
 
+// About when the film ends, also if it has grown since it was opened.
+int64_t end_time(const demuxer_t& demuxer, const lavf_priv& priv) {
+    const double growth = priv.opened_size > 0 ? double(demuxer.stream->end_pos) / double(priv.opened_size) : 1;
+    return priv.start_time + int64_t(double(priv.avfc->duration) * std::max(growth, 1.0));
+}
+
 // Lands shortly before a time by guessing its place from others that are known. FFmpeg would look for it by halving,
 // from the end of the file each time, which over a network takes seconds; this needs two or three jumps.
 bool guess_place(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
-    if (priv.places.empty()) {
-        int64_t size = avio_size(priv.avfc->pb);
-        if (size <= 0 || !has_duration(priv.avfc)) return false;
-        priv.places = {{priv.start_time, 0}, {priv.start_time + priv.avfc->duration, size}};
-    }
+    int64_t size = avio_size(priv.avfc->pb);
+    if (size <= 0 || !has_duration(priv.avfc)) return false;
+    priv.places.emplace(priv.start_time, 0);
+    priv.places.emplace(end_time(demuxer, priv), size);
     for (int tries = 0; tries < 6; tries++) {
         auto behind = priv.places.upper_bound(time);
         if (behind == priv.places.begin() || behind == priv.places.end()) return false;
@@ -234,7 +239,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     } else {
         target += int64_t(double(x) * AV_TIME_BASE);
     }
-    if (has_duration(priv.avfc)) target = std::min(target, priv.start_time + priv.avfc->duration);
+    if (has_duration(priv.avfc)) target = std::min(target, end_time(demuxer, priv));
     priv.last_pts = std::max(target, priv.start_time);
     if (priv.seeks_by_list) return open_again_at(demuxer, priv, target);
     const bool has_picture = demuxer.video->id >= 0;
@@ -246,7 +251,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
         landed = seek_to_pictures(demuxer, priv, target + ROUNDING);
     else
         landed = seek_to(priv, target, direction);
-    const bool inside = !has_duration(priv.avfc) || target < priv.start_time + priv.avfc->duration;
+    const bool inside = !has_duration(priv.avfc) || target < end_time(demuxer, priv);
     if (inside && is_whole_file(priv) && !(landed && (demuxer.video->packs || finds_packet(demuxer, priv))))
         read_forward_to(demuxer, priv, target);
 }

@@ -304,6 +304,9 @@ TEST_F(Network, FilesThatGrowAreReadToTheirNewEnd) {
         std::string got(510'000, 0);
         EXPECT_EQ(stream_read(stream.get(), got.data(), 510'000), 510'000) << place;
         EXPECT_EQ(stream->end_pos, 510'000) << place;
+        EXPECT_TRUE(stream_seek(stream.get(), 0));
+        EXPECT_EQ(stream_read(stream.get(), got.data(), 1), 1);
+        EXPECT_EQ(stream->end_pos, 510'000) << place;
     }
 }
 
