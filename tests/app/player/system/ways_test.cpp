@@ -206,7 +206,7 @@ TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
         EXPECT_NEAR(session().position(), shown.back(), 0.3);
         for (const double place : {25.0, 39.5}) {
             session().absoluteSeek(place);
-            EXPECT_TRUE(showsPast(place));
+            EXPECT_TRUE(showsPast(place + 0.3));  // by the way that goes on there
         }
         EXPECT_TRUE(eventually([] { return !screen() || session().position() < 39; })) << "it ends, and is repeated";
         if (screen()) screen()->closeScreen();
