@@ -46,8 +46,7 @@ class sami_entry {
     }
     void end_line() {
         // Such blanks stand for no text at all, often without their semicolon.
-        for (const std::string_view blank : {"&nbsp;", "&nbsp"})
-            for (size_t at; (at = line_.find(blank)) != line_.npos;) line_.replace(at, blank.size(), 1, ' ');
+        line_ = replaced(replaced(line_, "&nbsp;", " "), "&nbsp", " ");
         decode_entities(line_);
         const std::string_view words = trimmed(line_);
         if (!words.empty() && !full) full = !add_line(result, words);

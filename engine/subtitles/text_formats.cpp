@@ -34,6 +34,14 @@ bool add_line(subtitle_t& entry, std::string_view line) {
     return true;
 }
 
+// One pass, however often it is there: a damaged file may be a single line of megabytes.
+std::string replaced(std::string_view text, std::string_view what, std::string_view with) {
+    std::string result;
+    for (size_t at; (at = text.find(what)) != text.npos; text.remove_prefix(at + what.size()))
+        result.append(text, 0, at).append(with);
+    return result.append(text);
+}
+
 namespace {
 
 using entry = std::optional<subtitle_t>;
@@ -136,10 +144,8 @@ entry read_subrip(subtitle_text& text) {
         if (!read_subrip_times(line, t)) continue;
         const char* words = text.next_line();
         if (!words) return {};
-        std::string parts = words;
-        for (size_t at = parts.find("[br]"); at != parts.npos; at = parts.find("[br]", at)) parts.replace(at, 4, "|");
         subtitle_t result = make(hundredths(t.h1, t.m1, t.s1, t.f1), hundredths(t.h2, t.m2, t.s2, t.f2));
-        add_parts(result, parts);
+        add_parts(result, replaced(words, "[br]", "|"));
         return result;
     }
     return {};

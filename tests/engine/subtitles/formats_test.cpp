@@ -103,6 +103,15 @@ TEST(SubtitleFormats, ReadDamagedFilesAsFarAsTheyMakeSense) {
     }
 }
 
+// Nobody would wait for it if the time grew with the square of their length.
+TEST(SubtitleFormats, ReadEndlessLinesAtOnce) {
+    for (const std::string start : {"00:00:01.00,00:00:03.00\n", "<SAMI><SYNC Start=1000>"}) {
+        std::string text = start;
+        while (text.size() < 30'000'000) text += "a[br]&nbsp;";
+        EXPECT_NE(read(text), "refused");
+    }
+}
+
 TEST(SubtitleTimes, AreMadeToFit) {
     const auto srt = [](const std::vector<std::array<int, 2>>& times) {
         std::string text, letter = "A";
