@@ -6,7 +6,7 @@
 #include <optional>
 
 struct ResumeRecord {
-    qint64 position = 0, end = 0;  // whole seconds
+    qint64 position = 0, end = 0;  // whole seconds; an end of 0 isn't known
     float subDelay = 0;            // the engine's, when the item was left
     float mySubDelay = 0;          // the one that the user sees
 };

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <thread>
 
@@ -110,7 +111,7 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
     if (const auto record = ResumeRecords::find(url)) {
         configuration.mySubDelay = record->mySubDelay;
         // Whoever has left it in its trailer has seen it.
-        const double rest = double(record->end - record->position);
+        const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
         if (record->position >= 4 && rest > std::max(5.0, KavendorUtility::isMusicType(url) ? 0 : skippedEnding())) {
             configuration.load.seek_to_sec = record->position - 3;
             return;

@@ -450,10 +450,13 @@ std::function<void()> PlaySession::keepingOfPlace() {
     if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || KavendorUtility::isSubtitleType(url())) return {};
     const float delay = adjustments_.subtitleDelay;
     const ResumeRecord record{qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay};
-    QStringList files{item_->url};
-    if (item_->currentConvertIndex == ConvertMethod::preview) files << BackgroundConversion::wholeFileOf(url());
-    return [files, record, latest = latestPlace_, place = ++*latestPlace_] {
-        for (const QString& file : files) ResumeRecords::save(file, record, [&] { return *latest == place; });
+    QList<std::pair<QString, ResumeRecord>> files{{item_->url, record}};
+    if (item_->currentConvertIndex == ConvertMethod::preview) {
+        files.append({BackgroundConversion::wholeFileOf(url()), record});
+        files.last().second.end = 0;  // not where the preview ends
+    }
+    return [files, latest = latestPlace_, place = ++*latestPlace_] {
+        for (const auto& [file, record] : files) ResumeRecords::save(file, record, [&] { return *latest == place; });
     };
 }
 

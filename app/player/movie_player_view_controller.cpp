@@ -37,7 +37,7 @@ QPointer<MoviePlayerViewController> theMoviePlayer;
 // Exactly where it was left.
 double playedTime(const QString& url) {
     const auto record = SettingsStore::isOn("VideoStartPlace") ? std::nullopt : ResumeRecords::find(url);
-    return record && record->position < record->end ? double(record->position) : 0;
+    return record && (record->end == 0 || record->position < record->end) ? double(record->position) : 0;
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
         qint64 position, end;
         int skip;
         double start;
-    } cases[] = {{100, 106, 10, 97}, {100, 105, 10, 7}, {3, 3600, 2, 2}, {4, 3600, 10, 1}};
+    } cases[] = {{100, 106, 10, 97}, {100, 105, 10, 7}, {3, 3600, 2, 2}, {4, 3600, 10, 1}, {100, 0, 10, 97}};
     for (const auto& [position, end, skip, start] : cases) {
         ResumeRecords::save(path, {position, end, 0, 1.5});
         SettingsStore::set("VideoSkipBeginningTime", skip);

@@ -305,6 +305,17 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     EXPECT_EQ(session().url(), inLibrary("long.mp4"));
     EXPECT_GE(session().position(), 8.9);
     EXPECT_FALSE(QFile::exists(preview));
+
+    // Left before that was ready: it says how far one has seen, but not how long the film is.
+    play({.playlist = {film("convert/tracks.mp4", "left_Preview.mp4")},
+          .start = 9,
+          .currentConvertIndex = ConvertMethod::preview});
+    ASSERT_TRUE(playsBy(Way::system));
+    session().close();
+    const auto left = ResumeRecords::find(inLibrary("left.mp4"));
+    ASSERT_TRUE(left);
+    EXPECT_GE(left->position, 8);
+    EXPECT_EQ(left->end, 0);
 }
 
 TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
