@@ -51,8 +51,8 @@ class PlayViewController : public ViewController {
     int playlistIndex() const { return session_.playlistIndex(); }
 
     // For buttons, keys and gestures alike.
-    void playBack();
-    void playForward();
+    void playBack();                            // some seconds back in the film
+    void playForward();                         // and ahead
     void hideControls(bool automatic = false);  // shows them when they are hidden, unless automatic
     void hideControlsAfter(int milliseconds);   // and not before nobody uses them
     void showPlaylist();                        // leaves the screen, plays on
@@ -139,7 +139,7 @@ class PlayViewController : public ViewController {
     void sharePhoto();
     void showGrid(const QImage& sharedImage);
     void hardwareSwitch();
-    void rePlay();
+    void rePlay();  // by the other decoder, from the same place
     void showInfoLabel();
     void updateConvertInfo();
 
