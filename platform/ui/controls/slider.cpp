@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QPainter>
+#include <algorithm>
 
 namespace {
 
@@ -63,6 +64,7 @@ void Slider::moveTo(double value) {
 void Slider::touchesBegan(const TouchEvent& event) {
     if (held_) return;
     held_ = true;
+    finger_ = event.touches.first().id;
     last_ = event.touches.first().in(this);
     const QPointer<Slider> alive = this;
     emit pressed();
@@ -77,9 +79,15 @@ void Slider::touchesBegan(const TouchEvent& event) {
     update();
 }
 
+std::optional<Touch> Slider::holder(const TouchEvent& event) const {
+    const auto finger = std::ranges::find(event.touches, finger_, &Touch::id);
+    return held_ && finger != event.touches.end() ? std::optional(*finger) : std::nullopt;
+}
+
 void Slider::touchesMoved(const TouchEvent& event) {
-    if (!held_) return;
-    const QPointF now = event.touches.first().in(this);
+    const std::optional<Touch> finger = holder(event);
+    if (!finger) return;
+    const QPointF now = finger->in(this);
     const double rate = rateAt(std::abs(now.y() - height() / 2.0));
     dragged_ += (now.x() - last_.x()) / track().width() * (maximum_ - minimum_) * rate;
     last_ = now;
@@ -87,13 +95,16 @@ void Slider::touchesMoved(const TouchEvent& event) {
 }
 
 void Slider::touchesEnded(const TouchEvent& event) {
-    if (!std::exchange(held_, false)) return;
+    const std::optional<Touch> finger = holder(event);
+    if (!finger) return;
+    held_ = false;
     update();
-    emit released(rect().contains(event.touches.first().in(this).toPoint()));
+    emit released(rect().contains(finger->in(this).toPoint()));
 }
 
-void Slider::touchesCancelled(const TouchEvent&) {
-    if (!std::exchange(held_, false)) return;
+void Slider::touchesCancelled(const TouchEvent& event) {
+    if (!holder(event)) return;
+    held_ = false;
     update();
     emit released(false);
 }
@@ -178,11 +189,11 @@ void ScrubSlider::setRate(double rate) {
 }
 
 void ScrubSlider::touchesBegan(const TouchEvent& event) {
-    setRate(1);
+    if (!isHeld()) setRate(1);
     Slider::touchesBegan(event);
 }
 
 void ScrubSlider::touchesMoved(const TouchEvent& event) {
-    if (isHeld()) setRate(rateAt(std::abs(event.touches.first().in(this).y() - height() / 2.0)));
+    if (const auto finger = holder(event)) setRate(rateAt(std::abs(finger->in(this).y() - height() / 2.0)));
     Slider::touchesMoved(event);
 }

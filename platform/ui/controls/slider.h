@@ -33,6 +33,7 @@ class Slider : public View {
     void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
+    std::optional<Touch> holder(const TouchEvent& event) const;  // the finger that holds it, if it is among the changed
     virtual double rateAt(double distance) const;  // how much of the finger's way counts, this far off the track
 
   private:
@@ -42,6 +43,7 @@ class Slider : public View {
     double minimum_ = 0, maximum_ = 1, value_ = 0, step_ = 0;
     ThemeColor trackColor_ = ColorRole::Accent;
     bool held_ = false;
+    int finger_ = 0;
     double dragged_ = 0;  // the value under the finger, before it is kept in the range
     QPointF last_;
 };

@@ -200,6 +200,19 @@ TEST(ScrubSlider, IsFinerFurtherAway) {
         QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {510, 122 + step.below});
     }
     EXPECT_EQ(released, 5) << "also far outside";
+
+    // It follows the finger that holds it, whatever another one does there.
+    slider->setValue(0);
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
+    fingers().press(0, {110, 122});
+    fingers().stationary(0).press(1, {610, 122});
+    fingers().stationary(0).move(1, {620, 122});
+    fingers().stationary(0).release(1, {620, 122});
+    fingers().move(0, {210, 122});
+    EXPECT_NEAR(slider->value(), 100, 2);
+    fingers().release(0, {210, 122});
+    EXPECT_EQ(released, 6);
     slider->setRange(0, 0);
     slider->setValue(std::nan(""));
     EXPECT_EQ(slider->value(), 0);
