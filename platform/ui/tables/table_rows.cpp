@@ -174,7 +174,8 @@ void TableView::Private::placeCell(RowIndex row, TableCell* cell) {
                     .focused = focused == row && table->showsFocus(),
                     .moving = moving});
     cell->setSelected(table->selected_ == row);
-    cell->setPressed(pressed == row && !pressTimer.isActive());
+    const bool isPressed = std::ranges::any_of(pressed, [row](const auto& press) { return press.second == row; });
+    cell->setPressed(isPressed && !pressTimer.isActive());
     placeControls(row, cell);
     if (moving) cell->raise();
 }

@@ -59,9 +59,9 @@ struct TableView::Private {
     View* empty = nullptr;
     Label *emptyTitle = nullptr, *emptyDetail = nullptr;
 
-    std::optional<RowIndex> pressed, focused, swiped;
+    std::map<int, RowIndex> pressed;  // by each finger
+    std::optional<RowIndex> focused, swiped;
     QTimer pressTimer;
-    bool swallow = false;
     double swipe = 0, swipeStart = 0;
     Button* confirm = nullptr;
     double editPart = 0;
@@ -94,7 +94,8 @@ struct TableView::Private {
     void updateEmpty();
 
     // Fingers on rows: a tap, a swipe that offers to delete, a handle that moves.
-    void press(std::optional<RowIndex> row);
+    std::optional<RowIndex> release(int finger);  // the row that it has pressed
+    void releaseAll();
     Button* removeButton(TableCell* cell);
     void watchSwipes();
     void setSwipe(double width);

@@ -44,13 +44,15 @@ class ReorderHandle : public View {
 
 }  // namespace
 
-void TableView::Private::press(std::optional<RowIndex> row) {
-    pressTimer.stop();
-    const std::optional<RowIndex> before = std::exchange(pressed, row);
-    if (before) {
-        if (TableCell* cell = table->visibleCell(*before)) cell->setPressed(false);
-    }
-    if (row) pressTimer.start();
+std::optional<RowIndex> TableView::Private::release(int finger) {
+    const auto press = pressed.extract(finger);
+    if (!press) return {};
+    if (TableCell* cell = table->visibleCell(press.mapped())) cell->setPressed(false);
+    return press.mapped();
+}
+
+void TableView::Private::releaseAll() {
+    while (!pressed.empty()) release(pressed.begin()->first);
 }
 
 void TableView::Private::setSwipe(double width) {

@@ -19,8 +19,8 @@ TableView::TableView(TableStyle style, QWidget* parent) : ScrollView(parent), d(
     d->pressTimer.setSingleShot(true);
     d->pressTimer.setInterval(pressDelay);
     connect(&d->pressTimer, &QTimer::timeout, this, [this] {
-        TableCell* cell = d->pressed ? visibleCell(*d->pressed) : nullptr;
-        if (cell) cell->setPressed(true);
+        for (const auto& [finger, row] : d->pressed)
+            if (TableCell* cell = visibleCell(row)) cell->setPressed(true);
     });
     connect(&d->dragTimer, &QTimer::timeout, this, [this] { d->dragStep(); });
     connect(this, &ScrollView::dragBegan, this, [this] { d->closeSwipe(); });
@@ -57,7 +57,7 @@ void TableView::setSource(TableSource* source) {
 
 void TableView::reload() {
     d->closeGaps();
-    d->press({});
+    d->releaseAll();
     if (d->swiped) d->setSwipe(0);
     QHash<TableCell*, QString> texts;
     for (const auto& [row, cell] : std::exchange(d->cells, {})) {
@@ -120,7 +120,8 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
     };
     follow(selected_);
     follow(d->focused);
-    follow(d->pressed);
+    std::erase_if(d->pressed, [&](const auto& press) { return gone.contains(press.second); });
+    for (auto& [finger, row] : d->pressed) row = moved(row);
 
     int removed = 0;
     for (RowIndex row : gone) {
@@ -349,25 +350,27 @@ void TableView::focusOutEvent(QFocusEvent* event) {
 
 void TableView::touchesBegan(const TouchEvent& event) {
     if (d->swiped) {
-        d->closeSwipe();
-        d->swallow = true;  // this touch only closes it
+        d->closeSwipe();  // this touch does nothing else
         return;
     }
-    d->swallow = false;
-    const auto row = rowAt(event.touches.first().in(this).toPoint());
-    if (row && d->source && d->source->canTap(*row)) d->press(row);
+    const Touch& finger = event.touches.first();
+    const auto row = rowAt(finger.in(this).toPoint());
+    if (!row || !d->source || !d->source->canTap(*row)) return;
+    d->pressed[finger.id] = *row;
+    d->pressTimer.start();
 }
 
 void TableView::touchesMoved(const TouchEvent& event) {
-    if (event.touches.first().tapCount == 0) d->press({});
+    for (const Touch& finger : event.touches)
+        if (finger.tapCount == 0) d->release(finger.id);
 }
 
 void TableView::touchesEnded(const TouchEvent& event) {
-    const std::optional<RowIndex> row = d->pressed;
-    d->press({});
-    if (row && !d->swallow && event.touches.first().tapCount > 0) tap(*row);
+    const Touch finger = event.touches.first();
+    const std::optional<RowIndex> row = d->release(finger.id);
+    if (row && finger.tapCount > 0) tap(*row);
 }
 
-void TableView::touchesCancelled(const TouchEvent&) {
-    d->press({});
+void TableView::touchesCancelled(const TouchEvent& event) {
+    for (const Touch& finger : event.touches) d->release(finger.id);
 }

@@ -134,6 +134,19 @@ TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
     EXPECT_EQ(presses, 0);
 }
 
+TEST(TableView, HearsOfEachThumb) {
+    auto* rows = new Rows(5);
+    touch::Window window(rows);
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
+    const QPoint first(200, 90), second(700, 210);
+    fingers().press(0, first);
+    fingers().stationary(0).press(1, second);
+    fingers().release(0, first).stationary(1);
+    fingers().release(1, second);
+    EXPECT_EQ(rows->tapped, (QList<int>{1, 3}));
+}
+
 TEST(TableView, MovesRowsByTheirHandles) {
     auto* rows = new Rows(5);
     touch::Window window(rows);
