@@ -160,9 +160,9 @@ std::string request_path(const std::string& path) {
     return result;
 }
 
-enum content { media, http_live, playlist };
+enum content { media, http_live, playlist, web_page };
 
-// Some addresses lead to a list of others. Their first bytes tell.
+// Some addresses lead to a list of others, and public networks answer with their login. Their first bytes tell.
 content look_inside(network_priv& priv) {
     auto read_more = [&](size_t wanted) {
         uint8_t bytes[4096];
@@ -181,6 +181,7 @@ content look_inside(network_priv& priv) {
     read_more(8192);
     start = text();
     if (m3u) return start.find("#EXT-X-") != start.npos ? http_live : playlist;
+    if (starts_ignoring_case(start, "<!doctype html") || starts_ignoring_case(start, "<html")) return web_page;
     if (start.find("<MPD") != start.npos) return http_live;
     return !xml || starts_ignoring_case(start, "<asx") ? playlist : media;
 }
@@ -245,6 +246,9 @@ bool network_open(stream_t& stream, int& file_format) {
     switch (address.scheme.starts_with("http") ? look_inside(priv) : media) {
         case http_live:
             return leave_to_ffmpeg(stream, address.text(), file_format);
+        case web_page:
+            stream.error = failure_code::senseless_answer;
+            return false;
         case playlist:
             stream.type = STREAMTYPE_PLAYLIST;
             break;
