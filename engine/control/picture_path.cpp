@@ -94,8 +94,10 @@ void adjust_quality(mp_context_t& player, double margin) {
     set_video_quality(player.sh_video, quality);
 }
 
-// `since` is when the picture came on the screen, if that was before `pts`.
-void filter_picture(mp_context_t& player, mp_image_t& picture, double pts, double since) {
+// `since` is when the picture came on the screen, if that was before its time.
+void filter_picture(mp_context_t& player, timed_picture shown, double since) {
+    player.filtered_picture = std::move(shown);
+    auto& [picture, pts] = *player.filtered_picture;
     current_module = "update_subtitles";
     update_subtitles(pts, player.demuxer->sub, false);
     update_osd_subtitles(*player.demuxer, pts);
@@ -213,7 +215,7 @@ void show(mp_context_t& player, const mp_image_t& picture, double pts) {
         since = earlier->pts;
         shown = {std::move(earlier->image), target};
     }
-    filter_picture(player, shown.image, shown.pts, since);
+    filter_picture(player, std::move(shown), since);
 }
 
 bool read_properties(mp_context_t& player) {
@@ -309,8 +311,10 @@ bool play_picture(mp_context_t& player) {
         hand_on(player, player.decoded_pts + player.picture_duration / 2);
         return true;
     }
+    player.filtered_picture.reset();
     if (auto next = std::exchange(player.next_picture, {})) {
-        filter_picture(player, next->image, next->pts, next->pts);
+        const double pts = next->pts;
+        filter_picture(player, std::move(*next), pts);
         return true;
     }
 
@@ -338,7 +342,7 @@ bool play_picture(mp_context_t& player) {
         player.video_ended = true;
         // Whoever seeks to the very end sees the last picture.
         if (auto last = std::exchange(player.earlier_picture, {}))
-            filter_picture(player, last->image, player.skip_pictures_to, last->pts);
+            filter_picture(player, {std::move(last->image), player.skip_pictures_to}, last->pts);
         vo_pts = 0;  // outputs that keep the sound in step with it mustn't wait for more
         return false;
     }

@@ -278,6 +278,7 @@ void uninit_player(mp_context_t& player, unsigned parts) {
         player.screen.stop();
         player.earlier_picture.reset();
         player.next_picture.reset();
+        player.filtered_picture.reset();
         uninit_video(player.sh_video);
         player.sh_video->vfilter = nullptr;
     }

@@ -68,11 +68,12 @@ struct file_state_t {
     int swallowed_in_row = 0;  // by the filters
     picture_spacing spacing;
     double picture_duration = 0.04;
-    double pictures_end = 0;                       // when the last one has been seen for its time
-    double skip_pictures_to = MP_NOPTS_VALUE;      // the place of a seek, until the pictures are there
-    double nearest_packet = MP_NOPTS_VALUE;        // time of the latest one that isn't behind that place
-    std::optional<timed_picture> earlier_picture;  // the latest before it
-    std::optional<timed_picture> next_picture;     // decoded already
+    double pictures_end = 0;                        // when the last one has been seen for its time
+    double skip_pictures_to = MP_NOPTS_VALUE;       // the place of a seek, until the pictures are there
+    double nearest_packet = MP_NOPTS_VALUE;         // time of the latest one that isn't behind that place
+    std::optional<timed_picture> earlier_picture;   // the latest before it
+    std::optional<timed_picture> next_picture;      // decoded already
+    std::optional<timed_picture> filtered_picture;  // the filters' input, for as long as they may come back to it
     struct {
         double from = 0;
         uint32_t started = 0;

@@ -11,6 +11,11 @@
 #include "engine/video/vf.h"
 #include "tests/support/engine_bridge.h"
 
+// Some filters come back to a picture later: the address sanitizer, which reads this, tells when it is gone by then.
+extern "C" const char* __asan_default_options() {
+    return "detect_stack_use_after_return=1";
+}
+
 namespace {
 
 struct played {
