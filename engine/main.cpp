@@ -190,10 +190,7 @@ int GetDevcieLandscapeWidth() {
 bool alert_repair() {
     return true;
 }
-std::string storedFileSettings(const std::string&) {
-    return "";
-}
-void storeFileSettings(const std::string&, const std::string&) {}
+void rememberFile(const std::string&, const found_tracks&) {}
 bool serverCredentials(const std::string&, const std::string&, std::string&, std::string&) {
     return false;
 }

@@ -2,10 +2,21 @@
 
 #include <QFileInfo>
 #include <QStringList>
+#include <algorithm>
 #include <thread>
 
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/property_list.h"
+
+namespace {
+
+constexpr const char* mpeg4Tags[] = {
+    "XVID", "MPEG4", "DX50", "MP4V", "FMP4", "DIV1", "MP4S", "M4S2", "XVIX", "BLZ0", "UMP4", "RMP4", "3IV2", "DXGM",
+    "SEDG", "SMP4",  "VIDM", "M4CC", "HDX4", "FVFW", "FFDS", "DCOD", "MVXM", "EM4A", "PM4V", "M4T3", "DMK2", "DIGI",
+    "INMC", "EPHV",  "SN40", "WAWV", "ULDX", "VSPX", "SIPP", "DREX", "DM4V", "LMP4", "DP02", "QMP4", "HV60",
+};
+
+}  // namespace
 
 FileSettingsRecord FileSettingsRecord::defaultsFor(const QString& path) {
     FileSettingsRecord record;
@@ -14,6 +25,15 @@ FileSettingsRecord FileSettingsRecord::defaultsFor(const QString& path) {
     record[useMultipleThreads] = std::thread::hardware_concurrency() >= 2 ? "1" : "0";
     record[versionNum] = "4";
     return record;
+}
+
+// One thread was chosen for large MPEG-4 films before it was clear that they need two.
+bool FileSettingsRecord::wantsThreads() const {
+    const QString version = fields[versionNum], tag = fields[videoFourcc].toUpper();
+    const bool isOld = version == "0" || version == "1" || version == "2";
+    const bool isLarge = fields[imageWidth].toInt() * fields[imageHeight].toInt() > 840000;
+    return fields[useMultipleThreads] == "1" ||
+           (isOld && isLarge && std::ranges::any_of(mpeg4Tags, [&](const char* one) { return tag == one; }));
 }
 
 QString FileSettingsRecord::keyOf(const QString& path, quint64 size) {
@@ -51,4 +71,20 @@ bool FileSettingsRecord::change(const QString& key, const std::function<void(Fil
         change(*record);
         records[key] = record->toText();
     });
+}
+
+void FileSettingsRecord::remember(const QString& key, const QString& video, const QString& audio, QSize picture) {
+    const auto describe = [&](FileSettingsRecord& record) {
+        const QSize before(record[imageWidth].toInt(), record[imageHeight].toInt());
+        // They were chosen for another film that had the same name and length.
+        if (!before.isEmpty() && before != picture) record[useSkiploopfilter] = record[useSkipframe] = "0";
+        record[useMultipleThreads] = record.wantsThreads() ? "1" : "0";
+        record[videoFourcc] = video;
+        record[audioFourcc] = audio;
+        record[imageWidth] = QString::number(picture.width());
+        record[imageHeight] = QString::number(picture.height());
+        record[versionNum] = "4";
+        for (const Field field : {usePlugin, reserved3, reserved4, reserved5}) record[field] = "0";
+    };
+    change(key, describe, defaultsFor(key.section('_', 0, -2)));
 }

@@ -1,12 +1,13 @@
 #pragma once
 
+#include <QSize>
 #include <QString>
 #include <array>
 #include <functional>
 #include <optional>
 
-// What is remembered about one media file, as ".FileSettings.plist" keeps it and the engine reads it before it plays:
-// 19 texts joined by ":". Older records have 12.
+// What is remembered about one media file, as ".FileSettings.plist" keeps it: 19 texts joined by ":". Older records
+// have 12.
 struct FileSettingsRecord {
     enum Field {
         videoFourcc,
@@ -36,6 +37,7 @@ struct FileSettingsRecord {
     QString& operator[](Field field) { return fields[field]; }
     const QString& operator[](Field field) const { return fields[field]; }
     bool isOn(Field field) const { return fields[field].toInt() == 1; }
+    bool wantsThreads() const;
 
     // What holds for a file that has no record yet.
     static FileSettingsRecord defaultsFor(const QString& path);
@@ -49,6 +51,8 @@ struct FileSettingsRecord {
     // False when the disk didn't take it.
     static bool change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
                        const std::optional<FileSettingsRecord>& fresh = {});
+    // What a player has found in the file that it has begun: codecs ("0" without one) and the size of the picture.
+    static void remember(const QString& key, const QString& video, const QString& audio, QSize picture);
 
   private:
     static std::optional<FileSettingsRecord> parse(const QString& text);

@@ -7,14 +7,13 @@
 #include <functional>
 #include <mutex>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_settings_record.h"
 #include "engine/control/engine.h"
 #include "engine/stream/ffmpeg_io.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
-#include "platform/foundation/property_list.h"
 
 namespace {
 
@@ -69,10 +68,6 @@ struct {
     std::mutex mutex;
     EngineBridge::Login login;
 } server;
-
-PropertyList& fileSettings() {
-    return PropertyList::at(KavendorUtility::newConfigFilePath(".FileSettings.plist"));
-}
 
 }  // namespace
 
@@ -212,12 +207,9 @@ bool alert_repair() {
     return my_repair_seek != RepairAnswer::leave;
 }
 
-std::string storedFileSettings(const std::string& key) {
-    return fileSettings().value(QString::fromStdString(key)).toString().toStdString();
-}
-
-void storeFileSettings(const std::string& key, const std::string& value) {
-    fileSettings().setValue(QString::fromStdString(key), QString::fromStdString(value));
+void rememberFile(const std::string& key, const found_tracks& found) {
+    FileSettingsRecord::remember(QString::fromStdString(key), QString::fromStdString(found.video),
+                                 QString::fromStdString(found.audio), {found.width, found.height});
 }
 
 bool serverCredentials(const std::string& scheme, const std::string& host, std::string& user, std::string& password) {

@@ -3,7 +3,6 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <thread>
 
 #include "app/data/file_settings_record.h"
@@ -20,39 +19,31 @@ namespace {
 
 constexpr int kilobytes = 1024;
 
-constexpr const char* mpeg4Tags[] = {
-    "XVID", "MPEG4", "DX50", "MP4V", "FMP4", "DIV1", "MP4S", "M4S2", "XVIX", "BLZ0", "UMP4", "RMP4", "3IV2", "DXGM",
-    "SEDG", "SMP4",  "VIDM", "M4CC", "HDX4", "FVFW", "FFDS", "DCOD", "MVXM", "EM4A", "PM4V", "M4T3", "DMK2", "DIGI",
-    "INMC", "EPHV",  "SN40", "WAWV", "ULDX", "VSPX", "SIPP", "DREX", "DM4V", "LMP4", "DP02", "QMP4", "HV60",
-};
-
 void useThreads(load_record_t& load, bool several) {
     const bool possible = std::thread::hardware_concurrency() >= 2;
     load.fix_thread_bug = several && possible ? 2 : 1;
 }
 
-// One thread was chosen for large MPEG-4 films before it was clear that they need two.
-bool isLargeMpeg4(const FileSettingsRecord& record) {
-    const QString version = record[FileSettingsRecord::versionNum];
-    if (version != "0" && version != "1" && version != "2") return false;
-    const QString tag = record[FileSettingsRecord::videoFourcc].toUpper();
-    if (std::none_of(std::begin(mpeg4Tags), std::end(mpeg4Tags), [&](const char* one) { return tag == one; }))
-        return false;
-    return record[FileSettingsRecord::imageWidth].toInt() * record[FileSettingsRecord::imageHeight].toInt() > 840000;
+void skipDecoding(load_record_t& load, bool loopFilter, bool frames) {
+    if (loopFilter) load.lavc_param_skip_loop_filter_str = "all";
+    if (frames) load.lavc_param_skip_frame_str = "nonref";
+    load.lavc_param_fast = loopFilter || frames;
 }
 
 void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     configuration.subtitleEncoding = record[FileSettingsRecord::encodingMethod];
     if (record.isOn(FileSettingsRecord::maxVolume)) configuration.maxmizeVolume = true;
-    configuration.skipsDecoding =
-        record.isOn(FileSettingsRecord::useSkiploopfilter) || record.isOn(FileSettingsRecord::useSkipframe);
+    skipDecoding(load, record.isOn(FileSettingsRecord::useSkiploopfilter),
+                 record.isOn(FileSettingsRecord::useSkipframe));
+    load.skips_for_width = record[FileSettingsRecord::imageWidth].toInt();
+    load.skips_for_height = record[FileSettingsRecord::imageHeight].toInt();
+    configuration.skipsDecoding = load.lavc_param_fast;
     const QString cache = record[FileSettingsRecord::cacheSize];
     if (!cache.isEmpty() && cache.toInt() >= 0) load.stream_cache_size = cache.toInt() * kilobytes;
-    const QString threads = record[FileSettingsRecord::useMultipleThreads];
-    if (!threads.isEmpty()) {
+    if (!record[FileSettingsRecord::useMultipleThreads].isEmpty()) {
         load.has_threadcount_saved = true;
-        useThreads(load, threads == "1" || isLargeMpeg4(record));
+        useThreads(load, record.wantsThreads());
     }
     load.mirrorSetting = record.isOn(FileSettingsRecord::mirrorSet);
     load.flipSetting = record.isOn(FileSettingsRecord::flipSet);
@@ -87,9 +78,7 @@ void configureRemote(ItemConfiguration& configuration) {
     load.has_threadcount_saved = true;
     load.stream_cache_size = number("CacheSizeKey") * kilobytes;
     useThreads(load, isOn("VideoMultiThread"));
-    if (isOn("VideoSkipLoopfilter")) load.lavc_param_skip_loop_filter_str = "all";
-    if (isOn("VideoSkipFrame")) load.lavc_param_skip_frame_str = "nonref";
-    load.lavc_param_fast = isOn("VideoSkipLoopfilter") || isOn("VideoSkipFrame");
+    skipDecoding(load, isOn("VideoSkipLoopfilter"), isOn("VideoSkipFrame"));
     configuration.useFFmpeg = isOn("FFmpegPluginOn");
     configuration.transferTypeForRtsp = text("RtspProtocolKey") == "Use RTP over RTSP(UDP)";
     configuration.transferTypeForMMS = text("MMSProtocolKey") == "Use HTTP";

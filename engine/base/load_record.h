@@ -26,6 +26,8 @@ struct load_record_t {
     int lavc_param_fast = 0;
     // "none", "default", "nonref", "bidir", "nonkey", "all"; empty for the default.
     std::string lavc_param_skip_loop_filter_str, lavc_param_skip_frame_str;
+    // The size of the pictures that the last three were chosen for. They don't hold for others. 0: they always hold.
+    int skips_for_width = 0, skips_for_height = 0;
     bool rtsp_over_tcp = true;
     bool mms_over_http = false;
     std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8

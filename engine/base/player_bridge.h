@@ -67,9 +67,12 @@ void updateSeekSlider();                 // the position moved
 // True without a screen.
 bool alert_repair();
 
-// The per-file settings, one text of 19 fields by per-file key. Empty when there is none.
-std::string storedFileSettings(const std::string& key);
-void storeFileSettings(const std::string& key, const std::string& value);
+// What the file with this per-file key turned out to be, told when it starts. Waits for the disk.
+struct found_tracks {
+    std::string video, audio;   // codecs, "0" without one
+    int width = 0, height = 0;  // luma
+};
+void rememberFile(const std::string& key, const found_tracks& found);
 
 // The user and password that belong to this server and no other. False when there are none.
 bool serverCredentials(const std::string& scheme, const std::string& host, std::string& user, std::string& password);

@@ -1,8 +1,8 @@
-// What the engine keeps about a file between two plays: one text of 19 fields. Engine thread only.
+// What the application keeps about a file between two plays, as far as the engine has a part in it. Engine thread only.
 #pragma once
 struct mp_context_t;
 
-// Takes the decoder's switches from the record of the file that is being opened, before its decoder is.
+// Drops the decoder's switches that were chosen for pictures of another size. Before the decoder is opened.
 void loadfileSettings(mp_context_t& player);
-// Writes the record of the file that has just started.
+// Tells the application what the file that has just started holds.
 void savefileSettings(const mp_context_t& player);

@@ -107,14 +107,8 @@ bool alert_repair() {
     return with_bridge([](engine_bridge& bridge) { return bridge.repair; });
 }
 
-std::string storedFileSettings(const std::string& key) {
-    return with_bridge([&](engine_bridge& bridge) {
-        const auto found = bridge.file_settings.find(key);
-        return found == bridge.file_settings.end() ? std::string() : found->second;
-    });
-}
-void storeFileSettings(const std::string& key, const std::string& value) {
-    record([&](engine_bridge& bridge) { bridge.file_settings[key] = value; });
+void rememberFile(const std::string& key, const found_tracks& found) {
+    record([&](engine_bridge& bridge) { bridge.files[key] = found; });
 }
 
 bool serverCredentials(const std::string&, const std::string&, std::string& user, std::string& password) {

@@ -105,17 +105,12 @@ void SystemPlayback::offerCaptions() {
 // The place and the encoding of subtitles are only kept for files that have a record.
 void SystemPlayback::rememberFile() {
     if (fileKey_.isEmpty()) return;
-    runInBackground([key = fileKey_, path = Paths::fromUrl(url_), info = currentPlayer_->info()] {
-        const auto describe = [&](FileSettingsRecord& record) {
-            const auto codecOf = [&](MovieTrack::Kind kind) {
-                return info.enabled(kind) ? QString::fromStdString(info.enabled(kind)->codec).toUpper() : "0";
-            };
-            record[FileSettingsRecord::videoFourcc] = codecOf(MovieTrack::video);
-            record[FileSettingsRecord::audioFourcc] = codecOf(MovieTrack::audio);
-            record[FileSettingsRecord::imageWidth] = QString::number(info.width);
-            record[FileSettingsRecord::imageHeight] = QString::number(info.height);
+    runInBackground([key = fileKey_, info = currentPlayer_->info()] {
+        const auto codecOf = [&](MovieTrack::Kind kind) {
+            return info.enabled(kind) ? QString::fromStdString(info.enabled(kind)->codec).toUpper() : "0";
         };
-        FileSettingsRecord::change(key, describe, FileSettingsRecord::defaultsFor(path));
+        FileSettingsRecord::remember(key, codecOf(MovieTrack::video), codecOf(MovieTrack::audio),
+                                     {info.width, info.height});
     });
 }
 

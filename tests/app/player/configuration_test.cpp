@@ -87,6 +87,27 @@ TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
     }
 }
 
+TEST_F(ConfigurationTest, APlayerRemembersWhatItFindsAndLeavesTheUsersChoices) {
+    const QString threads = std::thread::hardware_concurrency() >= 2 ? "1" : "0";
+    const std::pair<QString, QString> cases[] = {
+        {"", "H264:ffaac:320:180:0:2:" + threads + ":0:0:4:0:0:0:0:0:0:0:0:0"},
+        {"XVID:0:1:1:0:3:0:1:0:4:Greek (ISO 8859-7):1",
+         "H264:ffaac:320:180:0:3:0:0:0:4:Greek (ISO 8859-7):1:0:0:0:0:0:0:0"},
+        {"0:0:0:0:0:3:1:0:1:4:0:1:1:0:120.5:33:a:b:c", "H264:ffaac:320:180:0:3:1:0:1:4:0:1:1:0:120.5:33:0:0:0"},
+        {"XVID:mp3:1280:720:0:5:0:0:0:1:0:0", "H264:ffaac:320:180:0:5:1:0:0:4:0:0:0:0:0:0:0:0:0"},
+    };
+    const QString key = Record::keyOf("a.avi", 13);
+    PropertyList& store = PropertyList::at(Record::storePath());
+    for (const auto& [before, after] : cases) {
+        store.setMap({{key, before}});
+        rememberFile(key.toStdString(), {"H264", "ffaac", 320, 180});
+        EXPECT_EQ(store.value(key).toString(), after);
+    }
+    const QString clip = Record::keyOf("my_clip.MP4", 13);
+    rememberFile(clip.toStdString(), {});
+    EXPECT_EQ((*Record::load(clip))[Record::cacheSize], "0");
+}
+
 TEST_F(ConfigurationTest, SendsAddressesAsTheSettingsSay) {
     SettingsStore::set("CacheSizeKey", "40");
     SettingsStore::set("VideoSkipFrame", "1");

@@ -145,21 +145,16 @@ TEST_F(Playback, TheFilmGoesOnUntilItsSoundBeginsHoursLater) {
     EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 0.5; }));
 }
 
-TEST_F(Playback, KeepsTheRecordOfEachFile) {
-    const auto play = [](const char* key) {
-        ASSERT_TRUE(notice(player_notice::MovieLoadedDone,
-                           load(film, {.my_file_name_as_key = key, .stream_cache_size = 3072})));
+TEST_F(Playback, TellsWhatAFileHolds) {
+    for (const load_record_t& record : {load_record_t{.my_file_name_as_key = "whole"},
+                                        load_record_t{.my_file_name_as_key = "half", .only_play_audio = true}}) {
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film, record)));
         CorePlayerStop();
-    };
+    }
     with_bridge([](engine_bridge& bridge) {
-        bridge.file_settings["old"] = "XVID:0:1:1:0:2:0:1:0:4:Greek (ISO 8859-7):1";
-        bridge.file_settings["full"] = "0:0:0:0:0:0:0:0:1:4:0:1:1:0:120.5:33:a:b:c";
-    });
-    for (const char* key : {"new", "old", "full"}) play(key);
-    with_bridge([](engine_bridge& bridge) {
-        EXPECT_EQ(bridge.file_settings["new"], "H264:ffaac:320:180:0:3:1:0:0:4:0:0:0:0:0:0:0:0:0");
-        EXPECT_EQ(bridge.file_settings["old"], "H264:ffaac:320:180:0:3:1:0:0:4:Greek (ISO 8859-7):1:0:0:0:0:0:0:0");
-        EXPECT_EQ(bridge.file_settings["full"], "H264:ffaac:320:180:0:3:1:0:1:4:0:1:1:0:120.5:33:0:0:0");
+        ASSERT_EQ(bridge.files.size(), 1u);
+        const auto& [video, audio, width, height] = bridge.files["whole"];
+        EXPECT_EQ(std::tuple(video, audio, width, height), std::tuple("H264", "ffaac", 320, 180));
     });
 }
 
@@ -188,6 +183,9 @@ TEST_F(Playback, OnlyTheFilmThatWantsItIsTurnedAndCutDown) {
         const auto [turned, fewer] =
             first_picture({.mirrorSetting = 1, .flipSetting = 1, .lavc_param_skip_frame_str = "nonkey"});
         EXPECT_LT(fewer, pictures);
+        EXPECT_EQ(first_picture({.lavc_param_skip_frame_str = "nonkey", .skips_for_width = 1, .skips_for_height = 1}),
+                  std::pair(corners, pictures))
+            << "that was chosen for another film";
         EXPECT_EQ(first_picture({}), std::pair(corners, pictures));
         ASSERT_EQ(turned.size(), 4u);
         for (size_t i = 0; i < 4; i++) EXPECT_EQ(turned[i], corners[3 - i]) << i;
