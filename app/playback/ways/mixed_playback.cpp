@@ -37,7 +37,8 @@ void MixedPlayback::stop() {
     follower_.stop();
     currentPlayer_.reset();
     sound_.stop();
-    soundIsOpen_ = offersCaptions_ = wantsCaptions_ = soundHasEnded_ = picturesHaveEnded_ = false;
+    soundIsOpen_ = soundHasEnded_ = picturesHaveEnded_ = false;
+    captions_ = {};
 }
 
 void MixedPlayback::movePicture(double position) {
@@ -55,7 +56,7 @@ void MixedPlayback::show(OwnedMoviePlayer player) {
     on(&MoviePlayer::ended, &MixedPlayback::picturesEnded);
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         emit pictureReady(shownPicture(picture));
-        if (picture.hasCaptions && !std::exchange(offersCaptions_, true)) emit tracksChanged();
+        if (captions_.appearIn(picture)) emit tracksChanged();
     });
     currentPlayer_->setHidden(false);
     if (!awaitsPicture_) followSound();
@@ -140,13 +141,8 @@ void MixedPlayback::followSound() {
     currentPlayer_->follow(sound.position);
 }
 
-// Captions need an engine that has the pictures too.
 void MixedPlayback::selectTrack(TrackKind kind, int id) {
-    wantsCaptions_ = kind == TrackKind::subtitles && id == PlayerTracks::captions;
-    if (!wantsCaptions_) return sound_.selectTrack(kind, id);
-    QTimer::singleShot(0, this, [this] {
-        if (wantsCaptions_) emit handsOver(Way::engine);
-    });
+    if (!captions_.choose(*this, kind, id)) sound_.selectTrack(kind, id);
 }
 
 double MixedPlayback::position() const {
@@ -157,7 +153,6 @@ double MixedPlayback::position() const {
 PlayerTracks MixedPlayback::tracks() const {
     PlayerTracks tracks = sound_.tracks();
     tracks.videoTrackArray.clear();
-    if (offersCaptions_) tracks.addSubTrack(PlayerTracks::captions, "CC");
-    if (wantsCaptions_) tracks.select(TrackKind::subtitles, PlayerTracks::captions);
+    captions_.addTo(tracks);
     return tracks;
 }

@@ -48,7 +48,7 @@ class MixedPlayback : public Playback {
     QTimer follower_;
     bool soundIsOpen_ = false, awaitsPicture_ = false;
     bool soundHasEnded_ = false, picturesHaveEnded_ = false;
-    bool offersCaptions_ = false, wantsCaptions_ = false;  // those inside the pictures
+    PictureCaptions captions_;
     double target_ = 0;
     QElapsedTimer seeking_;  // valid until the sound has got to the target
 };

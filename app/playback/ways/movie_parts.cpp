@@ -1,5 +1,6 @@
 #include "app/playback/ways/movie_parts.h"
 
+#include <QTimer>
 #include <algorithm>
 #include <span>
 
@@ -7,8 +8,25 @@
 #include "app/data/settings_store.h"
 #include "app/playback/ways/play_item.h"
 #include "engine/base/player_bridge.h"
+#include "engine/subtitles/captions.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/libav.h"
+
+static_assert(PlayerTracks::captions == captions_track_id);
+
+bool PictureCaptions::choose(Playback& way, TrackKind kind, int id) {
+    wanted_ = kind == TrackKind::subtitles && id == PlayerTracks::captions;
+    if (!wanted_) return false;
+    QTimer::singleShot(0, &way, [this, &way] {
+        if (wanted_) emit way.handsOver(Way::engine);
+    });
+    return true;
+}
+
+void PictureCaptions::addTo(PlayerTracks& tracks) const {
+    if (offered_) tracks.addSubTrack(PlayerTracks::captions, "CC");
+    if (wanted_) tracks.select(TrackKind::subtitles, PlayerTracks::captions);
+}
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     auto shown = std::make_shared<shown_picture>();

@@ -5,7 +5,6 @@
 #include "app/data/file_settings_record.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "engine/control/hardware_subtitles.h"
-#include "engine/subtitles/captions.h"
 #include "engine/subtitles/markup.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
@@ -51,7 +50,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         hasShown_ = true;
         emit pictureReady(shownPicture(picture));
-        if (picture.hasCaptions) offerCaptions();
+        if (isLoaded_ && captions_.appearIn(picture)) emit tracksChanged();
         check_subtitle(std::max(picture.time, this->position()));
     });
     adjust(adjustments);
@@ -61,7 +60,8 @@ void SystemPlayback::stop() {
     if (!currentPlayer_) return;
     currentPlayer_.reset();
     timeObserver_.stop();
-    isLoaded_ = offersCaptions_ = hasShown_ = false;
+    isLoaded_ = hasShown_ = false;
+    captions_ = {};
     clear_subtitles_for_hardwaredecoding(serial_ = next_load_serial());
 }
 
@@ -92,14 +92,6 @@ void SystemPlayback::listTracks() {
     if (const MovieTrack* track = info.enabled(MovieTrack::video)) tracks_.select(TrackKind::video, track->id);
     if (const MovieTrack* track = info.enabled(MovieTrack::audio)) tracks_.select(TrackKind::audio, track->id);
     if (const MovieTrack* track = info.enabled(MovieTrack::text)) tracks_.select(TrackKind::subtitles, track->id);
-}
-
-// Only the engine draws them; it takes over when they are chosen.
-void SystemPlayback::offerCaptions() {
-    static_assert(PlayerTracks::captions == captions_track_id);
-    if (!isLoaded_ || std::exchange(offersCaptions_, true)) return;
-    tracks_.addSubTrack(PlayerTracks::captions, "CC");
-    emit tracksChanged();
 }
 
 // The place and the encoding of subtitles are only kept for files that have a record.
@@ -135,9 +127,9 @@ void SystemPlayback::seekTo(double position) {
 }
 
 void SystemPlayback::selectTrack(TrackKind kind, int id) {
+    if (captions_.choose(*this, kind, id)) return;
     if (kind == TrackKind::subtitles) {
         tracks_.select(kind, id);
-        if (id == PlayerTracks::captions) return handOver(Way::engine);
         subtitle_.clear();
         return check_subtitle(position());
     }
@@ -183,6 +175,12 @@ void SystemPlayback::check_subtitle(double position) {
 void SystemPlayback::moved() {
     check_subtitle(position());
     emit positionMoved();
+}
+
+PlayerTracks SystemPlayback::tracks() const {
+    PlayerTracks tracks = tracks_;
+    captions_.addTo(tracks);
+    return tracks;
 }
 
 double SystemPlayback::position() const {

@@ -22,12 +22,11 @@ class SystemPlayback : public Playback {
     double position() const override;
     double length() const override;
     bool isAudioOnly() const override;
-    PlayerTracks tracks() const override { return tracks_; }
+    PlayerTracks tracks() const override;
 
   private:
     void playerIsReady();
     void listTracks();
-    void offerCaptions();
     void rememberFile();
     void moved();
     void check_subtitle(double position);
@@ -36,10 +35,11 @@ class SystemPlayback : public Playback {
     QString url_, fileKey_;
     OwnedMoviePlayer currentPlayer_;
     Adjustments adjustments_;
-    PlayerTracks tracks_;
+    PlayerTracks tracks_;  // but the captions'
+    PictureCaptions captions_;
     QStringList subtitleFiles_;  // in the order of the engine's table
     QString subtitle_;
     QTimer timeObserver_;
     unsigned serial_ = 0;  // of the item
-    bool isLoaded_ = false, offersCaptions_ = false, hasShown_ = false;
+    bool isLoaded_ = false, hasShown_ = false;
 };
