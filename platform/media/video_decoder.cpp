@@ -4,11 +4,12 @@
 
 #include <algorithm>
 #include <string>
-#include <thread>
 
 extern "C" {
 #include <libavutil/hwcontext.h>
 }
+
+#include "platform/decoding/decoder_threads.h"
 
 namespace {
 
@@ -60,15 +61,10 @@ libav::Decoder openV4l2(const AVStream& stream) {
     return libav::opened(libav::decoderFor(stream, avcodec_find_decoder_by_name((name + "_v4l2m2m").c_str())));
 }
 
-// More threads than a film needs cost memory, and the first picture comes later: each holds one back, and slides are
-// minutes apart.
 int threadsFor(const AVStream& stream) {
     const AVCodecParameters& film = *stream.codecpar;
     const double rate = av_q2d(stream.avg_frame_rate);
-    if (rate > 0 && rate < 5) return 1;
-    const double pixelRate = double(film.width) * film.height * rate;
-    const double lightUpTo = 1920 * 1088 * 30.5 / (film.codec_id == AV_CODEC_ID_H264 ? 1 : 2);
-    return std::clamp(int(std::thread::hardware_concurrency()), 1, pixelRate > 0 && pixelRate <= lightUpTo ? 4 : 8);
+    return areSlides(rate) ? 1 : decoderThreads(film.width, film.height, rate, film.codec_id == AV_CODEC_ID_H264);
 }
 
 libav::Decoder openSoftware(const AVStream& stream) {

@@ -7,7 +7,6 @@
 #include <deque>
 #include <future>
 #include <optional>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -26,6 +25,7 @@
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/subtitles/captions.h"
 #include "engine/video/vf.h"
+#include "platform/decoding/decoder_threads.h"
 
 int lavc_param_threads = 0;
 int lavc_param_workaround_bugs = 1, lavc_param_error_resilience = 2, lavc_param_gray = 0, lavc_param_idct_algo = 0;
@@ -90,23 +90,14 @@ AVDiscard str2AVDiscard(const std::string& text) {
     return AVDISCARD_DEFAULT;
 }
 
-// Each thread holds pictures of its own and puts off the first one. Four keep up with H.264 in 1080p at 30 a second.
-int useful_threads(const AVCodecContext& avctx, float fps) {
-    if (fast_mode) return 8;  // nobody watches
-    const double pixels_a_second = double(avctx.width) * avctx.height * fps;
-    const int effort = avctx.codec_id == AV_CODEC_ID_H264 ? 1 : 2;
-    return pixels_a_second > 0 && pixels_a_second * effort <= 1920 * 1088 * 30.5 ? 4 : 8;
-}
-
 void choose_threads(AVCodecContext& avctx, const AVCodec& codec, const load_record_t& load, float fps) {
-    const int processors = std::clamp(int(std::thread::hardware_concurrency()), 1, useful_threads(avctx, fps));
-    avctx.thread_count = load.fix_thread_bug == 1 ? 1 : lavc_param_threads > 0 ? lavc_param_threads : processors;
+    const float rate = fast_mode ? 0 : fps;  // nobody watches: as many as help
+    const int useful = decoderThreads(avctx.width, avctx.height, rate, avctx.codec_id == AV_CODEC_ID_H264);
+    avctx.thread_count = load.fix_thread_bug == 1 ? 1 : lavc_param_threads > 0 ? lavc_param_threads : useful;
     avctx.thread_type = FF_THREAD_FRAME | FF_THREAD_SLICE;
-    // More threads hold more pictures back: not worth it for these, unless the user wants it for this file. Slides are
-    // minutes apart.
+    // More threads hold more pictures back: not worth it for these, unless the user wants it for this file.
     const bool small_mpeg4 = !strcmp(codec.name, "mpeg4") && int64_t(avctx.width) * avctx.height <= 840000;
-    const bool slides = fps > 0 && fps < 5;
-    if (!load.has_threadcount_saved && (small_mpeg4 || slides || !strcmp(codec.name, "rv40")))
+    if (!load.has_threadcount_saved && (small_mpeg4 || areSlides(fps) || !strcmp(codec.name, "rv40")))
         avctx.thread_type = FF_THREAD_SLICE;
 }
 
