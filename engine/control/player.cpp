@@ -340,7 +340,7 @@ void play_file(mp_context_t& player, const std::string& place) {
         player.opened_size = player.stream->end_pos;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
         player.screen.start(fast_mode, player.start_pts, player.load.playback_speed);
-        restart_sound(player, MP_NOPTS_VALUE);
+        restart_sound(player, player.load.only_play_audio ? player.start_pts : MP_NOPTS_VALUE);
         if (player.load.seek_to_sec > 0) seek_player(player, player.load.seek_to_sec, SEEK_TO_SECONDS);
         fill_cache(player);
         postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial);

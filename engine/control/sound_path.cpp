@@ -65,10 +65,15 @@ void drop_samples(sh_audio_t& sh, int bytes) {
     std::copy_n(sh.a_out_buffer.begin() + bytes, sh.a_out_buffer_len, sh.a_out_buffer.begin());
 }
 
+// Pictures go by this sound, also where another player shows them.
+bool has_pictures(const mp_context_t& player) {
+    return player.sh_video || player.load.only_play_audio;
+}
+
 // Decodes until so many filtered bytes are there. False when no more will come.
 bool decode_sound(mp_context_t& player, int bytes) {
     sh_audio_t& sh = *player.sh_audio;
-    sh.fills_gaps = player.sh_video != nullptr;
+    sh.fills_gaps = has_pictures(player);
     while (sh.a_out_buffer_len < bytes) {
         const int answer = mp_decode_audio(&sh, bytes);
         if (answer == 0) return true;
@@ -85,7 +90,7 @@ bool place_sound(mp_context_t& player) {
     if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
     const double seconds = (next_sample_pts(player) - player.place_sound_at) / player.load.playback_speed;
     if (seconds >= 0) {
-        if (player.sh_video && !fast_mode &&
+        if (has_pictures(player) && !fast_mode &&
             is_gap_in_sound(*player.demuxer, player.place_sound_at, next_sample_pts(player)))
             player.silence = int64_t(seconds * ao_data.samplerate) * frame;
         return true;

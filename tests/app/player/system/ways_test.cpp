@@ -213,6 +213,16 @@ TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
     }
 }
 
+TEST_F(WaysTest, PicturesDoNotJumpToASoundThatBeginsLate) {
+    play({.playlist = {film("convert/late_sound.mp4")}, .start = 0});
+    ASSERT_TRUE(playsBy(Way::mixed));
+    for (const double place : {0.5, 2.0}) {
+        session().absoluteSeek(place);
+        ASSERT_TRUE(showsPast(place + 0.3));
+        EXPECT_LT(shown.back(), 3.9);
+    }
+}
+
 TEST_F(WaysTest, SubtitlesThatAreDrawnTakeTheEngine) {
     const QString path = film("convert/subtitled.mkv");
     for (const bool drawn : {false, true}) {
