@@ -65,7 +65,8 @@ bool isGuarded(const QString& folder, Or others) {
 bool guardsFile(const QString& pathOrUrl) {
     const bool isFile = Paths::isLocal(pathOrUrl) || !pathOrUrl.contains("://");
     if (!isFile) return pathOrUrl.startsWith("mf://", Qt::CaseInsensitive) && !guarded().isEmpty();
-    return isGuarded(QFileInfo(Paths::fromUrl(pathOrUrl)).absolutePath(), Or::above);
+    const QFileInfo file(Paths::fromUrl(pathOrUrl));
+    return isGuarded(file.absolutePath(), Or::above) || isGuarded(file.canonicalFilePath(), Or::above);
 }
 
 }  // namespace Passcodes

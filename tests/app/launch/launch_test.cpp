@@ -126,7 +126,10 @@ TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
     EXPECT_TRUE(isAsked());
     delegate.open({"http://127.0.0.1:1/a.mkv", "file://" + folder + "/../Locked/%66ilm.mkv"});
     EXPECT_TRUE(isAsked());
-    for (const QString& address : {film, "FILE://localhost" + film, QDir::current().relativeFilePath(film)}) {
+    const QString link = KavendorUtility::newConfigFilePath("link.mkv");
+    QDir().mkpath(folder);
+    EXPECT_TRUE(QFile(film).open(QIODevice::WriteOnly) && QFile::link(film, link));
+    for (const QString& address : {film, "FILE://localhost" + film, QDir::current().relativeFilePath(film), link}) {
         playAddress(address);
         EXPECT_TRUE(isAsked()) << address.toStdString();
     }
