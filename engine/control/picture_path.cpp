@@ -312,9 +312,11 @@ bool play_picture(mp_context_t& player) {
         return true;
     }
     player.filtered_picture.reset();
-    if (auto next = std::exchange(player.next_picture, {})) {
-        const double pts = next->pts;
-        filter_picture(player, std::move(*next), pts);
+    if (player.next_picture) {
+        timed_picture next = std::move(*player.next_picture);
+        player.next_picture.reset();
+        const double pts = next.pts;
+        filter_picture(player, std::move(next), pts);
         return true;
     }
 
