@@ -33,9 +33,11 @@ const char* failure_t::sentence() const {
         case failure_code::no_share: return "There is no such shared folder on the server.";
         case failure_code::server_fault: return "The server has a problem of its own.";
         case failure_code::senseless_answer: return "The server's answer makes no sense.";
+        case failure_code::web_page: return "The server sent a web page instead of the file.";
         case failure_code::smb_missing: return "The SMB library isn't installed.";
         case failure_code::smb_broken: return "The SMB library doesn't start.";
         case failure_code::unknown_format: return "The format isn't known, or the file is damaged.";
+        case failure_code::nothing_inside: return "Nothing in this file can be played. It may be damaged or incomplete.";
         case failure_code::not_streamable: return "It has to be saved first: it can't be played while it arrives.";
         case failure_code::no_decoder: return "Neither the picture nor the sound of this file can be decoded.";
         case failure_code::empty_playlist: return "This playlist has no entries.";

@@ -38,11 +38,13 @@ enum class failure_code {
     no_share,
     server_fault,
     senseless_answer,
+    web_page,
     smb_missing,
     smb_broken,
 
     // Contents
     unknown_format,
+    nothing_inside,
     not_streamable,
     no_decoder,
     empty_playlist,

@@ -247,7 +247,7 @@ bool network_open(stream_t& stream, int& file_format) {
         case http_live:
             return leave_to_ffmpeg(stream, address.text(), file_format);
         case web_page:
-            stream.error = failure_code::senseless_answer;
+            stream.error = failure_code::web_page;
             return false;
         case playlist:
             stream.type = STREAMTYPE_PLAYLIST;

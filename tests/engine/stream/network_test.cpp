@@ -89,7 +89,7 @@ TEST_F(Network, SaysWhatWentWrong) {
         {http->url("nothing"), "There is no such file on the server."},
         {http->url("error/403"), "The server doesn't allow this file to be read."},
         {http->url("error/500"), "The server has a problem of its own."},
-        {http->url("page/film.mkv"), "The server's answer makes no sense."},
+        {http->url("page/film.mkv"), "The server sent a web page instead of the file."},
         {address("auth/"), "The server asks for a user name and a password."},
         {address("auth/", "anna:falsch"), "The user name or the password is wrong."},
         {"http://127.0.0.1:1/", "The server refused the connection."},
