@@ -22,6 +22,7 @@
 #include "app/shell/unlock_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/media/library/media_folders.h"
@@ -31,6 +32,10 @@ namespace {
 
 RootViewController& root() {
     return *VesmiraAppDelegate::sharedAppDelegate()->rootController();
+}
+
+bool isFolder(const QString& path) {
+    return DiskNames::kindOf(path) == DiskNames::Kind::folder;
 }
 
 void tell(const QString& message) {
@@ -94,7 +99,7 @@ void LocalViewController::viewDidLoad() {
     });
     connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, [this](const QString& changed) {
         const bool wasThere = isThere_;
-        if (QFileInfo(currentDir_).isDir() != wasThere) watchFolder();
+        if (isFolder(currentDir_) != wasThere) watchFolder();
         if ((changed == currentDir_ || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
     });
 }
@@ -108,7 +113,7 @@ void LocalViewController::watchFolder() {
         folder = QFileInfo(folder).path();
         watcher_.addPath(folder);
     }
-    isThere_ = QFileInfo(currentDir_).isDir();
+    isThere_ = isFolder(currentDir_);
     if (currentDir_ == library) return;
     if (isThere_)
         setEmptyText(localized("This folder is empty"), {});

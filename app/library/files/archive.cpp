@@ -108,7 +108,11 @@ Archive::Outcome outcomeOf(int error) {
 class Unpacker {
   public:
     Unpacker(const QString& path, const QString& work, const std::function<bool(double)>& progress)
-        : names_(path), reader_(openArchive(path)), work_(work), size_(QFileInfo(path).size()), progress_(progress) {}
+        : names_(path),
+          reader_(openArchive(path)),
+          work_(work),
+          size_(double(DiskNames::sizeOf(path))),
+          progress_(progress) {}
 
     Archive::Outcome run() {
         if (!reader_) return Archive::Outcome::damaged;

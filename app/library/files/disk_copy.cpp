@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QFile>
 #include <cerrno>
 #include <cstring>
 #include <numeric>
@@ -114,8 +113,8 @@ quint64 DiskCopy::size() const {
     });
 }
 
-bool DiskCopy::copyTo(const QString& path, const std::function<bool(quint64 bytes)>& progress) {
-    const fs::path copy(QFile::encodeName(path).toStdString());
+bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 bytes)>& progress) {
+    const fs::path copy(path.toStdString());
     const auto report = [&](size_t bytes) {
         if (!progress(bytes)) fail(ECANCELED);
     };
@@ -150,7 +149,7 @@ bool DiskCopy::copyTo(const QString& path, const std::function<bool(quint64 byte
 
 bool DiskCopy::removeOriginal(const QString& copy) const {
     try {
-        waitForDisk(fs::path(QFile::encodeName(copy).toStdString()).parent_path());
+        waitForDisk(fs::path(DiskNames::pathOnDisk(copy).toStdString()).parent_path());
     } catch (const std::system_error&) {
         return false;
     }

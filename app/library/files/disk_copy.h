@@ -16,9 +16,10 @@ class DiskCopy {
     explicit DiskCopy(const QString& original);
     quint64 size() const;  // in bytes; copyTo() deals with each of them twice
 
-    // Writes the copy, reads it back from the disk and compares it. `progress` gets the bytes that have been dealt with
-    // since its last call, and answers whether to go on. False when the copy isn't whole: errno says why.
-    bool copyTo(const QString& path, const std::function<bool(quint64 bytes)>& progress);
+    // Writes the copy to this path on the disk, reads it back from the disk and compares it. `progress` gets the bytes
+    // that have been dealt with since its last call, and answers whether to go on. False when the copy isn't whole:
+    // errno says why.
+    bool copyTo(const QByteArray& path, const std::function<bool(quint64 bytes)>& progress);
     // The copy now has this path. What has changed since it was copied stays, and then the answer is false.
     bool removeOriginal(const QString& copy) const;
 

@@ -35,6 +35,13 @@ QByteArray newPlace(const QString& path) {
     return DiskNames::pathOnDisk(path.left(slash)) + QFile::encodeName(path.mid(slash));
 }
 
+bool isIn(const QByteArray& path, const QByteArray& folder) {
+    struct stat parent {
+    }, status{};
+    return stat(path.left(path.lastIndexOf('/')).constData(), &parent) == 0 && stat(folder.constData(), &status) == 0 &&
+           parent.st_dev == status.st_dev && parent.st_ino == status.st_ino;
+}
+
 // To be asked before the first one goes: how a name is spelled may depend on the others.
 QByteArrayList placesOf(const QStringList& paths) {
     QByteArrayList places;
@@ -104,9 +111,9 @@ QString moveFromOtherDisk(const QString& folder, const QString& path, const std:
     }
     DiskCopy copy(path);
     const WorkFolder work(folder);
-    const QString unseen = work.path() + u'/' + QFileInfo(path).fileName();
+    const QByteArray old = DiskNames::pathOnDisk(path), unseen = work.path().toUtf8() + old.mid(old.lastIndexOf('/'));
     if (!work.isReady() || !copy.copyTo(unseen, progress)) return {};
-    const QString target = arrive(folder, unseen, path);
+    const QString target = arrive(folder, DiskNames::pathAsText(unseen), path);
     if (target.isEmpty() || !copy.removeOriginal(target)) return {};
     PathRecords::follow({{path, target}});  // now, since the next one may take long
     return target;
@@ -148,6 +155,7 @@ QString moveInto(const QString& folder, const QString& path) {
 
 Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {
     const QByteArrayList places = placesOf(paths);
+    const QByteArray folderPlace = DiskNames::pathOnDisk(folder);
     Pasted pasted;
     PathRecords::Moves moves;
     quint64 toCopy = 0, copied = 0;
@@ -157,7 +165,7 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
     };
     for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
         const QString& path = paths[i];
-        if (isGone(places[i]) || QFileInfo(QFileInfo(path).path()) == QFileInfo(folder)) continue;
+        if (isGone(places[i]) || isIn(places[i], folderPlace)) continue;
         if (const QString target = moveInto(folder, path); !target.isEmpty()) {
             moves.append({path, target});
             continue;
@@ -186,9 +194,9 @@ QStringList remove(const QStringList& paths) {
     return left;
 }
 
-void removeTemporary(const QString& path) {
+void removeTemporary(const QByteArray& path) {
     QStringList settingsKeys;
-    removeEntry(AT_FDCWD, QFile::encodeName(path), settingsKeys);
+    removeEntry(AT_FDCWD, path, settingsKeys);
 }
 
 }  // namespace FileOperations

@@ -27,7 +27,7 @@ struct Pasted {
 Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress = {});
 // For good, folders with everything in them. Answers those that are still there, whole or in part.
 QStringList remove(const QStringList& paths);
-// The same for what was never part of the library: nothing is remembered about it.
-void removeTemporary(const QString& path);
+// The same for what was never part of the library, by its path on the disk: nothing is remembered about it.
+void removeTemporary(const QByteArray& path);
 
 }  // namespace FileOperations

@@ -5,20 +5,20 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QFile>
 #include <cerrno>
 
 #include "app/library/files/file_operations.h"
+#include "platform/foundation/disk_names.h"
 
 namespace {
 
-QString workFolderIn(const QString& folder) {
-    return folder + QStringLiteral("/.Unfinished");
+QByteArray workFolderIn(const QString& folder) {
+    return DiskNames::pathOnDisk(folder) + "/.Unfinished";
 }
 
 // The folder's handle while nobody else has it. The lock ends with whoever holds it, however that comes.
-int locked(const QString& path) {
-    const int handle = open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+int locked(const QByteArray& path) {
+    const int handle = open(path.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (handle < 0 || flock(handle, LOCK_EX | LOCK_NB) == 0) return handle;
     close(handle);
     return -1;
@@ -26,21 +26,25 @@ int locked(const QString& path) {
 
 }  // namespace
 
-WorkFolder::WorkFolder(const QString& folder) : path_(workFolderIn(folder)) {
+WorkFolder::WorkFolder(const QString& folder) : place_(workFolderIn(folder)) {
     removeLeftovers(folder);
-    if (mkdir(QFile::encodeName(path_).constData(), 0777) == 0) handle_ = locked(path_);
+    if (mkdir(place_.constData(), 0777) == 0) handle_ = locked(place_);
 }
 
 WorkFolder::~WorkFolder() {
     if (handle_ < 0) return;
     const int error = errno;  // the reason why somebody gives up
-    FileOperations::removeTemporary(path_);
+    FileOperations::removeTemporary(place_);
     close(handle_);
     errno = error;
 }
 
+QString WorkFolder::path() const {
+    return "/proc/self/fd/" + QString::number(handle_);
+}
+
 void WorkFolder::removeLeftovers(const QString& folder) {
-    const QString path = workFolderIn(folder);
+    const QByteArray path = workFolderIn(folder);
     const int handle = locked(path);
     if (handle < 0) return;
     FileOperations::removeTemporary(path);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 
 // A hidden folder in which things are made ready before they appear in `folder`, so that nobody ever sees half of them.
@@ -12,12 +13,13 @@ class WorkFolder {
     WorkFolder& operator=(const WorkFolder&) = delete;
 
     bool isReady() const { return handle_ >= 0; }  // if not, errno says why
-    const QString& path() const { return path_; }
+    // By its handle: an ordinary path, even where `folder` has a name that isn't UTF-8. It ends with this object.
+    QString path() const;
 
     // Those in use stay.
     static void removeLeftovers(const QString& folder);
 
   private:
-    const QString path_;
+    const QByteArray place_;
     int handle_ = -1;  // holds its lock
 };

@@ -3,6 +3,7 @@
 #include <archive.h>
 #include <archive_entry.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,7 +12,9 @@
 #include <QtEndian>
 #include <csignal>
 
+#include "app/library/files/file_operations.h"
 #include "app/library/files/work_folder.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/support/disk.h"
 
@@ -141,6 +144,19 @@ TEST_F(ArchiveTest, UnpacksAllKindsBesideWhatIsThere) {
               Archive::Outcome::done);
     EXPECT_EQ(filesIn(folder + "/Series").keys(), (QStringList{"1.avi", "2.avi"})) << "in one folder, not in two";
     EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 5);
+}
+
+TEST_F(ArchiveTest, UnpacksInAFolderWhoseNameIsntUtf8) {
+    const QByteArray place = folder.toUtf8() + "/Zo\xEB";
+    ASSERT_EQ(mkdir(place.constData(), 0777), 0);
+    const QString old = DiskNames::pathAsText(place);
+    const QByteArray bytes = zip({{"Сериал/1.avi"}, {"Сериал/1.avi", "another"}});
+    ASSERT_EQ(std::rename(write(bytes).toUtf8().constData(), (place + "/a.zip").constData()), 0);
+    EXPECT_EQ(Archive::unpack(old + "/a.zip", old, "Сериал"), Archive::Outcome::done);
+    EXPECT_EQ(DiskNames::filesIn(old + "/Сериал").size(), 2);
+    EXPECT_EQ(DiskNames::entriesIn(old).size(), 2) << "with the archive";
+    EXPECT_EQ(DiskNames::entriesIn(folder).size(), 1);
+    FileOperations::remove({old});
 }
 
 TEST_F(ArchiveTest, LeavesOutWhatWouldHarm) {

@@ -103,6 +103,31 @@ TEST_F(FileOperationsTest, NamesThatMightSaySomethingElseKeepTheirBytes) {
     EXPECT_TRUE(QDir(path("a")).isEmpty());
 }
 
+TEST_F(FileOperationsTest, MovesBetweenFoldersWithOldNamesAndDisks) {
+    const std::string bytes = "/Zo\xEB.avi",
+                      places[] = {root.toStdString() + "/Zo\xEB", root.toStdString() + "/Cit\xE9"};
+    for (const std::string& place : places) std::filesystem::create_directory(place);
+    std::ofstream(places[0] + bytes) << "old";
+    const auto move = [](const std::string& from, const std::string& to) {
+        const QStringList cut = pathsOf(readFolder(DiskNames::pathAsText(from.c_str())));
+        EXPECT_EQ(cut.size(), 1);
+        EXPECT_TRUE(FileOperations::paste(cut, DiskNames::pathAsText(to.c_str())).left.isEmpty());
+    };
+    move(places[0], places[1]);
+    EXPECT_TRUE(std::filesystem::exists(places[1] + bytes));
+    move(places[1], places[1]);
+    EXPECT_TRUE(std::filesystem::exists(places[1] + bytes)) << "pasted where it was cut";
+
+    const SmallDisk card(1024);
+    if (!card.isMounted()) GTEST_SKIP() << "may not mount";
+    const std::string away = card.path().toStdString();
+    move(places[1], away);
+    EXPECT_TRUE(std::filesystem::exists(away + bytes));
+    move(away, places[0]);
+    EXPECT_TRUE(std::filesystem::exists(places[0] + bytes));
+    EXPECT_TRUE(std::filesystem::is_empty(away) && std::filesystem::is_empty(places[1]));
+}
+
 TEST_F(FileOperationsTest, MovesNeverReplace) {
     write("a/x.avi", "mine");
     write("b/x.avi", "yours");
