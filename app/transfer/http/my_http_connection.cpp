@@ -12,6 +12,7 @@
 #include "app/transfer/http/multipart_reader.h"
 #include "app/transfer/incoming_file.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/localization.h"
 
 namespace {
 
@@ -41,9 +42,21 @@ Response notFound() {
     return {404, htmlType, "<html><body>Error 404, page not found!<body></html>", {}, {{"Server", "vesmira"}}};
 }
 
+bool isFolder(const QString& uri) {
+    return DiskNames::kindOf(libraryPath(uri)) == DiskNames::Kind::folder;
+}
+
 Response listing(const QString& uri, const QString& notice = {}) {
+    if (!isFolder(uri)) {
+        // Somebody may have removed the folder that a page shows: from there it goes on in the nearest one that is
+        // left.
+        const QString above = uri.left(uri.lastIndexOf(u'/', -2) + 1);
+        if (!uri.endsWith(u'/') || above.isEmpty()) return notFound();
+        Response response = listing(above, localized("This folder is gone") + ": " + uri);
+        response.status = 404;
+        return response;
+    }
     const QString folder = libraryPath(uri);
-    if (DiskNames::kindOf(folder) != DiskNames::Kind::folder) return notFound();
     return {.type = htmlType,
             .body = createBrowseableIndex(folder, uri, notice).toUtf8(),
             .headers = {{"Cache-Control", "no-store"}}};

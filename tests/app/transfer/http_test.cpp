@@ -79,6 +79,12 @@ TEST_F(TransferSiteTest, ReachesNamesThatArentUtf8) {
     EXPECT_EQ(ask(folder + "b/" + escaped("Новое.avi")), read(sample));
     ask("", {"-d", "deleteFile=" + folder.chopped(1) + "&folder=/"});
     EXPECT_FALSE(ask("").contains("Старое кино"));
+
+    // A page that still shows it leads on.
+    EXPECT_EQ(status(folder + "b/"), 404);
+    const QByteArray left = ask(folder + "b/");
+    EXPECT_TRUE(left.contains("This folder is gone: /Старое кино/") && left.contains("data-folder=\"/\""))
+        << left.data();
 }
 
 TEST_F(TransferSiteTest, SendsLibraryFilesAsNothingThatRuns) {
