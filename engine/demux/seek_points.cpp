@@ -38,8 +38,8 @@ void key_index::add(seek_point point) {
 const std::vector<seek_point>& key_index::points() const {
     if (!std::exchange(is_sorted_, true)) {
         std::ranges::stable_sort(points_, {}, &seek_point::time);
-        const auto repeated = std::ranges::unique(points_, {}, &seek_point::time);
-        points_.erase(repeated.begin(), repeated.end());
+        const auto same_time = [](const seek_point& a, const seek_point& b) { return a.time == b.time; };
+        points_.erase(std::unique(points_.begin(), points_.end(), same_time), points_.end());
     }
     return points_;
 }

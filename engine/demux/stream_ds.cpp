@@ -18,7 +18,7 @@ stream_t* new_ds_stream(demux_stream_t* ds) {
     stream_ptr stream(new stream_t);
     stream->type = STREAMTYPE_DS;
     stream->fill_buffer = ds_fill_buffer;
-    stream->priv.make<ds_priv>(ds);
+    stream->priv.make<ds_priv>().ds = ds;
     start_stream(*stream);
     return stream.release();
 }

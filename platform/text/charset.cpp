@@ -162,7 +162,7 @@ std::map<std::string_view, double> costOfLanguages(std::string_view text) {
         }
         before = c;
     }
-    const double least = std::ranges::min(costs | std::views::values);
+    const double least = std::ranges::min_element(costs, {}, [](const auto& one) { return one.second; })->second;
     for (auto& [name, cost] : costs) cost = std::min(cost - least, mostOtherLanguage);
     for (const Encoding& encoding : encodings)
         costs.emplace(encoding.languages, std::min(foreignWord * words, mostForeignWords));

@@ -175,7 +175,7 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     const int64_t time = packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;
-    const auto microseconds = [&](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
+    const auto microseconds = [base = base](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
     return double(priv.joined.offset(packet.stream_index, microseconds(time), microseconds(packet.duration))) /
            AV_TIME_BASE;
 }
