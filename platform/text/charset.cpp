@@ -11,7 +11,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <ranges>
 #include <vector>
 
 #include "platform/text/alphabet.h"
