@@ -1,12 +1,13 @@
 #include "app/convert/converter.h"
 
-#include <QFile>
-#include <QFileInfo>
 #include <condition_variable>
+#include <cstdio>
+#include <filesystem>
 #include <mutex>
 
 #include "app/convert/remuxer.h"
 #include "app/convert/unfinished_conversion.h"
+#include "platform/foundation/disk_names.h"
 
 extern "C" {
 #include <libavutil/log.h>
@@ -79,22 +80,27 @@ class Turn {
     bool isOurs_ = false;
 };
 
+bool exists(const std::string& path) {
+    std::error_code failed;
+    return std::filesystem::exists(std::filesystem::symlink_status(path, failed));
+}
+
 ConvertErrno convert(const std::vector<std::string>& arguments, ConvertRun& run) {
     const Turn turn(run);
     if (!turn.isOurs()) return ConvertErrno::busy;
     const std::optional<RemuxOrder> order = parse(arguments);
     if (!order) return ConvertErrno::notWritten;
-    const QFileInfo destination(QString::fromStdString(order->destination));
-    if (destination.exists()) return ConvertErrno::notWritten;
+    const std::string destination = DiskNames::pathOnDisk(QString::fromStdString(order->destination)).toStdString();
+    if (exists(destination)) return ConvertErrno::notWritten;
 
-    QFile unfinished(destination.absolutePath() + unfinishedName);
-    unfinished.remove();
-    ConvertErrno outcome = remux(*order, unfinished.fileName().toStdString(), run);
+    const std::string unfinished = destination.substr(0, destination.rfind('/')) + unfinishedName;
+    std::remove(unfinished.c_str());
+    ConvertErrno outcome = remux(*order, unfinished, run);
     if (outcome == ConvertErrno::none && !run.press_key_q) {
-        if (unfinished.rename(destination.filePath())) return outcome;
+        if (!exists(destination) && std::rename(unfinished.c_str(), destination.c_str()) == 0) return outcome;
         outcome = ConvertErrno::notWritten;
     }
-    unfinished.remove();
+    std::remove(unfinished.c_str());
     return outcome;
 }
 
@@ -107,5 +113,5 @@ int ffmpeg_main(const std::vector<std::string>& arguments, ConvertRun& run) {
 }
 
 void removeUnfinishedConversion(const QString& folder) {
-    Turn::whileNobodyRuns([&] { QFile::remove(folder + unfinishedName); });
+    Turn::whileNobodyRuns([&] { std::remove((DiskNames::pathOnDisk(folder) + unfinishedName).constData()); });
 }

@@ -25,6 +25,7 @@
 #include "app/transfer/transfer_servers.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/libav.h"
@@ -134,7 +135,7 @@ void Application::show(const QStringList& addresses) {
         const QString target = Paths::fromUrl(streamOf(address));
         if (target.isEmpty()) continue;
         const bool isLocal = Paths::isLocal(target);
-        if (isLocal && QFileInfo(target).isDir()) {
+        if (isLocal && DiskNames::kindOf(target) == DiskNames::Kind::folder) {
             folders.append(target);
         } else if (isLocal && KavendorUtility::isPictureType(target)) {
             pictures.append(target);

@@ -64,9 +64,9 @@ QString LibraryConverter::stem() const {
 
 bool LibraryConverter::checkConvertFileExist() const {
     for (const char* ending : {".mp4", ".mov", "_Preview.mp4", "_Preview.mov"}) {
-        const QFileInfo result(stem() + ending);
-        if (!result.isFile()) continue;
-        (new Alert(result.fileName(), localized("exists."), {localized("OK")}, existsTag))->show();
+        const QString result = stem() + ending;
+        if (DiskNames::kindOf(result) != DiskNames::Kind::file) continue;
+        (new Alert(result.section(u'/', -1), localized("exists."), {localized("OK")}, existsTag))->show();
         return true;
     }
     return false;

@@ -51,8 +51,7 @@ void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& conf
 
 // Probably. A large archive beside a film rather is the one that the film came in.
 bool holdsSubtitles(const QString& archive) {
-    const QFileInfo file(archive);
-    return file.isFile() && file.size() < 32 << 20;
+    return DiskNames::kindOf(archive) == DiskNames::Kind::file && DiskNames::sizeOf(archive) < 32 << 20;
 }
 
 void configureLocal(const QString& url, ItemConfiguration& configuration) {
@@ -63,7 +62,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
         load.vobsub_name = DiskNames::pathOnDisk(subtitle.filePath()).chopped(qstrlen(".sub")).toStdString();
     else if (const QString base = path.section('.', 0, -2);
              subtitle.filePath().isEmpty() && holdsSubtitles(base + ".rar"))
-        load.vobsub_name = base.toStdString();
+        load.vobsub_name = DiskNames::pathOnDisk(base + ".rar").chopped(qstrlen(".rar")).toStdString();
 
     load.my_actual_filesize = DiskNames::sizeOf(path);
     const QString key = FileSettingsRecord::keyOf(path, load.my_actual_filesize);

@@ -1,6 +1,6 @@
 #include "app/playback/preview_follower.h"
 
-#include <QFileInfo>
+#include <cstdio>
 
 #include "app/convert/background_conversion.h"
 #include "app/data/file_settings_record.h"
@@ -8,13 +8,14 @@
 #include "app/data/settings_store.h"
 #include "app/playback/play_session.h"
 #include "app/playback/ways/play_item.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
 
 void deletePreview(const QString& path) {
-    const QString key = FileSettingsRecord::keyOf(path, quint64(QFileInfo(path).size()));
-    if (!QFile::remove(path)) return;
+    const QString key = FileSettingsRecord::keyOf(path, DiskNames::sizeOf(path));
+    if (std::remove(DiskNames::pathOnDisk(path).constData()) != 0) return;
     PropertyList::at(FileSettingsRecord::storePath()).remove(key);
     ResumeRecords::remove(path);
     removeFromRecentPlayedList(path);

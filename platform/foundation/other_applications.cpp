@@ -5,9 +5,10 @@
 #include <gio/gdesktopappinfo.h>
 #define signals Q_SIGNALS
 
-#include <QFile>
 #include <QGuiApplication>
 #include <QMimeDatabase>
+
+#include "platform/foundation/disk_names.h"
 
 QList<OtherApplication> otherApplicationsFor(const QString& path) {
     const QString own = QGuiApplication::desktopFileName() + ".desktop";
@@ -25,7 +26,7 @@ QList<OtherApplication> otherApplicationsFor(const QString& path) {
 bool openFileIn(const OtherApplication& application, const QString& path) {
     GDesktopAppInfo* info = g_desktop_app_info_new(application.id.toUtf8().constData());
     if (!info) return false;
-    GFile* file = g_file_new_for_path(QFile::encodeName(path).constData());
+    GFile* file = g_file_new_for_path(DiskNames::pathOnDisk(path).constData());
     GList files{.data = file};
     const bool started = g_app_info_launch(G_APP_INFO(info), &files, nullptr, nullptr);
     g_object_unref(file);

@@ -88,7 +88,7 @@ bool isVobSub(const QString& path) {
     if (!path.endsWith(".sub", Qt::CaseInsensitive)) return false;
     const QFileInfo file(path);
     const QString base = file.path() + '/' + file.completeBaseName();
-    if (QFileInfo::exists(base + ".idx") || QFileInfo::exists(base + ".IDX")) return true;
+    if (DiskNames::exists(base + ".idx") || DiskNames::exists(base + ".IDX")) return true;
     const auto content = DiskNames::open(path);
     return content->isOpen() && content->read(4) == QByteArray("\0\0\1\xBA", 4);
 }

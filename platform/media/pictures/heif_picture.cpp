@@ -3,10 +3,10 @@
 #include <libheif/heif.h>
 
 #include <QColorSpace>
-#include <QFile>
 #include <QLibrary>
 #include <QScopeGuard>
 
+#include "platform/foundation/disk_names.h"
 #include "platform/media/pictures/frame_image.h"
 #include "platform/media/pictures/picture_size.h"
 
@@ -105,7 +105,7 @@ QImage readHeifPicture(const QString& path, QSize room, PictureVersion version) 
         if (whole) heif.image_handle_release(whole);
         heif.context_free(context);
     });
-    if (heif.context_read_from_file(context, QFile::encodeName(path), nullptr).code ||
+    if (heif.context_read_from_file(context, DiskNames::pathOnDisk(path), nullptr).code ||
         heif.context_get_primary_image_handle(context, &whole).code) {
         return {};
     }

@@ -5,6 +5,7 @@
 #include <QImageReader>
 #include <QTemporaryFile>
 
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/freed_memory.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/media/library/media_folders.h"
@@ -36,8 +37,9 @@ bool copyBytes(QFile& from, QFile& to) {
 }  // namespace
 
 QImage readPicture(const QString& path, QSize room, PictureVersion version) {
-    if (!QFileInfo(path).isFile()) return {};
-    QImageReader reader(path);
+    if (DiskNames::kindOf(path) != DiskNames::Kind::file) return {};
+    const auto file = DiskNames::open(path);
+    QImageReader reader(file.get());
     reader.setDecideFormatFromContent(true);
     if (reader.canRead() && version == PictureVersion::thumbnail) return {};
     QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(path, room, version);
@@ -49,11 +51,11 @@ QImage readPicture(const QString& path, QSize room, PictureVersion version) {
 
 bool saveToPhotoAlbum(const QString& path) {
     const QString album = pathOf(MediaFolder::pictures);
-    QFile original(path);
-    if (album.isEmpty() || !original.open(QIODevice::ReadOnly) || !QDir().mkpath(album)) return false;
+    const auto original = DiskNames::open(path);
+    if (album.isEmpty() || !original->isOpen() || !QDir().mkpath(album)) return false;
     QTemporaryFile copy(album + "/.vesmira-XXXXXX");
-    if (!copy.open() || !copyBytes(original, copy)) return false;
-    copy.setPermissions(original.permissions() | QFile::ReadOwner | QFile::WriteOwner);
+    if (!copy.open() || !copyBytes(*original, copy)) return false;
+    copy.setPermissions(original->permissions() | QFile::ReadOwner | QFile::WriteOwner);
     const QFileInfo name(path);
     QString target = album + u'/' + name.fileName();
     for (int number = 2; QFileInfo::exists(target) || QFileInfo(target).isSymLink(); number++)

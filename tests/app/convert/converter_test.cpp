@@ -4,10 +4,12 @@
 
 #include <QDir>
 #include <QProcess>
+#include <filesystem>
 
 #include "app/convert/slice_cutter.h"
 #include "app/convert/unfinished_conversion.h"
 #include "app/library/library_converter.h"
+#include "platform/foundation/disk_names.h"
 #include "tests/support/disk.h"
 
 namespace {
@@ -72,6 +74,19 @@ TEST_F(ConverterTest, RefusesAndLeavesNothing) {
     }
     ConvertRun run;
     EXPECT_EQ(copy("convert/plain_sound.mkv", place("film.mov"), run), 0);
+}
+
+TEST_F(ConverterTest, WorksInAFolderWhoseNameIsntUtf8) {
+    const std::string old = place("Zo\xEB"), source = old + "/film.mkv";
+    std::filesystem::create_directory(old);
+    std::filesystem::copy(media + "convert/film.mkv", source);
+    const std::string shown = DiskNames::pathAsText(old.c_str()).toStdString();
+    ConvertRun run;
+    const std::string film = shown + "/film.mkv", result = shown + "/film.mp4";
+    EXPECT_EQ(ffmpeg_main({"Vesmira", "-i", film, "-codec", "copy", result}, run), 0);
+    EXPECT_GT(std::filesystem::file_size(old + "/film.mp4"), 0);
+    EXPECT_EQ(DiskNames::filesIn(QString::fromStdString(shown)).size(), 2);
+    std::filesystem::remove_all(old);
 }
 
 TEST_F(ConverterTest, AFullDiskLeavesNothing) {

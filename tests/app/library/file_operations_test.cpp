@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QDirIterator>
+#include <QScopeGuard>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -106,6 +107,9 @@ TEST_F(FileOperationsTest, NamesThatMightSaySomethingElseKeepTheirBytes) {
 TEST_F(FileOperationsTest, MovesBetweenFoldersWithOldNamesAndDisks) {
     const std::string bytes = "/Zo\xEB.avi",
                       places[] = {root.toStdString() + "/Zo\xEB", root.toStdString() + "/Cit\xE9"};
+    const auto clean = qScopeGuard([&] {
+        for (const std::string& place : places) std::filesystem::remove_all(place);
+    });
     for (const std::string& place : places) std::filesystem::create_directory(place);
     std::ofstream(places[0] + bytes) << "old";
     const auto move = [](const std::string& from, const std::string& to) {

@@ -1,7 +1,9 @@
 #include <QImageWriter>
 #include <QScopeGuard>
+#include <filesystem>
 
 #include "app/library/photos/photo_test3_controller.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/media/pictures/picture_file.h"
 #include "tests/app/library/device/device_test_screen.h"
 #include "tests/support/disk.h"
@@ -48,6 +50,10 @@ TEST_F(PhotosTest, AreReadAtTheSizeShownAndUpright) {
         writer.setTransformation(QImageIOHandler::TransformationRotate90);
         ASSERT_TRUE(writer.write(QImage(sample("flag.png"))));
     }
+    const QByteArray old = root.toUtf8() + "/Zo\xEB.png";
+    std::filesystem::copy(sample("flag.png").toStdString(), old.toStdString());
+    EXPECT_EQ(readPicture(DiskNames::pathAsText(old), {900, 900}).size(), QSize(320, 240));
+    std::filesystem::remove(old.toStdString());
     const QImage turned = readPicture(root + "/turned.jpg", {200, 100});
     ASSERT_EQ(turned.size(), QSize(75, 100));
     EXPECT_TRUE(isRed(turned.pixelColor(70, 10)));
