@@ -1,9 +1,8 @@
 #include "app/network/downloads/download_cell.h"
 
-#include <QFileInfo>
-
 #include "app/library/file_list_view_controller.h"
 #include "app/transfer/progress_text.h"
+#include "platform/foundation/disk_names.h"
 
 DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
     setHighlights(false);
@@ -12,7 +11,7 @@ DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
 
 void DownloadCell::showRecord(const DownloadRecord& record) {
     const bool isCompleted = record.fileStatus == FileStatusCompleted, hasFailed = !record.failure.isEmpty();
-    const qint64 size = isCompleted ? 0 : QFileInfo(record.localFile()).size(), total = record.fileDesiredLen;
+    const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.fileDesiredLen;
     QString detail = progressText(size, total, "/");
     if (isCompleted) detail = record.filePath;
     if (hasFailed) detail = record.failure;

@@ -1,18 +1,33 @@
 #include "app/network/downloads/download_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <cerrno>
+#include <filesystem>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/library_paths.h"
 #include "app/data/settings_store.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
-DownloadFile::DownloadFile(const QString& path, Began began) : file_(path), began_(std::move(began)) {
-    if (path.isEmpty() || !file_.open(QIODevice::Append | QIODevice::Unbuffered)) fail(path.isEmpty() ? EACCES : errno);
+namespace {
+
+int openForWriting(const QString& path, int flags) {
+    return open(DiskNames::pathOnDisk(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0666);
+}
+
+}  // namespace
+
+DownloadFile::DownloadFile(const QString& path, Began began) : began_(std::move(began)) {
+    const int handle = path.isEmpty() ? -1 : openForWriting(path, O_APPEND);
+    if (handle < 0)
+        fail(path.isEmpty() ? EACCES : errno);
+    else
+        file_.open(handle, QIODevice::Append | QIODevice::Unbuffered, QFile::AutoCloseHandle);
     size_ = file_.size();
 }
 
@@ -72,10 +87,12 @@ QString makeFreeFile(const QString& folder, const QString& name,
     const QString stem = safe.left(dot), ending = safe.mid(stem.size());
     for (int number = 0;; number++) {
         const QString candidate = number == 0 ? safe : stem + u'(' + QString::number(number) + u')' + ending;
-        const QFileInfo there(folder + u'/' + candidate);
-        if (there.exists() || there.isSymLink() || isTaken(there.filePath())) continue;
+        const QString wanted = folder + u'/' + candidate;
+        struct stat status {};
+        if (lstat(DiskNames::pathOnDisk(wanted).constData(), &status) == 0 || isTaken(wanted)) continue;
         const QString path = LibraryPaths::confine(folder, candidate);
-        return !path.isEmpty() && QFile(path).open(QIODevice::NewOnly) ? path : QString();
+        const int handle = path.isEmpty() ? -1 : openForWriting(path, O_EXCL);
+        return handle >= 0 && close(handle) == 0 ? path : QString();
     }
 }
 
@@ -84,6 +101,7 @@ QString downloadFolder(const char* setting) {
     QDir().mkpath(root);
     const QString folder = LibraryPaths::confine(root, SettingsStore::text(setting));
     if (folder.isEmpty()) return root;
-    QDir().mkpath(folder);
-    return QFileInfo(folder).isDir() ? folder : root;
+    std::error_code failed;
+    std::filesystem::create_directories(DiskNames::pathOnDisk(folder).toStdString(), failed);
+    return DiskNames::kindOf(folder) == DiskNames::Kind::folder ? folder : root;
 }

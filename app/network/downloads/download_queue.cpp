@@ -9,6 +9,7 @@
 #include "app/network/passwords.h"
 #include "app/shell/network_activity.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -107,7 +108,8 @@ void DownloadQueue::remove(const QString& filePath) {
     const DownloadRecord gone = *found;
     stop(gone.filePath);
     askedNames_.remove(gone.filePath);
-    if (gone.fileStatus != FileStatusCompleted && !gone.localFile().isEmpty()) QFile::remove(gone.localFile());
+    if (gone.fileStatus != FileStatusCompleted && !gone.localFile().isEmpty())
+        std::remove(DiskNames::pathOnDisk(gone.localFile()).constData());
     store_.removeIf([&](const DownloadRecord& row) { return row.filePath == gone.filePath; });
 }
 
@@ -174,8 +176,9 @@ void DownloadQueue::rename(Transfer& transfer, const QString& name) {
     const QString root = KavendorUtility::newRootDocPath(), old = root + transfer.filePath;
     const QString key = makeFile(QFileInfo(old).path(), name);
     if (key.isEmpty()) return;
-    if (std::rename(QFile::encodeName(old).constData(), QFile::encodeName(root + key).constData()) != 0) {
-        QFile::remove(root + key);
+    const QByteArray place = DiskNames::pathOnDisk(root + key);
+    if (std::rename(DiskNames::pathOnDisk(old).constData(), place.constData()) != 0) {
+        std::remove(place.constData());
         return;
     }
     store_.change(std::exchange(transfer.filePath, key), [&](DownloadRecord& row) { row.filePath = key; });

@@ -1,9 +1,12 @@
 #include <sys/mount.h>
 
+#include <QScopeGuard>
 #include <QSemaphore>
+#include <filesystem>
 
 #include "app/network/downloads/download_cell.h"
 #include "app/network/passwords.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"
 
@@ -77,6 +80,19 @@ TEST_F(DownloadQueueTest, TakesTheNameThatTheServerGives) {
     ASSERT_TRUE(reaches("/Film.mkv", FileStatusCompleted));
     EXPECT_EQ(filesIn(), "Film.mkv");
     EXPECT_EQ(contentOf(root + "/Film.mkv"), film);
+}
+
+TEST_F(DownloadQueueTest, FillsAFolderWhoseNameIsntUtf8) {
+    const std::string folder = root.toStdString() + "/Zo\xEB";
+    const auto clean = qScopeGuard([&] { std::filesystem::remove_all(folder); });
+    ASSERT_TRUE(std::filesystem::create_directory(folder));
+    SettingsStore::set("DownloadPath", "/Zoë");
+    nameOnServer = "Film.mkv";
+    bytes.release(10);
+    add("get.php");
+    ASSERT_TRUE(reaches("/Zoë/Film.mkv", FileStatusCompleted));
+    EXPECT_EQ(std::filesystem::file_size(folder + "/Film.mkv"), 10);
+    EXPECT_EQ(DiskNames::entriesIn(root + "/Zoë").size(), 1);
 }
 
 TEST_F(DownloadQueueTest, ResumesOnlyWhenTheOldTransferHasEnded) {
