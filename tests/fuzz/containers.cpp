@@ -69,7 +69,9 @@ void play(demuxer_t* file, int packets) {
         }
         touch(start, size);
         double pts = 1e9, endpts = 0;
-        if (file->sub->sh) touch(start, ds_get_packet_sub(file->sub, &start, &pts, &endpts));
+        if (!file->sub->sh) continue;
+        size = ds_get_packet_sub(file->sub, &start, &pts, &endpts);
+        touch(start, size);
     }
 }
 
