@@ -3,6 +3,7 @@
 servers.py http|https|ftp|smb|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
+/half/FILE (the same, and the other half never comes),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
 /page/ANYTHING (a real one), /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
@@ -41,7 +42,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location="/" + name)
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
-        if way not in ("plain", "stall", "drop", "auth", "unsized", "named", "script"):
+        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -63,14 +64,14 @@ class Handler(http.server.BaseHTTPRequestHandler):
             headers["Content-Type"] = "text/html"
         file.seek(start)
         self.send(status, b"", -1 if way == "unsized" else size - start, **headers)
-        left = {"stall": size // 2, "drop": 300_000}.get(way, size)
+        left = {"stall": size // 2, "half": size // 2 - start, "drop": 300_000}.get(way, size)
         while left > 0 and (piece := file.read(min(left, 65536))):
             left -= len(piece)
             try:
                 self.wfile.write(piece)
             except OSError:
                 return
-        if way == "stall":
+        if way in ("stall", "half"):
             self.wfile.flush()
             time.sleep(60)
 

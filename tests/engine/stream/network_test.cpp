@@ -147,8 +147,20 @@ TEST_F(Network, AStreamHeedsOnlyItsOwnToken) {
     EXPECT_TRUE(stream->error.empty());
 }
 
-TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
+TEST_F(Network, ANewConnectionGoesOnWhereTheOldOneIsStuck) {
     const stream_ptr stream(open_stream(address("stall/")));
+    ASSERT_TRUE(stream);
+    std::vector<uint8_t> got(sample().size());
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 1), 1);
+    clock.run(20);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
+    ASSERT_TRUE(stream_seek(stream.get(), 0));
+    ASSERT_EQ(stream_read(stream.get(), got.data(), int(got.size())), int(got.size()));
+    EXPECT_TRUE(std::ranges::equal(got, sample()));
+}
+
+TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
+    const stream_ptr stream(open_stream(address("half/")));
     ASSERT_TRUE(stream);
     std::vector<uint8_t> got(sample().size());
     ASSERT_EQ(stream_read(stream.get(), got.data(), 1), 1);
