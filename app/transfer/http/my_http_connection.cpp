@@ -48,11 +48,16 @@ bool isFolder(const QString& uri) {
 
 Response listing(const QString& uri, const QString& notice = {}) {
     if (!isFolder(uri)) {
+        if (!uri.endsWith(u'/') || !isFolder("/")) return notFound();
         // Somebody may have removed the folder that a page shows: from there it goes on in the nearest one that is
         // left.
-        const QString above = uri.left(uri.lastIndexOf(u'/', -2) + 1);
-        if (!uri.endsWith(u'/') || above.isEmpty()) return notFound();
-        Response response = listing(above, localized("This folder is gone") + ": " + uri);
+        QString left = "/", next = left;
+        for (const QString& name : uri.split(u'/', Qt::SkipEmptyParts)) {
+            next = left + name + u'/';
+            if (!isFolder(next)) break;
+            left = next;
+        }
+        Response response = listing(left, localized("This folder is gone") + ": " + next);
         response.status = 404;
         return response;
     }

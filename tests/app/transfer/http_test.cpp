@@ -85,6 +85,7 @@ TEST_F(TransferSiteTest, ReachesNamesThatArentUtf8) {
     const QByteArray left = ask(folder + "b/");
     EXPECT_TRUE(left.contains("This folder is gone: /Старое кино/") && left.contains("data-folder=\"/\""))
         << left.data();
+    EXPECT_EQ(status(QString("a/").repeated(60'000)), 404);
 }
 
 TEST_F(TransferSiteTest, SendsLibraryFilesAsNothingThatRuns) {
