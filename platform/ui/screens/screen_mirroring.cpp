@@ -51,7 +51,7 @@ QScreen* ScreenMirroring::currentExternalScreen() const {
     QList<QScreen*> others = QGuiApplication::screens();
     // On one that repeats ours, the window would cover the controls.
     others.removeIf([own](QScreen* other) { return other == own || other->geometry().intersects(own->geometry()); });
-    std::ranges::stable_partition(others, [](QScreen* other) { return !isBuiltIn(other->name()); });
+    std::stable_partition(others.begin(), others.end(), [](QScreen* other) { return !isBuiltIn(other->name()); });
     return others.value(0);
 }
 
