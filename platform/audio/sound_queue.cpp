@@ -25,8 +25,18 @@ constexpr int64_t kNever = INT64_MIN / 4;
 constexpr int kBlocksPerSecond = 25;
 // A device that SDL has paused is still fed with silence, so it is closed. Not for a short pause: opening takes time.
 constexpr std::chrono::seconds kRestAfter(3);
+constexpr std::chrono::seconds kLookEvery(1);  // whether the device is still there
 
 std::mutex sdlDevices;  // SDL's list of them has no lock
+int sdlStarts = 0;      // which end all devices, and give out their numbers anew
+
+// False when it was ended before.
+bool sleepFor(std::chrono::seconds time, const std::stop_token& end) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, end, time, [] { return false; });
+    return !end.stop_requested();
+}
 
 int64_t now() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -51,7 +61,8 @@ void setSoundVolume(float wanted) {
 
 class SoundQueue::SdlDevice : public Device {
   public:
-    explicit SdlDevice(SoundQueue& queue) {
+    // Who asks again and again only gets a device that is known to be there: libraries complain about others.
+    explicit SdlDevice(SoundQueue& queue, bool again = false) : queue_(queue) {
         SDL_AudioSpec wanted = {};
         wanted.freq = queue.rate_;
         wanted.format = AUDIO_S16LSB;
@@ -64,44 +75,63 @@ class SoundQueue::SdlDevice : public Device {
         wanted.userdata = &queue;
         const std::lock_guard lock(sdlDevices);
         const auto open = [&] {
-            if (initSdl() && !isSilent()) id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
-            return id_ || isSilent();
+            if (initSdl() && !silenceIsWanted() && (!again || SDL_GetNumAudioDevices(0) != 0))
+                id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+            return id_ || silenceIsWanted();
         };
-        if (!open() && SDL_WasInit(SDL_INIT_AUDIO)) {  // perhaps the sound server was restarted
+        if (!open() && SDL_WasInit(SDL_INIT_AUDIO) && !awaitsDevice()) {  // perhaps the sound server was restarted
             SDL_QuitSubSystem(SDL_INIT_AUDIO);
+            sdlStarts++;
             open();
         }
-        if (isSilent()) return;
+        start_ = sdlStarts;
+        if (silenceIsWanted()) return;
         if (!id_) {
-            queue.problem_ = SDL_GetError();
+            problem_ = SDL_GetError();
             return;
         }
         // SDL doesn't tell what waits behind it: two blocks in ALSA's ring, none in a file, elsewhere one.
         const std::string driver = SDL_GetCurrentAudioDriver();
-        const int blocks = driver == "disk" ? 0 : driver == "alsa" ? 2 : 1;
-        queue.latency_ = queue.duration(blocks * wanted.samples);
-        queue.nextHeard_ = now() + queue.latency_;
-        SDL_PauseAudioDevice(id_, 0);
+        blocks_ = driver == "disk" ? 0 : driver == "alsa" ? 2 : 1;
+        frames_ = wanted.samples;
     }
     ~SdlDevice() override {
         const std::lock_guard lock(sdlDevices);
-        if (id_) SDL_CloseAudioDevice(id_);
+        if (id_ && start_ == sdlStarts) SDL_CloseAudioDevice(id_);
+    }
+    void start() {
+        queue_.latency_ = queue_.duration(blocks_ * frames_);
+        queue_.nextHeard_ = now() + queue_.latency_;
+        SDL_PauseAudioDevice(id_, 0);
+    }
+    bool isLost() const override {
+        const std::lock_guard lock(sdlDevices);
+        return start_ != sdlStarts || SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED;
     }
     bool opened() const { return id_ != 0; }
-
-  private:
+    const std::string& problem() const { return problem_; }
     // Somebody asked for silence, and SilentDevice keeps better time than SDL's.
-    static bool isSilent() {
+    static bool silenceIsWanted() {
         const char* driver = SDL_GetCurrentAudioDriver();
         return driver && !strcmp(driver, "dummy");
     }
 
+  private:
+    // The server is there, but has nothing to play on. SDL hears of what comes; started anew it would crash.
+    static bool awaitsDevice() {
+        const char* driver = SDL_GetCurrentAudioDriver();
+        return driver && !strcmp(driver, "pulseaudio") && SDL_GetNumAudioDevices(0) == 0;
+    }
+
+    SoundQueue& queue_;
     SDL_AudioDeviceID id_ = 0;
+    int start_ = 0, blocks_ = 0, frames_ = 0;
+    std::string problem_;
 };
 
 class SoundQueue::SilentDevice : public Device {
   public:
-    explicit SilentDevice(SoundQueue& queue) {
+    SilentDevice(SoundQueue& queue, bool isWanted) : isWanted_(isWanted) {
         const int frames = std::max(queue.rate_ / kBlocksPerSecond, 1);
         const int64_t block = queue.duration(frames);
         queue.latency_ = block;  // as if one waited in a device: the thread may wake up late
@@ -119,7 +149,11 @@ class SoundQueue::SilentDevice : public Device {
         });
     }
 
+    bool isLost() const override { return !isWanted_; }
+    bool isSilent() const override { return true; }
+
   private:
+    const bool isWanted_;
     std::jthread thread_;
 };
 
@@ -134,17 +168,35 @@ SoundQueue::SoundQueue(int rate, int channels, int capacity)
       step_(channels),
       gain_(volume * volume) {
     openDevice();
+    keepDevice();
 }
 
 void SoundQueue::openDevice() {
-    given_ = 0;
-    problem_.clear();
     auto device = std::make_unique<SdlDevice>(*this);
+    problem_ = device->problem();
+    use(std::move(device));
+}
+
+void SoundQueue::use(std::unique_ptr<SdlDevice> device) {
+    device_.reset();
+    given_ = 0;
     if (device->opened()) {
+        device->start();
         device_ = std::move(device);
     } else {
-        device_ = std::make_unique<SilentDevice>(*this);
+        device_ = std::make_unique<SilentDevice>(*this, SdlDevice::silenceIsWanted());
     }
+}
+
+void SoundQueue::keepDevice() {
+    keeper_ = std::jthread([this](const std::stop_token& end) {
+        while (sleepFor(kLookEvery, end)) {
+            if (!device_->isLost()) continue;
+            if (!device_->isSilent()) device_.reset();  // before SDL gives its number to the next one
+            auto next = std::make_unique<SdlDevice>(*this, true);
+            if (next->opened() || !device_) use(std::move(next));
+        }
+    });
 }
 
 SoundQueue::~SoundQueue() {
@@ -185,20 +237,19 @@ double SoundQueue::delay() const {
 
 void SoundQueue::pause() {
     if (paused_.exchange(true)) return;
-    closer_ = std::jthread([this](std::stop_token resumed) {
-        std::mutex mutex;
-        std::unique_lock lock(mutex);
-        std::condition_variable_any().wait_for(lock, resumed, kRestAfter, [] { return false; });
-        if (resumed.stop_requested()) return;
+    keeper_ = {};
+    keeper_ = std::jthread([this](const std::stop_token& resumed) {
+        if (!sleepFor(kRestAfter, resumed)) return;
         device_.reset();
         silent_ = resting_ = true;
     });
 }
 
 void SoundQueue::resume() {
-    closer_ = {};
+    keeper_ = {};
     paused_ = resting_ = false;
     if (!device_) openDevice();
+    keepDevice();
 }
 
 void SoundQueue::reset() {

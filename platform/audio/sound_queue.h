@@ -3,6 +3,9 @@
 // One thread owns the queue and fills it; the device reads from a thread of its own. Neither ever waits for the other.
 // Wherever sound begins or breaks off in the middle of a wave (pause, resume, reset, a queue that ran dry), the step is
 // smoothed, so that nothing clicks. Everything else is played as it was written, to the bit.
+//
+// A headset may vanish, and a sound server end. The queue goes on in silence then, and soon in whatever device there
+// is.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -32,6 +35,8 @@ class SoundQueue {
 
     struct Device {
         virtual ~Device() = default;
+        virtual bool isLost() const = 0;  // there may be a better one now
+        virtual bool isSilent() const { return false; }
     };
 
   private:
@@ -39,6 +44,8 @@ class SoundQueue {
     class SilentDevice;
 
     void openDevice();
+    void use(std::unique_ptr<SdlDevice> device);  // or silence, when it hasn't opened
+    void keepDevice();
     int64_t duration(int64_t frames) const;
 
     // The device's thread.
@@ -73,5 +80,5 @@ class SoundQueue {
 
     std::string problem_;
     std::unique_ptr<Device> device_;  // its thread ends before anything above goes; null while it rests
-    std::jthread closer_;             // has the device to itself from pause() until resume()
+    std::jthread keeper_;  // has the device to itself, until the owner ends it: in a pause closes it, else replaces it
 };

@@ -35,6 +35,12 @@ class Recording {
         std::ifstream(path_, std::ios::binary).read(reinterpret_cast<char*>(result.data()), result.size() * 2);
         return result;
     }
+    // Whoever can't open one starts SDL anew.
+    void endAllDevices() const {
+        setenv("SDL_DISKAUDIOFILE", "/", 1);
+        EXPECT_NE(SoundQueue(kRate, 1, kRate).problem(), "");
+        setenv("SDL_DISKAUDIOFILE", path_.c_str(), 1);
+    }
 
   private:
     std::filesystem::path path_;
@@ -106,6 +112,20 @@ TEST(SoundQueue, TheDeviceRestsInALongPauseAndNothingIsLost) {
     const auto played = recording.samples();
     const auto softened = written.begin() + kRate / 100;  // the beginning, since a reset has gone before
     EXPECT_NE(std::search(played.begin(), played.end(), softened, written.end()), played.end());
+}
+
+TEST(SoundQueue, GoesOnWhenItsDeviceIsLost) {
+    Recording recording;
+    const auto written = wave(kRate);
+    {
+        SoundQueue queue(kRate, 1, kRate);
+        queue.write(written.data(), int(written.size()));
+        recording.endAllDevices();
+        for (int wait = 0; wait < 600 && queue.delay() > 0; wait++) std::this_thread::sleep_for(50ms);
+        EXPECT_EQ(queue.delay(), 0);
+    }
+    const auto played = recording.samples();
+    EXPECT_NE(std::search(played.begin(), played.end(), written.end() - kRate / 2, written.end()), played.end());
 }
 
 TEST(SoundQueue, NeverClicks) {
