@@ -20,18 +20,18 @@ double borderOf(double fontSize) {
     return std::max(2.0, fontSize / 9);
 }
 
-// The lines that a width allows. Widths are in the font's units.
-QStringList breakLines(const QString& paragraph, const QFont& font, double width, double* widest = nullptr) {
+// The lines that a width allows. None where a word is wider, unless it may be broken.
+QStringList breakLines(const QString& paragraph, const QFont& font, double width, bool breaksWords) {
     QTextLayout layout(paragraph, font);
     QTextOption option;
-    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    option.setWrapMode(breaksWords ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::WordWrap);
     layout.setTextOption(option);
     layout.beginLayout();
     QStringList lines;
     for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
         line.setLineWidth(width);
         lines << paragraph.mid(line.textStart(), line.textLength()).trimmed();
-        if (widest) *widest = std::max(*widest, line.naturalTextWidth());
+        if (!breaksWords && line.naturalTextWidth() > width) return {};
     }
     layout.endLayout();
     return lines;
@@ -39,13 +39,13 @@ QStringList breakLines(const QString& paragraph, const QFont& font, double width
 
 // A long line with a single word below it is harder to read than two of the same length.
 QStringList balancedLines(const QString& paragraph, const QFont& font, double width) {
-    QStringList lines = breakLines(paragraph, font, width);
+    QStringList lines = breakLines(paragraph, font, width, true);
     if (lines.size() < 2) return lines;
     double enough = width, tooLittle = width / 2;
     while (enough - tooLittle > 4) {
         const double middle = (enough + tooLittle) / 2;
-        const QStringList tried = breakLines(paragraph, font, middle);
-        if (tried.size() > lines.size()) {
+        const QStringList tried = breakLines(paragraph, font, middle, false);
+        if (tried.isEmpty() || tried.size() > lines.size()) {
             tooLittle = middle;
         } else {
             enough = middle;

@@ -65,3 +65,14 @@ TEST(SubtitleLabelTest, BreaksLinesEvenlyAndCutsNoLetter) {
     for (int x = 0; x < low.width(); ++x) cut += low.pixelColor(x, low.height() - 1).alpha() > 200;
     EXPECT_EQ(cut, 0);
 }
+
+TEST(SubtitleLabelTest, BreaksNoWordThatFits) {
+    const auto picture = [](const QString& text) {
+        SubtitleLabel label;
+        label.setText(text);
+        label.resize(220, label.heightForWidth(220));
+        return label.grab().toImage();
+    };
+    EXPECT_EQ(picture("Deutsch at 216"), picture("Deutsch\nat 216"));
+    EXPECT_GT(picture("Donaudampfschifffahrt").height(), picture("Donau").height()) << "a longer one has to be";
+}
