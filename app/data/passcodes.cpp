@@ -2,9 +2,11 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <filesystem>
 
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/passcode.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
@@ -53,20 +55,36 @@ QStringList guarded() {
     return SettingsStore::isOn(switchKey(PasscodeOf::folders)) ? lockedFolders().map().keys() : QStringList();
 }
 
-bool isGuarded(const QString& folder, Or others) {
-    const QString key = KavendorUtility::recordKey(folder);
-    const QStringList all = guarded();
-    return std::any_of(all.begin(), all.end(), [&](const QString& one) {
-        return one == key || (others == Or::above && key.startsWith(one + u'/')) ||
-               (others == Or::below && (key == u"/" || one.startsWith(key + u'/')));
+QString placeOf(const QString& path) {
+    std::error_code error;
+    const auto real = std::filesystem::weakly_canonical(DiskNames::pathOnDisk(path).toStdString(), error);
+    return error ? path : DiskNames::pathAsText(QByteArray::fromStdString(real.native()));
+}
+
+QStringList guardedPlaces() {
+    QStringList places = guarded();
+    for (QString& place : places)
+        place = placeOf(place.startsWith(u'/') ? KavendorUtility::newRootDocPath() + place : Paths::fromUrl(place));
+    return places;
+}
+
+bool isAtOrIn(const QString& place, const QString& folder) {
+    return place == folder || place.startsWith(folder + u'/');
+}
+
+bool isGuarded(const QString& path, Or others, const QStringList& places) {
+    if (places.isEmpty()) return false;
+    const QString place = placeOf(path);
+    const QString before = others == Or::above ? QString() : placeOf(QFileInfo(path).path());
+    return std::ranges::any_of(places, [&](const QString& one) {
+        return (isAtOrIn(place, one) && !isAtOrIn(before, one)) || (others == Or::below && isAtOrIn(one, place));
     });
 }
 
-bool guardsFile(const QString& pathOrUrl) {
+bool guardsFile(const QString& pathOrUrl, const QStringList& places) {
     const bool isFile = Paths::isLocal(pathOrUrl) || !pathOrUrl.contains("://");
-    if (!isFile) return pathOrUrl.startsWith("mf://", Qt::CaseInsensitive) && !guarded().isEmpty();
-    const QFileInfo file(Paths::fromUrl(pathOrUrl));
-    return isGuarded(file.absolutePath(), Or::above) || isGuarded(file.canonicalFilePath(), Or::above);
+    if (!isFile) return pathOrUrl.startsWith("mf://", Qt::CaseInsensitive) && !places.isEmpty();
+    return isGuarded(QFileInfo(Paths::fromUrl(pathOrUrl)).absoluteFilePath(), Or::above, places);
 }
 
 }  // namespace Passcodes

@@ -21,10 +21,15 @@ bool setLocked(const QString& folder, bool locked);
 
 // The keys of all folders that the passcode guards now; none while it is switched off.
 QStringList guarded();
+// Links may lead round a lock, so what counts is where things really lie.
+QString placeOf(const QString& path);
+QStringList guardedPlaces();
+bool isAtOrIn(const QString& place, const QString& folder);
 enum class Or { nothing, above, below };
-// Whether it guards this folder, or one that this folder lies in, or one in this folder.
-bool isGuarded(const QString& folder, Or others = Or::nothing);
+// Whether it guards this folder, or one that this folder lies in, or one in this folder. Whoever follows a link, also
+// to a file, needs the passcode of what it leads into, unless the link lies there too.
+bool isGuarded(const QString& path, Or others = Or::nothing, const QStringList& places = guardedPlaces());
 // Whether this path or address names a file in a guarded folder, however deep. Patterns of pictures may fit any.
-bool guardsFile(const QString& pathOrUrl);
+bool guardsFile(const QString& pathOrUrl, const QStringList& places = guardedPlaces());
 
 }  // namespace Passcodes

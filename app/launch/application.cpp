@@ -144,7 +144,9 @@ void Application::show(const QStringList& addresses) {
             if (!isLocal) request.remoteStreamType = otherAddress;
         }
     }
-    const auto isGuarded = [](const QStringList& files) { return std::ranges::any_of(files, Passcodes::guardsFile); };
+    const auto isGuarded = [](const QStringList& files) {
+        return std::ranges::any_of(files, [](const QString& file) { return Passcodes::guardsFile(file); });
+    };
     if (!request.playlist.isEmpty()) {
         openWithPasscode(isGuarded(request.playlist), [this, request] {
             currentPlaylistIndex = currentPlaylistDetailIndex = -1;

@@ -40,19 +40,15 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
         const QString name = unconverted.value(entry, QFile::decodeName(entry));
         if (!isShown(name)) continue;
         struct stat status {};
+        if (fstatat(dirfd(directory), entry.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        const bool isLink = S_ISLNK(status.st_mode);
         // A link that leads nowhere is still an entry, which the user may want to delete.
-        if (fstatat(dirfd(directory), entry.constData(), &status, 0) != 0 &&
-            fstatat(dirfd(directory), entry.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
-            continue;
-        }
-        if (!found({prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime})) break;
+        if (struct stat target{}; isLink && fstatat(dirfd(directory), entry.constData(), &target, 0) == 0)
+            status = target;
+        const quint64 size = quint64(status.st_size);
+        if (!found({prefix + name, name, size, S_ISDIR(status.st_mode), status.st_ctime, isLink})) break;
     }
     closedir(directory);
-}
-
-bool isLink(const QString& path) {
-    struct stat status {};
-    return lstat(DiskNames::pathOnDisk(path).constData(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
 // A row with what its order depends on worked out once, since comparing names is slow.
@@ -121,7 +117,7 @@ QList<FileEntry> searchFolder(const QString& folder, const QString& text,
             const bool hidden = entry.isFolder && isHidden && isHidden(entry.path);
             if (entry.name.contains(text, Qt::CaseInsensitive) && (!hidden || current == folder)) matches.append(entry);
             // Links could lead in circles.
-            if (entry.isFolder && !hidden && !isLink(entry.path)) folders.append(entry.path);
+            if (entry.isFolder && !hidden && !entry.isLink) folders.append(entry.path);
             return true;
         });
     }

@@ -11,6 +11,7 @@ struct FileEntry {
     quint64 size = 0;
     bool isFolder = false;  // also a link to one
     qint64 date = 0;        // when it came here, in seconds since 1970
+    bool isLink = false;
 
     bool operator==(const FileEntry&) const = default;
 };

@@ -38,6 +38,10 @@ bool isFolder(const QString& path) {
     return DiskNames::kindOf(path) == DiskNames::Kind::folder;
 }
 
+bool leadsIntoLocked(const FileEntry& file) {
+    return file.isLink && Passcodes::isGuarded(file.path);
+}
+
 void tell(const QString& message) {
     (new Alert({}, message, {localized("OK")}))->show();
 }
@@ -139,15 +143,14 @@ void LocalViewController::foundNothing() {
 
 FileListViewController::Rows LocalViewController::rowsFor(const QString& search) {
     if (search.isEmpty()) return [folder = currentDir_](const auto&) { return readFolder(folder); };
-    const QString key = KavendorUtility::recordKey(currentDir_);
+    const QString place = Passcodes::placeOf(currentDir_);
     // What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
-    QStringList locked = Passcodes::guarded();
-    locked.removeIf([&](const QString& one) { return (key + u'/').startsWith(one + u'/'); });
-    return [folder = currentDir_, search, key, locked](const std::function<bool()>& cancelled) {
+    QStringList locked = Passcodes::guardedPlaces();
+    locked.removeIf([&](const QString& one) { return Passcodes::isAtOrIn(place, one); });
+    return [folder = currentDir_, search, place, locked](const std::function<bool()>& cancelled) {
         const auto isHidden = [&](const QString& path) {
-            const QString place = (key == u"/" ? QString() : key) + path.mid(folder.size());
-            return std::any_of(locked.begin(), locked.end(),
-                               [&](const QString& one) { return place == one || place.startsWith(one + u'/'); });
+            const QString found = place + path.mid(folder.size());
+            return std::ranges::any_of(locked, [&](const QString& one) { return Passcodes::isAtOrIn(found, one); });
         };
         return searchFolder(folder, search, isHidden, cancelled);
     };
@@ -177,10 +180,11 @@ void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
                                 {"play", localized("Play"), [this, entry] { withPasscode(Action::play, entry); }}});
     }
     QList<FileCell::Action> actions;
-    if (KavendorUtility::isSupportConvertMovie(entry.name) &&
+    const bool isOpen = !leadsIntoLocked(entry);
+    if (isOpen && KavendorUtility::isSupportConvertMovie(entry.name) &&
         currentDir_ != KavendorUtility::newRootDocPath() + "/Inbox")
         actions.append({"hardware", localized("hardware decoder"), [this, entry] { converter_->offer(entry.path); }});
-    if (KavendorUtility::isCompressType(entry.name))
+    if (isOpen && KavendorUtility::isCompressType(entry.name))
         actions.append({"unpack", localized("Decompress"), [this, entry] { unArchive(entry); }});
     actions.append({"more", localized("File info"), [entry] {
                         root().present(FileSettingsViewController::sheetFor(entry.path, entry.size),
@@ -191,7 +195,7 @@ void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
 
 QList<FileEntry> LocalViewController::filesIn(const QString& folder) const {
     QList<FileEntry> files = readFolder(folder);
-    files.removeIf([](const FileEntry& entry) { return entry.isFolder; });
+    files.removeIf([](const FileEntry& entry) { return entry.isFolder || leadsIntoLocked(entry); });
     sortAsShown(files);
     return files;
 }
@@ -208,20 +212,31 @@ QList<PlaylistItem> LocalViewController::playlistItemsOf(const FileEntry& entry)
 
 void LocalViewController::openFile(const FileEntry& file) {
     if (KavendorUtility::isSubtitleType(file.name)) return;
+    if (leadsIntoLocked(file))
+        return openWithPasscode(true, [list = QPointer(this), file] {
+            if (list) list->openAmong({file}, file);
+        });
+    // Without the passcode, nobody gets there by going on to the next one either.
+    QList<FileEntry> files = fileArray();
+    files.removeIf(leadsIntoLocked);
+    openAmong(files, file);
+}
+
+void LocalViewController::openAmong(const QList<FileEntry>& files, const FileEntry& file) {
     if (KavendorUtility::isPictureType(file.name)) {
-        showPictures(file);
+        showPictures(files, file);
     } else if (KavendorUtility::isCompressType(file.name)) {
         unArchive(file);
     } else if (MoviePlayerViewController::isWantedFor(file.path)) {
         MoviePlayerViewController::playMovieAtURL(file.path, MoviePlayerViewController::Resume::yes);
     } else {
-        play(fileArray(), file.path);
+        play(files, file.path);
     }
 }
 
-void LocalViewController::showPictures(const FileEntry& first) {
+void LocalViewController::showPictures(const QList<FileEntry>& files, const FileEntry& first) {
     QStringList paths;
-    for (const FileEntry& entry : fileArray()) {
+    for (const FileEntry& entry : files) {
         if (!entry.isFolder && KavendorUtility::isPictureType(entry.name)) paths.append(entry.path);
     }
     PhotoTest3Controller::present(paths, int(paths.indexOf(first.path)));

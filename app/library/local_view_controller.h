@@ -40,7 +40,8 @@ class LocalViewController : public FileListViewController {
     void passwordEnterNotify(const QString& folderName);
 
     void watchFolder();
-    void showPictures(const FileEntry& first);
+    void openAmong(const QList<FileEntry>& files, const FileEntry& file);
+    void showPictures(const QList<FileEntry>& files, const FileEntry& first);
     void pasteFile();
     void deleteFiles(const QList<FileEntry>& files);
     void unArchive(const FileEntry& archive);

@@ -121,8 +121,8 @@ ItemConfiguration LoadConfiguration(const QString& url, bool local) {
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
     load.stream_cache_min_percent = 50;
-    for (const QString& folder : Passcodes::guarded())
-        load.closed_folders.push_back(DiskNames::pathOnDisk(KavendorUtility::newRootDocPath() + folder).toStdString());
+    for (const QString& folder : Passcodes::guardedPlaces())
+        load.closed_folders.push_back(DiskNames::pathOnDisk(folder).toStdString());
     if (Paths::isLocal(url))
         configureLocal(url, configuration);
     else if (!local)

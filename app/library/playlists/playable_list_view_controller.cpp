@@ -5,6 +5,7 @@
 
 #include "app/data/device_songs.h"
 #include "app/data/kavendor_utility.h"
+#include "app/data/passcodes.h"
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
 #include "app/library/playlists/add_to_play_list_view_controller.h"
@@ -140,11 +141,12 @@ void PlayableListViewController::rowTapped(RowIndex row) {
     if (streamOf(items_[row.row].moviePath) == smbShare && !SmbRefusals::mayPlayFromList()) return;
     if (isGuarded(items_[row.row])) return playWithPasscode(row.row);
     // Without the passcode, the player mustn't get to locked films by going on to the next one either.
+    const QStringList guarded = Passcodes::guardedPlaces();
     QList<PlaylistItem> open;
     int start = 0;
     for (int i = 0; i < items_.size(); i++) {
         if (i == row.row) start = int(open.size());
-        if (!isGuarded(items_[i])) open.append(items_[i]);
+        if (!Passcodes::guardsFile(addressOf(items_[i]), guarded)) open.append(items_[i]);
     }
     willPlay(row.row);
     openPlayer(requestFor(open, start));

@@ -270,6 +270,43 @@ TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
     EXPECT_NE(top<LocalViewController>(), list) << "switched off, nothing is asked";
 }
 
+TEST_F(ListsTest, LinksLeadNobodyRoundALock) {
+    for (const char* name : {"Films/clip.avi", "Films/Sub/clip2.avi", "Links/a.avi"}) write(name);
+    const std::pair<const char*, const char*> links[] = {
+        {"All", "/Films"}, {"Part", "/Films/Sub"}, {"b.avi", "/Films/clip.avi"}, {"Top", ""}};
+    for (const auto& [name, target] : links) ASSERT_TRUE(QFile::link(root + target, root + "/Links/" + name));
+    Passcodes::set(PasscodeOf::folders, "1234");
+    Passcodes::setLocked(root + "/Films", true);
+    tapRow(open()->fileListTableView(), "Links");
+    list = top<LocalViewController>(), table = list->fileListTableView();
+    for (const char* link : {"All", "Part", "b.avi"}) {
+        tapRow(table, link);
+        EXPECT_EQ(top<LocalViewController>(), list) << link;
+        EXPECT_FALSE(player()) << link;
+        tap(sheet(), "Cancel");
+    }
+    tapRow(table, "a.avi");
+    EXPECT_EQ(playlist(), "*Links/a.avi");
+    player()->closeScreen();
+    tapRow(table, "b.avi");
+    type(sheet(), "1234");
+    EXPECT_TRUE(touch::waitFor([] { return player(); }));
+    EXPECT_EQ(playlist(), "*Links/b.avi");
+    player()->closeScreen();
+
+    tapRow(table, "Top");
+    list = top<LocalViewController>(), table = list->fileListTableView();
+    type(list->view(), "clip");
+    EXPECT_TRUE(shows(""));
+    type(list->view(), "");
+    tapRow(table, "Films");
+    EXPECT_EQ(top<LocalViewController>(), list);
+    type(sheet(), "1234");
+    ASSERT_TRUE(touch::waitFor([&] { return top<LocalViewController>() != list; }));
+    tapRow(top<LocalViewController>()->fileListTableView(), "Sub");
+    EXPECT_FALSE(screens().presented()) << "whoever is in there isn't asked again";
+}
+
 TEST_F(ListsTest, UnpackArchives) {
     const QByteArray zip =  // holds one file, "a.avi"
         "UEsDBBQAAAAAAAAAIQCDFtyMAQAAAAEAAAAFAAAAYS5hdml4UEsBAhQDFAAAAAAAAAAhAIMW3I"
