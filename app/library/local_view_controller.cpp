@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <cerrno>
+#include <filesystem>
 
 #include "app/convert/unfinished_conversion.h"
 #include "app/data/kavendor_utility.h"
@@ -36,6 +37,12 @@ RootViewController& root() {
 
 bool isFolder(const QString& path) {
     return DiskNames::kindOf(path) == DiskNames::Kind::folder;
+}
+
+bool canBeRead(const QString& folder) {
+    std::error_code error;
+    std::filesystem::directory_iterator(DiskNames::pathOnDisk(folder).toStdString(), error);
+    return !error;
 }
 
 bool leadsIntoLocked(const FileEntry& file) {
@@ -125,9 +132,15 @@ void LocalViewController::watchFolder() {
         setEmptyText(localized("This folder is gone"), localized("It was moved or deleted, or has another name now."));
 }
 
-// Whoever starts for the first time may have films already, where the desktop keeps them.
 void LocalViewController::foundNothing() {
-    if (currentDir_ != KavendorUtility::newRootDocPath() || std::exchange(hasLookedForFilms_, true)) return;
+    if (currentDir_ != KavendorUtility::newRootDocPath()) {
+        // Whoever took it for an empty one might delete it.
+        const char* reason = canBeRead(currentDir_) ? "This folder is empty" : "This folder can't be shown";
+        if (isThere_) setEmptyText(localized(reason), {});
+        return;
+    }
+    // Whoever starts for the first time may have films already, where the desktop keeps them.
+    if (std::exchange(hasLookedForFilms_, true)) return;
     const auto findFilms = [] {
         return findMediaFiles({MediaFolder::movies}, KavendorUtility::isMoviesType, [] { return false; }).files.size();
     };
