@@ -173,8 +173,9 @@ void LocalViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     FileListViewController::fillCell(cell, entry);
     // What a search finds may lie deeper, under a name that many folders have.
     if (const QString folder = QFileInfo(entry.path).path(); folder != currentDir_) {
-        const QString size = entry.isFolder ? QString() : "   " + KavendorUtility::displayFileSize(entry.size);
-        cell.setDetail(folder.mid(currentDir_.size() + 1) + size);
+        // The size stands first: behind a name in Arabic or Hebrew, it would be torn apart.
+        const QString size = entry.isFolder ? QString() : KavendorUtility::displayFileSize(entry.size) + "   ";
+        cell.setDetail(size + folder.mid(currentDir_.size() + 1));
     }
     if (isEditing()) {
         // The row's end is taken by its mark.

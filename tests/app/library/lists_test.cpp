@@ -68,7 +68,7 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
 
     type(list->view(), "2");
     ASSERT_TRUE(shows("2.avi 2b.avi"));
-    EXPECT_EQ(row(table, "2b.avi")->detailLabel()->text(), "Series/More   4 bytes");
+    EXPECT_EQ(row(table, "2b.avi")->detailLabel()->text(), "4 bytes   Series/More");
     tapRow(table, "2b.avi");
     EXPECT_EQ(playlist(), "Series/2.avi *Series/More/2b.avi");
     player()->closeScreen();
