@@ -115,7 +115,7 @@ QList<FileEntry> searchFolder(const QString& folder, const QString& text,
                 return false;
             }
             const bool hidden = entry.isFolder && isHidden && isHidden(entry.path);
-            if (entry.name.contains(text, Qt::CaseInsensitive) && (!hidden || current == folder)) matches.append(entry);
+            if (nameContains(entry.name, text) && (!hidden || current == folder)) matches.append(entry);
             // Links could lead in circles.
             if (entry.isFolder && !hidden && !entry.isLink) folders.append(entry.path);
             return true;

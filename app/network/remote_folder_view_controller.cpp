@@ -10,6 +10,7 @@
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
+#include "platform/foundation/text_order.h"
 #include "platform/ui/layers/alert.h"
 
 namespace {
@@ -98,9 +99,8 @@ FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& 
     return [all = backupFileArray_, search](const auto&) {
         QList<FileEntry> found = all;
         if (search.isEmpty()) return found;
-        found.removeIf([&](const FileEntry& entry) {
-            return entry.name.startsWith(u'.') || !entry.name.contains(search, Qt::CaseInsensitive);
-        });
+        found.removeIf(
+            [&](const FileEntry& entry) { return entry.name.startsWith(u'.') || !nameContains(entry.name, search); });
         return found;
     };
 }

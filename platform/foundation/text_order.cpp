@@ -2,6 +2,14 @@
 
 #include <QCollator>
 
+namespace {
+
+QString composed(const QString& name) {
+    return name.normalized(QString::NormalizationForm_C);
+}
+
+}  // namespace
+
 const QCollator& nameCollator() {
     thread_local const QCollator order = [] {
         const QLocale locale;
@@ -16,4 +24,12 @@ const QCollator& nameCollator() {
 
 int compareNames(const QString& a, const QString& b) {
     return nameCollator().compare(a, b);
+}
+
+bool isSameName(const QString& a, const QString& b) {
+    return composed(a).compare(composed(b), Qt::CaseInsensitive) == 0;
+}
+
+bool nameContains(const QString& name, const QString& text) {
+    return composed(name).contains(composed(text), Qt::CaseInsensitive);
 }

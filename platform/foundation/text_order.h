@@ -11,5 +11,10 @@ inline bool nameComesBefore(const QString& a, const QString& b) {
     return compareNames(a, b) < 0;
 }
 
+// The same to people: whatever the case, and however accents are stored, since some systems keep them apart from their
+// letters.
+bool isSameName(const QString& a, const QString& b);
+bool nameContains(const QString& name, const QString& text);
+
 // The same order for many names at once: compare their sort keys. This thread only.
 const QCollator& nameCollator();

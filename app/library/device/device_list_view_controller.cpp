@@ -4,6 +4,7 @@
 
 #include "app/library/playlists/add_to_play_list_view_controller.h"
 #include "platform/foundation/localization.h"
+#include "platform/foundation/text_order.h"
 
 DeviceListViewController::DeviceListViewController() {
     keepOwnOrder();
@@ -34,7 +35,6 @@ void DeviceListViewController::offerAddToPlaylist(FileCell& cell, const FileEntr
 
 FileListViewController::Rows DeviceListViewController::rowsFor(const QString& search) {
     QList<FileEntry> rows = rows_;
-    if (!search.isEmpty())
-        rows.removeIf([&](const FileEntry& row) { return !row.name.contains(search, Qt::CaseInsensitive); });
+    if (!search.isEmpty()) rows.removeIf([&](const FileEntry& row) { return !nameContains(row.name, search); });
     return [rows](const auto&) { return rows; };
 }

@@ -8,6 +8,7 @@
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
+#include "platform/foundation/text_order.h"
 #include "platform/text/charset.h"
 
 namespace {
@@ -74,7 +75,7 @@ QString getSubFromMoviePath(const QString& moviePath) {
     if (!names.contains(movie.fileName()) && !movie.exists()) return {};
     names.removeIf([&](const QString& name) {
         return !KavendorUtility::isSubtitleType(name) ||
-               QFileInfo(name).completeBaseName().compare(movie.completeBaseName(), Qt::CaseInsensitive) != 0;
+               !isSameName(QFileInfo(name).completeBaseName(), movie.completeBaseName());
     });
     names.sort(Qt::CaseInsensitive);
     QFileInfoList files;

@@ -108,6 +108,8 @@ TEST(SubtitleFiles, LieBesideTheirFilm) {
     EXPECT_TRUE(isVobSub(folder.filePath("Film.one.sub")));
     EXPECT_FALSE(isVobSub(write(folder.filePath("Film.sub")))) << "a text";
     EXPECT_EQ(getSubFromMoviePath(folder.filePath("Film.two.mkv")), "");
+    const QString composed = write(folder.filePath("Caf\u00e9.srt"));
+    EXPECT_EQ(getSubFromMoviePath(write(folder.filePath("Cafe\u0301.mkv"))), composed);
 }
 
 TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {
