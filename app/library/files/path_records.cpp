@@ -145,6 +145,10 @@ void follow(const Moves& moves) {
             }
         });
     }
+    if (PropertyList* cut = existing(KavendorUtility::newConfigFilePath(".Clipboard.plist")))
+        cut->changeList([&](QVariantList& files) {
+            for (QVariant& file : files) file = moved(file.toString(), paths);
+        });
     tellPlayer(paths);
     MainThread::post(qApp, [keys] {
         NotificationCenter::defaultCenter().post(filesMoved, {{"Places", QVariant::fromValue(keys)}});

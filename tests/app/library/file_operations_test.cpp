@@ -16,6 +16,7 @@
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/library/file_entry.h"
+#include "app/library/files/clipboard.h"
 #include "app/library/files/path_records.h"
 #include "app/library/files/work_folder.h"
 #include "platform/foundation/disk_names.h"
@@ -160,6 +161,7 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
         return QVariantList{QVariantMap{{"MovieName", "Evening"}, {"MovieDetail", QVariantList{item}}}};
     };
     playlists.setList(playlist("x.avi", "/a/L/x.avi"));
+    Clipboard::set({path("a/L/x.avi")});
 
     EXPECT_TRUE(FileOperations::move(path("a/L"), path("a/M")));
     EXPECT_TRUE(Passcodes::isLocked(path("a/M/sub"))) << "even if we were ended now";
@@ -172,6 +174,7 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     EXPECT_TRUE(Passcodes::isLocked(path("a/Lx")) && !Passcodes::isLocked(path("a/L")));
     EXPECT_EQ(ResumeRecords::find(path("b/L/x.avi")).value().position, 600);
     EXPECT_EQ(playlists.list(), playlist("x.avi", "/b/L/x.avi"));
+    EXPECT_EQ(Clipboard::files(), QStringList{path("b/L/x.avi")});
 }
 
 TEST_F(FileOperationsTest, ARenamedFilmDoesntTakeOverWhatADeletedOneLeft) {
