@@ -1,5 +1,6 @@
 #include "app/library/playlists/play_list_detail_view_controller.h"
 
+#include "app/data/kavendor_utility.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
@@ -44,9 +45,12 @@ std::optional<int> PlayListDetailViewController::playingRow() const {
     if (!player || application->currentPlaylistIndex < 0 || application->currentPlaylistIndex != playListIndex())
         return {};
     std::optional<int> row;
+    // Each row asks, and there may be thousands of items.
+    const QString url = player->url(), root = KavendorUtility::newRootDocPath();
+    const QString path = url.startsWith(root + u'/') ? url.mid(root.size()) : url;  // as items have it
     const auto distance = [&](int row) { return std::abs(row - application->currentPlaylistDetailIndex); };
     for (int i = 0; i < items().size(); i++) {
-        if (addressOf(items()[i]) == player->url() && (!row || distance(i) < distance(*row))) row = i;
+        if (items()[i].moviePath == path && (!row || distance(i) < distance(*row))) row = i;
     }
     return row;
 }
