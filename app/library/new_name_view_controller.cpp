@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <QFileInfo>
+#include <cerrno>
 
 #include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
@@ -36,14 +37,13 @@ qsizetype NewNameViewController::replaceable() const {
 }
 
 QString NewNameViewController::save(const QString& name) {
-    const QString path = parentFolderPath_ + u'/' + name;
-    if (DiskNames::exists(path) || QFileInfo(path).isSymLink())
-        return localized("There is something with this name already.");
-    if (oldName_.isEmpty()) {
-        if (mkdir(DiskNames::pathOnDisk(path).constData(), 0777) != 0) return localized("The folder couldn't be made.");
-    } else {
-        const QString oldPath = parentFolderPath_ + u'/' + oldName_;
-        if (!FileOperations::move(oldPath, path)) return localized("The name couldn't be changed.");
+    const QString path = parentFolderPath_ + u'/' + name, oldPath = parentFolderPath_ + u'/' + oldName_;
+    const bool isNew = oldName_.isEmpty();
+    const bool done =
+        isNew ? mkdir(DiskNames::pathOnDisk(path).constData(), 0777) == 0 : FileOperations::move(oldPath, path);
+    if (!done && errno == EEXIST) return localized("There is something with this name already.");
+    if (!done) return isNew ? localized("The folder couldn't be made.") : localized("The name couldn't be changed.");
+    if (!isNew) {
         PathRecords::follow({{oldPath, path}});
         NotificationCenter::defaultCenter().post("NewNameView_ReNameSucceedKey", {{"NewNameView_NewNameKey", name}});
     }

@@ -24,6 +24,15 @@ bool exists(const QByteArray& path) {
     return lstat(path.constData(), &status) == 0;
 }
 
+// On some disks, names that differ in their case only are one.
+bool isSameEntry(const QByteArray& one, const QByteArray& other) {
+    struct stat a {
+    }, b{};
+    return QString(one).compare(QString(other), Qt::CaseInsensitive) == 0 && lstat(one.constData(), &a) == 0 &&
+           lstat(other.constData(), &b) == 0 && a.st_dev == b.st_dev && a.st_ino == b.st_ino &&
+           (a.st_nlink == 1 || S_ISDIR(a.st_mode));
+}
+
 // Not to be found is less than gone: we may not be let in, or the disk may fail.
 bool isGone(const QByteArray& path) {
     return !exists(path) && (errno == ENOENT || errno == ENOTDIR);
@@ -140,9 +149,9 @@ bool move(const QString& from, const QString& to) {
 
 bool moveBytes(const QByteArray& from, const QByteArray& to) {
     if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE) == 0) return true;
-    if (errno != EINVAL && errno != ENOSYS) return false;
     // Some file systems can't promise it. EINVAL also stands for a folder that is to go into itself.
-    if (exists(to)) {
+    if (errno != EINVAL && errno != ENOSYS && errno != EEXIST) return false;
+    if ((errno == EEXIST || exists(to)) && !isSameEntry(from, to)) {
         errno = EEXIST;
         return false;
     }
