@@ -200,8 +200,9 @@ Outcome unpack(const QString& archive, const QString& folder, const QString& new
     };
     const bool isFolded = QFileInfo(place + u'/' + newFolder).isDir() && namesIn(place) == QStringList(newFolder);
     const QString ready = isFolded ? place : work.path();
-    for (const QString& name : namesIn(ready)) {
-        if (FileOperations::moveInto(folder, ready + u'/' + name).isEmpty()) outcome = outcomeOf(errno);
+    const QStringList entries = namesIn(ready), names = FileOperations::freeNames(folder, entries);
+    for (qsizetype i = 0; i < entries.size(); i++) {
+        if (FileOperations::moveInto(folder, names[i], ready + u'/' + entries[i]).isEmpty()) outcome = outcomeOf(errno);
     }
     return outcome;
 }

@@ -7,6 +7,8 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <vector>
@@ -88,6 +90,16 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
+struct NameParts {
+    explicit NameParts(const QString& path) {
+        const QFileInfo file(path);
+        const bool hasEnding = !file.completeBaseName().isEmpty() && !file.suffix().isEmpty();
+        start = hasEnding ? file.completeBaseName() : file.fileName();
+        if (hasEnding) ending = u'.' + file.suffix();
+    }
+    QString start, ending;
+};
+
 // `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
 bool moveWithLocks(const QString& from, const QString& to, const QString& original, const QByteArray& place) {
     const std::optional<QStringList> locks = PathRecords::lockAhead(original, to);
@@ -98,21 +110,20 @@ bool moveWithLocks(const QString& from, const QString& to, const QString& origin
     return false;
 }
 
-QString arrive(const QString& folder, const QString& path, const QString& original) {
-    const QString name = QFileInfo(path).fileName();
+QString arrive(const QString& folder, const QString& name, const QString& path, const QString& original) {
     // What isn't UTF-8 keeps its bytes, since our spelling of it is a guess.
     const QByteArray old = DiskNames::pathOnDisk(path), bytes = old.mid(old.lastIndexOf('/') + 1);
     const QByteArray place = DiskNames::pathOnDisk(folder) + '/' + bytes;
     if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, original, place))
         return DiskNames::pathAsText(place);
-    for (;;) {
-        const QString target = FileOperations::freePath(folder, name);
+    for (QString target = folder + u'/' + name;; target = FileOperations::freePath(folder, name)) {
         if (moveWithLocks(path, target, original, newPlace(target))) return target;
-        if (errno != EEXIST) return {};  // else somebody was quicker
+        if (errno != EEXIST) return {};
     }
 }
 
-QString moveFromOtherDisk(const QString& folder, const QString& path, const std::function<bool(quint64)>& progress) {
+QString moveFromOtherDisk(const QString& folder, const QString& name, const QString& path,
+                          const std::function<bool(quint64)>& progress) {
     // A link to the other disk, or what holds it, is the way there: nobody would find the files again.
     if ((folder + u'/').startsWith(path + u'/')) {
         errno = EINVAL;
@@ -122,7 +133,7 @@ QString moveFromOtherDisk(const QString& folder, const QString& path, const std:
     const WorkFolder work(folder);
     const QByteArray old = DiskNames::pathOnDisk(path), unseen = work.path().toUtf8() + old.mid(old.lastIndexOf('/'));
     if (!work.isReady() || !copy.copyTo(unseen, progress)) return {};
-    const QString target = arrive(folder, DiskNames::pathAsText(unseen), path);
+    const QString target = arrive(folder, name, DiskNames::pathAsText(unseen), path);
     if (target.isEmpty() || !copy.removeOriginal(target)) return {};
     PathRecords::follow({{path, target}});  // now, since the next one may take long
     return target;
@@ -132,15 +143,22 @@ QString moveFromOtherDisk(const QString& folder, const QString& path, const std:
 
 namespace FileOperations {
 
-QString freePath(const QString& folder, const QString& name) {
-    QString path = folder + u'/' + name;
-    const QFileInfo file(name);
-    const bool hasEnding = !file.completeBaseName().isEmpty() && !file.suffix().isEmpty();
-    for (int number = 2; exists(newPlace(path)); ++number) {
-        path = folder + u'/' + (hasEnding ? file.completeBaseName() : name) + u' ' + QString::number(number);
-        if (hasEnding) path += u'.' + file.suffix();
+QStringList freeNames(const QString& folder, const QStringList& paths) {
+    QHash<QString, QStringList> endings;
+    for (const QString& path : paths) endings[NameParts(path).start].append(NameParts(path).ending);
+    QHash<QString, QString> starts;
+    for (const auto& [start, all] : endings.asKeyValueRange()) {
+        QString& free = starts[start] = start;
+        const auto isTaken = [&](const QString& ending) { return exists(newPlace(folder + u'/' + free + ending)); };
+        for (int number = 2; std::ranges::any_of(all, isTaken); number++) free = start + u' ' + QString::number(number);
     }
-    return path;
+    QStringList names;
+    for (const QString& path : paths) names.append(starts[NameParts(path).start] + NameParts(path).ending);
+    return names;
+}
+
+QString freePath(const QString& folder, const QString& name) {
+    return folder + u'/' + freeNames(folder, {name}).first();
 }
 
 bool move(const QString& from, const QString& to) {
@@ -158,13 +176,21 @@ bool moveBytes(const QByteArray& from, const QByteArray& to) {
     return rename(from.constData(), to.constData()) == 0;
 }
 
-QString moveInto(const QString& folder, const QString& path) {
-    return arrive(folder, path, path);
+QString moveInto(const QString& folder, const QString& name, const QString& path) {
+    return arrive(folder, name, path, path);
 }
 
 Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {
-    const QByteArrayList places = placesOf(paths);
     const QByteArray folderPlace = DiskNames::pathOnDisk(folder);
+    const QByteArrayList all = placesOf(paths);
+    QStringList coming;
+    QByteArrayList places;
+    for (qsizetype i = 0; i < paths.size(); i++) {
+        if (isGone(all[i]) || isIn(all[i], folderPlace)) continue;
+        coming.append(paths[i]);
+        places.append(all[i]);
+    }
+    const QStringList names = freeNames(folder, coming);
     Pasted pasted;
     PathRecords::Moves moves;
     quint64 toCopy = 0, copied = 0;
@@ -172,18 +198,18 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         copied += bytes;
         return !progress || progress(std::min(1.0, double(copied) / double(toCopy)));
     };
-    for (qsizetype i = 0; i < paths.size() && pasted.error != ECANCELED; i++) {
-        const QString& path = paths[i];
-        if (isGone(places[i]) || isIn(places[i], folderPlace)) continue;
-        if (const QString target = moveInto(folder, path); !target.isEmpty()) {
+    for (qsizetype i = 0; i < coming.size() && pasted.error != ECANCELED; i++) {
+        const QString& path = coming[i];
+        if (isGone(places[i])) continue;  // with the folder that it was in
+        if (const QString target = moveInto(folder, names[i], path); !target.isEmpty()) {
             moves.append({path, target});
             continue;
         }
         if (errno == EXDEV) {
             if (toCopy == 0) {
-                for (const QString& next : paths.mid(i)) toCopy += 2 * DiskCopy(next).size();
+                for (const QString& next : coming.mid(i)) toCopy += 2 * DiskCopy(next).size();
             }
-            if (!moveFromOtherDisk(folder, path, report).isEmpty()) continue;
+            if (!moveFromOtherDisk(folder, names[i], path, report).isEmpty()) continue;
         }
         if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
         pasted.left.append(path);

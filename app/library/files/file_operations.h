@@ -9,14 +9,17 @@ namespace FileOperations {
 
 // This name in the folder, with a number behind it when it is taken: "Film 2.mkv".
 QString freePath(const QString& folder, const QString& name);
+// The same for several files at once, but names only. What belongs together by its name gets the same number, or a film
+// would lose its subtitles to another one.
+QStringList freeNames(const QString& folder, const QStringList& paths);
 
 // On one disk. False when there is something at `to` already, or it can't be done: errno says why, and everything is as
 // before. PathRecords::follow() is to be called afterwards.
 bool move(const QString& from, const QString& to);
 // The same for paths as the disk has them, and without a look at locks.
 bool moveBytes(const QByteArray& from, const QByteArray& to);
-// Under its own name or a free one. Its new path, or nothing when it stays where it is.
-QString moveInto(const QString& folder, const QString& path);
+// Under this name or a free one. Its new path, or nothing when it stays where it is.
+QString moveInto(const QString& folder, const QString& name, const QString& path);
 
 struct Pasted {
     QStringList left;  // couldn't be moved
