@@ -7,10 +7,12 @@ namespace {
 constexpr int most_lists_in_a_row = 1000;
 constexpr size_t most_entries = 100'000;
 
-std::string with_blanks(std::string name) {
+std::string with_blanks(std::string_view name) {
     constexpr std::string_view escape = "Quendar%20";
-    for (size_t at = 0; (at = name.find(escape, at)) != name.npos; at++) name.replace(at, escape.size(), 1, ' ');
-    return name;
+    std::string text;
+    for (size_t at; (at = name.find(escape)) != name.npos; name.remove_prefix(at + escape.size()))
+        text.append(name, 0, at) += ' ';
+    return text.append(name);
 }
 
 }  // namespace
