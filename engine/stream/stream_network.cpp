@@ -130,11 +130,13 @@ int network_control(stream_t& stream, int command, void* argument) {
     return avio_seek_time(priv.io, 0, std::llround(*static_cast<double*>(argument) * 1000), 0) >= 0;
 }
 
-// Would the server do if nobody checked who it is?
-bool only_certificate_is_wrong(const address_t& address, stream_t& stream) {
+bool takes_connections(const address_t& address, bool must_be_trusted, stream_t& stream) {
+    const bool secure = address.scheme == "https";
     AVDictionary* options = nullptr;
+    if (must_be_trusted) add_network_options(address.scheme + "://", &options);
     av_dict_set(&options, "rw_timeout", "5000000", 0);
-    const std::string url = "tls://" + address.host + ":" + std::to_string(address.port < 0 ? 443 : address.port);
+    const int port = address.port >= 0 ? address.port : secure ? 443 : 80;
+    const std::string url = (secure ? "tls://" : "tcp://") + address.host + ":" + std::to_string(port);
     const AVIOInterruptCB interrupt = {interrupted, &stream};
     AVIOContext* io = nullptr;
     const int result = avio_open2(&io, url.c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
@@ -144,8 +146,13 @@ bool only_certificate_is_wrong(const address_t& address, stream_t& stream) {
 }
 
 failure_t explained(int code, const address_t& address, stream_t& stream) {
-    if (code == AVERROR(EIO) && address.scheme == "https" && only_certificate_is_wrong(address, stream)) {
-        return {failure_code::server_untrusted, address.host};
+    if (!address.scheme.starts_with("http")) return network_failure(code, address);
+    if (code == AVERROR(EINVAL)) return failure_code::unplayable_address;  // perhaps only the one that it led to
+    if (code == AVERROR(EIO)) {
+        // Then it leads in a circle, or to a server that isn't there.
+        if (takes_connections(address, true, stream)) return failure_code::senseless_answer;
+        if (address.scheme == "https" && takes_connections(address, false, stream))
+            return {failure_code::server_untrusted, address.host};
     }
     return network_failure(code, address);
 }

@@ -4,7 +4,8 @@ servers.py http|https|ftp|smb|dropbox FOLDER    prints its port, then serves FOL
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /half/FILE (the same, and the other half never comes),
-/silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE, /auth/FILE (anna:geheim),
+/silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE,
+/circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer), /auth/FILE (anna:geheim),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
 /page/ANYTHING (a real one), /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
@@ -40,6 +41,10 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return time.sleep(60)
         if way == "redirect":
             return self.send(302, b"", Location="/" + name)
+        if way == "circle":
+            return self.send(302, b"", Location=self.path)
+        if way == "astray":
+            return self.send(302, b"", Location=f"file://{folder}/{name}")
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script"):

@@ -90,6 +90,8 @@ TEST_F(Network, SaysWhatWentWrong) {
         {http->url("error/403"), "The server doesn't allow this file to be read."},
         {http->url("error/500"), "The server has a problem of its own."},
         {http->url("page/film.mkv"), "The server sent a web page instead of the file."},
+        {http->url("circle/film.mkv"), "The server's answer makes no sense."},
+        {address("astray/"), "Addresses of this kind can't be played."},
         {address("auth/"), "The server asks for a user name and a password."},
         {address("auth/", "anna:falsch"), "The user name or the password is wrong."},
         {"http://127.0.0.1:1/", "The server refused the connection."},
@@ -230,6 +232,7 @@ TEST_F(Network, HttpsServersMustProveWhoTheyAre) {
     EXPECT_EQ(failure(url), "The server can't prove that it is \"localhost\".");
     setenv("SSL_CERT_FILE", (folder->folder() + "/certificate.pem").c_str(), 1);
     EXPECT_EQ(failure(url), "It opened.");
+    EXPECT_EQ(failure(https.url("circle/film.mkv")), "The server's answer makes no sense.");
     unsetenv("SSL_CERT_FILE");
 }
 
