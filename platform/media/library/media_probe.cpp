@@ -1,9 +1,9 @@
 #include "platform/media/library/media_probe.h"
 
-#include <QFile>
 #include <QScopeGuard>
 #include <cmath>
 
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
 #include "platform/media/pictures/frame_image.h"
 #include "platform/text/charset.h"
@@ -55,7 +55,7 @@ double turnOf(const AVStream& stream) {
 }  // namespace
 
 MediaProbe::MediaProbe(const QString& path) {
-    avformat_open_input(&context_, QByteArray("file:" + QFile::encodeName(path)), nullptr, nullptr);
+    avformat_open_input(&context_, QByteArray("file:" + DiskNames::pathOnDisk(path)), nullptr, nullptr);
 }
 
 MediaProbe::~MediaProbe() {

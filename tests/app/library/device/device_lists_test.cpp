@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
 #include "app/library/device/zu_ipod_library_controller.h"
@@ -5,6 +7,7 @@
 #include "app/library/device/zu_photo_library_controller.h"
 #include "app/library/files/clipboard.h"
 #include "app/library/playlists/smart_playlist_detail.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/media/library/media_address.h"
 #include "platform/media/library/media_notes.h"
 #include "tests/app/library/device/device_test_screen.h"
@@ -135,6 +138,21 @@ TEST_F(DeviceListsTest, FollowTheFoldersAndLeaveOutWhatIsHiddenOrOurOwn) {
     EXPECT_EQ(titles(), "First broken film");
     QDir(movies).removeRecursively();
     EXPECT_EQ(titles(), "First broken");
+}
+
+TEST_F(DeviceListsTest, HaveFilesWhoseNamesArentUtf8) {
+    namespace fs = std::filesystem;
+    const fs::path song = music.toStdString() + "/Zo\xEB/caf\xE9.wav",
+                   clip = pictures.toStdString() + "/\xE9t\xE9/b.mov";
+    for (const auto& [sample, place] : {std::pair("untagged.wav", song), {"clip.mov", clip}}) {
+        fs::create_directories(place.parent_path());
+        fs::copy(this->sample(sample).toStdString(), place);
+    }
+    EXPECT_EQ(titles(), "café");
+    const CameraVideoEntry video = readCameraRoll(never)->value(0);
+    EXPECT_FALSE(video.albumVideoThumbImage.isEmpty());
+    EXPECT_EQ(DiskNames::pathOnDisk(MediaAddress::resolve(video.albumVideoURL)).toStdString(), clip);
+    for (const fs::path& place : {song, clip}) fs::remove_all(place.parent_path());
 }
 
 TEST_F(DeviceListsTest, KeepTheDateOnlyWithTheSnapshot) {
