@@ -1,5 +1,8 @@
 #include "app/library/local_view_controller.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QDir>
 #include <cerrno>
 #include <filesystem>
@@ -68,6 +71,16 @@ void tellOfFailures(const QStringList& paths, const char* one, const char* sever
                            : localized(several).arg(name, QString::number(paths.size() - 1)));
 }
 
+// The watcher finds folders by texts only. While the handle is open, one leads to a folder of any name.
+QString nameForWatcher(const QString& folder, std::vector<int>& handles) {
+    const QByteArray place = DiskNames::pathOnDisk(folder);
+    if (place.isValidUtf8()) return folder;
+    const int handle = open(place.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (handle < 0) return folder;
+    handles.push_back(handle);
+    return "/proc/self/fd/" + QString::number(handle);
+}
+
 }  // namespace
 
 LocalViewController::LocalViewController(const QString& folder)
@@ -109,9 +122,10 @@ void LocalViewController::viewDidLoad() {
         if (!isThere_) setEditing(false);
     });
     connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, [this](const QString& changed) {
-        const bool wasThere = isThere_;
-        if (isFolder(currentDir_) != wasThere) watchFolder();
-        if ((changed == currentDir_ || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
+        const bool wasThere = isThere_, isOurs = changed == watchedAs_;
+        const bool isWatched = watcher_.directories().contains(watchedAs_);  // another one may have taken its place
+        if (isFolder(currentDir_) != wasThere || (wasThere && !isWatched)) watchFolder();
+        if ((isOurs || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
     });
 }
 
@@ -119,11 +133,18 @@ void LocalViewController::viewDidLoad() {
 void LocalViewController::watchFolder() {
     const QString library = KavendorUtility::newRootDocPath();
     if (!watcher_.directories().isEmpty()) watcher_.removePaths(watcher_.directories());
-    watcher_.addPath(currentDir_);
+    std::vector<int> handles;
+    const auto watch = [&](const QString& folder) {
+        const QString name = nameForWatcher(folder, handles);
+        watcher_.addPath(name);
+        return name;
+    };
+    watchedAs_ = watch(currentDir_);
     for (QString folder = currentDir_; folder.startsWith(library + u'/');) {
         folder = QFileInfo(folder).path();
-        watcher_.addPath(folder);
+        watch(folder);
     }
+    for (const int handle : handles) close(handle);  // it goes on watching, and disks can be taken out
     isThere_ = isFolder(currentDir_);
     if (currentDir_ == library) return;
     if (isThere_)

@@ -49,6 +49,7 @@ class LocalViewController : public FileListViewController {
 
     const QString currentDir_;
     QFileSystemWatcher watcher_;
+    QString watchedAs_;  // what it calls the folder
     bool isThere_ = true, hasLookedForFilms_ = false;
     QTimer rereadDelay_;
     std::optional<std::pair<Action, FileEntry>> pending_;

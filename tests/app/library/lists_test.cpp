@@ -1,4 +1,6 @@
 #include <QThreadPool>
+#include <filesystem>
+#include <fstream>
 
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
@@ -117,6 +119,20 @@ TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     QFile::remove(root + "/Series/More/a.avi");
     EXPECT_TRUE(shows(""));
     EXPECT_TRUE(says("This folder is empty"));
+}
+
+TEST_F(ListsTest, FollowFoldersWhoseNamesArentUtf8) {
+    const std::filesystem::path folder = root.toStdString() + "/caf\xE9", inner = folder / "d\xE9j\xE0";
+    std::filesystem::create_directories(inner);
+    open();
+    tapRow(table, "café");
+    tapRow(top<LocalViewController>()->fileListTableView(), "déjà");
+    list = top<LocalViewController>();
+    ASSERT_TRUE(shows(""));
+    std::ofstream(inner / "a.avi") << "film";
+    EXPECT_TRUE(shows("a.avi"));
+    std::filesystem::remove_all(folder);
+    EXPECT_TRUE(shows(""));
 }
 
 TEST_F(ListsTest, ForgetHowFarFilmsWereSeen) {
