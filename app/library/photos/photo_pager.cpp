@@ -14,6 +14,7 @@ namespace {
 
 constexpr int gap = 24;  // between pages
 constexpr double tapZoom = 2.5;
+constexpr double leastZoom = 1.1;  // to stay: a picture that seems to fit has to turn like a page
 constexpr int secondTapWithin = 250, spinnerAfter = 300;  // milliseconds
 
 // Takes two fingers as soon as they are down; else the first of them to move would turn the page. One that already
@@ -25,7 +26,7 @@ class EagerPinch : public PinchRecognizer {
   protected:
     void began(const TouchEvent& event) override {
         PinchRecognizer::began(event);
-        if (event.all.size() == 2) claim();
+        if (event.all.size() == 2) begin(event);
     }
     bool outranks(const GestureRecognizer& owner) const override {
         return owner.view() == view() || view()->isAncestorOf(owner.view());
@@ -50,9 +51,16 @@ PhotoPager::PhotoPager(MockPhotoSource& source, QWidget* parent)
     connect(&source_, &MockPhotoSource::loadFinished, this, [this] { moveTo(centerIndex_); });
 
     auto* pinch = new EagerPinch(this);
-    connect(pinch, &PinchRecognizer::pinchBegan, this, [this] { zoomAtPinch_ = zoom(); });
+    connect(pinch, &PinchRecognizer::pinchBegan, this, [this](QPointF centre) {
+        animation::stop(this, "zoom");
+        zoomAtPinch_ = zoom();
+        pinchedPlace_ = zoomView_->placeAt(centre);
+    });
     connect(pinch, &PinchRecognizer::pinched, this,
-            [this](double scale, QPointF centre) { setZoom(zoomAtPinch_ * scale, centre); });
+            [this](double scale, QPointF centre) { setZoom(zoomAtPinch_ * scale, pinchedPlace_, centre); });
+    connect(pinch, &PinchRecognizer::pinchEnded, this, [this] {
+        if (zoom() > 1 && zoom() < leastZoom) zoomTo(1, {});
+    });
 }
 
 // Pages
@@ -95,7 +103,7 @@ void PhotoPager::setCenterIndex(int index) {
     if (index != centerIndex_) direction_ = index == centerIndex_ - 1 ? -1 : 1;
     centerIndex_ = index;
     animation::stop(this, "zoom");
-    setZoom(1, {});
+    setZoom(1);
     emit moved();
 }
 
@@ -155,12 +163,19 @@ double PhotoPager::zoom() const {
     return zoomView_->zoom();
 }
 
-void PhotoPager::setZoom(double zoom, QPointF around) {
+void PhotoPager::setZoom(double zoom, QPointF place, QPointF point) {
     const bool hasPicture = !centerImage().value_or(QImage()).isNull();
-    zoomView_->setZoom(hasPicture ? zoom : 1, around);
+    zoomView_->setZoom(hasPicture ? zoom : 1, place, point);
     zoomView_->setVisible(this->zoom() > 1);
     setScrollEnabled(this->zoom() == 1);
     loadImages();
+}
+
+void PhotoPager::zoomTo(double zoom, QPointF around) {
+    animation::run(this, "zoom", animation::slide,
+                   [=, this, from = this->zoom(), place = zoomView_->placeAt(around)](double part) {
+                       setZoom(std::lerp(from, zoom, part), place, around);
+                   });
 }
 
 void PhotoPager::touchesEnded(const TouchEvent& event) {
@@ -168,9 +183,7 @@ void PhotoPager::touchesEnded(const TouchEvent& event) {
     if (event.all.size() > 1 || finger.tapCount == 0) return;
     if (finger.tapCount == 1) return delayed_.after(secondTapWithin, "tap", [this] { emit tapped(); });
     delayed_.cancel("tap");
-    const double from = zoom(), to = from > 1 ? 1 : tapZoom;
-    animation::run(this, "zoom", animation::slide,
-                   [=, this, around = finger.in(this)](double part) { setZoom(std::lerp(from, to, part), around); });
+    zoomTo(zoom() > 1 ? 1 : tapZoom, finger.in(this));
 }
 
 void PhotoPager::wheelEvent(QWheelEvent* event) {

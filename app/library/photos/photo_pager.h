@@ -37,7 +37,8 @@ class PhotoPager : public ScrollView {
     QString addressAt(int index) const;
     std::optional<QImage> imageAt(int index) const { return cache_.image(addressAt(index)); }
     void setCenterIndex(int index);
-    void setZoom(double zoom, QPointF around);
+    void setZoom(double zoom, QPointF place = {}, QPointF point = {});  // as PhotoZoomView's
+    void zoomTo(double zoom, QPointF around);
     void loadImages();
     void showImages();
     void paintPlaceholder(QPainter& painter, const QRectF& page);
@@ -52,4 +53,5 @@ class PhotoPager : public ScrollView {
     int direction_ = 1;  // of the last move
     int wheelAngle_ = 0;
     double zoomAtPinch_ = 1;
+    QPointF pinchedPlace_;  // in the picture; it stays between the fingers
 };

@@ -34,12 +34,19 @@ QRectF PhotoZoomView::pictureRect() const {
     return {QPointF(margin.width(), margin.height()) - offset(), picture};
 }
 
-void PhotoZoomView::setZoom(double zoom, QPointF around) {
-    zoom = std::clamp(zoom, 1.0, mostZoom);
-    const QPointF inPicture = (around - pictureRect().topLeft()) * zoom / zoom_;
-    zoom_ = zoom;
-    setContentSize(pictureRect().size());
-    setOffset(pictureRect().topLeft() + offset() + inPicture - around);
+QPointF PhotoZoomView::placeAt(QPointF point) const {
+    const QRectF picture = pictureRect();
+    if (picture.isEmpty()) return {};
+    const QPointF way = point - picture.topLeft();
+    return {way.x() / picture.width(), way.y() / picture.height()};
+}
+
+void PhotoZoomView::setZoom(double zoom, QPointF place, QPointF point) {
+    zoom_ = std::clamp(zoom, 1.0, mostZoom);
+    const QRectF picture = pictureRect();
+    setContentSize(picture.size());
+    const QPointF inPicture(place.x() * picture.width(), place.y() * picture.height());
+    setOffset(picture.topLeft() + offset() + inPicture - point);
     update();
 }
 

@@ -159,14 +159,19 @@ void PinchRecognizer::began(const TouchEvent& event) {
 void PinchRecognizer::moved(const TouchEvent& event) {
     if (event.all.size() != 2 || startDistance_ < 1) return;
     const double now = spread(event);
-    const QPointF centre = view()->mapFromGlobal((event.all[0].position + event.all[1].position) / 2);
-    if (!pinching_) {
-        if (std::abs(now - startDistance_) < touchSlop || !claim()) return;
-        pinching_ = true;
-        startDistance_ = now;
-        emit pinchBegan(centre);
-    }
-    emit pinched(now / startDistance_, centre);
+    if (!pinching_ && std::abs(now - startDistance_) >= touchSlop) begin(event);
+    if (pinching_) emit pinched(now / startDistance_, centreOf(event));
+}
+
+void PinchRecognizer::begin(const TouchEvent& event) {
+    if (!claim()) return;
+    pinching_ = true;
+    startDistance_ = std::max(spread(event), 1.0);
+    emit pinchBegan(centreOf(event));
+}
+
+QPointF PinchRecognizer::centreOf(const TouchEvent& event) const {
+    return view()->mapFromGlobal((event.all[0].position + event.all[1].position) / 2);
 }
 
 void PinchRecognizer::ended(const TouchEvent&) {

@@ -30,6 +30,8 @@ class GestureRecognizer : public QObject {
     bool claim();
     // Whether fingers that this one has taken over can still become ours.
     virtual bool outranks(const GestureRecognizer& owner) const { return false; }
+    // Whether it is over for all its fingers when one of them leaves. The others then begin anew.
+    virtual bool endsWithOne() const { return false; }
 
   private:
     friend class TouchRouter;
@@ -115,8 +117,12 @@ class PinchRecognizer : public GestureRecognizer {
     void moved(const TouchEvent& event) override;
     void ended(const TouchEvent& event) override;
     void cancelled() override;
+    bool endsWithOne() const override { return true; }
+    void begin(const TouchEvent& event);  // whatever the two fingers do; unless somebody else has them
 
   private:
+    QPointF centreOf(const TouchEvent& event) const;
+
     bool pinching_ = false;
     double startDistance_ = 0;
 };

@@ -71,6 +71,15 @@ QWidget* TouchRouter::screenOf(View* view) {
     return widget;
 }
 
+QList<GestureRecognizer*> TouchRouter::recognizersAround(View* view) {
+    QList<GestureRecognizer*> around;
+    for (QWidget* widget = view; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
+        if (auto* outer = qobject_cast<View*>(widget))
+            std::ranges::copy_if(outer->recognizers_, std::back_inserter(around), &GestureRecognizer::isEnabled);
+    }
+    return around;
+}
+
 void TouchRouter::appeared(const View* view) {
     if ((view->controller() || view->absorbsTouches_) && !unseen_.contains(view)) unseen_.append(view);
 }
@@ -177,13 +186,7 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
     }
     if (!finger.view && finger.touch.tapCount == 1) finger.touch.tapCount = 0;  // for nobody: the next is the first
     finger.screen = screen;
-    for (QWidget* widget = finger.place; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
-        if (auto* view = qobject_cast<View*>(widget)) {
-            for (GestureRecognizer* recognizer : view->recognizers_) {
-                if (recognizer->isEnabled()) finger.recognizers.append(recognizer);
-            }
-        }
-    }
+    finger.recognizers = recognizersAround(finger.place);
     fingers_.append(finger);
     tellRecognizers(Phase::Began, {id});
     tellViews(Phase::Began, {id});
@@ -214,9 +217,26 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     tappedScreen_ = leaving->screen;
     if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
     unseen_.clear();
+    const QList<GestureRecognizer*> concerned = leaving->recognizers;
     tellRecognizers(phase, {id});
     tellViews(phase, {id});
     fingers_.removeIf([&](const Finger& finger) { return finger.touch.id == id; });
+    if (phase == Phase::Ended) beginAnew(concerned);
+}
+
+// What is left of a pinch is a finger like any other, which may drag what lies under it by now.
+void TouchRouter::beginAnew(const QList<GestureRecognizer*>& over) {
+    QList<int> ids;
+    for (Finger& left : fingers_) {
+        if (left.isEnding || !left.owner || !over.contains(left.owner) || !left.owner->endsWithOne()) continue;
+        left.owner = nullptr;
+        left.place = viewAt(left.window, left.touch.position);
+        left.recognizers = recognizersAround(left.place);
+        ids.append(left.touch.id);
+    }
+    for (const int id : ids) {
+        if (finger(id)) tellRecognizers(Phase::Began, {id});
+    }
 }
 
 void TouchRouter::cancel(const std::function<bool(const Finger&)>& which) {

@@ -36,7 +36,7 @@ class TouchRouter {
         QPointer<View> place;                   // where it came down
         QPointer<QWidget> screen;               // which that belongs to
         QPointer<View> view;                    // the same; null once a recognizer has taken it over
-        QList<GestureRecognizer*> recognizers;  // innermost first
+        QList<GestureRecognizer*> recognizers;  // which hear from it
         GestureRecognizer* owner = nullptr;
         bool isEnding = false;
     };
@@ -47,12 +47,14 @@ class TouchRouter {
     void moved(const QList<std::pair<int, QPointF>>& points);
     void ended(int id, QPointF position, Phase phase);
     void cancel(const std::function<bool(const Finger&)>& which);
+    void beginAnew(const QList<GestureRecognizer*>& over);
     void tellRecognizers(Phase phase, const QList<int>& ids);
     void tellViews(Phase phase, const QList<int>& ids);
     Finger* finger(int id);
     QList<Touch> allIn(const QWidget* window) const;
     static QWidget* screenOf(View* view);
-    static View* viewAt(QWidget* window, QPointF position);  // null over a screen that leaves
+    static QList<GestureRecognizer*> recognizersAround(View* view);  // innermost first
+    static View* viewAt(QWidget* window, QPointF position);          // null over a screen that leaves
 
     QList<Finger> fingers_;
     qint64 moment_ = 0;  // when the fingers did what they are doing

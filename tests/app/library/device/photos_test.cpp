@@ -132,6 +132,42 @@ TEST_F(PhotosTest, ArePagedThroughAndZoomedInto) {
     EXPECT_FALSE(screens().presented());
 }
 
+TEST_F(PhotosTest, StayUnderTheFingersUntilTheLastOneLeaves) {
+    for (const char* name : {"1.jpg", "2.jpg"}) put("flag.jpg", root + '/' + name);
+    open("1.jpg");
+    shown();
+    const auto endOfRed = [&] {
+        const QImage seen = pager->grab().toImage();
+        int x = 0;
+        while (x < seen.width() && isRed(seen.pixelColor(x, 400))) x++;
+        return x;
+    };
+    const int before = endOfRed();
+    QPointingDevice* screen = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(pager->window()->windowHandle(), screen); };
+    const auto at = [&](int x) { return touch::inWindow(pager, {x, 400}); };
+    fingers().press(0, at(before - 100));
+    fingers().stationary(0).press(1, at(before + 100));
+    fingers().move(0, at(before - 200)).move(1, at(before + 200));
+    EXPECT_NEAR(pager->zoom(), 2, 0.01);
+    EXPECT_NEAR(endOfRed(), before, 2);
+    fingers().move(0, at(before - 100)).move(1, at(before + 300));
+    EXPECT_NEAR(endOfRed(), before + 100, 2);
+
+    fingers().stationary(0).release(1, at(before + 300));
+    EXPECT_NEAR(endOfRed(), before + 100, 2) << "no jump";
+    for (const int way : {20, 100, 200}) fingers().move(0, at(before - 100 - way));
+    EXPECT_NEAR(endOfRed(), before - 100, touchSlop + 2);
+    fingers().stationary(0).press(1, at(before + 200));
+    fingers().move(0, at(before - 100)).move(1, at(before));
+    fingers().release(0, at(before - 100)).stationary(1);
+    EXPECT_EQ(pager->zoom(), 1);
+    for (const int way : {20, 200, 350}) fingers().move(1, at(before - way));
+    fingers().release(1, at(before - 350));
+    touch::settle();
+    EXPECT_EQ(viewer->title(), "2 of 2") << "what fits again turns like a page";
+}
+
 TEST_F(PhotosTest, GoRoundInASlideShowUntilAStep) {
     for (const char* name : {"1.jpg", "2.jpg", "3.jpg"}) put("flag.jpg", root + '/' + name);
     SettingsStore::set("PhotoSlideTime", 1);
