@@ -9,10 +9,14 @@
 
 namespace {
 
-constexpr QSize closeUpRoom(3200, 3200);
-constexpr double mostPixels = 4'500'000;  // of one page, however large the screen
+constexpr double closeUpPixels = 10'000'000;  // in the picture's own shape: of a long one, every letter counts
+constexpr double mostPixels = 4'500'000;      // of one page, however large the screen
 
 const QString scheme = "documents:/";
+
+QSize enlarged(QSize picture) {
+    return picture * std::sqrt(closeUpPixels / std::max(1.0, double(pixelsOf(picture))));
+}
 
 QString pathOf(const QString& address) {
     return address.startsWith(scheme) ? KavendorUtility::newRootDocPath() + address.mid(scheme.size()) : address;
@@ -69,7 +73,8 @@ void PhotoCache::loadThumbnails() {
 void PhotoCache::loadNext() {
     if (loading_) return;
     if (!wantedCloseUp_.isEmpty() && wantedCloseUp_ != closeUp_.address)
-        return load(wantedCloseUp_, closeUpRoom, &PhotoCache::keepCloseUp);
+        return load(wantedCloseUp_, enlarged(image(wantedCloseUp_).value_or(QImage()).size()),
+                    &PhotoCache::keepCloseUp);
     for (const QString& address : std::as_const(wanted_)) {
         const Picture* picture = find(address);
         if (!picture || picture->room != room_) return load(address, room_, &PhotoCache::keep);

@@ -183,7 +183,7 @@ void PhotoPager::touchesEnded(const TouchEvent& event) {
     if (event.all.size() > 1 || finger.tapCount == 0) return;
     if (finger.tapCount == 1) return delayed_.after(secondTapWithin, "tap", [this] { emit tapped(); });
     delayed_.cancel("tap");
-    zoomTo(zoom() > 1 ? 1 : tapZoom, finger.in(this));
+    zoomTo(zoom() > 1 ? 1 : std::max(tapZoom, zoomView_->fillingZoom()), finger.in(this));
 }
 
 void PhotoPager::wheelEvent(QWheelEvent* event) {

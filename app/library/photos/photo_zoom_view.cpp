@@ -28,6 +28,11 @@ void PhotoZoomView::setImage(const QImage& image) {
     update();
 }
 
+double PhotoZoomView::fillingZoom() const {
+    const QSizeF fitted = QSizeF(image_.size()).scaled(size(), Qt::KeepAspectRatio);
+    return fitted.isEmpty() ? 1 : std::max(width() / fitted.width(), height() / fitted.height());
+}
+
 QRectF PhotoZoomView::pictureRect() const {
     const QSizeF picture = QSizeF(image_.size()).scaled(size(), Qt::KeepAspectRatio) * zoom_;
     const QSizeF margin = (picture.expandedTo(size()) - picture) / 2;
@@ -42,7 +47,7 @@ QPointF PhotoZoomView::placeAt(QPointF point) const {
 }
 
 void PhotoZoomView::setZoom(double zoom, QPointF place, QPointF point) {
-    zoom_ = std::clamp(zoom, 1.0, mostZoom);
+    zoom_ = std::clamp(zoom, 1.0, std::max(mostZoom, fillingZoom()));
     const QRectF picture = pictureRect();
     setContentSize(picture.size());
     const QPointF inPicture(place.x() * picture.width(), place.y() * picture.height());
@@ -54,5 +59,8 @@ void PhotoZoomView::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.fillRect(rect(), Qt::black);
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(pictureRect(), image_);
+    // Only what is seen: a long picture goes further than a painter can count.
+    const QRectF picture = pictureRect(), seen = picture & QRectF(rect());
+    const double detail = image_.width() / std::max(1.0, picture.width());
+    painter.drawImage(seen, image_, QRectF((seen.topLeft() - picture.topLeft()) * detail, seen.size() * detail));
 }

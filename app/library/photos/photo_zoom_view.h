@@ -12,6 +12,7 @@ class PhotoZoomView : public ScrollView {
 
     void setImage(const QImage& image);  // the same picture may come again with more detail
     double zoom() const { return zoom_; }
+    double fillingZoom() const;  // with which it leaves no margin
     // At 1 it fits. This place in the picture comes to lie under that point of the view, as far as there is room.
     void setZoom(double zoom, QPointF place, QPointF point);
     QPointF placeAt(QPointF point) const;  // from 0 to 1 both ways

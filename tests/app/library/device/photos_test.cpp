@@ -168,6 +168,15 @@ TEST_F(PhotosTest, StayUnderTheFingersUntilTheLastOneLeaves) {
     EXPECT_EQ(viewer->title(), "2 of 2") << "what fits again turns like a page";
 }
 
+TEST_F(PhotosTest, CanBeReadHoweverLongTheyAre) {
+    QImage(300, 9000, QImage::Format_Grayscale8).save(root + "/chat.png");
+    open("chat.png");
+    EXPECT_LT(shown().width(), 40);
+    touch::doubleTap(pager, {400, 300});
+    EXPECT_TRUE(touch::waitFor([&] { return shown().width() == 300; }, patience));
+    EXPECT_NEAR(pager->zoom() * pager->height() / 9000 * 300, pager->width(), 20);
+}
+
 TEST_F(PhotosTest, GoRoundInASlideShowUntilAStep) {
     for (const char* name : {"1.jpg", "2.jpg", "3.jpg"}) put("flag.jpg", root + '/' + name);
     SettingsStore::set("PhotoSlideTime", 1);
