@@ -1,6 +1,8 @@
 #include "app/library/photos/photo_cache.h"
 
+#include <QPainter>
 #include <cmath>
+#include <span>
 
 #include "app/data/kavendor_utility.h"
 #include "platform/foundation/background.h"
@@ -13,6 +15,26 @@ constexpr double closeUpPixels = 10'000'000;  // in the picture's own shape: of 
 constexpr double mostPixels = 4'500'000;      // of one page, however large the screen
 
 const QString scheme = "documents:/";
+
+// Drawings are often black on nothing, which can't be told from black on black.
+QImage onPaper(QImage picture) {
+    if (!picture.hasAlphaChannel()) return picture;
+    const QImage small = picture.scaled(64, 64, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    int ink = 0, light = 0;
+    for (int y = 0; y < small.height(); y++) {
+        const auto* line = reinterpret_cast<const QRgb*>(small.constScanLine(y));  // premultiplied
+        for (const QRgb pixel : std::span(line, size_t(small.width()))) {
+            ink += qAlpha(pixel);
+            light += std::max({qRed(pixel), qGreen(pixel), qBlue(pixel)});
+        }
+    }
+    const bool isClear = ink < 0.95 * 255 * small.width() * small.height();
+    if (!isClear || light > 0.3 * ink) return picture;
+    QPainter painter(&picture);
+    painter.setCompositionMode(QPainter::CompositionMode_DestinationOver);
+    painter.fillRect(picture.rect(), Qt::white);
+    return picture;
+}
 
 QSize enlarged(QSize picture) {
     return picture * std::sqrt(closeUpPixels / std::max(1.0, double(pixelsOf(picture))));
@@ -86,7 +108,7 @@ void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*tak
     runInBackground(
         this,
         [address, room] {
-            return Picture{address, room, readPicture(pathOf(address), room)};
+            return Picture{address, room, onPaper(readPicture(pathOf(address), room))};
         },
         [this, take](const Picture& picture) {
             loading_ = false;

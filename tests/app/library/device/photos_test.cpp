@@ -177,6 +177,19 @@ TEST_F(PhotosTest, CanBeReadHoweverLongTheyAre) {
     EXPECT_NEAR(pager->zoom() * pager->height() / 9000 * 300, pager->width(), 20);
 }
 
+TEST_F(PhotosTest, ShowDrawingsThatAreBlackOnNothing) {
+    for (const QColor color : {Qt::black, Qt::white}) {
+        QImage drawing(200, 200, QImage::Format_ARGB32);
+        drawing.fill(Qt::transparent);
+        for (int x = 0; x < 200; x++) drawing.setPixelColor(x, 20, color);
+        drawing.save(root + "/drawing.png");
+        open("drawing.png");
+        const bool isOnBlack = shown().pixelColor(100, 100).alpha() == 0;
+        EXPECT_EQ(isOnBlack, color == Qt::white);
+        screens().dismiss();
+    }
+}
+
 TEST_F(PhotosTest, GoRoundInASlideShowUntilAStep) {
     for (const char* name : {"1.jpg", "2.jpg", "3.jpg"}) put("flag.jpg", root + '/' + name);
     SettingsStore::set("PhotoSlideTime", 1);
