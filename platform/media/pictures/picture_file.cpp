@@ -19,6 +19,8 @@ constexpr qint64 mostJpegPixels = 4 * mostDecodedPixels;  // these are made smal
 QImage readWithQt(QImageReader& reader, QSize room) {
     const QSize size = reader.size();
     const bool isJpeg = reader.format() == "jpeg";
+    constexpr int bytesPerPixel = 4;
+    QImageReader::setAllocationLimit(int(mostDecodedPixels * bytesPerPixel >> 20) + 1);  // Qt's own is smaller
     if (size.isEmpty() || pixelsOf(size) > (isJpeg ? mostJpegPixels : mostDecodedPixels)) return {};
     reader.setAutoTransform(true);
     if (reader.transformation() & QImageIOHandler::TransformationRotate90) room.transpose();
