@@ -19,20 +19,23 @@ void qt_gl_set_global_share_context(QOpenGLContext* context);
 
 namespace {
 
+// It holds the screen up, so whatever needn't be loaded or waited for is left out.
 QWebEngineProfile* startEngine(const QString& folder) {
     // The sandbox ends the process rather than work for root.
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
-    // Pages are drawn by the processor: the window's OpenGL context, if it has one, is older than the shared one below
-    // and couldn't see the engine's textures.
+    // Pages are drawn by the processor: the window's OpenGL context, if it has one, couldn't see the engine's textures.
     qputenv("QT_QUICK_BACKEND", "software");
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --disable-gpu");
-    // The engine crashes without one all the same, and asking for it at start would slow every start down.
-    if (!qt_gl_global_share_context()) {
-        auto* shared = new QOpenGLContext;
-        shared->create();
-        qt_gl_set_global_share_context(shared);
-    }
+    // Pages get copies of a process that has loaded everything. A second such process, for what needs no sandbox, would
+    // only compete with it.
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
+            qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --disable-gpu --no-unsandboxed-zygote");
+    // The engine crashes without a context all the same. An empty one will do, and loads no driver; nor does the
+    // question whether several threads may draw, once the check that belongs to it is switched off.
+    if (!qt_gl_global_share_context()) qt_gl_set_global_share_context(new QOpenGLContext);
+    const bool wasChecked = !qEnvironmentVariableIsSet("QT_OPENGL_NO_SANITY_CHECK");
+    if (wasChecked) qputenv("QT_OPENGL_NO_SANITY_CHECK", "1");
     auto* profile = new QWebEngineProfile("web", qApp);
+    if (wasChecked) qunsetenv("QT_OPENGL_NO_SANITY_CHECK");
     profile->setPersistentStoragePath(folder);
     profile->setCachePath(folder + "/cache");
     std::setlocale(LC_NUMERIC, "C");  // whatever the engine has made of it, numbers in files keep their point
