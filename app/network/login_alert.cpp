@@ -4,8 +4,8 @@
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
 
-void askForLogin(QObject* owner, const QString& title, const QString& message, const QString& user,
-                 std::function<void(const Login&)> take) {
+Alert* askForLogin(QObject* owner, const QString& title, const QString& message, const QString& user,
+                   std::function<void(const Login&)> take) {
     auto* alert = new Alert(title, message, {localized("Cancel"), localized("Connect")});
     TextField* userField = alert->addField(localized("Username"));
     TextField* passwordField = alert->addField(localized("Password"), true);
@@ -15,4 +15,5 @@ void askForLogin(QObject* owner, const QString& title, const QString& message, c
     });
     alert->show();
     if (!user.isEmpty() && alert->isVisible()) passwordField->beginEditing();
+    return alert;
 }

@@ -46,7 +46,8 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
                 if (succeeded) emit finished();
             },
         .moved = [this] { emit changed(); },
-        .sentFile = [this](const QUrl& url, const QString& fileName) { emit sentFile(url, fileName); }};
+        .sentFile = [this](const QUrl& url, const QString& fileName) { emit sentFile(url, fileName); },
+        .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); }};
     page_.reset(make(this, Paths::caches() + "/web", listener));
     page_->widget()->setGeometry(rect());
     page_->widget()->show();

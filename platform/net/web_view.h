@@ -33,6 +33,7 @@ class WebView : public View {
     void finished();                                          // a page has come whole
     void failed();                                            // the web engine isn't installed
     void sentFile(const QUrl& url, const QString& fileName);  // by the server, in place of a page
+    void wantsLogin(const QUrl& url);                         // load it again with a user name and a password in it
 
   protected:
     void layoutChildren() override;

@@ -6,6 +6,7 @@
 #include "app/data/settings_store.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/network/downloads/http_download.h"
+#include "app/network/login_alert.h"
 #include "app/network/passwords.h"
 #include "app/network/web/bookmark_view_controller.h"
 #include "app/network/web/browser_bar.h"
@@ -13,6 +14,7 @@
 #include "app/network/web/play_address.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
+#include "platform/net/transfer_error.h"
 #include "platform/net/web_view.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/layers/alert.h"
@@ -65,6 +67,8 @@ void BrowserViewController::viewDidLoad() {
     connect(browserView_, &WebView::sentFile, this, [this](const QUrl& url, const QString& fileName) {
         if (url.scheme().startsWith(u"http") && isSupportedFile(fileName)) offer(url);
     });
+
+    connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
 
     bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
     connect(bar_->backButton, &Button::tapped, browserView_, &WebView::goBack);
@@ -122,6 +126,17 @@ void BrowserViewController::open(const QString& typed) {
 
 void BrowserViewController::load(const QUrl& url) {
     if (shouldStartLoad(url)) browserView_->load(url);
+}
+
+void BrowserViewController::login(const QUrl& url) {
+    if (!isVisible() || loginAlert_) return;
+    loginAlert_ = askForLogin(this, url.host(), describe(TransferError::loginNeeded, url.host()), url.userName(),
+                              [this, url](const Login& login) {
+                                  QUrl whole = url;
+                                  whole.setUserName(login.user);
+                                  whole.setPassword(login.password);
+                                  open(whole.toString(QUrl::FullyEncoded));
+                              });
 }
 
 void BrowserViewController::search() {

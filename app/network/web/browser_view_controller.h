@@ -8,6 +8,7 @@
 #include "platform/ui/delayed_calls.h"
 
 class ActionSheet;
+class Alert;
 class BrowserBar;
 class Label;
 class WebView;
@@ -35,6 +36,7 @@ class BrowserViewController : public RightViewController {
     void bookmark();
     bool shouldStartLoad(const QUrl& url);
     void offer(const QUrl& movieUrl);
+    void login(const QUrl& url);
     void pageChanged();
     void showAddress(const QString& address);
     void showHint(const QString& title, const QString& detail);
@@ -46,6 +48,7 @@ class BrowserViewController : public RightViewController {
     WebView* browserView_ = nullptr;
     Label *hintTitle_ = nullptr, *hintDetail_ = nullptr;  // in place of a blank page
     QPointer<ActionSheet> offer_;
+    QPointer<Alert> loginAlert_;
     std::optional<NetworkActivity> activity_;
     DelayedCalls delayed_;
 };

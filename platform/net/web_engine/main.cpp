@@ -1,6 +1,7 @@
 // The plug-in with the web engine, which is too heavy to be loaded at every start.
 #include <unistd.h>
 
+#include <QAuthenticator>
 #include <QCoreApplication>
 #include <QOpenGLContext>
 #include <QWebEngineDownloadRequest>
@@ -47,12 +48,18 @@ class AskingPage : public QWebEnginePage {
     AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
         : QWebEnginePage(profile), mayLoad_(listener.mayLoad) {}
 
+    bool isGoal(const QUrl& url) const { return url.matches(goal_, QUrl::RemoveUserInfo | QUrl::RemoveFragment); }
+
   protected:
-    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool) override { return mayLoad_(url); }
+    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool isPage) override {
+        if (isPage) goal_ = url;
+        return mayLoad_(url);
+    }
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int, const QString&) override {}
 
   private:
     const std::function<bool(const QUrl&)> mayLoad_;
+    QUrl goal_;  // where the page itself goes, not a frame in it
 };
 
 class Page : public WebEnginePage {
@@ -68,6 +75,12 @@ class Page : public WebEnginePage {
         QObject::connect(profile, &QWebEngineProfile::downloadRequested, &context_,
                          [this, sentFile = listener.sentFile](const QWebEngineDownloadRequest* request) {
                              if (request->page() == &page_) sentFile(request->url(), request->downloadFileName());
+                         });
+        // Nobody waits for the answer: whoever has one loads the page again, with the login in its address.
+        QObject::connect(&page_, &QWebEnginePage::authenticationRequired, &context_,
+                         [this, wantsLogin = listener.wantsLogin](const QUrl& url, QAuthenticator* login) {
+                             *login = {};
+                             if (page_.isGoal(url)) wantsLogin(url);
                          });
         // There is one window. It follows the links that were tapped, not those that a page opens by itself.
         QObject::connect(&page_, &QWebEnginePage::newWindowRequested, &context_,

@@ -136,4 +136,20 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     openSources();
 }
 
+TEST_F(WebTest, APageMayAskForALogin) {
+    serve("page.html", "<html>Welcome</html>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    enter(screen->view(), url("auth/page.html"));
+    ASSERT_TRUE(waitFor(alert));
+    const QList<TextField*> fields = alert()->findChildren<TextField*>();
+    fields.first()->setText("anna");
+    fields.last()->setText("geheim");
+    tap(alert(), "Connect");
+    EXPECT_TRUE(waitFor([&] { return screen->browserView()->url().userName() == u"anna"; }));
+    EXPECT_FALSE(alert());
+    EXPECT_FALSE(stores().contains("geheim"));
+    openSources();
+}
+
 }  // namespace
