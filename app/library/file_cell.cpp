@@ -8,17 +8,21 @@
 
 namespace {
 
-// A little too much rather than too little: letters that stand together may be narrower than each alone.
+// A little too much rather than too little: letters that stand together may be narrower than each alone. Each letter
+// is only measured once, since folders are large.
 double widthAtMost(const QString& text) {
     static const QFontMetricsF metrics(themeFont(TextStyle::Row));
-    static const auto widths = [] {
-        std::array<float, 0x530> widths;  // as far as Cyrillic goes
-        for (size_t i = 0; i < widths.size(); i++) widths[i] = float(metrics.horizontalAdvance(QChar(char16_t(i))));
-        return widths;
-    }();
+    static std::array<float, 0x10000> widths;  // 0 until it is measured
     double width = 0;
-    for (const QChar letter : text)
-        width += letter.unicode() < widths.size() ? double(widths[letter.unicode()]) : metrics.height();
+    for (const QChar letter : text) {
+        float& own = widths[letter.unicode()];
+        if (own == 0) {
+            // Emoji are wider than high, and come in two halves.
+            const double measured = letter.isSurrogate() ? 0.7 * metrics.height() : metrics.horizontalAdvance(letter);
+            own = std::max(float(measured), 0.01F);  // accents have none
+        }
+        width += double(own);
+    }
     return width;
 }
 

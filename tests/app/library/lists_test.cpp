@@ -84,12 +84,14 @@ TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
     write("Series/1.avi");
     write(episode);
     for (int number : {1, 2}) write(series.arg(number));
+    write("שלום עולם סרט.mkv");
     const QSize size = app->window()->size();
     app->window()->resize(360, 720);
     open();
     const Label* name = row(table, episode)->textLabel();
     EXPECT_GE(name->height(), 2 * name->minimumSizeHint().height());
     EXPECT_EQ(row(table, "Series")->height(), measure::row);
+    EXPECT_EQ(row(table, "שלום עולם סרט.mkv")->height(), measure::row);
     const auto looksOf = [&](int number) { return row(table, series.arg(number))->textLabel()->grab().toImage(); };
     EXPECT_NE(looksOf(1), looksOf(2)) << "the number stays in sight";
     EXPECT_FALSE(touch::button(row(table, "Series"), "Play"));
