@@ -101,6 +101,7 @@ struct TableView::Private {
     void setSwipe(double width);
     void openSwipe();
     void closeSwipe();
+    void endSwipe();
     View* reorderHandle(TableCell* cell);
     void beginDrag(RowIndex row, double finger);
     void dragStep();

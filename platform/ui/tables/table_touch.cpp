@@ -67,7 +67,6 @@ void TableView::Private::setSwipe(double width) {
         });
     }
     confirm->setVisible(swipe > 0);
-    if (swipe == 0) swiped.reset();
     place();
 }
 
@@ -81,7 +80,17 @@ void TableView::Private::closeSwipe() {
     animation::stop(table, "swipe");
     if (!swiped) return;
     const double from = swipe;
-    animation::run(table, "swipe", animation::fade, [this, from](double part) { setSwipe(from * (1 - part)); });
+    animation::run(
+        table, "swipe", animation::fade, [this, from](double part) { setSwipe(from * (1 - part)); },
+        [this] { endSwipe(); });
+}
+
+// At once.
+void TableView::Private::endSwipe() {
+    if (!swiped) return;
+    animation::stop(table, "swipe");
+    setSwipe(0);
+    swiped.reset();
 }
 
 void TableView::Private::beginDrag(RowIndex row, double finger) {
@@ -151,7 +160,7 @@ void TableView::Private::watchSwipes() {
         if (!row || table->isEditing() || !source || source->editStyle(*row) != EditStyle::Delete) return false;
         if (swiped == row) return true;
         if (way.x() > 0) return false;
-        if (swiped) setSwipe(0);
+        endSwipe();
         swiped = row;
         return true;
     };
@@ -178,7 +187,7 @@ Button* TableView::Private::removeButton(TableCell* cell) {
     connect(button, &Button::tapped, table, [this, cell] {
         const auto row = table->rowOf(cell);
         if (!row) return;
-        if (swiped) setSwipe(0);
+        endSwipe();
         swiped = row;
         openSwipe();
     });

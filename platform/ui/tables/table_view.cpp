@@ -58,7 +58,7 @@ void TableView::setSource(TableSource* source) {
 void TableView::reload() {
     d->closeGaps();
     d->releaseAll();
-    if (d->swiped) d->setSwipe(0);
+    d->endSwipe();
     QHash<TableCell*, QString> texts;
     for (const auto& [row, cell] : std::exchange(d->cells, {})) {
         texts[cell] = cell->textLabel()->text();
@@ -98,7 +98,7 @@ void TableView::reloadRow(RowIndex row) {
 void TableView::deleteRows(const QList<RowIndex>& rows) {
     if (!d->source) return;
     d->closeGaps();
-    if (d->swiped) d->setSwipe(0);
+    d->endSwipe();
     QList<RowIndex> gone;
     for (RowIndex row : rows) {
         if (d->has(row) && !gone.contains(row)) gone.append(row);

@@ -112,6 +112,21 @@ TEST(TableView, SwipeOffersToDelete) {
     EXPECT_EQ(rows->table->selectedRow(), (RowIndex{0, 2})) << "the selection stays with its row";
 }
 
+TEST(TableView, AsksInItsRowBeforeARedCircleDeletes) {
+    auto* rows = new Rows(5);
+    touch::Window window(rows);
+    rows->table->setEditing(true);
+    touch::settle(400);
+    touch::tap(touch::button(rows->table->visibleCell({0, 2}), "Delete"));
+    touch::settle(400);
+    auto* question = rows->table->findChild<Button*>({}, Qt::FindDirectChildrenOnly);
+    ASSERT_TRUE(question);
+    EXPECT_EQ(question->y(), rows->table->visibleCell({0, 2})->y());
+    touch::tap(question);
+    touch::settle(400);
+    EXPECT_EQ(rows->shown(), (QStringList{"Row 0", "Row 1", "Row 3", "Row 4"}));
+}
+
 TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
     auto* rows = new Rows(5);
     touch::Window window(rows);
