@@ -107,8 +107,10 @@ void NavigationBar::layoutChildren() {
         const bool fits = back_->sizeHint().width() <= room;
         place(back_, true, fits ? room : measure::touch);
     }
-    left += 2 * gap;
-    right -= 2 * gap;
+    // Buttons have some room around their texts already, which a long title may come close to.
+    const int spare = controller_->titleView() ? 2 * gap : std::clamp((right - left - titleWidth) / 2, 0, 2 * gap);
+    left += spare;
+    right -= spare;
     if (QWidget* title = controller_->titleView()) {
         const QSize size = title->sizeHint().boundedTo({right - left, height});
         title->setGeometry(left + (right - left - size.width()) / 2, (height - size.height()) / 2, size.width(),
