@@ -134,7 +134,9 @@ void StackScrollViewController::arrange(bool animated) {
         }
         const bool visible = index >= first;
         if (index == first && first > 0) {
-            pane->setRootBack(panes_[first - 1]->root()->title(), [this] { goBack(); });
+            NavigationController* previous = panes_[first - 1];
+            pane->setRootBack(
+                previous->root()->title(), [this] { goBack(); }, single ? previous->view() : nullptr);
         } else {
             pane->setRootBack({}, {});
         }

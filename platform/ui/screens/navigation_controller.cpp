@@ -153,7 +153,8 @@ View* NavigationController::loadView() {
     };
     connect(swipe, &PanRecognizer::panMoved, this, [this](QPointF way) { peelTo(way.x()); });
     connect(swipe, &PanRecognizer::panEnded, this, [this](QPointF velocity) {
-        const bool far = !top() || top()->view()->x() > container_->width() / 2 || stack_.size() == 1;
+        const auto [above, below] = layers();
+        const bool far = !below || above->x() > container_->width() / 2;
         if (velocity.x() > 300 || (far && velocity.x() > -300)) {
             back();
         } else {
@@ -279,9 +280,10 @@ void NavigationController::updateBar() {
     }
 }
 
-void NavigationController::setRootBack(const QString& title, std::function<void()> back) {
+void NavigationController::setRootBack(const QString& title, std::function<void()> back, View* previous) {
     rootBackTitle_ = title;
     rootBack_ = std::move(back);
+    rootPrevious_ = previous;
     updateBar();
 }
 
@@ -294,26 +296,33 @@ void NavigationController::back() {
     }
 }
 
-// The top screen follows the finger, and uncovers the one below.
+// What a swipe moves, and what it uncovers, if anything: a screen of this stack, or what the whole stack lies on.
+std::pair<View*, View*> NavigationController::layers() {
+    if (stack_.size() > 1) return {top()->view(), stack_[stack_.size() - 2]->view()};
+    return {view(), rootPrevious_};
+}
+
 void NavigationController::peelTo(double x) {
-    if (stack_.size() < 2) return;
-    const int width = container_->width(), offset = std::clamp(int(x), 0, width);
-    View* above = top()->view();
-    View* below = stack_[stack_.size() - 2]->view();
+    const auto [above, below] = layers();
+    if (!below) return;
+    const int width = above->width(), offset = std::clamp(int(x), 0, width);
     animation::stop(above, "move");
     animation::stop(below, "move");
-    below->lower();
-    below->setGeometry(container_->rect().translated((offset - width) / 3, 0));
-    below->show();
     above->move(offset, 0);
+    const bool waitsAside = below == rootPrevious_;
+    below->setGeometry(above->rect().translated((offset - width) / (waitsAside ? 1 : 3), 0));
+    if (waitsAside) return;
+    below->lower();
+    below->show();
 }
 
 void NavigationController::settleBack() {
-    if (stack_.size() < 2) return;
-    View* below = stack_[stack_.size() - 2]->view();
-    animation::moveTo(top()->view(), container_->rect());
-    animation::moveTo(below, container_->rect().translated(-container_->width() / 3, 0), animation::slide,
-                      [below] { below->hide(); });
+    const auto [above, below] = layers();
+    if (!below) return;
+    animation::moveTo(above, above->rect());
+    if (below == rootPrevious_) return animation::moveTo(below, above->rect().translated(-above->width(), 0));
+    animation::moveTo(below, above->rect().translated(-above->width() / 3, 0), animation::slide,
+                      [below = below] { below->hide(); });
 }
 
 void NavigationController::viewDidLayout() {

@@ -48,8 +48,9 @@ class NavigationController : public ViewController {
     const QList<ViewController*>& stack() const { return stack_; }
 
     NavigationBar* bar();
-    // A way back from the first screen, for a stack that lies on something else (one pane at a time on a phone).
-    void setRootBack(const QString& title, std::function<void()> back);
+    // A way back from the first screen, for a stack that lies on something else (one pane at a time on a phone). A
+    // swipe brings `previous` along, which waits at its left.
+    void setRootBack(const QString& title, std::function<void()> back, View* previous = nullptr);
 
   signals:
     void topChanged(ViewController* top);
@@ -67,6 +68,7 @@ class NavigationController : public ViewController {
     bool isBarShown() const;
     bool canGoBack() const;
     void back();
+    std::pair<View*, View*> layers();
     void peelTo(double x);
     void settleBack();
 
@@ -75,4 +77,5 @@ class NavigationController : public ViewController {
     QPointer<View> container_;
     QString rootBackTitle_;
     std::function<void()> rootBack_;
+    QPointer<View> rootPrevious_;
 };

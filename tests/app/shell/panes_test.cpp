@@ -8,6 +8,7 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/navigation_controller.h"
+#include "tests/support/touch.h"
 
 namespace {
 
@@ -84,6 +85,21 @@ TEST_F(PanesTest, SlideInAsTheySlideOut) {
     stack->addViewInSlider(new Pane("Server"), sources, false);
     QCoreApplication::sendPostedEvents();  // which is when the pane is laid out, before anything has moved
     EXPECT_EQ(stack->panes().last()->view()->x(), 948);
+}
+
+TEST_F(PanesTest, FollowAFingerThatTakesThemBack) {
+    resize(360, 720);
+    open("Server", open("Sources", nullptr, true));
+    const View *sources = stack->panes()[0]->view(), *server = stack->panes()[1]->view();
+    touch::drag(stack->view(), {5, 300}, {105, 300}, 100, false);
+    EXPECT_GT(server->x(), 50);
+    EXPECT_EQ(sources->geometry().right() + 1, server->x());
+    QTest::qWait(20);
+    QTest::mouseMove(window.windowHandle(), {60, 300});
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {60, 300});
+    EXPECT_EQ(shown(), "Server 0-360") << "the finger thought better of it";
+    touch::drag(stack->view(), {5, 300}, {300, 300});
+    EXPECT_EQ(shown(), "Sources 0-360");
 }
 
 TEST_F(PanesTest, CloseForOthersOpenedFromTheSamePlace) {
