@@ -78,6 +78,7 @@ void BrowserViewController::viewDidLoad() {
     connect(bar_->searchField, &TextField::returned, this, &BrowserViewController::search);
     connect(bar_->urlField, &TextField::returned, this, [this] {
         bar_->urlField->endEditing();
+        showHost();  // the page may never come, and its address stay as it was typed
         open(bar_->urlField->text().trimmed());
     });
 
@@ -204,7 +205,12 @@ void BrowserViewController::pageChanged() {
 
 void BrowserViewController::showAddress(const QString& address) {
     bar_->urlField->setText(address == blankPage ? QString() : withoutPassword(address));
-    bar_->urlField->input()->setCursorPosition(0);  // the host counts most
+    showHost();
+}
+
+// It counts most where there is no room for the whole address.
+void BrowserViewController::showHost() {
+    bar_->urlField->input()->setCursorPosition(0);
 }
 
 void BrowserViewController::showHint(const QString& title, const QString& detail) {

@@ -39,6 +39,7 @@ class BrowserViewController : public RightViewController {
     void login(const QUrl& url);
     void pageChanged();
     void showAddress(const QString& address);
+    void showHost();
     void showHint(const QString& title, const QString& detail);
     QString shownAddress() const;
 
