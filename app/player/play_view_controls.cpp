@@ -300,11 +300,12 @@ void PlayViewController::showPanel(NudgePanel panel, bool shown) {
 // One below the other under the top bar.
 void PlayViewController::placePanels() {
     int top = controls_->freeArea().top() + 48;  // below the bar even when it grows for scrubbing
+    const QSize size = panelSize.boundedTo(view()->size());
     for (StepPanel* panel : panels_) {
         if (!panel || panel->isHidden()) continue;
-        panel->setGeometry(QRect(QPoint((view()->width() - panelSize.width()) / 2, top), panelSize));
+        panel->setGeometry(QRect(QPoint((view()->width() - size.width()) / 2, top), size));
         panel->raise();
-        top += panelSize.height() + 8;
+        top += size.height() + 8;
     }
 }
 

@@ -45,6 +45,6 @@ void StepPanel::layoutChildren() {
     steps_[2]->setGeometry(right - 2 * buttonWidth, 0, buttonWidth, height());
     steps_[3]->setGeometry(right - buttonWidth, 0, buttonWidth, height());
     const QRect middle(2 * buttonWidth, 0, right - 4 * buttonWidth, height());
-    name_->setGeometry(middle.adjusted(0, 4, 0, -30));
+    name_->setGeometry(middle.adjusted(-8, 4, 8, -30));  // above the arrows
     value_->setGeometry(middle.adjusted(0, 18, 0, -4));
 }
