@@ -8,7 +8,7 @@ namespace {
 struct Session {
     const Receiver& receiver;
     qint64 total = -1;
-    bool isLoggedIn = false, hasBegun = false, isEnded = false;
+    bool isLoggedIn = false, isTurnedAway = false, hasBegun = false, isEnded = false;
 
     bool begin() { return std::exchange(hasBegun, true) || receiver.begin(total); }
 };
@@ -16,7 +16,8 @@ struct Session {
 size_t takeReply(char* text, size_t, size_t size, Session* session) {
     const QByteArray line(text, qsizetype(size));
     if (line.startsWith("230 ") && !std::exchange(session->isLoggedIn, true)) session->receiver.loggedIn();
-    if (line.startsWith("213 ")) {  // the answer to SIZE
+    if (line.startsWith("421 ") && !session->isLoggedIn) session->isTurnedAway = true;  // later: after a silence
+    if (line.startsWith("213 ")) {                                                      // the answer to SIZE
         bool isNumber = false;
         const qint64 total = line.mid(4).trimmed().toLongLong(&isNumber);
         if (isNumber) session->total = total;
@@ -52,6 +53,7 @@ void configure(CurlTransfer& transfer, const Request& request, Session& session)
 }
 
 TransferError errorOf(CURLcode code, const Session& session) {
+    if (session.isTurnedAway) return TransferError::busy;
     switch (code) {
         case CURLE_OK:
             return TransferError::none;

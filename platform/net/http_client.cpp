@@ -169,6 +169,7 @@ TransferError errorOfStatus(int status) {
     if (status == 401) return TransferError::loginNeeded;
     if (status == 403) return TransferError::forbidden;
     if (status == 404 || status == 410) return TransferError::notFound;
+    if (status == 429 || status == 503) return TransferError::busy;
     if (status >= 500) return TransferError::serverFault;
     return status >= 400 ? TransferError::refused : TransferError::nonsense;
 }

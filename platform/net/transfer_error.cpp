@@ -31,6 +31,8 @@ QString describe(TransferError error, const QString& host) {
             return localized("The server refused the request.");
         case serverFault:
             return localized("The server has a problem of its own.");
+        case busy:
+            return localized("The server is busy. Try again later.");
         case nonsense:
             return localized("The server's answer makes no sense.");
         case webPage:

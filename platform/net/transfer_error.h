@@ -17,6 +17,7 @@ enum class TransferError {
     notFound,
     refused,
     serverFault,
+    busy,  // the server has as many visitors as it wants, or as many of us
     nonsense,
     webPage,  // instead of a file
     cannotResume,

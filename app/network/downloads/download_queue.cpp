@@ -1,6 +1,7 @@
 #include "app/network/downloads/download_queue.h"
 
 #include <QFileInfo>
+#include <condition_variable>
 #include <cstdio>
 #include <thread>
 
@@ -28,10 +29,21 @@ QString passwordFor(const DownloadRecord& row) {
     return account.user.isEmpty() ? QString() : Passwords::find(account).value_or(QString());
 }
 
+QString serverOf(const DownloadRecord& row) {
+    return row.fileURL.section(u'/', 0, 2);
+}
+
+// A server may take a moment to notice that somebody has left.
+void waitForRoom(std::stop_token stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, std::move(stop), std::chrono::seconds(1), [] { return false; });
+}
+
 }  // namespace
 
 struct DownloadQueue::Transfer {
-    QString filePath, downloadType;
+    QString filePath, downloadType, server;
     std::optional<DownloadFile> file;  // the thread's while it runs
     NetworkActivity activity;
     std::jthread thread;
@@ -137,16 +149,21 @@ void DownloadQueue::startWaiting() {
     for (const DownloadRecord& row : rows()) {
         if (row.fileStatus != FileStatusQueued || std::ranges::count(transfers_, row.filePath, &Transfer::filePath))
             continue;
-        if (std::ranges::count(transfers_, row.downloadType, &Transfer::downloadType) < transfersOfOneKind) start(row);
+        const qsizetype room = mostOfServer_.value(serverOf(row), transfersOfOneKind);
+        if (std::ranges::count(transfers_, serverOf(row), &Transfer::server) < room &&
+            std::ranges::count(transfers_, row.downloadType, &Transfer::downloadType) < transfersOfOneKind)
+            start(row);
     }
 }
 
 void DownloadQueue::start(const DownloadRecord& row) {
-    Transfer& transfer = transfers_.emplace_back(row.filePath, row.downloadType);
+    Transfer& transfer = transfers_.emplace_back(row.filePath, row.downloadType, serverOf(row));
     transfer.file.emplace(row.localFile(), [this, &transfer](qint64 total, const QString& name) {
         MainThread::post(this, [=, this, &transfer] { began(transfer, total, name); });
     });
-    const auto run = [this, &transfer, row, transport = transports_.value(row.downloadType)](std::stop_token stop) {
+    const auto run = [this, &transfer, row, isCrowded = mostOfServer_.contains(transfer.server),
+                      transport = transports_.value(row.downloadType)](std::stop_token stop) {
+        if (isCrowded) waitForRoom(stop);
         DownloadFile& file = *transfer.file;
         QString failure = transport ? file.failure() : localized("This kind of download isn't known.");
         if (failure.isEmpty()) failure = transport(row, passwordFor(row), file, stop);
@@ -184,8 +201,21 @@ void DownloadQueue::rename(Transfer& transfer, const QString& name) {
     store_.change(std::exchange(transfer.filePath, key), [&](DownloadRecord& row) { row.filePath = key; });
 }
 
+// Many servers let one visitor have a few files at a time. Some say so, others refuse the login that works elsewhere.
+bool DownloadQueue::mustWait(const Transfer& transfer, const QString& failure) {
+    const qsizetype others = std::ranges::count(transfers_, transfer.server, &Transfer::server) - 1;
+    const bool loginWorks = std::ranges::any_of(rows(), [&](const DownloadRecord& row) {
+        return row.fileStatus == FileStatusDownloading && serverOf(row) == transfer.server;
+    });
+    if (others == 0 || !(isServerBusy(failure) || (isLoginRefusal(failure) && loginWorks))) return false;
+    mostOfServer_[transfer.server] = others;
+    return true;
+}
+
 void DownloadQueue::ended(Transfer& transfer, const QString& failure) {
-    if (!transfer.isStopped()) {  // else the row is the user's, or the next transfer's
+    if (!transfer.isStopped() && mustWait(transfer, failure)) {
+        store_.change(transfer.filePath, [](DownloadRecord& row) { row.fileStatus = FileStatusQueued; });
+    } else if (!transfer.isStopped()) {  // else the row is the user's, or the next transfer's
         store_.change(transfer.filePath, [&](DownloadRecord& row) {
             row.fileStatus = failure.isEmpty() ? FileStatusCompleted : FileStatusStopped;
             row.failure = failure;

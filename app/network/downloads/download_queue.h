@@ -45,6 +45,7 @@ class DownloadQueue : public QObject {
     void stop(const QString& filePath);
     void began(Transfer& transfer, qint64 total, const QString& name);
     void rename(Transfer& transfer, const QString& name);
+    bool mustWait(const Transfer& transfer, const QString& failure);
     void ended(Transfer& transfer, const QString& failure);
     void tell(const QString& name, const QString& failure);
     void askForPassword(const DownloadRecord& row);
@@ -52,7 +53,8 @@ class DownloadQueue : public QObject {
     const Transports transports_;
     DownloadQueue* const previous_;
     DownloadListStore store_;
-    std::list<Transfer> transfers_;      // also those that were stopped and haven't ended yet
-    QMap<QString, QString> askedNames_;  // of new rows that haven't begun
+    std::list<Transfer> transfers_;          // also those that were stopped and haven't ended yet
+    QMap<QString, qsizetype> mostOfServer_;  // at a time, of servers that have refused more
+    QMap<QString, QString> askedNames_;      // of new rows that haven't begun
     QPointer<Alert> alert_;
 };

@@ -18,3 +18,7 @@ Transports allTransports() {
 bool isLoginRefusal(const QString& failure) {
     return failure == describe(TransferError::loginRefused, {}) || failure == smbLoginRefusal();
 }
+
+bool isServerBusy(const QString& failure) {
+    return failure == describe(TransferError::busy, {});
+}

@@ -17,3 +17,5 @@ Transports allTransports();
 
 // Whether a transport's answer says that the server didn't accept the row's user with this password.
 bool isLoginRefusal(const QString& failure);
+// Whether it says that the server has too many visitors.
+bool isServerBusy(const QString& failure);

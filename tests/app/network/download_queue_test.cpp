@@ -8,6 +8,7 @@
 #include "app/network/passwords.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
+#include "platform/net/transfer_error.h"
 #include "tests/app/network/network_test_screen.h"
 
 namespace {
@@ -25,6 +26,9 @@ class DownloadQueueTest : public NetworkTestScreen {
         queue.reset();
         const auto fetch = [this](const DownloadRecord& row, const QString& password, DownloadFile& file,
                                   std::stop_token stop) -> QString {
+            const bool hasRoom = ++visitors <= mostVisitors;
+            const auto leave = qScopeGuard([this] { --visitors; });
+            if (!hasRoom) return describe(TransferError::busy, {});
             if (!row.remoteUsername.isEmpty() && password != "geheim") return "Wrong password.";
             if (!file.begin(file.size(), total, nameOnServer)) return {};
             while (file.size() < film.size()) {
@@ -49,6 +53,7 @@ class DownloadQueueTest : public NetworkTestScreen {
 
     QSemaphore bytes;
     std::atomic<bool> deaf = false;
+    std::atomic<int> visitors = 0, mostVisitors = 100;
     qint64 total = film.size();
     QString nameOnServer;
     std::optional<DownloadQueue> queue;
@@ -139,6 +144,20 @@ TEST_F(DownloadQueueTest, TheTwentyFirstWaitsForItsTurn) {
     ASSERT_TRUE(reaches(paths[20], FileStatusCompleted));
     queue->remove(paths[20]);
     EXPECT_EQ(contentOf(root + paths[20]), film) << "a complete file outlives its row";
+}
+
+TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
+    mostVisitors = 2;
+    QStringList paths;
+    for (int i = 0; i < 5; i++) paths.append(add("a.avi"));
+    ASSERT_TRUE(waitFor([&] { return queue->find(paths[1])->fileStatus == FileStatusDownloading; }));
+    bytes.release(50);
+    for (const QString& path : paths) EXPECT_TRUE(reaches(path, FileStatusCompleted));
+    EXPECT_EQ(closeAlert(), "no alert");
+
+    mostVisitors = 0;
+    EXPECT_TRUE(reaches(add("b.avi"), FileStatusStopped));
+    EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | The server is busy. Try again later.");
 }
 
 TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {

@@ -124,6 +124,16 @@ TEST_F(FtpTest, APasswordThatIsGoneIsAskedForOnceForAllItsDownloads) {
     EXPECT_EQ(queue().find(first)->fileStatus, FileStatusCompleted);
 }
 
+TEST_F(FtpTest, AServerThatIsFullSaysSo) {
+    QTcpServer full;
+    QObject::connect(&full, &QTcpServer::newConnection, [&] {
+        full.nextPendingConnection()->write("421 There are too many connections from your address.\r\n");
+    });
+    ASSERT_TRUE(full.listen(QHostAddress::LocalHost));
+    queue().add({{"FTP", QString("ftp://127.0.0.1:%1/a").arg(full.serverPort())}, "a"});
+    EXPECT_EQ(outcome(), "The server is busy. Try again later.");
+}
+
 TEST_F(FtpTest, ASilentServerDoesNotHoldUpAPause) {
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));

@@ -22,9 +22,10 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
         {"auth/film.avi", "anna:falsch", "The user name or the password is wrong."},
         {"auth/film.avi", "", "The server asks for a user name and a password."},
         {"gone.avi", "", "There is no such file on the server."},
-        {"error/503", "", "The server has a problem of its own."},
         {"circle/film.avi", "", "The server's answer makes no sense."},
         {"astray/film.avi", "", "The server's answer makes no sense."},
+        {"error/500", "", "The server has a problem of its own."},
+        {"error/503", "", "The server is busy. Try again later."},
         {"error/204", "", "The server's answer makes no sense."},
     };
     for (const auto& [path, login, expected] : cases) {
