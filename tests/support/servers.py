@@ -7,7 +7,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE,
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer), /auth/FILE (anna:geheim),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
-/page/ANYTHING (a real one), /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
+/new/FILE (ten seconds old), /page/ANYTHING (a real one), /error/CODE. Any other path is a file, with ranges.
+/log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
@@ -47,7 +48,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location=f"file://{folder}/{name}")
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
-        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script"):
+        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "new"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -65,6 +66,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             headers["Accept-Ranges"] = "bytes"
         if way == "named":
             headers["Content-Disposition"] = "attachment; filename=x; filename*=UTF-8''..%2F.%D0%AF%20b.avi"
+        if way == "new":
+            headers["Last-Modified"] = self.date_time_string(time.time() - 10)
         if way == "script":
             headers["Content-Type"] = "text/html"
         file.seek(start)

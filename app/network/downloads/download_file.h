@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QFile>
 #include <functional>
 
@@ -12,6 +13,7 @@ class DownloadFile {
     DownloadFile(const QString& path, Began began);
 
     qint64 size() const { return size_; }  // at first: where to go on
+    QDateTime lastWritten() const { return file_.fileTime(QFile::FileModificationTime); }
 
     // The server is about to send the file from byte `from` on: size(), or 0 to start anew. `total` is the whole file's
     // length, below 0 when unknown. A new download is renamed if the server has a better name for it.
@@ -19,6 +21,7 @@ class DownloadFile {
     // The same from size() on, unless the file is no longer as long as it was when the first bytes came.
     bool goOn(qint64 formerTotal, qint64 total);
     bool write(const char* bytes, qint64 count);
+    bool failAsChanged();  // the server has another file now
 
     // For the queue: after a transport has ended without a failure of its own. Empty when the file is whole.
     QString finish();
@@ -26,7 +29,6 @@ class DownloadFile {
 
   private:
     bool fail(int error);
-    bool failAsChanged();
 
     QFile file_;
     const Began began_;

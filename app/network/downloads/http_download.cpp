@@ -1,5 +1,6 @@
 #include "app/network/downloads/http_download.h"
 
+#include <QLocale>
 #include <QRegularExpression>
 
 #include "platform/net/http_client.h"
@@ -16,6 +17,18 @@ ContentRange rangeOf(const HttpClient::Head& head) {
     const QRegularExpressionMatch found = form.match(QString::fromLatin1(head.headers.value("content-range")));
     const auto number = [&](int group) { return found.hasCaptured(group) ? found.captured(group).toLongLong() : -1; };
     return {number(1), number(2)};
+}
+
+// By our clock and by the server's, since either may be wrong. Some scripts call whatever they send new.
+bool hasChangedSince(const QDateTime& ours, const HttpClient::Head& head) {
+    const auto time = [&](const char* name) {
+        QDateTime time = QLocale::c().toDateTime(head.headers.value(name), "ddd, dd MMM yyyy hh:mm:ss 'GMT'");
+        time.setTimeSpec(Qt::UTC);
+        return time;
+    };
+    const QDateTime changed = time("last-modified");
+    const qint64 age = changed.secsTo(time("date"));
+    return changed > ours && age > 0 && age < ours.secsTo(QDateTime::currentDateTime());
 }
 
 bool saysWebPage(const HttpClient::Head& head) {
@@ -47,7 +60,10 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     const auto begin = [&](const HttpClient::Head& head) {
         const ContentRange range = rangeOf(head);
         if (head.status == 200) return file.begin(0, head.length(), head.fileName());
-        if (head.status == 206 && range.first == present) return file.goOn(record.fileDesiredLen, range.total);
+        if (head.status == 206 && range.first == present) {
+            return hasChangedSince(file.lastWritten(), head) ? file.failAsChanged()
+                                                             : file.goOn(record.fileDesiredLen, range.total);
+        }
         if (head.status == 416 && present == (range.total >= 0 ? range.total : record.fileDesiredLen)) {
             file.goOn(record.fileDesiredLen, present);  // all is here already
             return false;

@@ -66,6 +66,19 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         EXPECT_GE(QFileInfo(queue().rows().last().localFile()).size(), present);
     }
 
+    for (const auto& [age, expected] : {std::pair{1, "whole"}, {60, "The file on the server has changed."}}) {
+        const QString filePath = queue().add(link("new/film.avi"));
+        queue().pause(filePath);
+        ASSERT_TRUE(waitFor([] { return queue().isIdle(); }));
+        write(filePath, film.left(1234));
+        QFile part(root + filePath);
+        ASSERT_TRUE(part.open(QFile::ReadWrite) &&
+                    part.setFileTime(QDateTime::currentDateTime().addSecs(-age), QFile::FileModificationTime));
+        part.close();
+        queue().resume(filePath);
+        EXPECT_TRUE(outcome().starts_with(expected)) << age;
+    }
+
     const QString filePath = queue().add(link("drop/film.avi"));
     int breaks = 0;
     for (; breaks < 20 && outcome() == "The connection to the server was lost."; breaks++) queue().resume(filePath);
