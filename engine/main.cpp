@@ -194,6 +194,9 @@ void rememberFile(const std::string&, const found_tracks&) {}
 bool serverCredentials(const std::string&, const std::string&, std::string&, std::string&) {
     return false;
 }
+std::vector<std::string> cookiesFor(const std::string&) {
+    return {};
+}
 
 int main(int argc, char** argv) {
     std::vector<std::string> arguments(argv + 1, argv + argc);

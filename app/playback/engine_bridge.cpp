@@ -14,6 +14,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
+#include "platform/net/web_cookies.h"
 
 namespace {
 
@@ -221,4 +222,11 @@ bool serverCredentials(const std::string& scheme, const std::string& host, std::
     user = login.user.toStdString();
     password = login.password.toStdString();
     return true;
+}
+
+std::vector<std::string> cookiesFor(const std::string& url) {
+    std::vector<std::string> cookies;
+    for (const QByteArray& cookie : WebCookies::shownTo(QUrl(QString::fromStdString(url))))
+        cookies.push_back(cookie.toStdString());
+    return cookies;
 }

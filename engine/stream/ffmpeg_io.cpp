@@ -15,6 +15,17 @@ extern "C" {
 
 namespace {
 
+// The web browser's cookies for this server, in FFmpeg's form. A redirection takes them to no other one.
+std::string cookie_lines(const address_t& address) {
+    address_t server = address;
+    server.has_user = false;
+    server.path.clear();
+    const std::string domain = server.text().substr(server.scheme.size() + 3);
+    std::string lines;
+    for (const std::string& cookie : cookiesFor(address.text())) lines += cookie + "; path=/; domain=" + domain + '\n';
+    return lines;
+}
+
 constexpr const char* patience = "10000000";  // microseconds without an answer
 
 // FFmpeg's TLS trusts everybody unless told whom.
@@ -26,8 +37,8 @@ const char* trusted_authorities() {
 }  // namespace
 
 void add_network_options(const std::string& url, AVDictionary** options) {
-    std::string scheme = address_t::parse(url).scheme;
-    scheme.erase(0, scheme.find('+') + 1);  // "crypto+http"
+    const address_t address = address_t::parse(url.substr(url.starts_with("crypto+") ? 7 : 0));
+    const std::string& scheme = address.scheme;
     av_dict_set(options, "tls_verify", "1", 0);
     av_dict_set(options, "ca_file", trusted_authorities(), 0);
     // These protocols read "timeout" as microseconds; elsewhere it means something else.
@@ -36,6 +47,8 @@ void add_network_options(const std::string& url, AVDictionary** options) {
     if (scheme == "http" || scheme == "https") {
         const bool tablet = GetDevcieLandscapeWidth() == 1024;
         av_dict_set(options, "user_agent", tablet ? "Vesmira/1.0 (Quendar/iPad)" : "Vesmira/1.0 (Quendar/iPhone)", 0);
+        const std::string cookies = cookie_lines(address);
+        if (!cookies.empty()) av_dict_set(options, "cookies", cookies.c_str(), 0);
         av_dict_set(options, "reconnect", "1", 0);
         av_dict_set(options, "reconnect_delay_max", "16", 0);
     } else if (scheme == "udp") {

@@ -7,6 +7,7 @@
 
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
+#include "platform/net/web_cookies.h"
 
 namespace {
 
@@ -47,7 +48,9 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
             },
         .moved = [this] { emit changed(); },
         .sentFile = [this](const QUrl& url, const QString& fileName) { emit sentFile(url, fileName); },
-        .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); }};
+        .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); },
+        .setCookie = WebCookies::keep,
+        .removedCookie = WebCookies::forget};
     page_.reset(make(this, Paths::caches() + "/web", listener));
     page_->widget()->setGeometry(rect());
     page_->widget()->show();

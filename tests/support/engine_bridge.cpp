@@ -118,3 +118,7 @@ bool serverCredentials(const std::string&, const std::string&, std::string& user
         return !user.empty();
     });
 }
+
+std::vector<std::string> cookiesFor(const std::string&) {
+    return with_bridge([](const engine_bridge& bridge) { return bridge.cookies; });
+}

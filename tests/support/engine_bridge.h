@@ -35,6 +35,7 @@ struct engine_bridge {
     bool repair = true;                         // the answer to alert_repair
     std::map<std::string, found_tracks> files;  // by per-file key
     std::string user, password;
+    std::vector<std::string> cookies;
 };
 
 // Called for every picture, on the thread that shows it.

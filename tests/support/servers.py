@@ -7,8 +7,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE,
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer), /auth/FILE (anna:geheim),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
-/new/FILE (ten seconds old), /page/ANYTHING (a real one), /error/CODE. Any other path is a file, with ranges.
-/log tells what was asked.
+/new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
+/error/CODE. Any other path is a file, with ranges. /log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
@@ -36,7 +36,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(200, "".join(log).encode())
         if way == "error":
             return self.send(int(name), b"No.")
-        if way == "page":
+        if way == "page" or (way == "member" and "member=anna" not in self.headers.get("Cookie", "").split("; ")):
             return self.send(200, b"<html>Who are you?</html>", **{"Content-Type": "text/html; charset=utf-8"})
         if way == "silent":
             return time.sleep(60)
@@ -48,7 +48,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location=f"file://{folder}/{name}")
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
-        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "new"):
+        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "member", "new"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")

@@ -4,6 +4,7 @@
 #include <QAuthenticator>
 #include <QCoreApplication>
 #include <QOpenGLContext>
+#include <QWebEngineCookieStore>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineNewWindowRequest>
@@ -71,6 +72,9 @@ class Page : public WebEnginePage {
         QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
         QObject::connect(&page_, &QWebEnginePage::loadFinished, &context_, listener.finished);
         QObject::connect(&page_, &QWebEnginePage::urlChanged, &context_, listener.moved);
+        const QWebEngineCookieStore* cookies = profile->cookieStore();
+        QObject::connect(cookies, &QWebEngineCookieStore::cookieAdded, &context_, listener.setCookie);
+        QObject::connect(cookies, &QWebEngineCookieStore::cookieRemoved, &context_, listener.removedCookie);
         // The request ends by itself, since nobody accepts it.
         QObject::connect(profile, &QWebEngineProfile::downloadRequested, &context_,
                          [this, sentFile = listener.sentFile](const QWebEngineDownloadRequest* request) {

@@ -1,6 +1,7 @@
 // What WebView and the plug-in with the web engine know of each other. Main thread.
 #pragma once
 
+#include <QNetworkCookie>
 #include <QUrl>
 #include <functional>
 
@@ -15,6 +16,7 @@ class WebEnginePage {
         std::function<void()> moved;  // the address or the history has changed
         std::function<void(const QUrl& url, const QString& fileName)> sentFile;  // which it can't show as a page
         std::function<void(const QUrl& url)> wantsLogin;  // the page itself; it shows what the server says without one
+        std::function<void(const QNetworkCookie&)> setCookie, removedCookie;
     };
 
     virtual ~WebEnginePage() = default;  // deletes its widget

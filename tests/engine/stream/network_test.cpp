@@ -236,6 +236,13 @@ TEST_F(Network, HttpsServersMustProveWhoTheyAre) {
     unsetenv("SSL_CERT_FILE");
 }
 
+TEST_F(Network, SitesSeeTheCookiesOfTheWebBrowser) {
+    EXPECT_EQ(failure(address("member/")), "The server sent a web page instead of the file.");
+    with_bridge([](engine_bridge& bridge) { bridge.cookies = {"theme=dark", "member=anna"}; });
+    EXPECT_EQ(failure(address("member/")), "It opened.");
+    reset_bridge();
+}
+
 TEST_F(Network, Ftp) {
     const local_server ftp("ftp", folder->folder());
     for (const char* login : {"", "anna:geheim", "anonymous", "guest"}) {

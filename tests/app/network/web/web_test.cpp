@@ -86,7 +86,8 @@ TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
 
 TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     serve("page.html",
-          "<html><a style='position:fixed;inset:0 50% 0 0' href='film.avi'>Film</a>"
+          "<html><script>document.cookie = 'member=anna; path=/'</script><a style='position:fixed;inset:0 50% 0 0' "
+          "href='film.avi'>Film</a>"
           "<a style='position:fixed;inset:0 0 0 50%' href='film.avi' target=_blank>Film</a></html>");
     openMenu("Web");
     auto* screen = top<BrowserViewController>();
@@ -117,6 +118,10 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Play the file");
     EXPECT_EQ(played(), "ftp://127.0.0.1/film.avi");
     ASSERT_TRUE(shows(url("page.html")));
+    enter(screen->view(), url("member/film.avi"));
+    ASSERT_TRUE(waitFor(isOffered));
+    tap(app->window(), "Download the file");
+    EXPECT_EQ(outcome(), "whole");
     enter(screen->view(), url("named/film.avi") + '#');  // not by its address
     ASSERT_TRUE(waitFor(isOffered));
     tap(app->window(), "Download the file");
