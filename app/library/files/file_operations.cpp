@@ -7,7 +7,8 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QHash>
+#include <QMap>
+#include <QSet>
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -90,15 +91,11 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
-struct NameParts {
-    explicit NameParts(const QString& path) {
-        const QFileInfo file(path);
-        const bool hasEnding = !file.completeBaseName().isEmpty() && !file.suffix().isEmpty();
-        start = hasEnding ? file.completeBaseName() : file.fileName();
-        if (hasEnding) ending = u'.' + file.suffix();
-    }
-    QString start, ending;
-};
+// ".mkv", or nothing.
+QString endingOf(const QString& path) {
+    const QFileInfo file(path);
+    return file.completeBaseName().isEmpty() || file.suffix().isEmpty() ? QString() : u'.' + file.suffix();
+}
 
 // `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
 bool moveWithLocks(const QString& from, const QString& to, const QString& original, const QByteArray& place) {
@@ -144,16 +141,23 @@ QString moveFromOtherDisk(const QString& folder, const QString& name, const QStr
 namespace FileOperations {
 
 QStringList freeNames(const QString& folder, const QStringList& paths) {
-    QHash<QString, QStringList> endings;
-    for (const QString& path : paths) endings[NameParts(path).start].append(NameParts(path).ending);
-    QHash<QString, QString> starts;
-    for (const auto& [start, all] : endings.asKeyValueRange()) {
-        QString& free = starts[start] = start;
-        const auto isTaken = [&](const QString& ending) { return exists(newPlace(folder + u'/' + free + ending)); };
-        for (int number = 2; std::ranges::any_of(all, isTaken); number++) free = start + u' ' + QString::number(number);
+    const auto withoutEnding = [](const QString& path) { return path.chopped(endingOf(path).size()); };
+    QMap<QString, QStringList> together;
+    for (const QString& path : paths) together[withoutEnding(path)].append(endingOf(path));
+    QMap<QString, QString> starts;
+    QSet<QString> given;
+    for (const auto& [path, endings] : together.asKeyValueRange()) {
+        const QString start = path.section(u'/', -1);
+        QString& free = starts[path] = start;
+        const auto isTaken = [&](const QString& ending) {
+            return given.contains(free + ending) || exists(newPlace(folder + u'/' + free + ending));
+        };
+        for (int number = 2; std::ranges::any_of(endings, isTaken); number++)
+            free = start + u' ' + QString::number(number);
+        for (const QString& ending : endings) given.insert(free + ending);
     }
     QStringList names;
-    for (const QString& path : paths) names.append(starts[NameParts(path).start] + NameParts(path).ending);
+    for (const QString& path : paths) names.append(starts[withoutEnding(path)] + endingOf(path));
     return names;
 }
 

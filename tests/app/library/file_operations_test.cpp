@@ -149,6 +149,14 @@ TEST_F(FileOperationsTest, MovesNeverReplace) {
     EXPECT_TRUE(QDir(path("a")).isEmpty());
     EXPECT_TRUE(FileOperations::paste({path("b/x.avi")}, path("b")).left.isEmpty());
     EXPECT_EQ(read(path("b/x.avi")), "yours") << "pasted where it was cut";
+
+    // A search finds them in several folders.
+    const QStringList found{path("c/1.avi"), path("d/1.avi"), path("d/1.srt"), path("c/1.srt")};
+    for (const QString& file : found) write(file, file.section('/', -2, -2).toUtf8());
+    QDir().mkpath(path("e"));
+    EXPECT_TRUE(FileOperations::paste(found, path("e")).left.isEmpty());
+    EXPECT_EQ(read(path("e/1.avi")) + read(path("e/1.srt")), "cc");
+    EXPECT_EQ(read(path("e/1 2.avi")) + read(path("e/1 2.srt")), "dd");
 }
 
 TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
