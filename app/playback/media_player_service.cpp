@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QDir>
 #include <QFile>
 #include <QUrl>
 
@@ -20,6 +21,12 @@ QDBusObjectPath trackOf(const PlaySession& session) {
     return QDBusObjectPath(QString("/org/vesmira/track/%1").arg(session.playlistIndex()));
 }
 
+// Pictures of songs, perhaps from a locked folder, that one of us was showing when it was killed.
+void removeLeftovers() {
+    QDir folder(Paths::caches());
+    for (const QString& left : folder.entryList({"now-playing-*"})) folder.remove(left);
+}
+
 }  // namespace
 
 MediaPlayerService::MediaPlayerService(PlaySession& session) : session_(session) {
@@ -31,6 +38,8 @@ MediaPlayerService::MediaPlayerService(PlaySession& session) : session_(session)
     name_ = busName;
     if (registered_ && !bus.registerService(name_))
         bus.registerService(name_ += QString(".instance%1").arg(QCoreApplication::applicationPid()));
+    else
+        removeLeftovers();
     connect(&session, &PlaySession::playbackChanged, this, &MediaPlayerService::announce);
     connect(&session, &PlaySession::itemChanged, this, &MediaPlayerService::dropArtwork);
     connect(&session, &PlaySession::musicInfoChanged, this, &MediaPlayerService::takeArtwork);

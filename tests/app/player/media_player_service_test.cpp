@@ -4,6 +4,7 @@
 #include <QDBusPendingReply>
 #include <QDBusVariant>
 
+#include "platform/foundation/paths.h"
 #include "tests/app/player/player_test_screen.h"
 #include "tests/support/session_bus.h"
 
@@ -35,7 +36,10 @@ class MediaPlayerServiceTest : public PlayerTestScreen {
 
 TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    QFile left(Paths::caches() + "/now-playing-1.jpg");
+    EXPECT_TRUE(left.open(QIODevice::WriteOnly));
     open({"A Winter on the Coast.mkv", "b.mkv"});
+    EXPECT_FALSE(left.exists());
     EXPECT_EQ(property("PlaybackStatus"), "Stopped");
     loaded(5400);
     playedTo(60);
