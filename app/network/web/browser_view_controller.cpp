@@ -126,11 +126,12 @@ void BrowserViewController::open(const QString& typed) {
 }
 
 void BrowserViewController::load(const QUrl& url) {
+    sinceWish_.invalidate();
     if (shouldStartLoad(url)) browserView_->load(url);
 }
 
 void BrowserViewController::login(const QUrl& url) {
-    if (!isVisible() || loginAlert_) return;
+    if (!mayAsk()) return;
     loginAlert_ = askForLogin(this, url.host(), describe(TransferError::loginNeeded, url.host()), url.userName(),
                               [this, url](const Login& login) {
                                   QUrl whole = url;
@@ -173,8 +174,17 @@ bool BrowserViewController::shouldStartLoad(const QUrl& url) {
     return false;
 }
 
+// While one question shows, nothing else can be done. A page that goes on and on isn't listened to until it rests, or
+// there would be no way to leave it.
+bool BrowserViewController::mayAsk() {
+    constexpr int rest = 1000;  // milliseconds
+    const bool isInsistent = sinceWish_.isValid() && sinceWish_.elapsed() < rest;
+    sinceWish_.start();
+    return isVisible() && !isInsistent && !(offer_ && offer_->isVisible()) && !loginAlert_;
+}
+
 void BrowserViewController::offer(const QUrl& movieUrl) {
-    if (!isVisible() || (offer_ && offer_->isVisible())) return;
+    if (!mayAsk()) return;
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
     showAddress(address);
     QStringList buttons{localized("Play the file")};

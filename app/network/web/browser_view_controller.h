@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QUrl>
 
 #include "app/network/web/download_switch.h"
@@ -35,6 +36,7 @@ class BrowserViewController : public RightViewController {
     void search();
     void bookmark();
     bool shouldStartLoad(const QUrl& url);
+    bool mayAsk();
     void offer(const QUrl& movieUrl);
     void login(const QUrl& url);
     void pageChanged();
@@ -50,6 +52,7 @@ class BrowserViewController : public RightViewController {
     Label *hintTitle_ = nullptr, *hintDetail_ = nullptr;  // in place of a blank page
     QPointer<ActionSheet> offer_;
     QPointer<Alert> loginAlert_;
+    QElapsedTimer sinceWish_;  // of a page, to ask something
     std::optional<NetworkActivity> activity_;
     DelayedCalls delayed_;
 };

@@ -1,9 +1,12 @@
 // The plug-in with the web engine, which is too heavy to be loaded at every start.
+#include <signal.h>
 #include <unistd.h>
 
 #include <QAuthenticator>
 #include <QCoreApplication>
+#include <QElapsedTimer>
 #include <QOpenGLContext>
+#include <QTimer>
 #include <QWebEngineCookieStore>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineHistory>
@@ -49,6 +52,7 @@ class AskingPage : public QWebEnginePage {
     AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
         : QWebEnginePage(profile), mayLoad_(listener.mayLoad) {}
 
+    bool hadToEnd() { return std::exchange(inARow_, 0) > mostInARow; }
     bool isGoal(const QUrl& url) const { return url.matches(goal_, QUrl::RemoveUserInfo | QUrl::RemoveFragment); }
 
   protected:
@@ -57,8 +61,32 @@ class AskingPage : public QWebEnginePage {
         return mayLoad_(url);
     }
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int, const QString&) override {}
+    void javaScriptAlert(const QUrl& origin, const QString& text) override {
+        ask([&] { return QWebEnginePage::javaScriptAlert(origin, text), true; });
+    }
+    bool javaScriptConfirm(const QUrl& origin, const QString& text) override {
+        return ask([&] { return QWebEnginePage::javaScriptConfirm(origin, text); });
+    }
+    bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& old, QString* answer) override {
+        return ask([&] { return QWebEnginePage::javaScriptPrompt(origin, text, old, answer); });
+    }
 
   private:
+    // Nothing else can be done while a page asks. One that doesn't stop is ended.
+    template <class Question>
+    bool ask(Question question) {
+        constexpr int pause = 1000;  // milliseconds
+        inARow_ = answered_.isValid() && answered_.elapsed() < pause ? inARow_ + 1 : 1;
+        const bool answer = inARow_ <= mostInARow && question();
+        answered_.start();
+        const auto process = pid_t(renderProcessPid());
+        if (inARow_ > mostInARow && process > 0) kill(process, SIGKILL);
+        return answer;
+    }
+
+    static constexpr int mostInARow = 5;
+    QElapsedTimer answered_;
+    int inARow_ = 0;
     const std::function<bool(const QUrl&)> mayLoad_;
     QUrl goal_;  // where the page itself goes, not a frame in it
 };
@@ -86,6 +114,13 @@ class Page : public WebEnginePage {
                              *login = {};
                              if (page_.isGoal(url)) wantsLogin(url);
                          });
+        // Systems that are short of memory end a page's process. One that causes that by itself isn't tried for ever.
+        QObject::connect(&page_, &QWebEnginePage::renderProcessTerminated, &context_, [this] {
+            const bool isTroublesome = ended_.isValid() && ended_.elapsed() < 10'000;
+            ended_.start();
+            const QUrl next = page_.hadToEnd() || isTroublesome ? QUrl("about:blank") : page_.url();
+            QTimer::singleShot(0, &context_, [this, next] { page_.load(next); });
+        });
         // There is one window. It follows the links that were tapped, not those that a page opens by itself.
         QObject::connect(&page_, &QWebEnginePage::newWindowRequested, &context_,
                          [this](QWebEngineNewWindowRequest& request) {
@@ -107,6 +142,7 @@ class Page : public WebEnginePage {
   private:
     AskingPage page_;
     QWebEngineView view_;
+    QElapsedTimer ended_;
     QObject context_;  // goes first: the listener hears nothing of the page's end
 };
 

@@ -141,8 +141,9 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     openSources();
 }
 
-TEST_F(WebTest, APageMayAskForALogin) {
+TEST_F(WebTest, PagesMayAskButNotForEver) {
     serve("page.html", "<html>Welcome</html>");
+    serve("trap.html", "<html><script>setInterval(() => location = 'film.avi', 100)</script></html>");
     openMenu("Web");
     auto* screen = top<BrowserViewController>();
     enter(screen->view(), url("auth/page.html"));
@@ -154,6 +155,11 @@ TEST_F(WebTest, APageMayAskForALogin) {
     EXPECT_TRUE(waitFor([&] { return screen->browserView()->url().userName() == u"anna"; }));
     EXPECT_FALSE(alert());
     EXPECT_FALSE(stores().contains("geheim"));
+
+    enter(screen->view(), url("trap.html"));
+    ASSERT_TRUE(waitFor(isOffered));
+    touch::key(app->window(), Qt::Key_Escape);
+    EXPECT_FALSE(touch::waitFor(isOffered, 2000)) << "it can't be left";
     openSources();
 }
 
