@@ -127,6 +127,7 @@ void BrowserViewController::open(const QString& typed) {
 
 void BrowserViewController::load(const QUrl& url) {
     sinceWish_.invalidate();
+    if (!url.isValid()) return (new Alert({}, describe(TransferError::badAddress, {}), {localized("OK")}))->show();
     if (shouldStartLoad(url)) browserView_->load(url);
 }
 

@@ -127,6 +127,10 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Download the file");
     EXPECT_EQ(outcome(), "whole");
 
+    enter(screen->view(), "no address");
+    EXPECT_EQ(closeAlert(), "This address can't be used.");
+    EXPECT_EQ(page->url(), QUrl(url("page.html")));
+
     tap(screen->view(), "Bookmark");
     for (int twice = 0; twice < 2; twice++)
         tap(screen->findChild<BookmarkViewController*>()->navigationController()->view(), "Add");
