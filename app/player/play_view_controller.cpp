@@ -241,7 +241,7 @@ void PlayViewController::placePicture() {
 
 void PlayViewController::placeMusicImage() {
     const QSize area = playerView_->size();
-    const int room = std::min(area.width(), area.height()) / 2;
+    const int room = std::min(area.width() * 3 / 4, area.height() / 2);
     const int side = musicImage_->image().isNull() ? room / 3 : room;
     musicImage_->setGeometry((area.width() - side) / 2, area.height() * 2 / 5 - side / 2, side, side);
 }

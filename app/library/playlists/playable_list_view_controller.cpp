@@ -29,7 +29,8 @@ RemoteStream streamOf(const QString& path) {
 // Where it is, without anybody's name or password.
 QString placeOf(const QString& path) {
     if (streamOf(path) == localItem) return MediaAddress::resolve(path);
-    const QString address = withoutPassword(path), place = QUrl(address).toDisplayString(QUrl::RemoveUserInfo);
+    const QString address = withoutPassword(path),
+                  place = QUrl(address).toDisplayString(QUrl::RemoveUserInfo | QUrl::PreferLocalFile);
     return place.isEmpty() ? address : place;
 }
 
