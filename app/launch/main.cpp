@@ -10,6 +10,7 @@
 #include <chrono>
 #include <clocale>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 
@@ -63,6 +64,13 @@ void leaveInTime(QCoreApplication& application) {
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, leave);
 }
 
+// Qt calls exit() when the desktop is gone, which would take the globals from under our threads.
+void leaveWithDesktop() {
+    std::atexit([] {
+        if (QCoreApplication::instance()) _exit(1);
+    });
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -88,6 +96,7 @@ int main(int argc, char** argv) {
 
     if (SingleInstance::handOver(addresses)) return 0;
     leaveInTime(application);
+    leaveWithDesktop();
     Application delegate;
     delegate.launch(addresses);
     Goodbye goodbye;

@@ -181,4 +181,21 @@ TEST(LaunchTest, NobodyWhoNeverAnswersKeepsItFromLeaving) {
     close(end);
 }
 
+TEST(LaunchTest, EndsInPeaceWithItsDesktop) {
+    QProcess desktop, vesmira;
+    desktop.start("Xvfb", {"-displayfd", "1"});
+    if (!desktop.waitForStarted()) GTEST_SKIP() << "no Xvfb";
+    ASSERT_TRUE(touch::waitFor([&] { return desktop.canReadLine(); }));
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("DISPLAY", ":" + desktop.readLine().trimmed());
+    environment.insert("QT_QPA_PLATFORM", "xcb");
+    vesmira.setProcessEnvironment(environment);
+    vesmira.start(QCoreApplication::applicationDirPath() + "/vesmira");
+    ASSERT_TRUE(touch::waitFor([&] { return vesmira.bytesAvailable() > 0; })) << "the engine says that it runs";
+    desktop.kill();
+    ASSERT_TRUE(touch::waitFor([&] { return vesmira.state() == QProcess::NotRunning; }));
+    EXPECT_EQ(vesmira.exitStatus(), QProcess::NormalExit);
+    desktop.waitForFinished();
+}
+
 }  // namespace
