@@ -59,6 +59,16 @@ HeaderLines linesOf(const Request& request) {
     return {lines, CURL_CALL(slist_free_all)};
 }
 
+// Those that a server sets on the way are shown further on.
+void setCookies(CurlTransfer& transfer, const Request& request) {
+    transfer.set(CURLOPT_COOKIEFILE, "");
+    const QByteArray secure = request.url.scheme() == u"https" ? "TRUE" : "FALSE";
+    const QByteArray place = request.url.host(QUrl::FullyEncoded).toLatin1() + "\tFALSE\t/\t" + secure + "\t0\t";
+    for (const QByteArray& cookie : request.cookies)
+        transfer.set(CURLOPT_COOKIELIST,
+                     (place + QByteArray(cookie).replace(cookie.indexOf('='), 1, "\t")).constData());
+}
+
 void configure(CurlTransfer& transfer, const Request& request, const HeaderLines& lines, Session& session) {
     constexpr long mostRedirections = 50;
     const QUrl& url = request.url;
@@ -68,6 +78,7 @@ void configure(CurlTransfer& transfer, const Request& request, const HeaderLines
     transfer.set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     transfer.set(CURLOPT_USERAGENT, "Vesmira");
     transfer.set(CURLOPT_HTTPHEADER, lines.get());
+    setCookies(transfer, request);
     if (!url.userName().isEmpty()) {
         transfer.set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
         transfer.set(CURLOPT_USERNAME, url.userName().toUtf8().constData());

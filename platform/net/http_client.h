@@ -21,6 +21,7 @@ struct Request {
     QByteArray method = "GET";
     QHash<QByteArray, QByteArray> headers;  // redirections are followed unless "Authorization" is among them
     QByteArray body;
+    QByteArrayList cookies;  // "name=value" each, for this server alone
 };
 
 struct Head {

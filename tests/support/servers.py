@@ -4,11 +4,11 @@ servers.py http|https|ftp|smb|dropbox FOLDER    prints its port, then serves FOL
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /half/FILE (the same, and the other half never comes),
-/silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /redirect/FILE,
-/circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer), /auth/FILE (anna:geheim),
+/silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /auth/FILE (anna:geheim),
+/circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
-/error/CODE. Any other path is a file, with ranges. /log tells what was asked.
+/redirect/FILE (sets that cookie), /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
@@ -41,7 +41,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "silent":
             return time.sleep(60)
         if way == "redirect":
-            return self.send(302, b"", Location="/" + name)
+            return self.send(302, b"", Location="/" + name, **{"Set-Cookie": "member=anna; path=/"})
         if way == "circle":
             return self.send(302, b"", Location=self.path)
         if way == "astray":

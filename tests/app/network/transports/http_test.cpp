@@ -17,6 +17,7 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
         const char *path, *login, *outcome;
     } cases[] = {
         {"redirect/film.avi", "", "whole"},
+        {"redirect/member/film.avi", "", "whole"},
         {"unsized/film.avi", "", "whole"},
         {"redirect/auth/film.avi", "anna:geheim", "whole"},
         {"auth/film.avi", "anna:falsch", "The user name or the password is wrong."},
