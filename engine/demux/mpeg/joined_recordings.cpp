@@ -56,7 +56,7 @@ std::optional<seek_point> multiplex::add_recording(seek_point before, seek_point
         const double time = seconds_of(ticks) + next.of->shift;
         joint& joint = joints[next.of];
         if (!added && joint.end != MP_NOPTS_VALUE && std::abs(time - behind.time) < std::abs(time - joint.end))
-            added = {piece_pos_, 0, ticks};
+            added = {piece_pos_, 0, *last_ticks_};
         if (!added)
             joint.end = time + next.of->smallest_step;
         else if (joint.start == MP_NOPTS_VALUE)

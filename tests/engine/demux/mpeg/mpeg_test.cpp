@@ -129,7 +129,7 @@ TEST(Mpeg, RecordingsThatWerePutTogetherPlayAsOne) {
         header[9] |= 2;
         if (header[7] & 0x40) header[14] |= 2;
     });
-    for (const byte_composer& second : {once, hours_later}) {
+    for (const byte_composer& second : {once, hours_later, file_bytes(media("mpeg/wrap.ts"))}) {
         const opened_file file(bytes().add(once).add(second).stream());
         ASSERT_TRUE(file);
         EXPECT_NEAR(file->duration, 12, 0.05);
