@@ -111,14 +111,14 @@ double multiplex::sampled_length() {
     return double(size) * (seconds > 0 && bytes > 0 ? seconds / bytes : 1 / USUAL_RATE);
 }
 
-// A recording that was appended to another often begins hours later. Then much of the time passes within a few bytes.
+// What was appended to another recording, or follows what somebody has cut out, begins minutes or hours later. Then
+// much of the time passes within a few bytes. Leaps that would hardly be seen on the seek bar aren't worth the looks.
 bool multiplex::has_leap() {
     const auto& points = places_.points();
-    const double much = std::max(demuxer_.duration / 4, SHORTEST_LEAP);
-    seek_point first = points.front(), last = first;
+    const double much = std::max(demuxer_.duration / 30, SHORTEST_LEAP);
     for (size_t i = 1; i < points.size(); i++)
-        if (points[i].time - points[i - 1].time > last.time - first.time) first = points[i - 1], last = points[i];
-    return find_jump(first, last, much).has_value();
+        if (find_jump(points[i - 1], points[i], much)) return true;
+    return false;
 }
 
 void multiplex::find_length() {

@@ -192,6 +192,14 @@ TEST_F(Composed, LongerProbesFindWhatBeginsLate) {
     }
 }
 
+TEST_F(Composed, WhatWasCutOutLeavesNoHole) {
+    constexpr int advertisements = 70 * 25;
+    transport recording;
+    for (int i = 0; i < 2000; i++)
+        recording.add(0x100, pes(0xC0, 5 * i + (i < 1000 ? 0 : advertisements), mp2_frame()));
+    EXPECT_NEAR(opened_file(recording.data.stream())->duration, 400, 1);
+}
+
 TEST_F(Composed, DamagedPacketsAreKeptOnRequest) {
     transport recording;
     for (int i = 0; i < FRAMES; i++) recording.add(0x100, pes(0xC0, i, mp2_frame()));
