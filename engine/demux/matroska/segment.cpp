@@ -6,8 +6,9 @@
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/matroska/early_start.h"
+#include "engine/demux/matroska/hard_for_ffmpeg.h"
 #include "engine/demux/matroska/matroska.h"
+#include "engine/stream/cache.h"
 
 int dvd_last_chapter = 0;
 
@@ -221,24 +222,44 @@ void read_segment(demuxer_t& demuxer, mkv_priv_t& priv) {
             if (priv.duration) priv.duration -= priv.seconds(double(earliest->time));
         }
         reader.follow_seek_entries();
-        if (!priv.duration && is_local_file(stream))  // a recording
+        if (!priv.duration) {  // a recording
+            const stream_glance glance(*stream);
             priv.duration = priv.time_of(last_block_time(stream).value_or(0));
+        }
         stream_seek(stream, first_block);
     }
     reader.place_chapters();
 }
 
-bool begins_before_zero(stream_t* stream) {
-    mkv_priv_t priv(stream);
+std::optional<ebml_element> find_segment(stream_t* stream) {
     uint64_t version = 0;
     stream_seek(stream, stream->start_pos);
-    if (!ebml_read_header(stream, version)) return false;
+    if (!ebml_read_header(stream, version)) return {};
     const auto segment = ebml_read_element(stream);
-    if (!segment || segment->id != ID_SEGMENT) return false;
+    return segment && segment->id == ID_SEGMENT ? segment : std::nullopt;
+}
+
+bool begins_before_zero(stream_t* stream) {
+    mkv_priv_t priv(stream);
+    const auto segment = find_segment(stream);
+    if (!segment) return false;
     for (ebml_children children(stream, *segment); const auto child = children.next();) {
         if (child->id != ID_CLUSTER) continue;
         const auto first = priv.blocks.find_cluster(child->start) ? priv.blocks.next() : std::nullopt;
         return first && priv.seconds(double(first->time)) < -COUNTS_AS_ZERO;
+    }
+    return false;
+}
+
+bool states_no_length(stream_t* stream) {
+    const auto segment = find_segment(stream);
+    if (!segment) return false;
+    for (ebml_children children(stream, *segment); const auto child = children.next();) {
+        if (child->id == ID_CLUSTER) return true;
+        if (child->id != ID_INFO) continue;
+        for (ebml_children facts(stream, *child); const auto fact = facts.next();)
+            if (fact->id == ID_DURATION) return ebml_read_float(stream, *fact).value_or(0) <= 0;
+        return true;
     }
     return false;
 }
@@ -279,4 +300,8 @@ void demux_mkv_read_cues(stream_t* stream, mkv_priv_t& priv, const ebml_element&
 
 bool mkv_begins_before_zero(stream_t* stream) {
     return mkv::begins_before_zero(stream);
+}
+
+bool mkv_states_no_length(stream_t* stream) {
+    return mkv::states_no_length(stream);
 }

@@ -311,6 +311,19 @@ TEST(Matroska, SortsTimesForAPlayerThatWantsThemRising) {
 
 }  // namespace
 
+TEST(Matroska, FindsPlacesInAnUnfinishedRecordingOnAServer) {
+    byte_composer clusters;
+    for (int second = 0; second < 40; second++) clusters.add(cluster(second * 1000, block(1, 0, 0x80, frame)));
+    const stream_info_t server{.remote = true};
+    stream_t* stream = file_of(picture, clusters).stream();
+    stream->info = &server;
+    const opened_file file(stream);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->duration, 39);
+    demux_seek(file, 30, 0, SEEK_ABSOLUTE);
+    EXPECT_DOUBLE_EQ(ds_get_next_pts(file->video), 30);
+}
+
 TEST(Matroska, BeginsWithItsFirstBlockAlsoBelowZero) {
     byte_composer blocks;
     for (int time = -2000; time < 2000; time += 500) blocks.add(block(1, time, 0x80, frame));
