@@ -15,7 +15,7 @@ namespace {
 constexpr int gap = 24;  // between pages
 constexpr double tapZoom = 2.5;
 constexpr double leastZoom = 1.1;  // to stay: a picture that seems to fit has to turn like a page
-constexpr int secondTapWithin = 250, spinnerAfter = 300;  // milliseconds
+constexpr int secondTapWithin = 250, spinnerAfter = 300, lastStepWithin = 300;  // milliseconds
 
 // Takes two fingers as soon as they are down; else the first of them to move would turn the page. One that already
 // drags the picture, or has stopped it, is joined by the second.
@@ -53,13 +53,15 @@ PhotoPager::PhotoPager(MockPhotoSource& source, QWidget* parent)
     auto* pinch = new EagerPinch(this);
     connect(pinch, &PinchRecognizer::pinchBegan, this, [this](QPointF centre) {
         animation::stop(this, "zoom");
+        delayed_.cancel("fit");
         zoomAtPinch_ = zoom();
         pinchedPlace_ = zoomView_->placeAt(centre);
     });
     connect(pinch, &PinchRecognizer::pinched, this,
             [this](double scale, QPointF centre) { setZoom(zoomAtPinch_ * scale, pinchedPlace_, centre); });
+    // Touchpads and wheels pinch in many small steps.
     connect(pinch, &PinchRecognizer::pinchEnded, this, [this] {
-        if (zoom() > 1 && zoom() < leastZoom) zoomTo(1, {});
+        if (zoom() > 1 && zoom() < leastZoom) delayed_.after(lastStepWithin, "fit", [this] { zoomTo(1, {}); });
     });
 }
 
@@ -172,6 +174,7 @@ void PhotoPager::setZoom(double zoom, QPointF place, QPointF point) {
 }
 
 void PhotoPager::zoomTo(double zoom, QPointF around) {
+    delayed_.cancel("fit");
     animation::run(this, "zoom", animation::slide,
                    [=, this, from = this->zoom(), place = zoomView_->placeAt(around)](double part) {
                        setZoom(std::lerp(from, zoom, part), place, around);

@@ -166,6 +166,20 @@ TEST_F(PhotosTest, StayUnderTheFingersUntilTheLastOneLeaves) {
     fingers().release(1, at(before - 350));
     touch::settle();
     EXPECT_EQ(viewer->title(), "2 of 2") << "what fits again turns like a page";
+
+    const auto turnWheel = [&](int steps) {
+        for (int step = 0; step < steps; step++) {
+            const QPointF centre = pager->rect().center();
+            QWheelEvent event(centre, pager->mapToGlobal(centre), {}, {0, 30}, {}, Qt::ControlModifier,
+                              Qt::NoScrollPhase, false);
+            QCoreApplication::sendEvent(pager, &event);
+        }
+    };
+    shown();
+    turnWheel(2);
+    EXPECT_TRUE(touch::waitFor([&] { return pager->zoom() == 1; })) << "it all but fits";
+    turnWheel(20);
+    EXPECT_GT(pager->zoom(), 1.5);
 }
 
 TEST_F(PhotosTest, CanBeReadHoweverLongTheyAre) {
