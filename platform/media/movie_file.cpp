@@ -1,5 +1,6 @@
 #include "platform/media/movie_file.h"
 
+#include <QFile>
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -61,6 +62,10 @@ bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop)
     av_dict_set(&options, "format_whitelist", containers, 0);
     av_dict_set(&options, "protocol_whitelist", local ? "file" : "http,https,ftp,tcp,tls", 0);
     av_dict_set(&options, "rw_timeout", "25000000", 0);
+    // FFmpeg's TLS trusts everybody unless told whom, and would give an impostor the login.
+    const QString trusted = qEnvironmentVariable("SSL_CERT_FILE", "/etc/ssl/certs/ca-certificates.crt");
+    av_dict_set(&options, "tls_verify", "1", 0);
+    av_dict_set(&options, "ca_file", QFile::encodeName(trusted).constData(), 0);
     av_dict_set(&options, "reconnect", "1", 0);
     // An edit list would move the pictures by a part of a frame, and the joints with them.
     if (request.pieceStart) av_dict_set(&options, "ignore_editlist", "1", 0);

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/media/video_decoder.h"
+#include "tests/support/local_server.h"
 #include "tests/support/touch.h"
 
 namespace {
@@ -100,6 +101,16 @@ TEST(MoviePlayerTest, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
             EXPECT_EQ(movie.player.position(), place);
         }
     }
+}
+
+TEST(MoviePlayerTest, HttpsServersMustProveWhoTheyAre) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(QFile::copy((media + "cut.mp4").c_str(), folder.filePath("film.mp4")));
+    const local_server https("https", folder.path().toStdString());
+    EXPECT_FALSE(Watched({.address = https.url("film.mp4")}).showsOne());
+    qputenv("SSL_CERT_FILE", QFile::encodeName(folder.filePath("certificate.pem")));
+    EXPECT_TRUE(Watched({.address = https.url("film.mp4")}).showsOne());
+    qunsetenv("SSL_CERT_FILE");
 }
 
 libav::Decoder takesItsTime(const AVStream& stream) {
