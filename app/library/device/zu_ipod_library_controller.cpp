@@ -114,8 +114,9 @@ QList<PlaylistItem> ZuiPodLibraryController::playlistItemsOf(const FileEntry& en
     return {{entry.path.section(u'/', -1), entry.path}};
 }
 
-// Neither changes the device's library: deleting only shortens the list, and so what plays from it.
+// Nothing changes the device's library: deleting only shortens the list, and so what plays from it. There is no
+// cutting, since nothing could be pasted afterwards, not even what was cut before.
 QList<Button*> ZuiPodLibraryController::makeEditButtons() {
-    return {makeCutButton(), makeDeleteButton(localized("Take the chosen rows out of this list? The files stay."),
-                                              [this](const QList<FileEntry>& rows) { leaveOut(rows); })};
+    return {makeDeleteButton(localized("Take the chosen rows out of this list? The files stay."),
+                             [this](const QList<FileEntry>& rows) { leaveOut(rows); })};
 }

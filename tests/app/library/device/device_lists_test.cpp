@@ -5,7 +5,6 @@
 #include "app/library/device/zu_ipod_library_controller.h"
 #include "app/library/device/zu_ipod_movie_music_controller.h"
 #include "app/library/device/zu_photo_library_controller.h"
-#include "app/library/files/clipboard.h"
 #include "app/library/playlists/smart_playlist_detail.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/library/media_address.h"
@@ -89,7 +88,7 @@ TEST_F(DeviceListsTest, ListFilmsArtistsAndAlbumsAndPlayThem) {
     EXPECT_EQ(rows(table()), "First");
 }
 
-TEST_F(DeviceListsTest, DeleteAndCutRowsButNoFiles) {
+TEST_F(DeviceListsTest, DeleteRowsButNoFiles) {
     fillLibrary();
     openSource("iPod Library");
     go("Albums");
@@ -101,10 +100,8 @@ TEST_F(DeviceListsTest, DeleteAndCutRowsButNoFiles) {
     tap(list, "Delete files");
     ASSERT_TRUE(answer("OK"));
     EXPECT_EQ(rows(table()), "First, Last");
-    go("Last");
-    tap(list, "Cut files");
-    EXPECT_FALSE(top<ViewController>()->isEditing());
-    EXPECT_TRUE(Clipboard::files().isEmpty());
+    EXPECT_FALSE(touch::button(list, "Cut files")) << "what was cut in the library can still be pasted";
+    top<ViewController>()->setEditing(false);
     top<FileListViewController>()->readDir();  // as after a search
     EXPECT_EQ(rows(table()), "First, Last");
     back();
