@@ -220,6 +220,7 @@ void PlaySession::switchTo(Way way, double position) {
     delayed_.cancel("open");
     if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
     movieLoadedDone_ = false;
+    wantedMeanwhile_.reset();
     opening_ = item_->local ? nullptr : std::make_unique<NetworkActivity>();
     headingFor_ = position;
     opened_.start();
@@ -297,6 +298,7 @@ void PlaySession::wayLoaded() {
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
     keepShortItemWhole();
+    if (const auto wanted = std::exchange(wantedMeanwhile_, {})) absoluteSeek(*wanted);
     for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles})
         if (const auto id = playback_->tracks().counterpart(kind, tracksBefore_)) playback_->selectTrack(kind, *id);
     tracks_ = playback_->tracks();
@@ -417,15 +419,18 @@ void PlaySession::checkSkipEnding() {
 }
 
 void PlaySession::relativeSeek(double seconds) {
-    if (!movieLoadedDone_) return;
+    if (!movieLoadedDone_) return absoluteSeek(position() + seconds);
     headFor(position() + seconds);
     playback_->seekBy(seconds);
 }
 
 void PlaySession::absoluteSeek(double seconds) {
-    if (!movieLoadedDone_) return;
+    if (!movieLoadedDone_ && (isClosing_ || length_ <= 0)) return;
     headFor(seconds);
-    playback_->seekTo(seconds);
+    if (movieLoadedDone_)
+        playback_->seekTo(seconds);
+    else
+        wantedMeanwhile_ = headingFor_;
 }
 
 void PlaySession::headFor(double position) {

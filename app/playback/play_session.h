@@ -70,7 +70,8 @@ class PlaySession : public QObject {
     bool awaitsServer() const { return !absence_.isEmpty(); }
     const QString& absence() const { return absence_; }
 
-    // The place, in seconds. After a seek it is the place asked for, until the way has moved.
+    // The place, in seconds. After a seek it is the place asked for, until the way has moved. While another way opens
+    // the item, it can be sought as well.
     double position() const;
     double length() const { return length_; }  // 0 while it isn't known
     void relativeSeek(double seconds);
@@ -166,6 +167,7 @@ class PlaySession : public QObject {
     bool audioOnly_ = false;
     double length_ = 0;
     std::optional<double> headingFor_ = 0;
+    std::optional<double> wantedMeanwhile_;  // likewise, while a way was opening the item
     QElapsedTimer opened_;
     const std::shared_ptr<std::atomic<int>> latestPlace_ = std::make_shared<std::atomic<int>>(0);
 

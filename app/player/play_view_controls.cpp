@@ -201,7 +201,7 @@ void PlayViewController::updateConvertInfo() {
 // Seeking
 
 void PlayViewController::skip(double seconds) {
-    if (!session_.isLoaded()) return;
+    if (!session_.isLoaded() && session_.length() <= 0) return;
     session_.relativeSeek(seconds);
     if (hiddenControl_) flash(timeText(controls_->seekView->value()));
 }

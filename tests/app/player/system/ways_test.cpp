@@ -131,7 +131,9 @@ TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
     ASSERT_TRUE(playsBy(Way::mixed));
     EXPECT_EQ(session().tracks().selectedAudioID, session().tracks().audioTrackArray[4].toInt());
     screen()->controls()->hardwareButton->click();
+    session().absoluteSeek(30);
     EXPECT_TRUE(playsBy(Way::engine));
+    EXPECT_TRUE(eventually([this] { return std::abs(shown.back() - 30) < 1; }));
 }
 
 TEST_F(WaysTest, SubtitlesComeFromTheFilmAndFromBesideIt) {
