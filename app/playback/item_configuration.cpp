@@ -137,7 +137,7 @@ ItemConfiguration LoadConfiguration(const QString& url, bool local) {
 void LoadConfigurationOnlyAudio(ItemConfiguration& configuration, bool hybrid) {
     load_record_t& load = configuration.load;
     load.only_play_audio = true;
-    load.demuxer_name = "lavfpref";
+    load.demuxer_name.clear();  // the readers of our own know the places in recordings that FFmpeg gets lost in
     load.vobsub_name.clear();
     if (!hybrid || load.stream_cache_size >= 10 * kilobytes) return;
     // The converter keeps the disk busy.

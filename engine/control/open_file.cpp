@@ -205,6 +205,11 @@ bool open_file(mp_context_t& player) {
     open_choice open;
     if (!open_source(player) || read_playlist(player) || !start_cache(player) || !open_container(player, open))
         return false;
+    if (player.load.only_play_audio && player.demuxer->joined) {
+        // Whoever shows the pictures goes by the file's own times.
+        fail(player, failure_code::unknown_format);
+        return false;
+    }
     if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
     choose_tracks(player, open);
     if (!reinit_video_chain(player)) lose_video(player);

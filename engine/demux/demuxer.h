@@ -179,6 +179,7 @@ struct demuxer_t {
     bool seekable = true;
     bool forced = false;       // the user named this reader: it does its best with any file of its format
     bool declined = false;     // see demux_decline()
+    bool joined = false;       // recordings in one file, each with times of its own, which only this reader makes one
     bool hr_mp3_seek = false;  // frame by frame, even where a frame's place could be worked out
     // Seconds, set by the reader when it knows them: the first time stamp, which positions count from, and the length.
     // They answer the controls that ask for them, unless the reader does.

@@ -149,6 +149,7 @@ void multiplex::find_length() {
         places_.add({end, demuxer_.movi_end});
         if (demuxer_.stream->keeps_head || !has_leap()) return;
     }
+    demuxer_.joined = true;
     if (!demuxer_.stream->keeps_head && !glance.went_unanswered() && size > CHECKED_FROM && find_recordings()) {
         end = end_time();
         demuxer_.duration = std::max(end, places_.points().back().time) - demuxer_.start_time;

@@ -246,6 +246,16 @@ TEST_F(WaysTest, SubtitlesThatAreDrawnTakeTheEngine) {
     }
 }
 
+TEST_F(WaysTest, RecordingsThatWerePutTogetherTakeTheEngine) {
+    QFile file(film("mpeg/h264.ts"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray once = file.readAll();
+    ASSERT_TRUE(file.write(once) == once.size() && file.flush());
+    playInSlices(file.fileName(), 0);
+    ASSERT_TRUE(playsBy(Way::engine));
+    EXPECT_NEAR(session().length(), 12, 0.1);
+}
+
 TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
     ViewController* list = RunningApp::delegate->rootController();
     LibraryConverter converter(list);
