@@ -7,6 +7,10 @@
 
 #include "platform/foundation/disk_names.h"
 
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
 namespace {
 
 constexpr char containers[] = "mov,mp3,wav,aiff,aac,asf";
@@ -80,6 +84,8 @@ bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop)
     streams_.assign(input->streams, input->streams + input->nb_streams);
     if (!describeTracks(request.sound)) return false;
     findTimes();
+    // Then FFmpeg finds a place by the rate alone. Over a network there is no other way that doesn't take minutes.
+    if (lengthIsGuessed() && (!local || hasSteadyRate())) input->flags |= AVFMT_FLAG_FAST_SEEK;
     return !request.pieceStart || placePiece(*request.pieceStart);
 }
 
@@ -153,12 +159,53 @@ bool MovieFile::lengthIsGuessed() const {
            input_->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
 }
 
-double MovieFile::measureLength() {
-    double end = 0;
-    while (const libav::Packet packet = read())
-        if (packet->pts != AV_NOPTS_VALUE)
-            end = std::max(end, seconds(packet->stream_index, packet->pts + packet->duration));
-    return end;
+MovieFile::Measured MovieFile::measure() {
+    Measured found;
+    double next = 0;  // place to note
+    while (const libav::Packet packet = read()) {
+        if (packet->pts == AV_NOPTS_VALUE) continue;
+        const double time = seconds(packet->stream_index, packet->pts);
+        if (time >= next) found.places.push_back({packet->pts, packet->pos});
+        next = std::max(next, std::floor(time) + 1);
+        found.length = std::max(found.length, seconds(packet->stream_index, packet->pts + packet->duration));
+    }
+    return found;
+}
+
+void MovieFile::goBy(std::vector<Place> places) {
+    places_ = std::move(places);
+    input_->flags &= ~AVFMT_FLAG_FAST_SEEK;
+}
+
+// Whether frames of MPEG sound have the same size here and there. The demuxer doesn't notice the looks.
+bool MovieFile::hasSteadyRate() {
+    constexpr int looks = 8;
+    constexpr size_t window = 8192;
+    constexpr uint32_t common = 0xFFFFFC00;  // the bits of a header that don't concern a single frame
+    const AVCodecParameters& sound = *stream(info_.enabled(MovieTrack::audio)->id).codecpar;
+    const int64_t size = sound.sample_rate > 0 ? sound.bit_rate * sound.frame_size / sound.sample_rate / 8 : 0;
+    if (size <= 0 || size > int64_t(window / 4)) return false;
+    AVIOContext* const file = input_->pb;
+    const int64_t place = avio_tell(file), step = avio_size(file) / looks;
+    std::optional<uint32_t> known;
+    bool isSteady = true;
+    for (int look = 0; look < looks && isSteady; look++) {
+        uint8_t bytes[window] = {};
+        avio_seek(file, step * look + step / 2, SEEK_SET);
+        avio_read(file, bytes, window);
+        const auto headerAt = [&](size_t at) { return AV_RB32(bytes + at) & common; };
+        const auto isFrame = [&](size_t at) {
+            const uint32_t header = headerAt(at), next = headerAt(at + size_t(size));
+            return header >> 21 == 0x7FF && header == known.value_or(header) &&
+                   (header == next || header == headerAt(at + size_t(size) + 1));
+        };
+        size_t at = 0;
+        while (at < window / 2 && !isFrame(at)) at++;
+        isSteady = at < window / 2;
+        known = headerAt(at);
+    }
+    avio_seek(file, place, SEEK_SET);
+    return isSteady;
 }
 
 void MovieFile::choose(int video, int audio) {
@@ -175,6 +222,10 @@ void MovieFile::seek(double position) {
     const int track = video_ >= 0 ? video_ : audio_;
     const double time = std::max(position + origin_ - (video_ >= 0 ? 0 : soundRunUp), 0.0);
     const int64_t stamp = std::llround(time / av_q2d(stream(track).time_base)) - reordering_;
+    // FFmpeg's own index of a long file has hardly anything of its beginning.
+    const auto later = std::ranges::upper_bound(places_, stamp, {}, &Place::stamp);
+    if (later != places_.begin())
+        av_add_index_entry(input_->streams[track], later[-1].position, later[-1].stamp, 0, 0, AVINDEX_KEYFRAME);
     if (av_seek_frame(input_.get(), track, stamp, AVSEEK_FLAG_BACKWARD) < 0)
         av_seek_frame(input_.get(), track, stamp, 0);  // it lies before the first key frame
     failed_ = false;

@@ -18,7 +18,17 @@ class MovieFile {
 
     double length() const { return length_; }
     bool lengthIsGuessed() const;  // from the bit rate
-    double measureLength();        // reads all that is left
+    // For files without an index: reads all that is left. Whoever doesn't go by its places may have to read the same
+    // way for a seek.
+    struct Place {
+        int64_t stamp, position;
+    };
+    struct Measured {
+        double length = 0;
+        std::vector<Place> places;  // about one for each second
+    };
+    Measured measure();
+    void goBy(std::vector<Place> places);
 
     // The tracks to read from now on, -1 for none; texts always come.
     void choose(int video, int audio);
@@ -29,10 +39,12 @@ class MovieFile {
   private:
     bool describeTracks(bool sound);
     void findTimes();
+    bool hasSteadyRate();
     bool placePiece(double start);
     libav::Packet firstFrame(libav::Packet packet);
 
     libav::Input input_;
+    std::vector<Place> places_;
     libav::Packet rest_;  // frames that came in one packet with the last
     std::vector<const AVStream*> streams_;
     MovieInfo info_;

@@ -90,7 +90,11 @@ void MoviePipeline::read() {
     if (file.lengthIsGuessed() && request.address.starts_with('/')) {
         others.emplace_back([this] {
             MovieFile again;
-            if (again.open(request, stopped)) length = again.measureLength();
+            if (!again.open(request, stopped)) return;
+            MovieFile::Measured found = again.measure();
+            length = found.length;
+            const Lock lock(mutex);
+            places = std::move(found.places);
         });
     }
     const auto isText = [](const MovieTrack& track) { return track.kind == MovieTrack::text; };
@@ -121,6 +125,7 @@ void MoviePipeline::readPackets(Lock& lock) {
         const bool isFirst = !served, moves = std::exchange(served, seeks) != seeks;
         const double from = target - std::max(soundDelay, 0.0);
         if (moves) file.choose(video.track, audio.track);
+        if (moves && !places.empty()) file.goBy(std::exchange(places, {}));
 
         lock.unlock();
         if (moves && (!isFirst || from > 0 || request.pieceStart)) file.seek(from);

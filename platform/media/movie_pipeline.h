@@ -50,6 +50,7 @@ struct MoviePipeline {
     MovieClock clock;
     bool soundLeads = false;  // and sets the clock's speed
     Lane video, audio;
+    std::vector<MovieFile::Place> places;  // found by another reading of the file
     size_t waitingBytes = 0;
     std::condition_variable wakeReader;
     std::deque<MoviePicture> pictures;
