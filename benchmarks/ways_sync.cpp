@@ -132,6 +132,9 @@ SDL_AudioDeviceID SDL_OpenAudioDevice(const char*, int, const SDL_AudioSpec* for
 void SDL_PauseAudioDevice(SDL_AudioDeviceID device, int) {
     devices[device] = std::jthread(playBlocks, lastFormat);
 }
+SDL_AudioStatus SDL_GetAudioDeviceStatus(SDL_AudioDeviceID) {
+    return SDL_AUDIO_PLAYING;
+}
 void SDL_CloseAudioDevice(SDL_AudioDeviceID device) {
     devices.erase(device);
 }
