@@ -128,6 +128,7 @@ void BrowserViewController::open(const QString& typed) {
 void BrowserViewController::load(const QUrl& url) {
     sinceWish_.invalidate();
     if (!url.isValid()) return (new Alert({}, describe(TransferError::badAddress, {}), {localized("OK")}))->show();
+    if (!url.userInfo().isEmpty()) login_ = url;
     if (shouldStartLoad(url)) browserView_->load(url);
 }
 
@@ -184,8 +185,19 @@ bool BrowserViewController::mayAsk() {
     return isVisible() && !isInsistent && !(offer_ && offer_->isVisible()) && !loginAlert_;
 }
 
-void BrowserViewController::offer(const QUrl& movieUrl) {
+// What a server has a login for, it has one for its films too; but a redirection leaves it behind.
+QUrl BrowserViewController::withLogin(QUrl link) const {
+    const auto serverOf = [](const QUrl& url) { return url.adjusted(QUrl::RemoveUserInfo).authority(); };
+    if (!link.userInfo().isEmpty() || link.scheme() != login_.scheme() || serverOf(link) != serverOf(login_))
+        return link;
+    link.setUserName(login_.userName(QUrl::FullyDecoded));
+    link.setPassword(login_.password(QUrl::FullyDecoded));
+    return link;
+}
+
+void BrowserViewController::offer(const QUrl& link) {
     if (!mayAsk()) return;
+    const QUrl movieUrl = withLogin(link);
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
     showAddress(address);
     QStringList buttons{localized("Play the file")};

@@ -37,7 +37,8 @@ class BrowserViewController : public RightViewController {
     void bookmark();
     bool shouldStartLoad(const QUrl& url);
     bool mayAsk();
-    void offer(const QUrl& movieUrl);
+    QUrl withLogin(QUrl link) const;
+    void offer(const QUrl& link);
     void login(const QUrl& url);
     void pageChanged();
     void showAddress(const QString& address);
@@ -46,6 +47,7 @@ class BrowserViewController : public RightViewController {
     QString shownAddress() const;
 
     QString startURL_;  // to be shown when the pane appears; it follows the pages, and never has a password
+    QUrl login_;        // the last address that had one
     DownloadSwitch downloadSwitch_;
     BrowserBar* bar_ = nullptr;
     WebView* browserView_ = nullptr;

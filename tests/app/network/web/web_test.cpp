@@ -24,6 +24,12 @@ class WebTest : public ServedFolderTestScreen {
             if (field->accessibleName() == u"Address") emit field->returned();
         }
     }
+    static QString addressIn(QWidget* screen) {
+        for (TextField* field : screen->findChildren<TextField*>()) {
+            if (field->accessibleName() == u"Address") return field->text();
+        }
+        return {};
+    }
     // What the player gets; it is closed again.
     std::string played() const {
         if (!waitFor(player)) return "nothing";
@@ -162,6 +168,7 @@ TEST_F(WebTest, PagesMayAskButNotForEver) {
 
     enter(screen->view(), url("trap.html"));
     ASSERT_TRUE(waitFor(isOffered));
+    EXPECT_EQ(addressIn(screen->view()), url("film.avi", "anna")) << "the server's films have the same login";
     touch::key(app->window(), Qt::Key_Escape);
     EXPECT_FALSE(touch::waitFor(isOffered, 2000)) << "it can't be left";
     openSources();
