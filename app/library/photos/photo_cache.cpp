@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr double closeUpPixels = 10'000'000;  // in the picture's own shape: of a long one, every letter counts
-constexpr double mostPixels = 4'500'000;      // of one page, however large the screen
+constexpr double closeUpPixels = 8'000'000;  // in the picture's own shape: of a long one, every letter counts
+constexpr double mostPixels = 4'500'000;     // of one page, however large the screen
 
 const QString scheme = "documents:/";
 
