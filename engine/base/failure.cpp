@@ -32,6 +32,7 @@ const char* failure_t::sentence() const {
         case failure_code::not_on_server: return "There is no such file on the server.";
         case failure_code::no_share: return "There is no such shared folder on the server.";
         case failure_code::server_fault: return "The server has a problem of its own.";
+        case failure_code::server_busy: return "The server is busy.";
         case failure_code::senseless_answer: return "The server's answer makes no sense.";
         case failure_code::web_page: return "The server sent a web page instead of the file.";
         case failure_code::smb_missing: return "The SMB library isn't installed.";

@@ -37,6 +37,7 @@ enum class failure_code {
     not_on_server,
     no_share,
     server_fault,
+    server_busy,
     senseless_answer,
     web_page,
     smb_missing,

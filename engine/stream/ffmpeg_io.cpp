@@ -109,6 +109,7 @@ bool is_server_away(const failure_t& failure) {
         case failure_code::server_unreachable:
         case failure_code::server_silent:
         case failure_code::server_fault:
+        case failure_code::server_busy:
         case failure_code::server_lost:
         case failure_code::connection_refused:
         case failure_code::connection_closed:

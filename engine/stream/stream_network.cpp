@@ -130,22 +130,42 @@ int network_control(stream_t& stream, int command, void* argument) {
     return avio_seek_time(priv.io, 0, std::llround(*static_cast<double*>(argument) * 1000), 0) >= 0;
 }
 
-bool takes_connections(const address_t& address, bool must_be_trusted, stream_t& stream) {
-    const bool secure = address.scheme == "https";
+// The connection below the protocol, to learn what FFmpeg doesn't tell. Null when there is none.
+AVIOContext* connect_below(const std::string& transport, int usual_port, const address_t& address, stream_t& stream,
+                           bool must_be_trusted = false) {
     AVDictionary* options = nullptr;
     if (must_be_trusted) add_network_options(address.scheme + "://", &options);
     av_dict_set(&options, "rw_timeout", "5000000", 0);
-    const int port = address.port >= 0 ? address.port : secure ? 443 : 80;
-    const std::string url = (secure ? "tls://" : "tcp://") + address.host + ":" + std::to_string(port);
+    const int port = address.port < 0 ? usual_port : address.port;
+    const std::string url = transport + "://" + address.host + ":" + std::to_string(port);
     const AVIOInterruptCB interrupt = {interrupted, &stream};
     AVIOContext* io = nullptr;
-    const int result = avio_open2(&io, url.c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
+    avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
     av_dict_free(&options);
+    return io;
+}
+
+bool takes_connections(const address_t& address, bool must_be_trusted, stream_t& stream) {
+    AVIOContext* io = address.scheme == "https" ? connect_below("tls", 443, address, stream, must_be_trusted)
+                                                : connect_below("tcp", 80, address, stream);
+    const bool connected = io;
     avio_closep(&io);
-    return result >= 0;
+    return connected;
+}
+
+// Does it turn us away before it has heard of any login? Many take only a few visitors at a time.
+bool is_full(const address_t& address, stream_t& stream) {
+    AVIOContext* io = connect_below("tcp", 21, address, stream);
+    uint8_t greeting[3] = {};
+    const bool full = io && avio_read(io, greeting, 3) == 3 && memcmp(greeting, "421", 3) == 0;
+    avio_closep(&io);
+    return full;
 }
 
 failure_t explained(int code, const address_t& address, stream_t& stream) {
+    if (code == AVERROR(EACCES) && address.scheme == "ftp" && is_full(address, stream)) {
+        return failure_code::server_busy;
+    }
     if (!address.scheme.starts_with("http")) return network_failure(code, address);
     if (code == AVERROR(EINVAL)) return failure_code::unplayable_address;  // perhaps only the one that it led to
     if (code == AVERROR(EIO)) {

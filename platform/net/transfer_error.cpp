@@ -32,7 +32,7 @@ QString describe(TransferError error, const QString& host) {
         case serverFault:
             return localized("The server has a problem of its own.");
         case busy:
-            return localized("The server is busy. Try again later.");
+            return localized("The server is busy.");
         case nonsense:
             return localized("The server's answer makes no sense.");
         case webPage:

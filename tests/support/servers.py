@@ -1,6 +1,6 @@
 """File servers on the loopback address for tests, with the faults that real ones have.
 
-servers.py http|https|ftp|smb|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
+servers.py http|https|ftp|full|smb|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /half/FILE (the same, and the other half never comes),
@@ -10,6 +10,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /redirect/FILE (sets that cookie), /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
+"full" is an FTP server that has too many visitors already.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
 """
@@ -136,6 +137,17 @@ def serve_ftp():
     return server.address[1], server.serve_forever
 
 
+def serve_full():
+    import socketserver
+
+    class Refusal(socketserver.BaseRequestHandler):
+        def handle(self):
+            self.request.sendall(b"421 There are too many connections from your address.\r\n")
+
+    server = socketserver.ThreadingTCPServer(("127.0.0.1", 0), Refusal)
+    return server.server_address[1], server.serve_forever
+
+
 def serve_dropbox():
     sys.dont_write_bytecode = True
     from dropbox_server import Handler
@@ -192,7 +204,7 @@ if kind == "smb":
         finally:
             stop()
     sys.exit()
-port, run = {"ftp": serve_ftp, "dropbox": serve_dropbox}.get(kind, serve_http)()
+port, run = {"ftp": serve_ftp, "full": serve_full, "dropbox": serve_dropbox}.get(kind, serve_http)()
 threading.Thread(target=run, daemon=True).start()
 print(port, flush=True)
 sys.stdin.read()

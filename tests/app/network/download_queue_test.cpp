@@ -157,7 +157,7 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
 
     mostVisitors = 0;
     EXPECT_TRUE(reaches(add("b.avi"), FileStatusStopped));
-    EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | The server is busy. Try again later.");
+    EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | The server is busy.");
 }
 
 TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {

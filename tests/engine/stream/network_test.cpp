@@ -253,6 +253,8 @@ TEST_F(Network, Ftp) {
     EXPECT_EQ(failure(ftp.url("a%20b%2541.bin", "anna:falsch")), "The user name or the password is wrong.");
     EXPECT_EQ(failure(ftp.url("nothing")), "There is no such file on the server.");
     EXPECT_EQ(failure(ftp.url("a%0D%0ADELE%20x")), "There is no such file on the server.");
+    const local_server full("full", folder->folder());
+    EXPECT_EQ(failure("ftp://127.0.0.1:" + std::to_string(full.port()) + "/a"), "The server is busy.");
 }
 
 TEST_F(Network, SmbWithTheCredentialsOfItsServer) {

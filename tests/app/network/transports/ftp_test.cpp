@@ -131,7 +131,7 @@ TEST_F(FtpTest, AServerThatIsFullSaysSo) {
     });
     ASSERT_TRUE(full.listen(QHostAddress::LocalHost));
     queue().add({{"FTP", QString("ftp://127.0.0.1:%1/a").arg(full.serverPort())}, "a"});
-    EXPECT_EQ(outcome(), "The server is busy. Try again later.");
+    EXPECT_EQ(outcome(), "The server is busy.");
 }
 
 TEST_F(FtpTest, ASilentServerDoesNotHoldUpAPause) {

@@ -26,7 +26,7 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
         {"circle/film.avi", "", "The server's answer makes no sense."},
         {"astray/film.avi", "", "The server's answer makes no sense."},
         {"error/500", "", "The server has a problem of its own."},
-        {"error/503", "", "The server is busy. Try again later."},
+        {"error/503", "", "The server is busy."},
         {"error/204", "", "The server's answer makes no sense."},
     };
     for (const auto& [path, login, expected] : cases) {
