@@ -300,6 +300,7 @@ void LocalViewController::run(Action action, const FileEntry& folder) {
 }
 
 void LocalViewController::unArchive(const FileEntry& archive) {
+    if (task_) return;
     const bool fromInbox = currentDir_.endsWith("/Inbox");
     const QString folder = fromInbox ? KavendorUtility::newRootDocPath() : QFileInfo(archive.path).path();
     const QString newFolder = fromInbox ? QString() : QFileInfo(archive.name).completeBaseName();
@@ -327,7 +328,7 @@ void LocalViewController::unArchive(const FileEntry& archive) {
                 return tell(localized("This archive is damaged and can't be decompressed."));
         }
     };
-    new FileTask(localized("Decompressing"), true, work, done, this);
+    task_ = new FileTask(localized("Decompressing"), true, work, done, this);
 }
 
 // Choosing several
@@ -353,8 +354,9 @@ QList<Button*> LocalViewController::makeEditButtons() {
 }
 
 void LocalViewController::pasteFile() {
+    if (task_) return;
     const auto pasted = std::make_shared<FileOperations::Pasted>();
-    new FileTask(
+    task_ = new FileTask(
         localized("Moving"), true,
         [pasted, paths = Clipboard::files(), folder = currentDir_](FileTask::State& state) {
             *pasted = FileOperations::paste(paths, folder, [&](double progress) {
@@ -379,9 +381,10 @@ void LocalViewController::deleteRow(RowIndex row) {
 }
 
 void LocalViewController::deleteFiles(const QList<FileEntry>& files) {
+    if (task_) return;
     const QStringList paths = pathsOf(files);
     const auto left = std::make_shared<QStringList>();
-    new FileTask(
+    task_ = new FileTask(
         localized("Deleting"), false, [paths, left](FileTask::State&) { *left = FileOperations::remove(paths); },
         [this, paths, left] {
             const QSet<QString> stay(left->begin(), left->end());

@@ -5,6 +5,7 @@
 
 #include "app/library/file_list_view_controller.h"
 
+class FileTask;
 class LibraryConverter;
 
 // A folder of the library: its files can be opened, put in order and deleted, and its locked folders ask for the
@@ -54,5 +55,6 @@ class LocalViewController : public FileListViewController {
     QTimer rereadDelay_;
     std::optional<std::pair<Action, FileEntry>> pending_;
     LibraryConverter* converter_ = nullptr;
+    QPointer<FileTask> task_;  // one at a time: fingers tap twice before its overlay keeps them off
     Button* pasteFilesButton_ = nullptr;
 };

@@ -338,7 +338,9 @@ TEST_F(ListsTest, UnpackArchives) {
         return asked;
     };
     open();
-    tap(row(table, "Series.zip"), "Decompress");
+    Button* unpack = touch::button(row(table, "Series.zip"), "Decompress");
+    ASSERT_TRUE(unpack);
+    for (int i = 0; i < 2; i++) unpack->click();  // by an impatient finger
     EXPECT_TRUE(answer());
     EXPECT_TRUE(shows("Inbox Series Broken.zip Series.zip"));
     EXPECT_EQ(filesIn("Series"), "a.avi");
