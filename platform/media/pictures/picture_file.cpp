@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QImageReader>
 #include <QTemporaryFile>
+#include <mutex>
 
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/freed_memory.h"
@@ -16,11 +17,17 @@ namespace {
 
 constexpr qint64 mostJpegPixels = 4 * mostDecodedPixels;  // these are made smaller while they are decoded
 
+// Qt refuses what takes more than 128 megabytes.
+void allowLargePictures() {
+    constexpr int bytesPerPixel = 4;
+    QImageReader::setAllocationLimit(int(mostDecodedPixels * bytesPerPixel >> 20) + 1);
+}
+
 QImage readWithQt(QImageReader& reader, QSize room) {
     const QSize size = reader.size();
     const bool isJpeg = reader.format() == "jpeg";
-    constexpr int bytesPerPixel = 4;
-    QImageReader::setAllocationLimit(int(mostDecodedPixels * bytesPerPixel >> 20) + 1);  // Qt's own is smaller
+    static std::once_flag once;
+    std::call_once(once, allowLargePictures);
     if (size.isEmpty() || pixelsOf(size) > (isJpeg ? mostJpegPixels : mostDecodedPixels)) return {};
     reader.setAutoTransform(true);
     if (reader.transformation() & QImageIOHandler::TransformationRotate90) room.transpose();
