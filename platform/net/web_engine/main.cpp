@@ -6,6 +6,7 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QOpenGLContext>
+#include <QPointer>
 #include <QTimer>
 #include <QWebEngineCookieStore>
 #include <QWebEngineDownloadRequest>
@@ -77,7 +78,9 @@ class AskingPage : public QWebEnginePage {
     bool ask(Question question) {
         constexpr int pause = 1000;  // milliseconds
         inARow_ = answered_.isValid() && answered_.elapsed() < pause ? inARow_ + 1 : 1;
+        const QPointer<AskingPage> alive = this;
         const bool answer = inARow_ <= mostInARow && question();
+        if (!alive) return false;  // the application has ended meanwhile
         answered_.start();
         const auto process = pid_t(renderProcessPid());
         if (inARow_ > mostInARow && process > 0) kill(process, SIGKILL);
