@@ -154,7 +154,7 @@ TEST_F(Network, ANewConnectionGoesOnWhereTheOldOneIsStuck) {
     ASSERT_TRUE(stream);
     std::vector<uint8_t> got(sample().size());
     ASSERT_EQ(stream_read(stream.get(), got.data(), 1), 1);
-    clock.run(20);
+    clock.run(6);  // a busy machine needs a while for the new one
     ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
     ASSERT_TRUE(stream_seek(stream.get(), 0));
     ASSERT_EQ(stream_read(stream.get(), got.data(), int(got.size())), int(got.size()));
