@@ -31,6 +31,18 @@ void forget_packet(lavf_priv& priv) {
     priv.packet_waits = false;
 }
 
+// Where only the sound of a film is played, the pictures. Null elsewhere.
+AVStream* unread_pictures(const lavf_priv& priv) {
+    AVStream* pictures = nullptr;
+    for (AVStream* stream : std::span(priv.avfc->streams, priv.avfc->nb_streams)) {
+        if (stream->codecpar->codec_type != AVMEDIA_TYPE_VIDEO || stream->disposition & AV_DISPOSITION_ATTACHED_PIC)
+            continue;
+        if (stream->discard < AVDISCARD_ALL) return nullptr;
+        if (!pictures) pictures = stream;
+    }
+    return pictures;
+}
+
 bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
     if (priv.input) priv.input->forget();
     return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
@@ -152,6 +164,21 @@ bool has_sound_from(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
     return sound.packs && sound.queue.front()->pts * AV_TIME_BASE <= double(time + INTERLEAVING);
 }
 
+// Matroska's index knows only the pictures. To find sound by itself, FFmpeg would read all of the film up to there, and
+// it knows no place before the one where the track was chosen.
+bool seek_sound_by_pictures(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
+    AVStream* pictures = strcmp(priv.avif->name, "matroska,webm") ? nullptr : unread_pictures(priv);
+    if (!pictures) return false;
+    if (priv.input) priv.input->forget();
+    pictures->discard = AVDISCARD_DEFAULT;
+    const int64_t place = av_rescale_q(time, AV_TIME_BASE_Q, pictures->time_base);
+    const int result = av_seek_frame(priv.avfc, pictures->index, place, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
+    pictures->discard = AVDISCARD_ALL;
+    if (result >= 0 && has_sound_from(demuxer, priv, time)) return true;
+    demux_flush(&demuxer);
+    return false;
+}
+
 // Where pictures are rare, writers put them far behind the sound of their time, at worst at the end of the file. Then
 // the sound is read first, up to the key frame that a seek has found. False when it isn't there either.
 bool begin_with_sound(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
@@ -245,14 +272,17 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     const bool has_picture = demuxer.video->id >= 0;
     if (flags & SEEK_BACKWARD && !has_picture) target -= PREROLL;
     bool landed;
-    if (target <= priv.start_time)
+    if (!has_picture && seek_sound_by_pictures(demuxer, priv, std::max(target, priv.start_time)))
+        landed = true;
+    else if (target <= priv.start_time)
         landed = seek_to_start(priv);
     else if (direction && has_picture)
         landed = seek_to_pictures(demuxer, priv, target + ROUNDING);
     else
         landed = seek_to(priv, target, direction);
     const bool inside = !has_duration(priv.avfc) || target < end_time(demuxer, priv);
-    if (inside && is_whole_file(priv) && !(landed && (demuxer.video->packs || finds_packet(demuxer, priv))))
+    const bool found = demuxer.video->packs || (!has_picture && demuxer.audio->packs);
+    if (inside && is_whole_file(priv) && !(landed && (found || finds_packet(demuxer, priv))))
         read_forward_to(demuxer, priv, target);
 }
 

@@ -91,6 +91,17 @@ TEST(Lavf, SeeksWhereItIsTold) {
     }
 }
 
+// Its index names places of pictures only.
+TEST(Lavf, FindsTheSoundOfAFilmWithoutItsPictures) {
+    opened_file file(open_stream(VESMIRA_MEDIA "/matroska/two_languages.mkv"), "lavf", -1, -2);
+    ASSERT_TRUE(file);
+    const auto heard_at = [&](float place) { return demux_seek(file, place, 0, SEEK_ABSOLUTE), next_pts(file->audio); };
+    EXPECT_NEAR(heard_at(20), 20, 0.2);
+    EXPECT_EQ(demuxer_switch_audio(file, 1), 2);
+    EXPECT_NEAR(next_pts(file->audio), 20, 0.5);
+    for (float place : {3.f, 29.5f, 0.f, 12.f}) EXPECT_NEAR(heard_at(place), place, 0.2);
+}
+
 // As RTMP servers do it: bytes only go forward, but the server can be told to go on from another time.
 TEST(Lavf, ServersMayJumpToATime) {
     struct server {
