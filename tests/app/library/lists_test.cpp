@@ -342,6 +342,9 @@ TEST_F(ListsTest, UnpackArchives) {
     ASSERT_TRUE(unpack);
     for (int i = 0; i < 2; i++) unpack->click();  // by an impatient finger
     EXPECT_TRUE(answer());
+    QThreadPool::globalInstance()->waitForDone();
+    touch::settle();
+    EXPECT_FALSE(touch::button(app->window(), "Ok") || touch::button(app->window(), "OK"));
     EXPECT_TRUE(shows("Inbox Series Broken.zip Series.zip"));
     EXPECT_EQ(filesIn("Series"), "a.avi");
     tapRow(table, "Broken.zip");
