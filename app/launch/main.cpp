@@ -16,6 +16,7 @@
 
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
+#include "platform/foundation/freed_memory.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/qt_texts.h"
 #include "platform/ui/screens/app_window.h"
@@ -74,6 +75,7 @@ void leaveWithDesktop() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    limitHeaps();
     QCoreApplication::setApplicationName("vesmira");
     QCoreApplication::setApplicationVersion(VESMIRA_VERSION);
     QGuiApplication::setApplicationDisplayName("Vesmira");

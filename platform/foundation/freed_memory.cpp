@@ -12,3 +12,9 @@ void giveBackFreedMemory() {
     malloc_trim(0);
 #endif
 }
+
+void limitHeaps() {
+#if defined(__GLIBC__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    mallopt(M_ARENA_MAX, 2);
+#endif
+}
