@@ -150,7 +150,8 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
     mostVisitors = 2;
     QStringList paths;
     for (int i = 0; i < 5; i++) paths.append(add("a.avi"));
-    ASSERT_TRUE(waitFor([&] { return queue->find(paths[1])->fileStatus == FileStatusDownloading; }));
+    const auto isUnderWay = [&](const QString& path) { return queue->find(path)->fileStatus == FileStatusDownloading; };
+    ASSERT_TRUE(waitFor([&] { return std::ranges::count_if(paths, isUnderWay) == mostVisitors; }));
     bytes.release(50);
     for (const QString& path : paths) EXPECT_TRUE(reaches(path, FileStatusCompleted));
     EXPECT_EQ(closeAlert(), "no alert");
