@@ -47,9 +47,8 @@ QVariant fromNode(plist_t node) {
             return value;
         }
         case PLIST_STRING: {
-            uint64_t length = 0;
-            const char* text = plist_get_string_ptr(node, &length);
-            return text ? QString::fromUtf8(text, qsizetype(length)) : QStringLiteral("");
+            const char* text = plist_get_string_ptr(node, nullptr);
+            return text ? QString::fromUtf8(text) : QStringLiteral("");  // up to a zero, since no more would be written
         }
         case PLIST_DATE: {
             int32_t seconds = 0, microseconds = 0;
