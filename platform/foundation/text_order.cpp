@@ -4,8 +4,9 @@
 
 namespace {
 
-QString composed(const QString& name) {
-    return name.normalized(QString::NormalizationForm_C);
+// Accents stand apart from their letters.
+QString decomposed(const QString& name) {
+    return name.normalized(QString::NormalizationForm_D);
 }
 
 }  // namespace
@@ -27,9 +28,9 @@ int compareNames(const QString& a, const QString& b) {
 }
 
 bool isSameName(const QString& a, const QString& b) {
-    return composed(a).compare(composed(b), Qt::CaseInsensitive) == 0;
+    return decomposed(a).compare(decomposed(b), Qt::CaseInsensitive) == 0;
 }
 
 bool nameContains(const QString& name, const QString& text) {
-    return composed(name).contains(composed(text), Qt::CaseInsensitive);
+    return decomposed(name).contains(decomposed(text), Qt::CaseInsensitive);
 }

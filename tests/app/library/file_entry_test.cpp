@@ -64,7 +64,8 @@ TEST(FileEntryTest, ReadAndSearch) {
     EXPECT_EQ(search("locked"), "Locked/ Locked2/") << "the list's own rows are never left out";
     EXPECT_EQ(search("mp4"), "Mp4Files/ Clip.MP4");
     QDir().mkpath(path("Cafe\u0301"));  // as some systems write it
-    EXPECT_EQ(search("CAF\u00c9"), "Cafe\u0301/");
+    QDir().mkpath(path("Caf\u00e9s"));
+    for (const char* text : {"CAF\u00c9", "cafe"}) EXPECT_EQ(search(text), "Cafe\u0301/ Caf\u00e9s/") << text;
 }
 
 TEST(FileEntryTest, HowFarAFilmHasBeenSeen) {
