@@ -49,6 +49,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
         .moved = [this] { emit changed(); },
         .sentFile = [this](const QUrl& url, const QString& fileName) { emit sentFile(url, fileName); },
         .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); },
+        .touched = [this] { emit touched(); },
         .setCookie = WebCookies::keep,
         .removedCookie = WebCookies::forget};
     page_.reset(make(this, Paths::caches() + "/web", listener));

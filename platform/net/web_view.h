@@ -34,6 +34,7 @@ class WebView : public View {
     void failed();                                            // the web engine isn't installed
     void sentFile(const QUrl& url, const QString& fileName);  // by the server, in place of a page
     void wantsLogin(const QUrl& url);                         // load it again with a user name and a password in it
+    void touched();                                           // the page, by a finger or a key
 
   protected:
     void layoutChildren() override;

@@ -69,6 +69,7 @@ void BrowserViewController::viewDidLoad() {
     });
 
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
+    connect(browserView_, &WebView::touched, this, [this] { sinceWish_.invalidate(); });
 
     bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
     connect(bar_->backButton, &Button::tapped, browserView_, &WebView::goBack);

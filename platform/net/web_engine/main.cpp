@@ -53,6 +53,7 @@ class AskingPage : public QWebEnginePage {
     AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
         : QWebEnginePage(profile), mayLoad_(listener.mayLoad) {}
 
+    void listenAgain() { inARow_ = 0; }
     bool hadToEnd() { return std::exchange(inARow_, 0) > mostInARow; }
     bool isGoal(const QUrl& url) const { return url.matches(goal_, QUrl::RemoveUserInfo | QUrl::RemoveFragment); }
 
@@ -73,7 +74,7 @@ class AskingPage : public QWebEnginePage {
     }
 
   private:
-    // Nothing else can be done while a page asks. One that doesn't stop is ended.
+    // Nothing else can be done while a page asks. One that doesn't stop, though nobody touches it, is ended.
     template <class Question>
     bool ask(Question question) {
         constexpr int pause = 1000;  // milliseconds
@@ -94,10 +95,32 @@ class AskingPage : public QWebEnginePage {
     QUrl goal_;  // where the page itself goes, not a frame in it
 };
 
+// Hears of fingers on a page, and of keys that are typed into it. The engine changes the widgets below `page` as it
+// likes, so all are listened to.
+class TouchListener : public QObject {
+  public:
+    TouchListener(const QWidget& page, std::function<void()> touched) : page_(page), touched_(std::move(touched)) {
+        qApp->installEventFilter(this);
+    }
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const QEvent::Type type = event->type();
+        if (type != QEvent::TouchBegin && type != QEvent::MouseButtonPress && type != QEvent::KeyPress) return false;
+        if (watched->isWidgetType() && page_.isAncestorOf(static_cast<QWidget*>(watched))) touched_();
+        return false;
+    }
+
+  private:
+    const QWidget& page_;
+    const std::function<void()> touched_;
+};
+
 class Page : public WebEnginePage {
   public:
     Page(QWidget* parent, QWebEngineProfile* profile, const Listener& listener)
-        : page_(profile, listener), view_(parent) {
+        : page_(profile, listener), view_(parent), touches_(view_, [this, touched = listener.touched] {
+              page_.listenAgain();
+              touched();
+          }) {
         view_.setPage(&page_);
         view_.setContextMenuPolicy(Qt::NoContextMenu);
         QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
@@ -145,6 +168,7 @@ class Page : public WebEnginePage {
   private:
     AskingPage page_;
     QWebEngineView view_;
+    TouchListener touches_;
     QElapsedTimer ended_;
     QObject context_;  // goes first: the listener hears nothing of the page's end
 };

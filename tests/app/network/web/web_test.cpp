@@ -1,4 +1,6 @@
+#include <QDialog>
 #include <QThreadPool>
+#include <QTimer>
 
 #include "app/network/web/bookmark_view_controller.h"
 #include "app/network/web/browser_view_controller.h"
@@ -171,6 +173,41 @@ TEST_F(WebTest, PagesMayAskButNotForEver) {
     EXPECT_EQ(addressIn(screen->view()), url("film.avi", "anna")) << "the server's films have the same login";
     touch::key(app->window(), Qt::Key_Escape);
     EXPECT_FALSE(touch::waitFor(isOffered, 2000)) << "it can't be left";
+    openSources();
+}
+
+TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
+    serve("page.html",
+          "<html><button style='position:fixed;inset:0 50% 0 0' "
+          "onclick='confirm(1); location.hash = Number(location.hash.slice(1)) + 1'>Ask</button>"
+          "<a style='position:fixed;inset:0 0 0 50%' href='film.avi'>Film</a></html>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(waitFor([&] { return page->url() == QUrl(url("page.html")) && !page->isLoading(); }));
+
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [] {
+        if (auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget())) question->accept();
+    });
+    answers.start(50);
+    const auto asked = [&] { return page->url().fragment().toInt(); };
+    ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
+        touch::tap(page, {50, 100});
+        return touch::waitFor([&] { return asked() > 0; }, 2000);
+    }));
+    for (int before = asked(), i = 1; i <= 6; i++) {
+        touch::tap(page, {50, 100});
+        ASSERT_TRUE(touch::waitFor([&] { return asked() == before + i; }, 5000)) << "question " << i;
+    }
+
+    for (int twice = 0; twice < 2; twice++) {
+        touch::tap(page, {page->width() - 50, 100});
+        ASSERT_TRUE(touch::waitFor(isOffered, 5000));
+        touch::key(app->window(), Qt::Key_Escape);
+        ASSERT_TRUE(waitFor([] { return !isOffered(); }));
+    }
     openSources();
 }
 
