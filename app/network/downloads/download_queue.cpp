@@ -223,8 +223,11 @@ void DownloadQueue::ended(Transfer& transfer, const QString& failure) {
         if (const DownloadRecord* row = find(transfer.filePath); row && !failure.isEmpty())
             isLoginRefusal(failure) ? askForPassword(*row) : tell(row->filePath.section(u'/', -1), failure);
     }
+    const QString server = transfer.server;
     transfers_.remove_if([&](const Transfer& one) { return &one == &transfer; });
     startWaiting();
+    // The next time it may have more room.
+    if (!std::ranges::count(transfers_, server, &Transfer::server)) mostOfServer_.remove(server);
     NotificationCenter::defaultCenter().post("CheckDownloadStatus");
 }
 

@@ -156,6 +156,13 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
     for (const QString& path : paths) EXPECT_TRUE(reaches(path, FileStatusCompleted));
     EXPECT_EQ(closeAlert(), "no alert");
 
+    mostVisitors = 3;
+    paths = {add("a.avi"), add("a.avi"), add("a.avi")};
+    EXPECT_TRUE(waitFor([&] { return std::ranges::count_if(paths, isUnderWay) == mostVisitors; }))
+        << "it has more room";
+    bytes.release(50);
+    for (const QString& path : paths) EXPECT_TRUE(reaches(path, FileStatusCompleted));
+
     mostVisitors = 0;
     EXPECT_TRUE(reaches(add("b.avi"), FileStatusStopped));
     EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | The server is busy.");
