@@ -44,6 +44,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "redirect":
             return self.send(302, b"", Location="/" + name, **{"Set-Cookie": "member=anna; path=/"})
         if way == "circle":
+            self.close_connection = False  # or it may be gone when it is asked again
             return self.send(302, b"", Location=self.path)
         if way == "astray":
             return self.send(302, b"", Location=f"file://{folder}/{name}")
