@@ -16,11 +16,6 @@ bool isControl(QChar character) {
     return character.category() == QChar::Other_Control;
 }
 
-template <class Path>
-bool isAtOrIn(const Path& path, const Path& folder) {
-    return (path + '/').startsWith(folder + '/');
-}
-
 // Empty when it can't be told.
 QByteArray realPath(const QByteArray& path) {
     std::error_code error;
@@ -32,7 +27,7 @@ bool leadsAway(const QByteArray& place) {
     struct stat status {};
     if (lstat(place.constData(), &status) != 0 || !S_ISLNK(status.st_mode)) return false;
     const QByteArray target = realPath(place), root = realPath(QFile::encodeName(KavendorUtility::newRootDocPath()));
-    return target.isEmpty() || !isAtOrIn(target, root) || target.mid(root.size()).contains("/.");
+    return target.isEmpty() || !LibraryPaths::isAtOrIn(target, root) || target.mid(root.size()).contains("/.");
 }
 
 }  // namespace

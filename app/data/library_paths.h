@@ -13,6 +13,12 @@ QString safeName(const QString& name);
 // Only shortened, to what file systems take. Its ending stays.
 QString shortened(const QString& name);
 
+// Whether this path is the folder's own, or leads into it. Both must be written in the same way.
+template <class Path>
+bool isAtOrIn(const Path& path, const Path& folder) {
+    return path.startsWith(folder) && (path.size() == folder.size() || path.at(folder.size()) == '/');
+}
+
 // The full path of `relative` in `folder`, which is the full path of the library or of a folder in it. Empty when it is
 // refused. Nothing is mended, so that it never means another file than the one asked for: "." and ".." count as hidden,
 // and a "/" in front means `folder`. Where any name will do, as for a download: confine(folder, safeName(name)).

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/passcode.h"
@@ -68,11 +69,8 @@ QStringList guardedPlaces() {
     return places;
 }
 
-bool isAtOrIn(const QString& place, const QString& folder) {
-    return place == folder || place.startsWith(folder + u'/');
-}
-
 bool isGuarded(const QString& path, Or others, const QStringList& places) {
+    using LibraryPaths::isAtOrIn;
     if (places.isEmpty()) return false;
     const QString place = placeOf(path);
     const QString before = others == Or::above ? QString() : placeOf(QFileInfo(path).path());

@@ -24,7 +24,6 @@ QStringList guarded();
 // Links may lead round a lock, so what counts is where things really lie.
 QString placeOf(const QString& path);
 QStringList guardedPlaces();
-bool isAtOrIn(const QString& place, const QString& folder);
 enum class Or { nothing, above, below };
 // Whether it guards this folder, or one that this folder lies in, or one in this folder. Whoever follows a link, also
 // to a file, needs the passcode of what it leads into, unless the link lies there too.

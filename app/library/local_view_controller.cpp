@@ -9,6 +9,7 @@
 
 #include "app/convert/unfinished_conversion.h"
 #include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
 #include "app/data/passcodes.h"
 #include "app/library/files/archive.h"
 #include "app/library/files/clipboard.h"
@@ -180,11 +181,11 @@ FileListViewController::Rows LocalViewController::rowsFor(const QString& search)
     const QString place = Passcodes::placeOf(currentDir_);
     // What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
     QStringList locked = Passcodes::guardedPlaces();
-    locked.removeIf([&](const QString& one) { return Passcodes::isAtOrIn(place, one); });
+    locked.removeIf([&](const QString& one) { return LibraryPaths::isAtOrIn(place, one); });
     return [folder = currentDir_, search, place, locked](const std::function<bool()>& cancelled) {
         const auto isHidden = [&](const QString& path) {
             const QString found = place + path.mid(folder.size());
-            return std::ranges::any_of(locked, [&](const QString& one) { return Passcodes::isAtOrIn(found, one); });
+            return std::ranges::any_of(locked, [&](const QString& one) { return LibraryPaths::isAtOrIn(found, one); });
         };
         return searchFolder(folder, search, isHidden, cancelled);
     };

@@ -4,6 +4,7 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
+#include "app/data/library_paths.h"
 #include "app/player/play_view_controller.h"
 #include "app/shell/vesmira_app_delegate.h"
 #include "platform/foundation/disk_names.h"
@@ -14,10 +15,7 @@
 
 namespace {
 
-bool isAtOrIn(const QString& key, const QString& place) {
-    return key.startsWith(place) && (key.size() == place.size() || key[place.size()] == u'/');
-}
-
+using LibraryPaths::isAtOrIn;
 using PathRecords::moved;
 using PathRecords::Places;
 
