@@ -32,6 +32,9 @@ class WebTest : public ServedFolderTestScreen {
         }
         return {};
     }
+    static bool shows(const WebView* page, const QString& address) {
+        return waitFor([&] { return page->url() == QUrl(address) && !page->isLoading(); });
+    }
     // What the player gets; it is closed again.
     std::string played() const {
         if (!waitFor(player)) return "nothing";
@@ -101,9 +104,6 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     auto* screen = top<BrowserViewController>();
     WebView* page = screen->browserView();
     EXPECT_FALSE(isEngineLoaded());
-    const auto shows = [&](const QString& address) {
-        return waitFor([&] { return page->url() == QUrl(address) && !page->isLoading(); });
-    };
     const auto tapLink = [&](int x) {
         return waitFor([&] {  // a page takes taps only once it is drawn
             touch::tap(page, {x, 100});
@@ -111,7 +111,7 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
         });
     };
     enter(screen->view(), url("page.html").mid(qstrlen("http://")));
-    ASSERT_TRUE(shows(url("page.html")));
+    ASSERT_TRUE(shows(page, url("page.html")));
     EXPECT_TRUE(isEngineLoaded());
 
     ASSERT_TRUE(tapLink(50));
@@ -120,12 +120,12 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     ASSERT_TRUE(tapLink(page->width() - 50));
     tap(app->window(), "Play the file");
     EXPECT_EQ(played(), url("film.avi").toStdString());
-    ASSERT_TRUE(shows(url("page.html")));
+    ASSERT_TRUE(shows(page, url("page.html")));
     enter(screen->view(), "FTP://127.0.0.1/film.avi");
     ASSERT_TRUE(waitFor(isOffered));
     tap(app->window(), "Play the file");
     EXPECT_EQ(played(), "ftp://127.0.0.1/film.avi");
-    ASSERT_TRUE(shows(url("page.html")));
+    ASSERT_TRUE(shows(page, url("page.html")));
     enter(screen->view(), url("member/film.avi"));
     ASSERT_TRUE(waitFor(isOffered));
     tap(app->window(), "Download the file");
@@ -144,12 +144,12 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
         tap(screen->findChild<BookmarkViewController*>()->navigationController()->view(), "Add");
     screen->findChild<BookmarkViewController*>()->dismiss();
     enter(screen->view(), url("log"));
-    ASSERT_TRUE(shows(url("log")));
+    ASSERT_TRUE(shows(page, url("log")));
     tap(screen->view(), "Bookmark");
     auto* bookmarks = screen->findChildren<BookmarkViewController*>().last()->view()->findChild<TableView*>();
     EXPECT_EQ(rows(bookmarks), url("page.html").toStdString());
     touch::tapRow(bookmarks, {0, 0});
-    EXPECT_TRUE(shows(url("page.html")));
+    EXPECT_TRUE(shows(page, url("page.html")));
     openSources();
 }
 
@@ -185,7 +185,7 @@ TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
     auto* screen = top<BrowserViewController>();
     WebView* page = screen->browserView();
     enter(screen->view(), url("page.html"));
-    ASSERT_TRUE(waitFor([&] { return page->url() == QUrl(url("page.html")) && !page->isLoading(); }));
+    ASSERT_TRUE(shows(page, url("page.html")));
 
     QTimer answers;
     QObject::connect(&answers, &QTimer::timeout, [] {
