@@ -27,7 +27,8 @@ const m_option_t* find_option(std::string_view name, std::string_view& value) {
 }
 
 bool set(const m_option_t& option, std::string_view name, std::string_view value) {
-    if (option.flags & M_OPT_NO_EFFECT) mp_msg(MSGT_CFGPARSER, MSGL_WARN, "-%s has no effect here.\n", option.name);
+    const int level = idle_mode ? MSGL_V : MSGL_WARN;  // who waits for commands serves a program, not a person
+    if (option.flags & M_OPT_NO_EFFECT) mp_msg(MSGT_CFGPARSER, level, "-%s has no effect here.\n", option.name);
     return option.type->parse(option, name, value, option.target);
 }
 

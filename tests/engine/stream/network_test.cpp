@@ -323,7 +323,7 @@ TEST_F(Network, FilesThatGrowAreReadToTheirNewEnd) {
         file << std::string(10'000, 'a') << std::flush;
         const stream_ptr stream(open_stream(place));
         ASSERT_TRUE(stream);
-        ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 10'000, 0));
+        ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 20'000, 0));  // more than there is: waits for the end
         file << std::string(500'000, 'b') << std::flush;
         clock.turn(600ms);  // for a while nobody doubts the end
         std::string got(510'000, 0);
