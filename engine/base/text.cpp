@@ -19,20 +19,24 @@ std::string convert_text(std::string_view text, const std::string& from, const s
     iconv_t converter = iconv_open(to.c_str(), from.c_str());
     if (converter == iconv_t(-1)) return std::string(text);
     std::string result;
-    char* in = const_cast<char*>(text.data());
-    size_t left = text.size();
-    char block[1024];
-    while (left > 0) {
+    const auto convert = [&](char** in, size_t* left) {
+        char block[1024];
         char* out = block;
         size_t room = sizeof block;
-        const size_t done = iconv(converter, &in, &left, &out, &room);
+        const bool good = iconv(converter, in, left, &out, &room) != size_t(-1) || errno == E2BIG;
         result.append(block, size_t(out - block));
-        if (done == size_t(-1) && errno != E2BIG) {  // a bad or unfinished character
-            result += '?';
-            in++, left--;
-            while (from == "UTF-8" && left > 0 && (*in & 0xC0) == 0x80) in++, left--;
-        }
+        return good;
+    };
+    char* in = const_cast<char*>(text.data());
+    size_t left = text.size();
+    while (left > 0) {
+        if (convert(&in, &left)) continue;
+        result += '?';  // for a bad or unfinished character
+        const size_t bad = std::min(left, unitOf(from.c_str()));
+        in += bad, left -= bad;
+        while (from == "UTF-8" && left > 0 && (*in & 0xC0) == 0x80) in++, left--;
     }
+    convert(nullptr, nullptr);  // the last letter may have waited for an accent
     iconv_close(converter);
     return result;
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/foundation/localization.h"
+#include "platform/text/charset.h"
 
 namespace {
 
@@ -93,7 +94,7 @@ constexpr const char* otherNames[][2] = {
 
 class Converter {
   public:
-    Converter(const char* to, const char* from) : handle_(iconv_open(to, from)) {}
+    Converter(const char* to, const char* from) : handle_(iconv_open(to, from)), unit_(unitOf(from)) {}
     ~Converter() {
         if (valid()) iconv_close(handle_);
     }
@@ -119,11 +120,11 @@ class Converter {
                 flushing = true;
             } else if (error != E2BIG) {
                 if (!skipInvalid) return std::nullopt;
-                if (error == EINVAL || left == 0) {
+                if (error == EINVAL || left < unit_) {
                     flushing = true;
                 } else {
-                    ++from;
-                    --left;
+                    from += unit_;
+                    left -= unit_;
                 }
             }
         }
@@ -131,6 +132,7 @@ class Converter {
 
   private:
     iconv_t handle_;
+    const size_t unit_;
 };
 
 std::optional<QString> decodeWith(const QByteArray& bytes, const QByteArray& charset, bool lenient) {

@@ -3,11 +3,13 @@
 #include "platform/text/charset.h"
 
 #include <iconv.h>
+#include <strings.h>
 
 #include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstdint>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -277,4 +279,10 @@ CharsetGuess guessCharset(std::string_view text) {
     const bool sure = std::ranges::all_of(
         readings, [&](const Reading& other) { return other.cost - best.cost > certain || other.text == best.text; });
     return {best.charset, sure && !isDamagedUtf8};
+}
+
+size_t unitOf(const char* charset) {
+    const auto begins = [charset](const char* name) { return strncasecmp(charset, name, strlen(name)) == 0; };
+    if (begins("UTF-16") || begins("UTF16") || begins("UCS-2")) return 2;
+    return begins("UTF-32") || begins("UTF32") || begins("UCS-4") ? 4 : 1;
 }

@@ -13,3 +13,6 @@ struct CharsetGuess {
 };
 // The longer the text, the better the guess: some names are words in two languages.
 CharsetGuess guessCharset(std::string_view text);
+
+// How many bytes to leave out at a bad character: with less, all that follows in a text of pairs would be torn apart.
+size_t unitOf(const char* charset);

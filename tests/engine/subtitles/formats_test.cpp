@@ -243,4 +243,7 @@ TEST(SubtitleEncodings, AreRecognised) {
     EXPECT_EQ(subtitle_file_text(damaged, "film.txt", "CP1250"), damaged) << "in one letter";
     const std::string russian = "Съешь же ещё этих мягких французских булок, да выпей чаю.\n";
     EXPECT_EQ(subtitle_file_text(convert_text(russian, "UTF-8", "CP1251"), "film.srt", ""), russian) << "guessed";
+    const std::string half_a_pair("\xFF\xFE\x61\0\x3D\xD8\x62\0\x63\0", 10);
+    EXPECT_EQ(subtitle_file_text(half_a_pair, "film.srt", ""), "a?bc");
+    EXPECT_EQ(subtitle_file_text("xin ch\xE0o", "film.srt", "CP1258"), "xin chào") << "with its last letter";
 }

@@ -51,6 +51,7 @@ TEST(TextEncodingTest, RefusesWhatIsNotValid) {
     EXPECT_FALSE(TextEncodings::decode("caf\xE9", "UTF-8"));
     EXPECT_FALSE(TextEncodings::decode("\xD0", "UTF-8")) << "a character cut in two";
     EXPECT_EQ(TextEncodings::decodeLeniently("caf\xE9 noir", "UTF-8"), "caf noir");
+    EXPECT_EQ(TextEncodings::decodeLeniently(QByteArray("a\0\x3D\xD8\x62\0", 6), "UTF-16LE"), "ab");
     EXPECT_FALSE(TextEncodings::encode(QString::fromUtf8("映"), "windows-1251"));
 
     QTemporaryDir folder;
