@@ -47,8 +47,7 @@ void TableView::Private::build() {
         Section& section = sections[i];
         section.header = source->headerView(i);
         if (!section.header) section.header = textView(source->headerText(i), true);
-        section.footer = source->footerView(i);
-        if (!section.footer) section.footer = textView(source->footerText(i), false);
+        section.footer = textView(source->footerText(i), false);
         for (QWidget* view : {section.header.data(), section.footer.data()}) {
             if (!view) continue;
             view->setParent(table);
@@ -65,12 +64,9 @@ int TableView::Private::headerWanted(int section) const {
 }
 
 int TableView::Private::footerWanted(int section) const {
-    QWidget* view = sections[section].footer;
-    if (!view) return 0;
-    auto* label = qobject_cast<Label*>(view);
+    const QWidget* text = sections[section].footer;
     const int inset = 2 * (measure::margin + margin());
-    return label ? label->heightForWidth(table->width() - inset) + 2 * measure::radiusSmall
-                 : heightOf(view, table->width());
+    return text ? text->heightForWidth(table->width() - inset) + 2 * measure::radiusSmall : 0;
 }
 
 void TableView::Private::measureRows() {

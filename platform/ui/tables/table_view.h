@@ -28,9 +28,8 @@ class TableSource {
 
     virtual QString headerText(int section) { return {}; }
     virtual QString footerText(int section) { return {}; }
-    // A view of your own instead of the text; the table owns it from then on, and asks again at each reload.
+    // A view of your own instead of the header's text; the table owns it from then on, and asks again at each reload.
     virtual QWidget* headerView(int section) { return nullptr; }
-    virtual QWidget* footerView(int section) { return nullptr; }
 
     virtual bool canTap(RowIndex row) { return true; }
     // The row stays selected until deselect(), which suits a row whose pane stays open; call it for the others.
