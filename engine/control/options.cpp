@@ -67,7 +67,8 @@ void print_options() {
     help_given = true;
 }
 
-bool parse_config_file(const std::string& path) {
+bool parse_config_file(const std::string& name) {
+    const std::string path = open_config_files.empty() ? name : mp_path_join(open_config_files.back(), name);
     std::ifstream file(path);
     if (!file) {
         mp_msg(MSGT_CFGPARSER, MSGL_V, "No configuration file %s.\n", path.c_str());

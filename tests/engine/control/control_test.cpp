@@ -202,8 +202,8 @@ TEST(Options, CommandLineAndConfigurationFile) {
     std::filesystem::create_directories(home);
     setenv("TOVARIN_HOME", home.c_str(), 1);
     std::ofstream(home + "/config")
-        << "# a comment\n\n volstep = 7 # percent\nnoidx=yes\nidx=no\nframedrop=no\nalang=\"de # at\"\n"
-        << "nonsense=1\ninclude=" << home << "/config\n";
+        << "# a comment\n\n volstep = 7 # percent\nnoidx=yes\nidx=no\nalang=\"de # at\"\nnonsense=1\ninclude=more\n";
+    std::ofstream(home + "/more") << "framedrop=no\ninclude=" << home << "/config\n";
     std::vector<std::string> files;
     EXPECT_EQ(parse_command_line({"-aspect", "16:9", "a.avi", "-noextbased", "-vf", "scale=320:240,flip", "-msglevel",
                                   "demux=4:all=5", "--", "-b.avi"},
