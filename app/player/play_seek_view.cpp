@@ -86,7 +86,7 @@ void PlaySeekView::setSeekViewMaxValue(double seconds) {
         left_->setText("-99:99:99");
         return;
     }
-    maximum_ = seconds;
+    if (std::exchange(maximum_, seconds) == seconds) return;  // the time left stays
     slider_->setEnabled(true);
     slider_->setRange(0, seconds);
     slider_->setStep(10);

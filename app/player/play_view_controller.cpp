@@ -306,8 +306,7 @@ void PlayViewController::itemLoaded() {
 
 void PlayViewController::positionChanged() {
     PlaySeekView& seekView = *controls_->seekView;
-    if (const double length = session_.length(); length <= 0 || length != seekView.maximum())
-        seekView.setSeekViewMaxValue(length);
+    seekView.setSeekViewMaxValue(session_.length());
     seekView.updateSeekViewValue(session_.position());
 }
 

@@ -224,6 +224,16 @@ TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
     EXPECT_EQ(bar->leftTimeLabel()->text(), "-00:28:20");
 }
 
+TEST_F(GesturesTest, TheTimeLeftStaysWhenTheLengthIsToldAgain) {
+    PlaySeekView bar;
+    for (const double seconds : {10, 11}) {
+        bar.setSeekViewMaxValue(60);
+        bar.updateSeekViewValue(seconds);
+    }
+    bar.setSeekViewMaxValue(60);
+    EXPECT_EQ(bar.leftTimeLabel()->text(), "-00:00:49");
+}
+
 TEST_F(GesturesTest, TheControlsStayForTheMouse) {
     start();
     PlayerControls* controls = screen->controls();
