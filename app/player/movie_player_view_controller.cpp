@@ -9,6 +9,7 @@
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/film_caption.h"
 #include "app/player/film_window.h"
 #include "app/player/play_seek_view.h"
 #include "app/player/play_view_controller.h"
@@ -88,6 +89,7 @@ void MoviePlayerViewController::viewDidLoad() {
     subtitleLabel_ = new SubtitleLabel(view());
     spinner_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     spinner_->setColor(Qt::white);
+    statusLabel_ = new FilmCaption(TextStyle::Row, view());
     makeControls();
     connectSession();
     filmWindow_ = std::make_unique<FilmWindow>(session_);
@@ -106,7 +108,6 @@ void MoviePlayerViewController::viewDidLoad() {
         if (isSeen && SettingsStore::isOn("PauseBackground")) session_.setPaused(true);
         session_.updateMoviePosition();
     });
-    delayed_.after(300, "spinner", [this] { spinner_->start(); });
 }
 
 void MoviePlayerViewController::viewWillAppear() {
@@ -158,6 +159,7 @@ void MoviePlayerViewController::viewDidLayout() {
     playerView_->setGeometry(area);
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
+    statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
     musicImage_->setGeometry(QRect(area.center() - QPoint(48, 96), QSize(96, 96)));
 
     const int margin = measure::margin, width = std::min(area.width() - 2 * margin, 720);
@@ -202,7 +204,15 @@ void MoviePlayerViewController::connectSession() {
         subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
     });
     on(&PlaySession::repairQuestion, [this] { session_.answerRepairQuestion(true); });
+    on(&PlaySession::opening, [this] {
+        statusLabel_->setText(session_.absence());
+        delayed_.after(300, "spinner", [this] { spinner_->start(); });
+    });
     on(&PlaySession::loaded, &MoviePlayerViewController::itemLoaded);
+    on(&PlaySession::serverWentAway, [this] {
+        openingEnds();
+        bottomBar_->setEnabled(true);  // its button tries again at once
+    });
     on(&PlaySession::playbackChanged, &MoviePlayerViewController::playbackChanged);
     on(&PlaySession::tracksChanged, &MoviePlayerViewController::tracksChanged);
     on(&PlaySession::seeked, [this] { showControls(true); });
@@ -221,9 +231,14 @@ void MoviePlayerViewController::connectSession() {
     connect(&session_, &PlaySession::pictureReady, playerView_, &PlayerView::showPicture);
 }
 
-void MoviePlayerViewController::itemLoaded() {
+void MoviePlayerViewController::openingEnds() {
     delayed_.cancel("spinner");
     spinner_->stop();
+    statusLabel_->setText(session_.absence());
+}
+
+void MoviePlayerViewController::itemLoaded() {
+    openingEnds();
     bottomBar_->setEnabled(true);
     musicImage_->setVisible(session_.isAudioOnly());
     tracksChanged();

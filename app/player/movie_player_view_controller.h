@@ -11,6 +11,7 @@
 #include "platform/ui/screens/view_controller.h"
 
 class ActivityIndicator;
+class FilmCaption;
 class FilmWindow;
 class ImageView;
 class Label;
@@ -51,6 +52,7 @@ class MoviePlayerViewController : public ViewController {
 
     void makeControls();
     void connectSession();
+    void openingEnds();
     void itemLoaded();
     void playbackChanged();
     void tracksChanged();
@@ -67,6 +69,7 @@ class MoviePlayerViewController : public ViewController {
     ImageView* musicImage_ = nullptr;
     SubtitleLabel* subtitleLabel_ = nullptr;
     ActivityIndicator* spinner_ = nullptr;
+    FilmCaption* statusLabel_ = nullptr;
     View *controls_ = nullptr, *topBar_ = nullptr, *bottomBar_ = nullptr;
     Button *doneButton_ = nullptr, *audioTrackButton_ = nullptr, *subtitleButton_ = nullptr;
     QPointer<Popover> trackPopover_;

@@ -382,6 +382,26 @@ TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
     }
 }
 
+TEST_F(WaysTest, TheMoviePlayerScreenTellsThatItsServerIsAway) {
+    const QString path = film("convert/tracks.mp4");
+    auto web = std::make_unique<FileServer>(path, "video/mp4");
+    const QString address = web->url(QHostAddress::LocalHost).toString();
+    const quint16 port = web->port();
+    web.reset();
+    auto* player = MoviePlayerViewController::playMovieAtURL(address);
+    ASSERT_TRUE(eventually([&] { return player->session().awaitsServer(); }));
+    const auto isTold = [player, absence = player->session().absence()] {
+        return std::ranges::any_of(player->view()->findChildren<Label*>(),
+                                   [&](const Label* label) { return label->isVisible() && label->text() == absence; });
+    };
+    EXPECT_TRUE(isTold());
+    const FileServer back(path, "video/mp4", port);
+    touch::button(player->view(), "Play")->click();
+    ASSERT_TRUE(eventually([&] { return player->session().isLoaded(); }));
+    EXPECT_FALSE(isTold());
+    player->session().close();
+}
+
 // VESMIRA_STEPS asks for more of them.
 TEST_F(WaysTest, NothingHangsOrBreaksInImpatientHands) {
     const QStringList films{film("convert/tracks.mp4"), film("convert/ac3.mp4"), film("convert/tone.mp3"),
