@@ -163,11 +163,9 @@ void PlayableListViewController::playWithPasscode(int row) {
 
 // Changes
 
-bool PlayableListViewController::change(const std::function<void(QList<PlaylistItem>& items)>& edit) {
-    const bool kept = changeItems(edit);
-    if (!kept) tellThatPlaylistsCantBeSaved();
+void PlayableListViewController::change(const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    if (!changeItems(edit)) tellThatPlaylistsCantBeSaved();
     items_ = readItems();
-    return kept;
 }
 
 void PlayableListViewController::deleteRow(RowIndex row) {

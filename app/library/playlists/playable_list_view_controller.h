@@ -36,7 +36,7 @@ class PlayableListViewController : public RightViewController, private TableSour
   private:
     void readSongTitles();
     void playWithPasscode(int row);
-    bool change(const std::function<void(QList<PlaylistItem>& items)>& edit);
+    void change(const std::function<void(QList<PlaylistItem>& items)>& edit);
 
     int rowCount(int section) override { return int(items_.size()); }
     int rowHeight(RowIndex row) override;
