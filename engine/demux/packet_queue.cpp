@@ -367,6 +367,9 @@ double ds_get_next_pts(demux_stream_t* ds) {
 bool is_gap_in_sound(const demuxer_t& demuxer, double from, double to) {
     constexpr double certain = 30;  // seconds; a longer gap must have pictures
     constexpr double margin = 5;    // tracks rarely end at the same moment
+    constexpr double lead = 3;      // pictures are sent before the sound of their time
+    const bool went_with_pictures = to > demuxer.hole_start && from > demuxer.hole_start - lead;
+    if (went_with_pictures && to < demuxer.hole_end + 1) return false;
     return to - from <= certain || std::ranges::any_of(demuxer.video->queue, [&](const demux_packet_ptr& packet) {
                return packet->pts != MP_NOPTS_VALUE && packet->pts > from + margin && packet->pts < to - margin;
            });

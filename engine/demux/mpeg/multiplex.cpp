@@ -14,6 +14,7 @@ namespace {
 constexpr size_t LARGEST_UNIT = 32 << 20;
 constexpr int64_t FILL_STEP = 64 << 10;     // bytes after which the caller gets a say, though nothing was queued
 constexpr int64_t USUAL_DURATION = 40'000;  // microseconds of a packet, where a piece of a film is joined to the last
+constexpr double SHORTEST_HOLE = 2, LONGEST_STEP = 1;  // seconds from one picture to the next
 
 const char* name_of(es_kind kind) {
     return kind == es_kind::video ? "video" : kind == es_kind::audio ? "audio" : "sub";
@@ -76,6 +77,16 @@ void multiplex::expect_time(double time, int64_t pos) {
 bool multiplex::is_wanted(const track& track) const {
     return track.sh &&
            (track.sh == demuxer_.video->sh || track.sh == demuxer_.audio->sh || track.kind() == es_kind::subtitle);
+}
+
+void multiplex::note_hole(double picture) {
+    if (picture == MP_NOPTS_VALUE || picture <= latest_picture_) return;
+    const double step = picture - std::exchange(latest_picture_, picture);
+    if (pictures_flow_ && step > SHORTEST_HOLE) {
+        demuxer_.hole_start = picture - step;
+        demuxer_.hole_end = picture;
+    }
+    pictures_flow_ = step < LONGEST_STEP;
 }
 
 double multiplex::time_of(track& track, const piece& next) {
@@ -169,6 +180,7 @@ bool multiplex::read_on() {
         if (next.starts && !(lacks_more(track) && !next.pts)) {
             finish_unit(track);
             track.unit_pts = time_of(track, next);
+            if (track.sh == demuxer_.video->sh) note_hole(track.unit_pts);
             track.in_unit = true;
             track.fresh = false;
         }
@@ -191,6 +203,8 @@ void multiplex::forget_units() {
     }
     cutter_.reset();
     joined_.restart();
+    latest_picture_ = MP_NOPTS_VALUE;
+    pictures_flow_ = false;
     demuxer_.reference_clock = MP_NOPTS_VALUE;
 }
 

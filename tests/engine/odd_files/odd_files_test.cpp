@@ -91,6 +91,19 @@ TEST(OddFiles, PicturesGoOnThroughALongGapInTheSound) {
     std::filesystem::remove(file);
 }
 
+TEST(OddFiles, ARecordingGoesOnWhereTheSignalWasGone) {
+    const std::string file = testing::TempDir() + "/hole.ts";
+    // A slide without sound stands for its time.
+    for (const auto& [pictures, sound] : {std::pair{"lt(t,4)+gt(t,24)", 8}, {"not(mod(t,2))*(lt(t,5)+gt(t,23))", 28}}) {
+        const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i \"testsrc=s=32x32:d=28,select='" +
+                                 std::string(pictures) + "'\" -f lavfi -i \"sine=d=28,aselect='lt(t,4)+gt(t,24)'\" " +
+                                 "-vsync passthrough -c:v mpeg2video -c:a mp2 " + file;
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        EXPECT_NEAR(play(file).sound, sound, 0.2) << pictures;
+    }
+    std::filesystem::remove(file);
+}
+
 TEST(OddFiles, APipeLosesNothingToAnEmptyTrack) {
     for (const char* sample : {"empty_tracks.ts", "empty_sound.mkv", "empty_tracks.avi"}) {
         const outcome got = play_piped(sample);
