@@ -142,6 +142,9 @@ void open_again_at(demuxer_t& demuxer, lavf_priv& priv, int64_t time);
 void find_length(demuxer_t& demuxer, lavf_priv& priv);
 void go_on_counting(const demuxer_t& demuxer, lavf_priv& priv);  // while the file plays, until its length is exact
 
+// flash_places.cpp: where a seek to that time has to begin, if FFmpeg would have to read all of the film up to there.
+std::optional<int64_t> find_flash_key_frame(const lavf_priv& priv, int64_t time);
+
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);
 void map_video_again(demuxer_t& demuxer, lavf_priv& priv, int index);  // it comes from another place now

@@ -45,6 +45,8 @@ AVStream* unread_pictures(const lavf_priv& priv) {
 
 bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
     if (priv.input) priv.input->forget();
+    if (const auto place = find_flash_key_frame(priv, time))
+        return av_seek_frame(priv.avfc, -1, *place, AVSEEK_FLAG_BYTE) >= 0;
     return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
            av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
 }

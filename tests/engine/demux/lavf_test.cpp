@@ -144,6 +144,40 @@ TEST(Lavf, ServersMayJumpToATime) {
     }
 }
 
+// FFmpeg alone would fetch all of the film up to the place.
+TEST(Lavf, FindsPlacesInAFlashFilmOnAServer) {
+    const std::string path = testing::TempDir() + "/filled.flv";
+    const std::string make =
+        "ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x64:r=10:d=80 -f lavfi -i sine=d=80 -c:v libx264 "
+        "-preset ultrafast -x264-params keyint=50:scenecut=0:nal-hrd=cbr:filler=1:bitrate=1500:vbv-maxrate=1500:"
+        "vbv-bufsize=1500 -c:a mp3 " +
+        path;
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    static int64_t fetched;
+    static decltype(stream_t::fill_buffer) fetch;
+    const stream_info_t server{.remote = true};
+    for (const bool has_picture : {true, false}) {
+        stream_t* stream = open_stream(path);
+        ASSERT_TRUE(stream);
+        stream->info = &server;
+        fetch = std::exchange(stream->fill_buffer, [](stream_t& source, uint8_t* buffer, int size) {
+            fetched += size;
+            return fetch(source, buffer, size);
+        });
+        const opened_file file(stream, "lavf", -1, has_picture ? -1 : -2);
+        ASSERT_TRUE(file);
+        for (const float place : {62.f, 21.f, 44.9f, 79.f}) {
+            fetched = 0;
+            ASSERT_TRUE(demux_seek(file, place, 0, SEEK_ABSOLUTE | SEEK_BACKWARD));
+            const double landed = has_picture ? std::floor(place / 5) * 5 : place;  // there is a key frame every 5 s
+            EXPECT_NEAR(next_pts(has_picture ? file->video : file->audio), landed, 0.3);
+            EXPECT_NEAR(next_pts(file->audio), landed, 0.3);
+            EXPECT_LT(fetched, 5 << 20) << place << ": there are 14 MB";
+        }
+    }
+    std::filesystem::remove(path);
+}
+
 TEST(Lavf, FilmsInPiecesHaveOneClock) {
     const std::string list = testing::TempDir() + "/pieces.m3u8", piece = VESMIRA_MEDIA "/containers/film.ts\n";
     std::ofstream(list) << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n"
