@@ -108,10 +108,10 @@ bool waits_for_source(mp_context_t& player) {
     return true;
 }
 
-// Of a recording, since it was opened.
+// Of a recording, since its length was measured.
 double growth(const mp_context_t& player) {
-    const int64_t size = player.stream->end_pos;
-    return player.opened_size > 0 && size > player.opened_size ? double(size) / double(player.opened_size) : 1;
+    const int64_t size = player.stream->end_pos, measured = player.demuxer->measured_size;
+    return measured > 0 && size > measured ? double(size) / double(measured) : 1;
 }
 
 void report_position(mp_context_t& player) {
@@ -337,7 +337,6 @@ void play_file(mp_context_t& player, const std::string& place) {
         open_subtitles(player);
         CorePlayerAudioOnly = !player.sh_video;
         CorePlayerSeekable = player.demuxer->seekable;
-        player.opened_size = player.stream->end_pos;
         CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
         player.screen.start(fast_mode, player.start_pts, player.load.playback_speed);
         restart_sound(player, player.load.only_play_audio ? player.start_pts : MP_NOPTS_VALUE);

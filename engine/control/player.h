@@ -55,7 +55,6 @@ struct file_state_t {
     bool paused = false;
     bool is_starved = false;  // the film stands still because its source is too slow
     bool may_end = false;     // without giving more: some of it has been played, or somebody sought past its end
-    int64_t opened_size = 0;  // of the file; recordings that are still being written grow
     double start_pts = 0;     // time stamp that counts as position 0
 
     sh_video_t* sh_video = nullptr;

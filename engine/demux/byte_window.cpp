@@ -48,6 +48,14 @@ bool is_local_file(const stream_t* stream) {
     return is_seekable_file(stream) && !(stream->info && stream->info->remote);
 }
 
+bool follow_growth(demuxer_t& demuxer) {
+    stream_t* stream = demuxer.stream;
+    if (!demuxer.ends_with_file || !is_local_file(stream)) return false;
+    stream_seek(stream, stream->end_pos + 1);  // looks at the size again
+    demuxer.movi_end = stream->end_pos;
+    return demuxer.movi_end > demuxer.measured_size;
+}
+
 demux_packet_ptr packet_of(std::span<const uint8_t> bytes, double pts, int64_t pos) {
     demux_packet_ptr packet = new_demux_packet(int64_t(bytes.size()));
     if (!packet) return nullptr;

@@ -34,5 +34,8 @@ class byte_window {
 
 bool is_seekable_file(const stream_t* stream);  // it has an end, and goes both ways
 bool is_local_file(const stream_t* stream);     // and looking around in it costs next to nothing
+// A local file may have grown, as a download does: then `movi_end` moves. True when there is more than the length was
+// measured by. The stream is left anywhere.
+bool follow_growth(demuxer_t& demuxer);
 // A key packet with a copy of these bytes; null without memory.
 demux_packet_ptr packet_of(std::span<const uint8_t> bytes, double pts, int64_t pos);

@@ -114,6 +114,7 @@ demuxer_t* new_demuxers_demuxer(demuxer_t* video, demuxer_t* audio, demuxer_t* s
     demuxer->type = demuxer->file_format = DEMUXER_TYPE_DEMUXERS;
     demuxer->load = video->load;
     demuxer->seekable = video->seekable && audio->seekable && sub->seekable;
+    demuxer->measured_size = video->measured_size;
     demuxer->video = video->video;
     demuxer->audio = audio->audio;
     demuxer->sub = sub->sub;

@@ -25,7 +25,7 @@ demuxer_t* alloc_demuxer(stream_t* stream, int type, const std::string& filename
     auto* demuxer = new demuxer_t;
     demuxer->stream = stream;
     demuxer->movi_start = stream->start_pos;
-    demuxer->movi_end = stream->end_pos;
+    demuxer->movi_end = demuxer->measured_size = stream->end_pos;
     demuxer->filename = filename;
     demuxer->type = type;
     if (type) demuxer->desc = desc_of_type(type);

@@ -169,7 +169,9 @@ struct demux_attachment_t {
 struct demuxer_t {
     const demuxer_desc_t* desc = nullptr;
     int64_t filepos = -1, movi_start = 0, movi_end = 0;
-    stream_t* stream = nullptr;  // not owned
+    bool ends_with_file = false;  // `movi_end` is where the file ended when it was opened, see follow_growth()
+    int64_t measured_size = 0;    // of the file when its end told the length; 0 when headers tell it
+    stream_t* stream = nullptr;   // not owned
     const load_record_t* load = &default_load;
     double stream_pts = MP_NOPTS_VALUE;
     double reference_clock = MP_NOPTS_VALUE;

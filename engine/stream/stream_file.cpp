@@ -37,7 +37,7 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
             }
         }
         const ssize_t count = read(fd, buffer, size_t(size));
-        if (count == 0) note_size(stream);
+        if (count == 0 || (stream.end_pos > 0 && stream.pos + count > stream.end_pos)) note_size(stream);
         if (count >= 0) return int(count);
         if (errno == EINTR || errno == EAGAIN) continue;
         stream.error = {failure_code::reading_failed, strerror(errno)};

@@ -181,6 +181,7 @@ bool find_packets(demuxer_t& demuxer, asf_priv_t& priv) {
     const bool is_whole = size > DATA_HEAD_SIZE && size <= room;
     demuxer.movi_start = start + DATA_HEAD_SIZE;
     demuxer.movi_end = is_whole ? start + int64_t(size) : stream->end_pos;
+    demuxer.ends_with_file = !is_whole;
     if (!is_whole && stream->end_pos > 0) priv.movie_length = 0;
     mp_msg(MSGT_HEADER, MSGL_V, "Found movie at 0x%X - 0x%X\n", unsigned(demuxer.movi_start),
            unsigned(demuxer.movi_end));

@@ -75,6 +75,7 @@ void demux_asf_read_packet(demuxer_t& demuxer, asf_priv_t& priv, demux_stream_t&
 
 int demux_asf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
     auto& priv = demuxer.priv.get<asf_priv_t>();
+    if (priv.next_packet + priv.packet_size > demuxer.movi_end) follow_growth(demuxer);
     if (!read_asf_packet(demuxer, priv, priv.next_packet)) {
         bool queued = false;
         for (demux_stream_t* ds : {demuxer.video, demuxer.audio}) {

@@ -98,6 +98,10 @@ int64_t find_its_sound(demuxer_t& demuxer, asf_priv_t& priv, int stream, seek_po
 
 void demux_seek_asf(demuxer_t& demuxer, float x, float, int flags) {
     auto& priv = demuxer.priv.get<asf_priv_t>();
+    if (follow_growth(demuxer)) {
+        demuxer.duration = std::max(last_asf_time(demuxer, priv) - demuxer.start_time, demuxer.duration);
+        demuxer.measured_size = demuxer.stream->end_pos;
+    }
     const double time = priv.last_time = seek_target(demuxer, x, flags, priv.last_time);
     for (auto& [number, track] : priv.tracks) track.first_packet = 0;
     if (demuxer.video->sh) {

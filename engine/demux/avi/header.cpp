@@ -161,6 +161,7 @@ bool header_reader::read_list(uint32_t size) {
     const bool open_ended = size <= 4 || size == UINT32_MAX;
     layout_.stated_end = open_ended ? 0 : end;
     demuxer_.movi_end = stream_->end_pos;  // unless an index follows
+    demuxer_.ends_with_file = true;
     mp_msg(MSGT_HEADER, MSGL_V, "Found movie at 0x%X - 0x%X\n", unsigned(demuxer_.movi_start), unsigned(end));
     next_ = list_end_;
     return !open_ended && wants_index();
@@ -266,6 +267,7 @@ void header_reader::read_old_index(uint32_t size) {
     const int64_t position = stream_tell(stream_);
     if (!wants_index() || !demuxer_.movi_start) return;
     demuxer_.movi_end = position - AVI_CHUNK_HEADER;
+    demuxer_.ends_with_file = false;
     const int64_t held = std::min<int64_t>({size, stream_->end_pos - position, MAX_PACKET_SIZE});
     priv_.index.resize(size_t(held) / sizeof(AVIINDEXENTRY));
     mp_msg(MSGT_HEADER, MSGL_V, "Reading INDEX block, %d chunks for %d frames (fpos=%lld).\n", int(priv_.index.size()),

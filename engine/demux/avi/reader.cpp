@@ -244,6 +244,7 @@ void report_seek(const demuxer_t& demuxer, const avi_priv_t& priv) {
 
 void demux_seek_avi(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     auto& priv = demuxer.priv.get<avi_priv_t>();
+    while (priv.index_is_whole && add_avi_row(demuxer, priv)) continue;  // what has come since
     double time = seek_target(demuxer, x, flags, priv.last_time);
     if (demuxer.video->id >= 0) time = place_track(demuxer, priv, priv.tracks[demuxer.video->id], time);
     if (demuxer.audio->id >= 0)

@@ -45,10 +45,13 @@ std::optional<AVIINDEXENTRY> find_chunk(demuxer_t& demuxer, avi_priv_t& priv, in
         in_step = true;
         const auto id = uint32_t(header), size = uint32_t(header >> 32);
         if (id == fourcc("RIFF")) mp_msg(MSGT_DEMUX, MSGL_V, "additional RIFF header...\n");
-        AVIINDEXENTRY row{id, 0, 0, uint32_t(std::min<int64_t>(size, room()))};
+        // The rest of the last one may still come, unless its size is damaged.
+        const avi_track* const track = priv.track_of(id);
+        const int64_t length = track && size <= track->largest_chunk ? size : std::min<int64_t>(size, room());
+        AVIINDEXENTRY row{id, 0, 0, uint32_t(length)};
         row.set_position(uint64_t(position - priv.offset_base));
         position += AVI_CHUNK_HEADER + (is_list(id) ? 4 : int64_t(size) + size % 2);
-        if (priv.track_of(id)) return row;
+        if (track) return row;
     }
     return {};
 }
@@ -60,12 +63,16 @@ bool go_to_avi_position(stream_t* stream, int64_t position) {
 }
 
 bool add_avi_row(demuxer_t& demuxer, avi_priv_t& priv) {
-    if (priv.index_is_whole) return false;
+    if (priv.index_is_whole && !follow_growth(demuxer)) return false;
     auto row = find_chunk(demuxer, priv, priv.unindexed);
+    if (!row && follow_growth(demuxer)) row = find_chunk(demuxer, priv, priv.unindexed);
     if (!row) {
         // A lost connection may come back.
         priv.index_is_whole = ContinueCacheLoop() && demuxer.stream->error.empty();
-        if (priv.index_is_whole) demuxer.duration = indexed_avi_length(demuxer, priv);
+        if (priv.index_is_whole) {
+            demuxer.duration = indexed_avi_length(demuxer, priv);
+            demuxer.measured_size = demuxer.stream->end_pos;
+        }
         return false;
     }
     avi_chunk_head& head = priv.head;

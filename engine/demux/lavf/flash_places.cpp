@@ -141,4 +141,13 @@ std::optional<int64_t> find_flash_key_frame(const lavf_priv& priv, int64_t time)
                           behind ? point(*behind) : end);
 }
 
+bool is_length_last_flash_time(const lavf_priv& priv) {
+    AVIOContext* const input = priv.avfc->pb;
+    const int64_t place = avio_tell(input), end = avio_size(input) - 4;
+    avio_seek(input, end, SEEK_SET);
+    const auto last = tag_at(input, end - avio_rb32(input));
+    avio_seek(input, place, SEEK_SET);
+    return last && std::llround(last->time * AV_TIME_BASE) == priv.avfc->duration;
+}
+
 }  // namespace lavf

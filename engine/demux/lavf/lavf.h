@@ -18,6 +18,9 @@ namespace lavf {
 // Without an index: times are found by looking into the file here and there.
 inline constexpr const char* searched_formats[] = {"mpegts", "mpeg"};
 
+// Their headers describe everything.
+inline constexpr const char* described_formats[] = {"matroska,webm", "mov,mp4,m4a,3gp,3g2,mj2"};
+
 // Packets to use again, since FFmpeg's allocator is slow with small things.
 class packet_pool {
   public:
@@ -72,7 +75,6 @@ struct lavf_priv {
     bool has_delivered = false;  // a picture or sound of the selected tracks
     std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it
     track_list audio, video, subs;
-    int64_t opened_size = 0;                // of a file that may grow; FFmpeg has found the length of this
     int64_t start_time = 0;                 // of the first packet, in microseconds
     int64_t last_pts = 0;                   // of the packet read last
     int64_t last_picture = AV_NOPTS_VALUE;  // likewise; none after a seek
@@ -144,6 +146,8 @@ void go_on_counting(const demuxer_t& demuxer, lavf_priv& priv);  // while the fi
 
 // flash_places.cpp: where a seek to that time has to begin, if FFmpeg would have to read all of the film up to there.
 std::optional<int64_t> find_flash_key_frame(const lavf_priv& priv, int64_t time);
+// Without a length in the headers, FFmpeg takes the last time stamp for it.
+bool is_length_last_flash_time(const lavf_priv& priv);
 
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/demux/byte_window.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/matroska/block_walker.h"
 #include "engine/demux/sound/aac.h"
@@ -105,7 +106,16 @@ int64_t end_of_last_packet(demuxer_t& demuxer, const lavf_priv& priv) {
 
 void find_length(demuxer_t& demuxer, lavf_priv& priv) {
     stream_t* stream = demuxer.stream;
-    if (states_length(*priv.avfc) || !is_whole_file(priv)) return;
+    if (!is_whole_file(priv)) return;
+    if (states_length(*priv.avfc)) {
+        const bool is_flash = !strcmp(priv.avif->name, "flv");
+        const bool is_worth_a_look = is_local_file(stream) || priv.start_time > AV_TIME_BASE;
+        if (is_flash && is_worth_a_look && is_length_last_flash_time(priv))
+            priv.avfc->duration -= priv.start_time;  // recordings of live streams begin late
+        else if (is_flash || is_one_of(described_formats, priv.avif->name))
+            demuxer.measured_size = 0;
+        return;
+    }
     const bool is_aac = !strcmp(priv.avif->name, "aac");  // whose frames are counted without being read
     if (is_remote(stream->url) && !is_aac) return;
     const int64_t position = stream_tell(stream);

@@ -37,8 +37,7 @@ constexpr const char* preferred_list[] = {
     "pva",  "qcp", "swf", "vqf", "w64", "wv",  "yuv4mpegpipe",
 };
 
-// Containers and codecs whose headers describe everything, and whose packets are whole frames.
-constexpr const char* described_formats[] = {"matroska,webm", "mov,mp4,m4a,3gp,3g2,mj2"};
+// Codecs whose packets are whole frames in such containers.
 constexpr const char* described_video[] = {"h264", "hevc", "av1", "vp8", "vp9", "mpeg4"};
 constexpr const char* described_audio[] = {"aac", "opus", "vorbis", "ac3", "eac3", "dts", "alac"};
 
@@ -178,7 +177,6 @@ bool make_input(demuxer_t& demuxer, lavf_priv& priv) {
     bool seekable = stream->end_pos && (stream->flags & MP_STREAM_SEEK) == MP_STREAM_SEEK;
     priv.pb->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
     priv.avfc->pb = priv.pb;
-    priv.opened_size = stream->end_pos;
     return true;
 }
 

@@ -112,7 +112,8 @@ int64_t next_picture_time(demuxer_t& demuxer, lavf_priv& priv) {
 
 // About when the film ends, also if it has grown since it was opened.
 int64_t end_time(const demuxer_t& demuxer, const lavf_priv& priv) {
-    const double growth = priv.opened_size > 0 ? double(demuxer.stream->end_pos) / double(priv.opened_size) : 1;
+    const auto measured = double(demuxer.measured_size);
+    const double growth = measured > 0 ? double(demuxer.stream->end_pos) / measured : 1;
     return priv.start_time + int64_t(double(priv.avfc->duration) * std::max(growth, 1.0));
 }
 

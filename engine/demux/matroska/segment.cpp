@@ -225,6 +225,8 @@ void read_segment(demuxer_t& demuxer, mkv_priv_t& priv) {
         if (!priv.duration) {  // a recording
             const stream_glance glance(*stream);
             priv.duration = priv.time_of(last_block_time(stream).value_or(0));
+        } else {
+            demuxer.measured_size = 0;
         }
         stream_seek(stream, first_block);
     }

@@ -148,6 +148,7 @@ class multiplex {
 
     // multiplex_seek.cpp
     void find_length();
+    void measure_growth();
     bool has_leap();
     std::optional<double> first_time_in(int64_t from, int64_t limit);
     double end_time();

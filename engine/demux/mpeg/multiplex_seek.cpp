@@ -128,6 +128,7 @@ void multiplex::find_length() {
         if (!leader_ && track->sh && track->first_pts != MP_NOPTS_VALUE) leader_ = track.get();
     const int64_t size = demuxer_.movi_end - demuxer_.movi_start;
     if (size <= 0) return;
+    demuxer_.ends_with_file = is_local_file(demuxer_.stream) && demuxer_.movi_end == demuxer_.stream->end_pos;
     places_.add({demuxer_.start_time, demuxer_.movi_start});
     double latest = demuxer_.start_time;
     bool rising = true;
@@ -158,6 +159,18 @@ void multiplex::find_length() {
     }
     times_ = times::jumping;
     demuxer_.duration = sampled_length();
+}
+
+void multiplex::measure_growth() {
+    if (!demuxer_.ends_with_file) return;
+    const bool has_grown = follow_growth(demuxer_);
+    window_.forget();
+    if (!has_grown) return;
+    const double end = end_time();
+    if (end <= demuxer_.start_time + demuxer_.duration) return;
+    demuxer_.duration = end - demuxer_.start_time;
+    demuxer_.measured_size = demuxer_.stream->end_pos;
+    places_.add({end, demuxer_.movi_end});
 }
 
 double multiplex::untimed_length() {
@@ -262,6 +275,7 @@ void multiplex::seek_to(double target, double later_than) {
 void multiplex::seek(demuxer_t& demuxer, float x, float, int flags) {
     auto& self = demuxer.priv.get<multiplex>();
     if (!(demuxer.stream->flags & MP_STREAM_SEEK_BW)) return;
+    if (self.times_ == times::steady) self.measure_growth();
     const double target = seek_target(demuxer, x, flags, self.now_);
     const bool forward = !(flags & (SEEK_ABSOLUTE | SEEK_BACKWARD)) && x > 0;
     self.seek_to(target + ROUNDING, forward ? self.now_ : MP_NOPTS_VALUE);

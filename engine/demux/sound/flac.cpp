@@ -115,6 +115,8 @@ bool open_flac(demuxer_t& demuxer, byte_window& window) {
     demuxer.duration = double(metadata.samples) / samplerate;
     if ((!metadata.samples || first->number) && is_seekable_file(demuxer.stream))
         demuxer.duration = std::max(file->end_time(demuxer) - demuxer.start_time, 0.0);
+    else
+        demuxer.measured_size = 0;
 
     sh_audio_t& sh = begin_sound_file(demuxer, file, fourcc("fLaC"));
     sh.codecdata = metadata.stream_info;

@@ -1,5 +1,6 @@
 // Every container that ffmpeg can write, through FFmpeg's reader. Our own readers have their tables in their folders.
 #include <filesystem>
+#include <fstream>
 #include <set>
 
 #include "tests/support/reader_checks.h"
@@ -36,5 +37,25 @@ TEST(Containers, AllAreRecognised) {
         ASSERT_TRUE(chosen && peer);
         EXPECT_EQ(ds_fill_buffer(chosen->video), ds_fill_buffer(peer->video));
         EXPECT_EQ(ds_fill_buffer(chosen->audio), ds_fill_buffer(peer->audio));
+    }
+}
+
+TEST(Containers, DownloadsAreFollowedAsTheyGrow) {
+    for (const std::string name : {"film.ts", "film.vob", "film.avi", "film.asf", "film.mkv"}) {
+        SCOPED_TRACE(name);
+        const std::string source = VESMIRA_MEDIA "/containers/" + name, path = testing::TempDir() + "/growing_" + name;
+        const byte_composer bytes = file_bytes(source);
+        const auto* const data = reinterpret_cast<const char*>(bytes.data());
+        const auto size = std::streamsize(bytes.size());
+        std::ofstream download(path, std::ios::binary);
+        download.write(data, size / 2).flush();
+        const opened_file film(path), whole(source);
+        ASSERT_TRUE(film && whole);
+        download.write(data + size / 2, size - size / 2).flush();
+        EXPECT_EQ(read_all(film->video).size(), read_all(whole->video).size());
+        for (const opened_file* file : {&film, &whole}) demux_seek(*file, 2.5f, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+        EXPECT_EQ(ds_get_next_pts(film->video), ds_get_next_pts(whole->video));
+        EXPECT_EQ(film->measured_size, name == "film.mkv" ? 0 : size) << "whose headers tell the length";
+        std::filesystem::remove(path);
     }
 }
