@@ -244,7 +244,13 @@ void set_pause(mp_context_t& player, bool paused) {
 void seek_player(mp_context_t& player, double amount, int kind) {
     const double length = demuxer_get_time_length(player.demuxer) * growth(player);
     double target = amount;
-    if (kind == SEEK_BY_SECONDS) target += playing_position(player);
+    if (kind == SEEK_BY_SECONDS) {
+        target += playing_position(player);
+        // From within the hole in a recording it would go on behind that, and nobody could step back over it.
+        const demuxer_t& file = *player.demuxer;
+        const double from = file.hole_start - player.start_pts, to = file.hole_end - player.start_pts;
+        if (amount < 0 && target > from && target < to) target -= to - from;
+    }
     if (kind == SEEK_TO_PERCENT) target *= length / 100;
     player.may_end |= length <= 0 || target >= length || gave_something(player);
     if (length > 0 && target >= length) target = length - 0.5;

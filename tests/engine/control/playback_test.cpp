@@ -119,6 +119,19 @@ TEST_F(Playback, SeeksWhilePaused) {
     EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
 }
 
+TEST_F(Playback, StepsBackOverAHoleInARecording) {
+    const std::string path = testing::TempDir() + "/hole.ts", chosen = "select='lt(t,4)+gt(t,24)'\"";
+    const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i \"testsrc=s=32x32:d=28," + chosen +
+                             " -f lavfi -i \"sine=d=28,a" + chosen + " -vsync passthrough -c:v mpeg2video " + path;
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    const unsigned serial = load(path, {.seek_to_sec = 3});
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    ASSERT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 24; }));
+    send("seek -2 0");
+    EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime < 4; }));
+    std::filesystem::remove(path);
+}
+
 // The brightness of these films tells the time.
 TEST_F(Playback, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
     const struct {
