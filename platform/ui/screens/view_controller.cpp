@@ -9,6 +9,21 @@
 #include "platform/ui/layers/presentation_layer.h"
 #include "platform/ui/screens/navigation_controller.h"
 
+namespace {
+
+// The second half of a double tap doesn't take back what the first one has done.
+class EditButton : public Button {
+  public:
+    EditButton() : Button(localized("Edit"), ButtonStyle::Bar) {}
+
+  protected:
+    void touchesBegan(const TouchEvent& event) override {
+        if (event.touches.first().tapCount == 1) Button::touchesBegan(event);
+    }
+};
+
+}  // namespace
+
 ViewController::ViewController(QObject* parent) : QObject(parent) {}
 
 ViewController::~ViewController() {
@@ -95,7 +110,7 @@ void ViewController::setHidesNavigationBar(bool hides) {
 
 Button* ViewController::editButton() {
     if (!editButton_) {
-        editButton_ = new Button(localized("Edit"), ButtonStyle::Bar);
+        editButton_ = new EditButton;
         connect(editButton_, &Button::tapped, this, [this] { setEditing(!editing_); });
     }
     return editButton_;

@@ -63,6 +63,7 @@ struct TableView::Private {
     std::optional<RowIndex> focused, swiped;
     QTimer pressTimer;
     double swipe = 0, swipeStart = 0;
+    bool tapCloses = false;  // the last one closed a swipe
     Button* confirm = nullptr;
     double editPart = 0;
     std::optional<Drag> drag;
@@ -98,7 +99,7 @@ struct TableView::Private {
     void releaseAll();
     Button* removeButton(TableCell* cell);
     void watchSwipes();
-    void setSwipe(double width);
+    void setSwipe(double width, bool closes = false);
     void openSwipe();
     void closeSwipe();
     void endSwipe();

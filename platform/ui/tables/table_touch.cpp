@@ -55,7 +55,7 @@ void TableView::Private::releaseAll() {
     while (!pressed.empty()) release(pressed.begin()->first);
 }
 
-void TableView::Private::setSwipe(double width) {
+void TableView::Private::setSwipe(double width, bool closes) {
     swipe = std::max(0.0, width);
     if (!confirm) {
         confirm = new Button(localized("Delete"), ButtonStyle::Danger, table);
@@ -66,6 +66,7 @@ void TableView::Private::setSwipe(double width) {
             if (row && has(*row)) source->deleteRow(*row);
         });
     }
+    confirm->setLeaving(closes);
     confirm->setVisible(swipe > 0);
     place();
 }
@@ -80,8 +81,9 @@ void TableView::Private::closeSwipe() {
     animation::stop(table, "swipe");
     if (!swiped) return;
     const double from = swipe;
+    setSwipe(from, true);
     animation::run(
-        table, "swipe", animation::fade, [this, from](double part) { setSwipe(from * (1 - part)); },
+        table, "swipe", animation::fade, [this, from](double part) { setSwipe(from * (1 - part), true); },
         [this] { endSwipe(); });
 }
 

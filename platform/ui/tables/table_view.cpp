@@ -349,11 +349,13 @@ void TableView::focusOutEvent(QFocusEvent* event) {
 }
 
 void TableView::touchesBegan(const TouchEvent& event) {
-    if (d->swiped) {
-        d->closeSwipe();  // this touch does nothing else
+    const Touch& finger = event.touches.first();
+    if (finger.tapCount == 1) d->tapCloses = d->swiped.has_value();
+    if (d->swiped || d->tapCloses) {
+        // This touch does nothing else, nor does the rest of a double tap that has opened the question or closed it.
+        if (finger.tapCount == 1) d->closeSwipe();
         return;
     }
-    const Touch& finger = event.touches.first();
     const auto row = rowAt(finger.in(this).toPoint());
     if (!row || !d->source || !d->source->canTap(*row)) return;
     d->pressed[finger.id] = *row;

@@ -183,9 +183,12 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
             finger.view = nullptr;
             screen = tappedScreen_;
         }
+    } else if (finger.touch.tapCount > 1 && !(tapped_ && tapped_->isVisible() && !tapped_->isLeaving())) {
+        finger.view = nullptr;  // likewise, on a button that has gone, though its screen stays
     }
     if (!finger.view && finger.touch.tapCount == 1) finger.touch.tapCount = 0;  // for nobody: the next is the first
     finger.screen = screen;
+    finger.tapped = finger.view;
     finger.recognizers = recognizersAround(finger.place);
     fingers_.append(finger);
     tellRecognizers(Phase::Began, {id});
@@ -215,6 +218,7 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     if (distance(leaving->touch.start, position) > touchSlop) leaving->touch.tapCount = 0;
     lastTap_ = leaving->touch;
     tappedScreen_ = leaving->screen;
+    tapped_ = leaving->tapped;
     if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
     unseen_.clear();
     const QList<GestureRecognizer*> concerned = leaving->recognizers;
@@ -251,12 +255,12 @@ void TouchRouter::cancel(const std::function<bool(const Finger&)>& which) {
 
 void TouchRouter::letGo(const View* view, bool taken) {
     // It may be another finger's tap that takes the view away, and the second half of a double click is still to come.
-    const auto before = std::pair(lastTap_, tappedScreen_);
+    const auto before = std::tuple(lastTap_, tappedScreen_, tapped_);
     cancel([view, taken](const Finger& finger) {
         const View* on = taken ? finger.place : finger.view;
         return on && (on == view || view->isAncestorOf(on));
     });
-    std::tie(lastTap_, tappedScreen_) = before;
+    std::tie(lastTap_, tappedScreen_, tapped_) = before;
 }
 
 // Whoever is told may delete views and recognizers, or take fingers over: look everything up anew each time.

@@ -35,6 +35,7 @@ class TouchRouter {
         QPointer<QWidget> receiver;             // which hears from it; once that is gone, nobody does
         QPointer<View> place;                   // where it came down
         QPointer<QWidget> screen;               // which that belongs to
+        QPointer<View> tapped;                  // the view that hears of it
         QPointer<View> view;                    // the same; null once a recognizer has taken it over
         QList<GestureRecognizer*> recognizers;  // which hear from it
         GestureRecognizer* owner = nullptr;
@@ -62,4 +63,5 @@ class TouchRouter {
     QList<QPointer<const View>> unseen_;  // screens, panels and layers that have appeared since
     bool usesKeyboard_ = false;
     QPointer<QWidget> tappedScreen_;  // by that one, or by the first of several quick ones
+    QPointer<View> tapped_;           // likewise
 };

@@ -117,7 +117,12 @@ TEST(TableView, AsksInItsRowBeforeARedCircleDeletes) {
     touch::Window window(rows);
     rows->table->setEditing(true);
     touch::settle(400);
-    touch::tap(touch::button(rows->table->visibleCell({0, 2}), "Delete"));
+    // Whoever taps twice meets the row the second time, which has made room for the question.
+    touch::StoppedTime time;
+    const QPoint circle(20, rows->table->rowRect({0, 2}).center().y());
+    touch::tap(rows->table, circle);
+    touch::settle(400);
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, circle);
     touch::settle(400);
     auto* question = rows->table->findChild<Button*>({}, Qt::FindDirectChildrenOnly);
     ASSERT_TRUE(question);

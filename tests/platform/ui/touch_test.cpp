@@ -100,6 +100,13 @@ TEST(Touches, ReachTheScreenUnlessAPanelKeepsThem) {
     touch::doubleTap(film->pause, {20, 20});
     EXPECT_TRUE(film->taps.isEmpty()) << "the panel has closed, and its second tap is for nobody";
 
+    auto* skip = new Button("Skip", ButtonStyle::Plain, film->view());
+    skip->setGeometry(700, 300, 100, 44);
+    skip->show();
+    QObject::connect(skip, &Button::tapped, skip, &QWidget::hide);
+    touch::doubleTap(skip, {50, 20});
+    EXPECT_TRUE(film->taps.isEmpty()) << "nor does a button leave its second tap to what was behind it";
+
     touch::pinch(&window, {500, 300}, 50, 200);
     EXPECT_EQ(film->most, 2);
     EXPECT_EQ(film->taps.size(), 2);
@@ -276,6 +283,18 @@ TEST(Button, TellsTheMouseWhatItDoesNow) {
     }
     touch::tap(button);
     EXPECT_FALSE(window.findChild<Label*>({}, Qt::FindDirectChildrenOnly));
+}
+
+TEST(Button, OfEditModeDoesntCloseWhatADoubleTapOpens) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    Button* edit = screen->editButton();
+    edit->setParent(screen->view());
+    edit->show();
+    touch::doubleTap(edit, {10, 10});
+    EXPECT_TRUE(screen->isEditing());
+    touch::tap(edit);
+    EXPECT_FALSE(screen->isEditing());
 }
 
 TEST(TextField, HasItsMenuInTheUsersLanguage) {
