@@ -19,6 +19,7 @@
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
+#include "platform/ui/tables/row_measures.h"
 
 namespace {
 
@@ -119,8 +120,8 @@ void PlayableListViewController::setEditing(bool editing) {
 int PlayableListViewController::rowHeight(RowIndex row) {
     const QString& name = items_[row.row].movieName;
     if (KavendorUtility::isiPodType(name)) return measure::row;  // it shows the song's title
-    const int controls = isEditing() ? 2 : 0;                    // as wide as buttons
-    return FileCell::heightFor(name, playListTableView_->width(), controls, true);
+    const int controls = isEditing() ? 2 * row_measures::editWidth : 0;
+    return FileCell::heightFor(name, playListTableView_->width() - controls, 0, !isEditing());
 }
 
 TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row) {
@@ -132,7 +133,7 @@ TableCell* PlayableListViewController::cellForRow(TableView& table, RowIndex row
     cell->setNeighbours(items_.value(row.row - 1).movieName, items_.value(row.row + 1).movieName);
     cell->setDetail(placeOf(item.moviePath));
     cell->setAccessory(Accessory::None);
-    cell->setPlaying(playingRow() == row.row);
+    cell->setPlaying(!isEditing() && playingRow() == row.row);
     return cell;
 }
 

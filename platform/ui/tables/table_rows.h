@@ -4,9 +4,10 @@
 #include <map>
 #include <vector>
 
+#include "platform/ui/tables/row_measures.h"
 #include "platform/ui/tables/table_view.h"
 
-constexpr int editWidth = 40;  // of what edit mode shows at both ends of a row
+using row_measures::editWidth;
 
 // The inside of a table. table_rows.cpp knows where rows lie and gives each one on screen its cell; table_touch.cpp
 // follows the fingers on them.

@@ -121,6 +121,26 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     EXPECT_EQ(app->currentPlaylistIndex, 1);
 }
 
+TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
+    QList<PlaylistItem> films;
+    for (int letters = 15; letters < 25; ++letters) films.append({QString(letters, 'n') + ".avi", "/1.avi"});
+    Playlists::add("Evening");
+    Playlists::append(Playlists::all()[0].id, films);
+    const QSize size = app->window()->size();
+    app->window()->resize(390, 844);
+    openMenu("Playlists");
+    tapRow(pane(), "Evening");
+    auto* list = top<PlayListDetailViewController>();
+    list->setEditing(true);
+    touch::settle();
+    for (const RowIndex row : list->playListTableView()->visibleRows()) {
+        const TableCell* cell = list->playListTableView()->visibleCell(row);
+        const Label* name = cell->textLabel();
+        EXPECT_EQ(cell->height() > measure::row, name->height() > name->minimumSizeHint().height()) << row.row;
+    }
+    app->window()->resize(size);
+}
+
 TEST_F(PlaylistsTest, AreMadeRenamedAndDeleted) {
     openMenu("Playlists");
     const auto save = [](const char* button, const char* name) {
