@@ -36,15 +36,20 @@ void PasswordViewController::viewDidLayout() {
     form_->setGeometry(view()->rect());
 }
 
+void PasswordViewController::askAgain(TextField* field, const QString& why) {
+    form_->setMessage(why);
+    field->beginEditing();
+    field->selectAll();
+}
+
 void PasswordViewController::confirm() {
     const QString passcode = first_->text();
-    if (passcode.isEmpty()) return;
+    if (passcode.isEmpty()) return first_->beginEditing();
     if (isNew_) {
-        if (second_->text() != passcode) return form_->setMessage(localized("The two aren't the same."));
+        if (second_->text() != passcode) return askAgain(second_, localized("The two aren't the same."));
         if (!Passcodes::set(what_, passcode)) return form_->setMessage(localized("The passcode couldn't be saved."));
     } else if (!Passcodes::matches(what_, passcode)) {
-        first_->selectAll();
-        return form_->setMessage(localized("That isn't the passcode."));
+        return askAgain(first_, localized("That isn't the passcode."));
     }
     if (confirmed_) confirmed_();
     goBack();

@@ -23,6 +23,7 @@ class PasswordViewController : public ViewController {
 
   private:
     void confirm();
+    void askAgain(TextField* field, const QString& why);
 
     const PasscodeOf what_;
     const std::function<void()> confirmed_;

@@ -23,6 +23,7 @@ class PasscodesTest : public testing::Test {
         Passcodes::set(PasscodeOf::folders, {});
         window.resize(360, 720);
         window.show();
+        window.activateWindow();
     }
 
     void show(ViewController* screen) {
@@ -59,6 +60,7 @@ TEST_F(PasscodesTest, TheFirstLockedFolderChoosesThePasscode) {
     };
     PasswordViewController* screen = ask(true);
     type(screen, {"open it", "opne it"});
+    EXPECT_TRUE(screen->view()->findChildren<TextField*>().last()->isEditing()) << "it is to be typed again";
     type(screen, {"", ""});
     EXPECT_EQ(navigation->top(), screen);
     EXPECT_FALSE(Passcodes::isLocked(folder));
