@@ -86,8 +86,8 @@ void FileCell::layoutContent(const QRect& content) {
 }
 
 void FileCell::offer(const QList<Action>& actions) {
-    QStringList names;
-    for (const Action& action : actions) names.append(action.name);
+    QStringList names;  // which a button may have in small letters
+    for (const Action& action : actions) names.append(action.name.left(1).toUpper() + action.name.mid(1));
     auto* sheet = new ActionSheet(textLabel()->text(), names + QStringList(localized("Cancel")), int(names.size()));
     connect(sheet, &ActionSheet::chosen, this, [actions](int chosen) {
         if (chosen < actions.size()) actions[chosen].run();

@@ -85,6 +85,7 @@ void BrowserViewController::viewDidLoad() {
 
     hintTitle_ = new Label({}, TextStyle::Title, view());
     hintDetail_ = new Label({}, TextStyle::Detail, view());
+    hintDetail_->setFont(themeFont(15));  // as in empty lists
     hintDetail_->setColor(ColorRole::Secondary);
     hintDetail_->setLines(0);
     for (Label* label : {hintTitle_, hintDetail_}) label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
