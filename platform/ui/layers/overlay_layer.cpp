@@ -24,7 +24,7 @@ OverlayLayer* OverlayLayer::frontIn(const QWidget* window) {
 }
 
 OverlayLayer::OverlayLayer(QWidget* window, Level level) : View(window), level_(level) {
-    setFocusPolicy(Qt::StrongFocus);
+    setFocusPolicy(Qt::TabFocus);
     setAbsorbsTouches(true);
     if (auto* view = qobject_cast<View*>(window)) {
         connect(view, &View::resized, this, [this, view] { setGeometry(view->rect()); });

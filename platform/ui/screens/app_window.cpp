@@ -18,7 +18,6 @@ AppWindow::AppWindow(QWidget* parent) : View(parent) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setBackground(ColorRole::Background);
     setMinimumSize(320, 320);
-    setFocusPolicy(Qt::ClickFocus);
 }
 
 AppWindow::~AppWindow() {

@@ -80,6 +80,17 @@ QList<GestureRecognizer*> TouchRouter::recognizersAround(View* view) {
     return around;
 }
 
+// Whoever taps beside a field has done typing. Qt would see to that as well, but also when a tap is for nobody.
+void TouchRouter::takeKeyboard(QWidget* receiver, QPointF position) {
+    const QWidget* typing = receiver->window()->focusWidget();
+    if (!typing || typing->rect().contains(typing->mapFromGlobal(position).toPoint())) return;
+    for (QWidget* widget = receiver; widget && !widget->hasFocus(); widget = widget->parentWidget()) {
+        const auto* view = qobject_cast<View*>(widget);
+        const bool isLayer = view && view->absorbsTouches_ && view->focusPolicy() != Qt::NoFocus;
+        if (isLayer || widget->isWindow()) return widget->setFocus(Qt::MouseFocusReason);
+    }
+}
+
 void TouchRouter::appeared(const View* view) {
     if ((view->controller() || view->absorbsTouches_) && !unseen_.contains(view)) unseen_.append(view);
 }
@@ -187,6 +198,7 @@ void TouchRouter::began(QWidget* receiver, int id, QPointF position) {
         finger.view = nullptr;  // likewise, on a button that has gone, though its screen stays
     }
     if (!finger.view && finger.touch.tapCount == 1) finger.touch.tapCount = 0;  // for nobody: the next is the first
+    if (finger.view) takeKeyboard(receiver, position);
     finger.screen = screen;
     finger.tapped = finger.view;
     finger.recognizers = recognizersAround(finger.place);

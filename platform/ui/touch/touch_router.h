@@ -53,6 +53,7 @@ class TouchRouter {
     void tellViews(Phase phase, const QList<int>& ids);
     Finger* finger(int id);
     QList<Touch> allIn(const QWidget* window) const;
+    static void takeKeyboard(QWidget* receiver, QPointF position);
     static QWidget* screenOf(View* view);
     static QList<GestureRecognizer*> recognizersAround(View* view);  // innermost first
     static View* viewAt(QWidget* window, QPointF position);          // null over a screen that leaves

@@ -60,6 +60,24 @@ TEST(Touches, OfADoubleClickStayOffTheScreenThatItOpened) {
     EXPECT_EQ(tapBothSides(60), 0);
 }
 
+TEST(Touches, OfADoubleClickLeaveTheKeyboardToTheFieldThatItOpened) {
+    auto *list = new ViewController, *form = new ViewController;
+    auto* navigation = new NavigationController(list);
+    touch::Window window(navigation);
+    auto* rename = new Button("Rename", ButtonStyle::Filled, list->view());
+    rename->setGeometry(300, 200, 400, 200);
+    rename->show();
+    auto* field = new TextField(form->view());
+    QObject::connect(rename, &Button::tapped, [=] {
+        navigation->push(form, false);
+        field->beginEditing();
+    });
+    touch::doubleTap(&window, {500, 300});
+    EXPECT_TRUE(field->isEditing());
+    touch::tap(&window, {500, 300});
+    EXPECT_FALSE(field->isEditing());
+}
+
 // A film with a panel over it.
 class Film : public ViewController {
   public:
