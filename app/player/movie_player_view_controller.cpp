@@ -307,6 +307,10 @@ bool MoviePlayerViewController::eventFilter(QObject* object, QEvent* event) {
         if (mouse_.isValid() && mouse_.elapsed() < 300) showControls(true);
         mouse_.start();
     }
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (showsControls_ || key == Qt::Key_Tab || key == Qt::Key_Backtab) showControls(true);
+    }
     return ViewController::eventFilter(object, event);
 }
 

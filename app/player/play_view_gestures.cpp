@@ -1,4 +1,5 @@
 // Fingers and mouse on the film, and the subtitles that they move.
+#include <QKeyEvent>
 #include <QMouseEvent>
 #include <cmath>
 
@@ -167,8 +168,14 @@ void PlayViewController::showPauseArea() {
     delayed_.after(300, "pauseArea", [this] { animation::fadeOut(gesturePauseView_); });
 }
 
-// A mouse that moves brings the controls; one that rests beside them takes them away.
+// A mouse that moves brings the controls; one that rests beside them takes them away. So does Tab, and no key for a
+// while.
 bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (hiddenControl_ && (key == Qt::Key_Tab || key == Qt::Key_Backtab)) hideControls();
+        if (!hiddenControl_) hideControlsAfter(controlsStay);
+    }
     if (event->type() == QEvent::Leave || event->type() == QEvent::TouchBegin) pointer_.reset();
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
         // Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.

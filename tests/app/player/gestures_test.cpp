@@ -265,6 +265,10 @@ TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {
     QWheelEvent wheel(at, window.mapToGlobal(at), {}, {0, 120}, {}, Qt::ControlModifier, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(screen->view(), &wheel);
     EXPECT_NEAR(screen->subtitleLabel()->fontSize(), size * 1.1, 0.01);
+
+    QTest::keyClick(window.windowHandle(), Qt::Key_Tab);
+    EXPECT_TRUE(screen->controls()->isVisible());
+    EXPECT_TRUE(screen->controls()->isAncestorOf(window.focusWidget())) << "on one of them";
 }
 
 TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
