@@ -154,7 +154,8 @@ TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
     touch::tap(touch::button(panel(), "Close"));
     EXPECT_FALSE(panel());
 
-    touch::tap(screen->controls()->videoTrackButton);  // one video track: speed is all there is to choose
+    // One video track: speed is all there is to choose.
+    touch::doubleTap(screen->controls()->videoTrackButton, {20, 20});
     ASSERT_TRUE(panel());
     screen->session().setSpeed(1.95);
     commands();
