@@ -20,6 +20,7 @@
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/animation.h"
+#include "platform/ui/controls/single_tap_button.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
 
@@ -412,7 +413,7 @@ void FileListViewController::updateSegments() {
 // Choosing several
 
 Button* FileListViewController::makeEditButton(const char* icon, const QString& title, const QString& accessibleName) {
-    auto* button = new Button(title);
+    auto* button = new SingleTapButton(title);
     button->setIcon(icon);
     button->setStacked(true);
     button->setAccessibleName(accessibleName);

@@ -5,24 +5,10 @@
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
+#include "platform/ui/controls/single_tap_button.h"
 #include "platform/ui/layers/popover.h"
 #include "platform/ui/layers/presentation_layer.h"
 #include "platform/ui/screens/navigation_controller.h"
-
-namespace {
-
-// The second half of a double tap doesn't take back what the first one has done.
-class EditButton : public Button {
-  public:
-    EditButton() : Button(localized("Edit"), ButtonStyle::Bar) {}
-
-  protected:
-    void touchesBegan(const TouchEvent& event) override {
-        if (event.touches.first().tapCount == 1) Button::touchesBegan(event);
-    }
-};
-
-}  // namespace
 
 ViewController::ViewController(QObject* parent) : QObject(parent) {}
 
@@ -110,7 +96,7 @@ void ViewController::setHidesNavigationBar(bool hides) {
 
 Button* ViewController::editButton() {
     if (!editButton_) {
-        editButton_ = new EditButton;
+        editButton_ = new SingleTapButton(localized("Edit"), ButtonStyle::Bar);
         connect(editButton_, &Button::tapped, this, [this] { setEditing(!editing_); });
     }
     return editButton_;
