@@ -433,7 +433,9 @@ class NoticeCard : public View {
 class NoticeLayer : public OverlayLayer {
   public:
     NoticeLayer(QWidget* window, const QString& text, const Icon& icon, int covered)
-        : OverlayLayer(window, Level::Notice), card_(new NoticeCard(text, icon)), below_(std::max(96, covered + gap)) {
+        : OverlayLayer(window, Level::Notice),
+          card_(new NoticeCard(text, icon)),
+          below_(std::max(usuallyBelow, covered + gap)) {
         setAttribute(Qt::WA_TransparentForMouseEvents);
         setDimming(0);
         card_->setParent(this);
@@ -449,6 +451,7 @@ class NoticeLayer : public OverlayLayer {
     void appear(double part) override { card_->setOpacity(part); }
 
   private:
+    static constexpr int usuallyBelow = 132;  // a phone's menu, and the buttons of edit mode above it
     View* card_;
     const int below_;
 };
