@@ -77,7 +77,7 @@ constexpr codec_tag mp_wav_tags[] = {
     {AV_CODEC_ID_G723_1, MKTAG('7', '2', '3', '1')},
     {AV_CODEC_ID_INTERPLAY_DPCM, MKTAG('I', 'N', 'P', 'A')},
     {AV_CODEC_ID_MLP, MKTAG('M', 'L', 'P', ' ')},
-    {AV_CODEC_ID_MP1, 0x50},
+    {AV_CODEC_ID_MP1, 0x50},  // as layer 2, which is far more common
     {AV_CODEC_ID_MP4ALS, MKTAG('A', 'L', 'S', ' ')},
     {AV_CODEC_ID_MUSEPACK7, MKTAG('M', 'P', 'C', ' ')},
     {AV_CODEC_ID_MUSEPACK8, MKTAG('M', 'P', 'C', '8')},
@@ -209,7 +209,7 @@ uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio) {
 
 AVCodecID mp_tag2codec_id(uint32_t tag, bool audio) {
     for (auto table : std::initializer_list<std::span<const codec_tag>>{
-             own_tags(audio), {mp_codecid_override_tags}, {elementary_tags}}) {
+             {mp_codecid_override_tags}, own_tags(audio), {elementary_tags}}) {
         AVCodecID id = id_of(table, tag);
         if (id != AV_CODEC_ID_NONE && (avcodec_get_type(id) == AVMEDIA_TYPE_AUDIO) == audio) return id;
     }

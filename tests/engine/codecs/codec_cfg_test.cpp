@@ -100,6 +100,7 @@ TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
         EXPECT_EQ(decoder->id, codec->id) << codec->name << " opens " << row->name;
     }
     EXPECT_GT(listed, 200);
+    EXPECT_EQ(mp_tag2codec_id(0x50, true), AV_CODEC_ID_MP2) << "not its rare relative";
 }
 
 }  // namespace
