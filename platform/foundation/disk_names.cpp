@@ -44,11 +44,6 @@ void eachText(const QString& folder, Found found) {
     });
 }
 
-QString numbered(const QString& name, int number) {
-    const qsizetype dot = name.lastIndexOf(u'.');
-    return QString(name).insert(dot > 0 ? dot : name.size(), u' ' + QString::number(number));
-}
-
 }  // namespace
 
 namespace DiskNames {
@@ -113,6 +108,11 @@ QStringList filesIn(const QString& folder) {
         if (!name.startsWith('.') && (isKnown ? type == DT_REG : isFile(place))) names.append(name);
     });
     return names;
+}
+
+QString numbered(const QString& name, int number) {
+    const qsizetype dot = name.lastIndexOf(u'.');
+    return QString(name).insert(dot > 0 ? dot : name.size(), u' ' + QString::number(number));
 }
 
 bool exists(const QString& path) {

@@ -65,10 +65,10 @@ bool saveToPhotoAlbum(const QString& path) {
     QTemporaryFile copy(album + "/.vesmira-XXXXXX");
     if (!copy.open() || !copyBytes(*original, copy)) return false;
     copy.setPermissions(original->permissions() | QFile::ReadOwner | QFile::WriteOwner);
-    const QFileInfo name(path);
-    QString target = album + u'/' + name.fileName();
+    const QString name = path.section(u'/', -1);
+    QString target = album + u'/' + name;
     for (int number = 2; QFileInfo::exists(target) || QFileInfo(target).isSymLink(); number++)
-        target = album + u'/' + name.completeBaseName() + u' ' + QString::number(number) + u'.' + name.suffix();
+        target = album + u'/' + DiskNames::numbered(name, number);
     if (!copy.rename(target)) return false;  // never over another file
     copy.setAutoRemove(false);
     return true;

@@ -228,6 +228,9 @@ TEST_F(PhotosTest, AreSavedWholeOrNotAtAll) {
     EXPECT_FALSE(answer("OK"));
     EXPECT_EQ(bytesOf(pictures + "/a.tiff"), bytesOf(sample("flag.png")));
     EXPECT_EQ(bytesOf(pictures + "/a 2.tiff"), bytesOf(sample("flag.tiff")));
+    put("flag.png", root + "/b");
+    EXPECT_TRUE(saveToPhotoAlbum(root + "/b") && saveToPhotoAlbum(root + "/b"));
+    EXPECT_TRUE(QFile::exists(pictures + "/b 2"));
 
     const SmallDisk disk(4);
     if (!disk.isMounted()) GTEST_SKIP() << "no disk can be mounted here";
