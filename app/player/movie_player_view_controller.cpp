@@ -103,11 +103,14 @@ void MoviePlayerViewController::viewDidLoad() {
             openWithPasscode(Passcodes::guardsFile(uri), [uri] { PlayViewController::play({.playlist = {uri}}); });
         },
         Qt::QueuedConnection);
-    connect(VesmiraAppDelegate::sharedAppDelegate(), &VesmiraAppDelegate::enteredBackground, this, [this] {
+    VesmiraAppDelegate* app = VesmiraAppDelegate::sharedAppDelegate();
+    connect(app, &VesmiraAppDelegate::enteredBackground, this, [this] {
         const bool isSeen = session_.isLoaded() && !session_.isAudioOnly();
         if (isSeen && SettingsStore::isOn("PauseBackground")) session_.setPaused(true);
         session_.updateMoviePosition();
+        keepAwake();
     });
+    connect(app, &VesmiraAppDelegate::enteredForeground, this, &MoviePlayerViewController::keepAwake);
 }
 
 void MoviePlayerViewController::viewWillAppear() {
@@ -249,11 +252,16 @@ void MoviePlayerViewController::playbackChanged() {
     playPauseButton_->setIcon(paused ? "play" : "pause");
     playPauseButton_->setAccessibleName(localized(paused ? "Play" : "Pause"));
     if (!volumeView_->isHeld()) volumeView_->setValue(soundVolume());
-    if (paused || !session_.isLoaded() || session_.isAudioOnly())
+    keepAwake();
+    showControls(true);
+}
+
+void MoviePlayerViewController::keepAwake() {
+    const bool isPlaying = session_.isLoaded() && !session_.isPaused() && !session_.isAudioOnly();
+    if (!isPlaying || VesmiraAppDelegate::sharedAppDelegate()->inBackground)
         awake_.reset();
     else if (!awake_)
         awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
-    showControls(true);
 }
 
 void MoviePlayerViewController::tracksChanged() {

@@ -55,6 +55,7 @@ class MoviePlayerViewController : public ViewController {
     void openingEnds();
     void itemLoaded();
     void playbackChanged();
+    void keepAwake();  // while a film is watched
     void tracksChanged();
     void playbackDidFinish();
     void chooseTrack(InfoCategory category, Button* sender);

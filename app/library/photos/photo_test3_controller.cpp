@@ -55,6 +55,9 @@ void PhotoTest3Controller::viewDidLoad() {
     connect(pager_, &PhotoPager::tapped, this, [this] { showBars(!barsShown_); });
     connect(pager_, &PhotoPager::dragBegan, this, [this] { showBars(false); });
     pager_->moveTo(curIndex_);
+    VesmiraAppDelegate* app = VesmiraAppDelegate::sharedAppDelegate();
+    connect(app, &VesmiraAppDelegate::enteredBackground, this, &PhotoTest3Controller::keepAwake);
+    connect(app, &VesmiraAppDelegate::enteredForeground, this, &PhotoTest3Controller::keepAwake);
 }
 
 void PhotoTest3Controller::makeToolbar() {
@@ -65,7 +68,7 @@ void PhotoTest3Controller::makeToolbar() {
         return button;
     };
     previousButton_ = add("previous", localized("Previous photo"), [this] { step(-1); });
-    playButton_ = add("play", localized("Slide show"), [this] { setSlideShow(!awake_); });
+    playButton_ = add("play", localized("Slide show"), [this] { setSlideShow(!isSlideShowOn()); });
     nextButton_ = add("next", localized("Next photo"), [this] { step(1); });
     saveButton_ = add("camera", localized("Save"), [this] { saveAction(); });
 }
@@ -126,11 +129,20 @@ void PhotoTest3Controller::step(int by) {
 void PhotoTest3Controller::setSlideShow(bool running) {
     playButton_->setIcon(running ? "pause" : "play");
     playButton_->setAccessibleName(running ? localized("Pause") : localized("Slide show"));
-    awake_ = running ? std::make_unique<KeepAwake>(localized("Slide show")) : nullptr;
-    if (!running) return slideShow_.cancelAll();
-    slideShow_.every(slideTime_ * 1000, "next", [this] {
-        if (!pager_->isDragging()) pager_->moveTo((pager_->centerIndex() + 1) % photoSource_.totalOfPhotos());
-    });
+    slideShow_.cancelAll();
+    if (running) {
+        slideShow_.every(slideTime_ * 1000, "next", [this] {
+            if (!pager_->isDragging()) pager_->moveTo((pager_->centerIndex() + 1) % photoSource_.totalOfPhotos());
+        });
+    }
+    keepAwake();
+}
+
+void PhotoTest3Controller::keepAwake() {
+    if (!isSlideShowOn() || VesmiraAppDelegate::sharedAppDelegate()->inBackground)
+        awake_.reset();
+    else if (!awake_)
+        awake_ = std::make_unique<KeepAwake>(localized("Slide show"));
 }
 
 void PhotoTest3Controller::saveAction() {

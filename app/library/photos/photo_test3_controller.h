@@ -33,6 +33,8 @@ class PhotoTest3Controller : public ViewController {
     void showBars(bool shown);
     void step(int by);
     void setSlideShow(bool running);
+    bool isSlideShowOn() const { return slideShow_.isPending("next"); }
+    void keepAwake();
     void saveAction();
 
     const QStringList urlArray_;
@@ -40,7 +42,7 @@ class PhotoTest3Controller : public ViewController {
     MockPhotoSource photoSource_;
     int slideTime_ = 2;
     DelayedCalls slideShow_;
-    std::unique_ptr<KeepAwake> awake_;  // while the slide show runs
+    std::unique_ptr<KeepAwake> awake_;  // while the slide show is watched
     bool barsShown_ = true;
 
     QPointer<PhotoPager> pager_;

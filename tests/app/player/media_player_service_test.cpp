@@ -3,7 +3,10 @@
 #include <QDBusPendingCall>
 #include <QDBusPendingReply>
 #include <QDBusVariant>
+#include <QDBusVirtualObject>
 
+#include "app/library/photos/photo_test3_controller.h"
+#include "app/player/movie_player_view_controller.h"
 #include "platform/foundation/paths.h"
 #include "tests/app/player/player_test_screen.h"
 #include "tests/support/session_bus.h"
@@ -64,6 +67,50 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     EXPECT_EQ(screen->playlistIndex(), 1);
     press("Stop");
     EXPECT_FALSE(delegate->globalPlayViewController());
+}
+
+// Turns the display off when nobody asks it not to.
+class ScreenSaver : public QDBusVirtualObject {
+  public:
+    ScreenSaver() {
+        QDBusConnection bus = QDBusConnection::sessionBus();
+        bus.registerVirtualObject("/org/freedesktop/ScreenSaver", this);
+        bus.registerService("org.freedesktop.ScreenSaver");
+    }
+    ~ScreenSaver() override { QDBusConnection::sessionBus().unregisterService("org.freedesktop.ScreenSaver"); }
+
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
+        asking += call.member() == "Inhibit" ? 1 : -1;
+        return bus.send(call.createReply(1u));
+    }
+
+    std::atomic<int> asking = 0;
+};
+
+TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
+    if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    ScreenSaver saver;
+    const auto expectItFollowsTheWindow = [&] {
+        for (const bool hidden : {false, true, false}) {
+            delegate->inBackground = hidden;
+            hidden ? emit delegate->enteredBackground() : emit delegate->enteredForeground();
+            EXPECT_TRUE(touch::waitFor([&] { return saver.asking == !hidden; })) << hidden;
+        }
+    };
+    SettingsStore::set("PauseBackground", "0");
+    ASSERT_TRUE(MoviePlayerViewController::playMovieAtURL(VESMIRA_MEDIA "/convert/tracks.mp4"));
+    ASSERT_TRUE(touch::waitFor([&] { return saver.asking == 1; }));
+    expectItFollowsTheWindow();
+    MoviePlayerViewController::closeIfShown();
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
+
+    auto* photos = new PhotoTest3Controller({"1.jpg", "2.jpg"}, 0);
+    window.root()->present(photos);
+    touch::button(photos->view(), "Slide show")->click();
+    expectItFollowsTheWindow();
+    photos->dismiss();
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
 }
 
 }  // namespace
