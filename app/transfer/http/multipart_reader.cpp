@@ -13,8 +13,11 @@ QByteArray delimiterOf(const QByteArray& contentType) {
 }  // namespace
 
 MultipartReader::MultipartReader(const QByteArray& contentType, std::function<void(const QString&)> begin,
-                                 std::function<void(QByteArrayView)> content)
-    : begin_(std::move(begin)), content_(std::move(content)), delimiter_(delimiterOf(contentType)) {}
+                                 std::function<void(QByteArrayView)> content, std::function<void()> end)
+    : begin_(std::move(begin)),
+      content_(std::move(content)),
+      end_(std::move(end)),
+      delimiter_(delimiterOf(contentType)) {}
 
 void MultipartReader::read(QByteArrayView piece) {
     if (state_ == State::done || state_ == State::broken) return;
@@ -25,17 +28,24 @@ void MultipartReader::read(QByteArrayView piece) {
 
 bool MultipartReader::readHeading() {
     constexpr int longestHeading = 16 << 10;
+    static const QRegularExpression file(R"(;\s*filename\*?=)", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression fileName(R"re(;\s*filename="([^"]*)")re",
                                              QRegularExpression::CaseInsensitiveOption);
+    if (waiting_.startsWith("--")) {  // behind the last delimiter
+        state_ = State::done;
+        return false;
+    }
     const qsizetype end = waiting_.indexOf("\r\n\r\n");
     if (end < 0) {
         if (waiting_.size() > longestHeading) state_ = State::broken;
         return false;
     }
-    const QRegularExpressionMatch match = fileName.match(QString::fromUtf8(waiting_.first(end)));
+    const QString heading = QString::fromUtf8(waiting_.first(end));
     waiting_.remove(0, end + 4);
-    state_ = match.hasMatch() ? State::content : State::beforePart;
-    if (match.hasMatch()) begin_(match.captured(1).section(u'\\', -1));  // some browsers send the whole path
+    const bool isFile = heading.contains(file);
+    state_ = isFile ? State::content : State::beforePart;
+    // Some browsers send the whole path.
+    if (isFile) begin_(fileName.match(heading).captured(1).section(u'\\', -1));
     return true;
 }
 
@@ -46,6 +56,7 @@ bool MultipartReader::readToDelimiter() {
     if (state_ == State::content) content_(QByteArrayView(waiting_).first(certain));
     waiting_.remove(0, found >= 0 ? found + delimiter_.size() : certain);
     if (found < 0) return false;
-    state_ = state_ == State::content ? State::done : State::heading;
-    return state_ == State::heading;
+    if (state_ == State::content) end_();
+    state_ = State::heading;
+    return true;
 }

@@ -115,7 +115,7 @@ class Upload : public HttpServer::Exchange {
         if (isMultipart) {
             form_.emplace(
                 request.headers.value("content-type"), [this](const QString& name) { open(name); },
-                [this](QByteArrayView bytes) { file_->write(bytes); });
+                [this](QByteArrayView bytes) { write(bytes); }, [this] { finish(); });
         } else {
             const QString name = decodedHeader(request, "x-file-name");
             open(name);
@@ -127,22 +127,37 @@ class Upload : public HttpServer::Exchange {
         if (form_)
             form_->read(piece);
         else
-            file_->write(piece);
+            write(piece);
     }
 
     Response answer() override {
-        const IncomingFile::Result result =
-            !form_ || form_->hasWholeFile() ? file_->finish() : IncomingFile::Result::failed;
+        if (!form_) finish();
         file_.reset();
+        const bool isCut = form_ && !form_->isWhole();
+        const Result result = isCut ? Result::failed : worst_.value_or(Result::failed);
         return {.type = "text/plain", .body = "{success:" + QByteArray::number(int(result)) + '}'};
     }
 
   private:
-    void open(const QString& name) { file_.emplace(pathOfName(folder_, name), IncomingFile::IfTaken::refuse); }
+    using Result = IncomingFile::Result;
+
+    void open(const QString& name) {
+        file_.emplace(pathOfName(folder_, name), IncomingFile::IfTaken::refuse);
+        isChosen_ = !name.isEmpty();
+    }
+    void write(QByteArrayView bytes) {
+        file_->write(bytes);
+        isChosen_ |= !bytes.isEmpty();
+    }
+    void finish() {
+        if (isChosen_) worst_ = std::max(worst_.value_or(Result::stored), file_->finish());
+    }
 
     const QString folder_;
     std::optional<MultipartReader> form_;
     std::optional<IncomingFile> file_;
+    bool isChosen_ = false;  // a form's field without a file comes as one that has neither name nor content
+    std::optional<Result> worst_;
 };
 
 class Command : public HttpServer::Exchange {

@@ -7,7 +7,8 @@
 //
 // An upload is a POST of a multipart form, or of the bare file with its name in "X-File-Name". It goes to the folder
 // named in "X-Folder" (both percent-encoded), else to the one that was listed last, by whichever client. The answer is
-// "{success:1}", or 2 when the name is taken, or 3 when it failed.
+// "{success:1}", or 2 when the name is taken, or 3 when it failed. A form may bring several files: then it tells the
+// worst that happened to one of them, and the others are stored.
 namespace MyHTTPConnection {
 
 std::unique_ptr<HttpServer::Exchange> serve(const HttpServer::Request& request);

@@ -56,6 +56,34 @@ TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
     EXPECT_TRUE(QFile::exists(at("A b+/film.mkv")));
 }
 
+TEST_F(TransferSiteTest, StoresAllFilesOfAFormOrSaysThatItHasnt) {
+    const auto send = [&](const QStringList& names) {
+        QStringList fields{"-H", "X-Folder: /"};
+        for (const QString& name : names) fields += {"-F", "file=@" + sample + ";filename=" + name};
+        return ask("", fields);
+    };
+    EXPECT_EQ(send({"a", "b"}), "{success:1}");
+    EXPECT_EQ(send({"c", "film.mkv", "d"}), "{success:2}");
+    EXPECT_EQ(send({"film.mkv", ".hidden", "e"}), "{success:3}");
+    for (const char* name : {"a", "b", "c", "d", "e"}) EXPECT_EQ(read(at(name)), read(sample)) << name;
+    EXPECT_EQ(read(at("film.mkv")), "old");
+
+    const QByteArray field = "--b\r\nContent-Disposition: form-data; name=\"file\"; filename=";
+    const std::pair<QByteArray, const char*> rest[] = {
+        {"\"\"\r\n\r\n\r\n--b--\r\n", "{success:1}"},  // where nothing was chosen
+        {"\"\"\r\n\r\nfilm\r\n--b--\r\n", "{success:3}"},
+        {"\"cut", "{success:3}"},
+    };
+    for (const auto& [second, answer] : rest) {
+        const QByteArray name = QByteArray::number(second.size());
+        write(outside.filePath("sample"), field + '"' + name + "\"\r\n\r\nfilm\r\n" + field + second);
+        EXPECT_EQ(ask("", {"-H", "Content-Type: multipart/form-data; boundary=b", "-H", "X-Folder: /", "--data-binary",
+                           u'@' + sample}),
+                  answer);
+        EXPECT_EQ(read(at(name)), "film");
+    }
+}
+
 TEST_F(TransferSiteTest, ReachesNamesThatArentUtf8) {
     makeOldFolder();
     const QString folder = escaped("Старое кино") + '/', film = escaped("Ирония судьбы"),
@@ -199,20 +227,20 @@ TEST(UploadRecordsTest, EndWithTheOldestThatHaveArrived) {
     WIFIUploadRecord::removeAll();
 }
 
-TEST(MultipartReaderTest, FindsTheFileWhereverTheBodyIsCut) {
+TEST(MultipartReaderTest, FindsTheFilesWhereverTheBodyIsCut) {
     const QByteArray content = "\r\n--ed\r\n\r\n--edg\r";
     const QByteArray body =
         "--edge\r\nContent-Disposition: form-data; name=\"a\"\r\n\r\n1\r\n--edge\r\n"
         "Content-Disposition: form-data; name=\"f\"; filename=\"C:\\films\\a%20;.avi\"\r\n\r\n" +
-        content + "\r\n--edge--\r\n";
+        content + "\r\n--edge\r\nContent-Disposition: form-data; name=\"f\"; filename=b\r\n\r\n2\r\n--edge--\r\n";
     for (qsizetype size = 1; size <= body.size(); ++size) {
         QByteArray got;
         MultipartReader reader(
             "multipart/form-data; Boundary=\"edge\"", [&](const QString& name) { got += name.toUtf8(); },
-            [&](QByteArrayView bytes) { got.append(bytes); });
+            [&](QByteArrayView bytes) { got.append(bytes); }, [&] { got += '|'; });
         for (qsizetype at = 0; at < body.size(); at += size) reader.read(body.mid(at, size));
-        EXPECT_TRUE(reader.hasWholeFile());
-        ASSERT_EQ(got, "a%20;.avi" + content) << size;
+        EXPECT_TRUE(reader.isWhole());
+        ASSERT_EQ(got, "a%20;.avi" + content + "|2|") << size;
     }
 }
 
