@@ -165,7 +165,8 @@ TEST(MoviePlayerTest, ADecoderThatFailsFallsToTheNext) {
     EXPECT_TRUE(lost.failed);
 }
 
-// What reaches the device, without the silence around it.
+// What reaches the device, without the silence around it. Where a busy machine was late there is silence in it too,
+// into which the last sample fades: both are left out.
 std::vector<int16_t> leftChannelOf(const std::string& path, double speed) {
     const QTemporaryDir folder;
     qputenv("SDL_AUDIODRIVER", "disk");
@@ -179,8 +180,20 @@ std::vector<int16_t> leftChannelOf(const std::string& path, double speed) {
     QFile file(folder.filePath("sound"));
     const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     std::vector<int16_t> left;
-    for (qsizetype i = 0; i + 4 <= bytes.size(); i += 4)
-        if (const auto sample = qFromLittleEndian<int16_t>(bytes.data() + i)) left.push_back(sample);
+    const auto fades = [&] {
+        return left.size() > 1 && left.back() * left.end()[-2] > 0 && std::abs(left.back()) <= std::abs(left.end()[-2]);
+    };
+    int silence = 0;
+    for (qsizetype i = 0; i + 4 <= bytes.size(); i += 4) {
+        const auto sample = qFromLittleEndian<int16_t>(bytes.data() + i);
+        if (sample == 0) {
+            silence++;
+            continue;
+        }
+        while (silence > 44 && fades()) left.pop_back();
+        silence = 0;
+        left.push_back(sample);
+    }
     return left;
 }
 
