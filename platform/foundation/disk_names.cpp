@@ -110,9 +110,15 @@ QStringList filesIn(const QString& folder) {
     return names;
 }
 
-QString numbered(const QString& name, int number) {
+QString endingOf(const QString& name) {
     const qsizetype dot = name.lastIndexOf(u'.');
-    return QString(name).insert(dot > 0 ? dot : name.size(), u' ' + QString::number(number));
+    const bool hasOne = dot > 0 && dot + 1 < name.size() && name.indexOf(u' ', dot) < 0;
+    return hasOne ? name.mid(dot) : QString();
+}
+
+QString numbered(const QString& name, int number) {
+    const QString ending = endingOf(name);
+    return name.chopped(ending.size()) + u' ' + QString::number(number) + ending;
 }
 
 bool exists(const QString& path) {

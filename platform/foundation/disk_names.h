@@ -29,6 +29,7 @@ QList<Entry> entriesIn(const QString& folder);  // all of them, in no order
 
 QStringList filesIn(const QString& folder);  // their names, without folders and hidden ones
 
+QString endingOf(const QString& name);              // ".mkv", or nothing: "1. Season" has none
 QString numbered(const QString& name, int number);  // "Film 2.mkv", where "Film.mkv" is taken
 
 // Of what a link leads to.

@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <QFile>
-#include <QFileInfo>
 #include <QMap>
 #include <QSet>
 #include <algorithm>
@@ -91,10 +90,8 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
-// ".mkv", or nothing.
 QString endingOf(const QString& path) {
-    const QFileInfo file(path);
-    return file.completeBaseName().isEmpty() || file.suffix().isEmpty() ? QString() : u'.' + file.suffix();
+    return DiskNames::endingOf(path.section(u'/', -1));
 }
 
 // `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
