@@ -42,6 +42,13 @@ bool is_stuck(const network_priv& priv) {
     return priv.reading_since && engine_now() - *priv.reading_since > longest_gap;
 }
 
+// Where FFmpeg doesn't get beyond a redirection, it takes the size of that empty answer for the file's, and from then
+// on finds the end everywhere.
+bool has_lost_its_way(const stream_t& stream) {
+    const auto& priv = stream.priv.get<network_priv>();
+    return priv.io && stream.end_pos > 0 && avio_size(priv.io) == 0;
+}
+
 int interrupted(void* opaque) {
     const auto& stream = *static_cast<stream_t*>(opaque);
     return stream.interrupted || stream.cancel->cancelled() || is_stuck(stream.priv.get<network_priv>());
@@ -90,6 +97,7 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     if (stream.seek && priv.has_flowed) priv.reading_since = engine_now();
     int count = avio_read_partial(priv.io, buffer, size);
     if (count == AVERROR_EXIT && is_stuck(priv)) count = AVERROR(ETIMEDOUT);
+    if (count == AVERROR_EOF && has_lost_its_way(stream)) count = AVERROR(ECONNRESET);
     priv.reading_since.reset();
     priv.has_flowed |= count > 0;
     priv.ended = count == AVERROR_EOF;
@@ -108,6 +116,7 @@ bool network_seek(stream_t& stream, int64_t position) {
     // FFmpeg would give out there what has come from the place before.
     priv.at_end = stream.end_pos > 0 && position >= stream.end_pos;
     if (priv.at_end) return true;
+    if (has_lost_its_way(stream)) avio_closep(&priv.io);
     int64_t result = -1;
     if (priv.io) {
         priv.io->eof_reached = priv.io->error = 0;

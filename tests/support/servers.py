@@ -8,7 +8,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
-/redirect/FILE (sets that cookie), /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
+/redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
+/error/CODE. Any other path is a file, with ranges. /log tells what was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 "full" is an FTP server that has too many visitors already.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
@@ -43,6 +44,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return time.sleep(60)
         if way == "redirect":
             return self.send(302, b"", Location="/" + name, **{"Set-Cookie": "member=anna; path=/"})
+        if way == "moving":
+            is_gone = sum("/moving/" in line for line in log) % 3 == 2
+            return self.send(302, b"", Location="http://127.0.0.1:1/" if is_gone else "/drop/" + name)
         if way == "circle":
             self.close_connection = False  # or it may be gone when it is asked again
             return self.send(302, b"", Location=self.path)
