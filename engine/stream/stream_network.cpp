@@ -92,7 +92,10 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     }
     if (priv.ended && !has_grown(stream)) return 0;
     priv.ended = false;
-    if (!priv.io) return -1;
+    if (!priv.io) {
+        stream.error = failure_code::connection_lost;  // or it would be taken for the end; a seek makes a new one
+        return -1;
+    }
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
     if (stream.seek && priv.has_flowed) priv.reading_since = engine_now();
     int count = avio_read_partial(priv.io, buffer, size);
