@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "engine/base/engine_time.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/demux/lavf/lavf.h"
@@ -15,16 +16,15 @@ namespace lavf {
 namespace {
 
 using namespace std::chrono_literals;
-using clock = std::chrono::steady_clock;
 
 constexpr size_t largest_list = 4 << 20, block_size = 32 << 10;
 
 struct fetched {
     std::string bytes;
-    clock::duration took{};  // from the first of them on
+    engine_time::duration took{};  // from the first of them on
 };
 
-fetched fetch(const AVIOInterruptCB& interrupt, const std::string& url, clock::duration most = 10s) {
+fetched fetch(const AVIOInterruptCB& interrupt, const std::string& url, engine_time::duration most = 10s) {
     AVDictionary* options = nullptr;
     add_network_options(url, &options);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
@@ -33,13 +33,13 @@ fetched fetch(const AVIOInterruptCB& interrupt, const std::string& url, clock::d
     av_dict_free(&options);
     fetched result;
     if (opened < 0) return result;
-    const auto start = clock::now();
+    const auto start = engine_now();
     std::string block(block_size, 0);
     while (result.bytes.size() < largest_list && result.took < most) {
         const int got = avio_read_partial(io, reinterpret_cast<unsigned char*>(block.data()), int(block.size()));
         if (got <= 0) break;
         result.bytes.append(block, 0, size_t(got));
-        result.took = clock::now() - start;
+        result.took = engine_now() - start;
     }
     avio_closep(&io);
     return result;

@@ -13,6 +13,7 @@
 #include "tests/support/engine_bridge.h"
 #include "tests/support/local_server.h"
 #include "tests/support/reader_checks.h"
+#include "tests/support/turned_clock.h"
 
 TEST(Qualities, AreReadFromBothKindsOfLists) {
     const std::string hls = R"(#EXTM3U
@@ -96,6 +97,7 @@ TEST(Pieces, OfMp4CanBeSought) {
 }
 
 TEST(Qualities, OnlyTheChosenOneIsFetched) {
+    const turned_clock clock;  // stands: the link of a busy machine may be slow
     const std::string folder = testing::TempDir() + "/qualities";
     std::filesystem::create_directory(folder);
     std::ofstream master(folder + "/film.m3u8");
