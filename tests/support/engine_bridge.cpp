@@ -74,8 +74,8 @@ void getSelectedSub(int id) {
 }
 
 void updateScreen(std::shared_ptr<const shown_picture> picture) {
-    if (picture_listener) picture_listener(*picture);
     record([&](engine_bridge& bridge) {
+        if (picture_listener) picture_listener(*picture);
         if (!bridge.pictures_shown++) bridge.first_pts = picture->pts;
         bridge.last_pts = picture->pts;
         if (bridge.keep_pictures) bridge.pictures.push_back(std::move(picture));
@@ -120,5 +120,10 @@ bool serverCredentials(const std::string&, const std::string&, std::string& user
 }
 
 std::vector<std::string> cookiesFor(const std::string&) {
-    return with_bridge([](const engine_bridge& bridge) { return bridge.cookies; });
+    std::vector<std::string> cookies;
+    record([&](engine_bridge& bridge) {
+        bridge.connections++;
+        cookies = bridge.cookies;
+    });
+    return cookies;
 }

@@ -36,9 +36,10 @@ struct engine_bridge {
     std::map<std::string, found_tracks> files;  // by per-file key
     std::string user, password;
     std::vector<std::string> cookies;
+    int connections = 0;  // for which it has been asked for cookies
 };
 
-// Called for every picture, on the thread that shows it.
+// Called for every picture, on the thread that shows it, while nobody else touches the record.
 extern std::function<void(const shown_picture& picture)> picture_listener;
 
 // Runs `use` with the record while nobody else touches it, and returns what it returns.

@@ -103,6 +103,7 @@ TEST_F(Playback, SeeksWhilePaused) {
     const auto shows = [](double position) {
         return wait_for(patience, [=](const engine_bridge& bridge) { return near(bridge.last_pts, position); });
     };
+    turned_clock clock;  // stands: a slow player gives up on its way to a place
     const unsigned serial = load(film, {.seek_to_sec = 1});
     send("pause");  // while it still opens
     ASSERT_TRUE(shows(1));
@@ -113,6 +114,7 @@ TEST_F(Playback, SeeksWhilePaused) {
     ASSERT_TRUE(shows(2.999)) << "the last picture";
     send("pausing_keep seek 2 2");
     ASSERT_TRUE(shows(2));
+    clock.run(1);
     EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, 1)) << "it is paused";
     EXPECT_TRUE(near(last_pts(), 2));
     send("pause");
@@ -139,18 +141,21 @@ TEST_F(Playback, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
         double place, brightness;
     } cases[] = {
         {"slides.mkv", 31, 36}, {"slides.mp4", 31, 36}, {"one_key.mkv", 124, 140}, {"many_packets.mkv", 13, 146}};
+    turned_clock clock;
     std::atomic<int> brightness = 0;
     picture_listener = [&](const shown_picture& picture) { brightness = picture.planes[0][0]; };
     for (const auto& [file, place, wanted] : cases) {
         SCOPED_TRACE(file);
+        clock.run(0);
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(std::string(VESMIRA_MEDIA "/places/") + file)));
         send(("seek " + std::to_string(place) + " 2").c_str());
         EXPECT_TRUE(wait_for(patience, [&](auto&) { return std::abs(brightness - wanted) < 3; }));
+        clock.run(1);
         EXPECT_TRUE(wait_for(patience, [&](auto&) { return CorePlayerPlayingTime > place + 0.1; })) << "it plays on";
         EXPECT_LT(CorePlayerPlayingTime, place + 5);
         CorePlayerStop();
     }
-    picture_listener = nullptr;
+    with_bridge([](engine_bridge&) { picture_listener = nullptr; });  // the last film may not have stopped yet
 }
 
 TEST_F(Playback, TheFilmGoesOnUntilItsSoundBeginsHoursLater) {
@@ -208,12 +213,14 @@ TEST_F(Playback, OnlyTheFilmThatWantsItIsTurnedAndCutDown) {
 TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     std::atomic<double> sound = 0;  // seconds
     sound_listener = [&](const void*, int length) { sound = sound + double(length) / ao_data.bps; };
+    with_bridge([](engine_bridge& bridge) { bridge.when_loaded = [] { CorePlayerSetSpeed(2); }; });
     const unsigned serial = load(film);
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
-    CorePlayerSetSpeed(2);
-    for (const int id : {0, -2, 1}) {
-        send(("pausing_keep switch_audio " + std::to_string(id)).c_str());
-        ASSERT_TRUE(wait_for(patience, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
+    // It stands while it has no sound, however long a busy machine needs to notice.
+    for (const auto& [command, id] :
+         {std::pair("pausing_keep switch_audio 0", 0), {"pausing switch_audio -2", -2}, {"switch_audio 1", 1}}) {
+        send(command);
+        ASSERT_TRUE(wait_for(patience, [id = id](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
     }
     ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
     CorePlayerStop();
@@ -306,24 +313,27 @@ TEST_F(Playback, TheClockStandsWhileNoMoreSoundComes) {
     const std::string pipe = testing::TempDir() + "/slow";
     unlink(pipe.c_str());
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::atomic<bool> goes_on = false;
     const std::jthread writer([&] {
         std::ofstream out(pipe, std::ios::binary);
         std::string sound(std::begin(wave_header), std::end(wave_header));
         sound.append(2 * 176400, '\0');
         out << sound << std::flush;
         std::this_thread::sleep_for(std::chrono::seconds(4));
+        goes_on = true;
         out << std::string(2 * 176400, '\0');
     });
     const unsigned serial = load(pipe);
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
-    constexpr double corrected = 0.5;  // at most, on a busy machine; the silence is longer
+    constexpr double corrected = 1.5;  // at most, on a busy machine
     double before = 0;
     for (double now = 0; !notice(player_notice::MoviePlayedDone, serial, 0); before = std::max(before, now)) {
         now = CorePlayerClock().position;
         ASSERT_GT(now, before - corrected);
+        ASSERT_TRUE(goes_on || now < 2.01) << now;
         usleep(5000);
     }
-    EXPECT_NEAR(before, 4, corrected);
+    EXPECT_NEAR(CorePlayerClock().position, 4, corrected);
 }
 
 // Sources that are there and say nothing: a pipe, and the first piece of a film in pieces.

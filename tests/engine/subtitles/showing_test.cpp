@@ -13,6 +13,7 @@
 #include "engine/demux/demuxer.h"
 #include "engine/subtitles/subtitles.h"
 #include "tests/support/engine_bridge.h"
+#include "tests/support/turned_clock.h"
 
 namespace {
 
@@ -114,6 +115,7 @@ TEST_F(Subtitles, OfASeparateSourceAreReadInTime) {
 }
 
 TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
+    const turned_clock clock;  // stands: a slow player gives up on its way to a place
     when_loaded([] { send("pause", {}); });
     load(film, {.sub_delay = 0.4f});  // earlier
     send("sub_select", {0});
@@ -137,6 +139,7 @@ TEST_F(Subtitles, FollowTheirDelayAndSeeks) {
 }
 
 TEST_F(Subtitles, ThatBeganLongBeforeASeekAreShown) {
+    const turned_clock clock;
     const std::string texts = write("song.srt",
                                     "1\n00:00:01,000 --> 00:00:40,000\nLa la la\n\n"
                                     "2\n00:00:41,000 --> 00:00:42,000\nAmen\n\n"

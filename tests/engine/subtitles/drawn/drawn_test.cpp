@@ -18,6 +18,7 @@
 #include "engine/subtitles/teletext.h"
 #include "tests/engine/subtitles/drawn/composers.h"
 #include "tests/support/engine_bridge.h"
+#include "tests/support/turned_clock.h"
 extern "C" {
 #include <libavutil/crc.h>
 }
@@ -285,6 +286,7 @@ TEST_F(Drawn, FindsSubtitleFilesTheBestFirst) {
 }
 
 TEST_F(Drawn, ReachesTheScreenAfterASeekAndInAPause) {
+    const turned_clock clock;  // stands: a slow player gives up on its way to a place
     write("a.idx", idx_file);
     write("a.sub", sub_file);
     const auto send = [](const char* line) { mp_input_queue_cmd(mp_input_parse_cmd(line).value()); };

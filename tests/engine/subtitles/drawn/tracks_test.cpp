@@ -12,6 +12,7 @@
 #include "engine/control/engine.h"
 #include "tests/engine/subtitles/drawn/composers.h"
 #include "tests/support/engine_bridge.h"
+#include "tests/support/turned_clock.h"
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -147,6 +148,7 @@ class DrawnTrack : public testing::TestWithParam<track_case> {
     }
 
     std::string folder;
+    turned_clock clock;  // stands: on the way to a place, slow players show another picture
 };
 
 }  // namespace
@@ -172,6 +174,7 @@ TEST_P(DrawnTrack, ShowsAfterSeeksAndWhilePlaying) {
     }
     const double origin =
         with_bridge([](engine_bridge& bridge) { return std::exchange(bridge.pictures, {}).back()->pts - 1; });
+    clock.run(1);
     send("pause");
     ASSERT_TRUE(wait_for_bridge(30'000, [&](const engine_bridge& bridge) { return bridge.last_pts > origin + 6; }));
     for (const auto& picture : with_bridge([](engine_bridge& bridge) { return bridge.pictures; })) {
