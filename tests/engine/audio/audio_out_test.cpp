@@ -51,10 +51,13 @@ TEST(AudioOut, TakesWholeBurstsAndTellsWhatWaits) {
     out->reset();
     out->resume();
 
-    out->play(silence.data(), ao_data.bps / 4, AOPLAY_FINAL_CHUNK);
-    EXPECT_GT(seconds_for([&] { out->uninit(0); }), 0.2);  // the end is heard
+    const auto play_to_the_end = [&] {
+        out->play(silence.data(), ao_data.bps / 4, AOPLAY_FINAL_CHUNK);
+        out->uninit(0);
+    };
+    EXPECT_GT(seconds_for(play_to_the_end), 0.2);  // it is heard
     init_best_audio_out({}, 44100, 2, AF_FORMAT_S16_LE, 0);
-    out->play(silence.data(), ao_data.bps / 2, 0);
-    EXPECT_LT(seconds_for([&] { out->uninit(1); }), 0.2);
+    const int played = out->play(silence.data(), int(silence.size()), 0);
+    EXPECT_LT(seconds_for([&] { out->uninit(1); }), 0.9 * played / ao_data.bps);  // the end isn't
     EXPECT_EQ(out->get_delay(), 0);
 }

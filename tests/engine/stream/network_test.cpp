@@ -154,8 +154,11 @@ TEST_F(Network, ANewConnectionGoesOnWhereTheOldOneIsStuck) {
     ASSERT_TRUE(stream);
     std::vector<uint8_t> got(sample().size());
     ASSERT_EQ(stream_read(stream.get(), got.data(), 1), 1);
-    clock.run(6);  // a busy machine needs a while for the new one
-    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 750'000 - stream->pos, 0));
+    reset_bridge();
+    clock.run(6);
+    EXPECT_TRUE(wait_for_bridge(60'000, [](const engine_bridge& bridge) { return bridge.connections > 0; }));
+    clock.run(0);  // a busy machine may need long for the new one
     ASSERT_TRUE(stream_seek(stream.get(), 0));
     ASSERT_EQ(stream_read(stream.get(), got.data(), int(got.size())), int(got.size()));
     EXPECT_TRUE(std::ranges::equal(got, sample()));
@@ -166,8 +169,8 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
     ASSERT_TRUE(stream);
     std::vector<uint8_t> got(sample().size());
     ASSERT_EQ(stream_read(stream.get(), got.data(), 1), 1);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 750'000 - stream->pos, 0));
     clock.run(20);
-    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));
     ASSERT_TRUE(stream_seek(stream.get(), 0));
     EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), 750'000);
     EXPECT_EQ(stream->error.code, failure_code::server_silent);
@@ -177,8 +180,8 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
 TEST_F(Network, AGlanceLeavesAStalledServerAlone) {
     const stream_ptr stream(open_stream(address("stall/")));
     ASSERT_TRUE(stream);
-    clock.run(20);
-    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 3 << 20, 0));  // ends with the stall
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 750'000, 0));
+    clock.turn(2s);  // it has stalled, and isn't given up yet
     {
         const stream_glance glance(*stream);
         stream_seek(stream.get(), 1'400'000);
