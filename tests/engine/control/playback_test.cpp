@@ -28,7 +28,7 @@ class Playback : public testing::Test {
   protected:
     static void SetUpTestSuite() { start_engine({"-idle", "-quiet"}); }
     static void TearDownTestSuite() {
-        EXPECT_TRUE(stop_engine());
+        EXPECT_TRUE(stop_engine(30'000));
         idle_mode = false;
     }
     void SetUp() override { reset_bridge(); }

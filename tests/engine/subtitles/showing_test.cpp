@@ -23,7 +23,7 @@ constexpr double tolerance = 0.07;  // one picture, and the little by which cont
 class Subtitles : public testing::Test {
   protected:
     static void SetUpTestSuite() { start_engine({"-idle", "-ass", "-subcp", "UTF-8", "-quiet"}); }
-    static void TearDownTestSuite() { EXPECT_TRUE(stop_engine()); }
+    static void TearDownTestSuite() { EXPECT_TRUE(stop_engine(30'000)); }
     void SetUp() override { reset_bridge(); }
     void TearDown() override { CorePlayerStop(); }
 

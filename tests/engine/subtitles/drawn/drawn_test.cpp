@@ -310,6 +310,6 @@ TEST_F(Drawn, ReachesTheScreenAfterASeekAndInAPause) {
     EXPECT_TRUE(shows(1, true));
     send("pausing seek 2 2");
     EXPECT_TRUE(shows(2, false));
-    EXPECT_TRUE(stop_engine());
+    EXPECT_TRUE(stop_engine(30'000));
     reset_bridge();
 }

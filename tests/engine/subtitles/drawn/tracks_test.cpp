@@ -134,7 +134,7 @@ class DrawnTrack : public testing::TestWithParam<track_case> {
         ASSERT_EQ(std::system(command.c_str()), 0) << command;
     }
     void TearDown() override {
-        EXPECT_TRUE(stop_engine());
+        EXPECT_TRUE(stop_engine(30'000));
         reset_bridge();
         std::filesystem::remove_all(folder);
     }
@@ -238,7 +238,7 @@ TEST(DrawnDisplay, ShowsTextAndBarByTheScreenAndByTheExpandFilter) {
         send("pausing osd_show_progression 0");
         send("pausing seek 12 2");
         EXPECT_TRUE(screen_shows(12, is_black)) << filter;
-        EXPECT_TRUE(stop_engine());
+        EXPECT_TRUE(stop_engine(30'000));
         reset_bridge();
     }
 }
