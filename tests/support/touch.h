@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QPointingDevice>
 #include <QTest>
+#include <QVariantAnimation>
 #include <QWheelEvent>
 #include <functional>
 
@@ -41,6 +42,18 @@ inline void settle(int milliseconds = 0) {
 // The limit only ends a test that hangs; busy machines take their time.
 inline bool waitFor(const std::function<bool()>& condition, int milliseconds = 60'000) {
     return QTest::qWaitFor(condition, milliseconds);
+}
+
+inline bool isStill() {
+    return std::ranges::none_of(QApplication::topLevelWidgets(),
+                                [](const QWidget* window) { return window->findChild<QVariantAnimation*>(); });
+}
+
+// Lets all animations end, however late a busy machine begins them.
+inline void rest() {
+    settle(300);
+    EXPECT_TRUE(waitFor(isStill));
+    settle();
 }
 
 // While one of these lives, time stands still for fingers, and a busy machine can't make them slow.

@@ -210,7 +210,7 @@ class Controls : public ViewController {
 class Gallery : public testing::TestWithParam<QSize> {
   protected:
     void checkAndKeep(const QString& name) {
-        touch::settle(400);
+        touch::rest();
         keep(&window, name);
         for (Button* button : window.findChildren<Button*>()) {
             if (!button->isVisible() || button->visibleRegion().isEmpty()) continue;

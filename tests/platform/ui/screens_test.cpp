@@ -1,8 +1,6 @@
 // Lives of screens, and what lies above them.
 #include <gtest/gtest.h>
 
-#include <QVariantAnimation>
-
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/layers/popover.h"
@@ -34,7 +32,7 @@ class Screens : public testing::Test {
     void SetUp() override { story.clear(); }
 
     QStringList told() {
-        touch::settle(300);
+        touch::rest();
         return std::exchange(story, {});
     }
 };
@@ -55,16 +53,16 @@ TEST_F(Screens, ComeAndGoWithTheirNavigation) {
 
     // With a finger from the left edge.
     navigation->push(new Screen("B"));
-    touch::settle(300);
+    touch::rest();
     touch::drag(navigation->view(), {5, 300}, {300, 300}, 100, false);
     QTest::qWait(20);
     QTest::mouseMove(window.windowHandle(), {60, 300});
     QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {60, 300});
     EXPECT_EQ(navigation->top()->title(), "B") << "the finger thought better of it";
-    touch::settle(300);
+    touch::rest();
     touch::drag(navigation->view(), {5, 300}, {800, 300}, 400);
     EXPECT_EQ(navigation->top()->title(), "A");
-    touch::settle(300);
+    touch::rest();
     EXPECT_EQ(navigation->top()->view()->geometry().topLeft(), QPoint(0, 0));
     told();
 
@@ -81,11 +79,11 @@ TEST_F(Screens, ThatHaveAParentCanBeShownAgain) {
     touch::Window window(new NavigationController(new Screen("A")));
     for (int time = 0; time < 2; ++time) {
         window.root()->present(new NavigationController(kept), Presentation::FormSheet);
-        touch::settle(300);
+        touch::rest();
         EXPECT_TRUE(kept->isVisible());
         kept->dismiss();
         EXPECT_FALSE(kept->isVisible());
-        touch::settle(300);
+        touch::rest();
     }
     EXPECT_EQ(told().filter("Kept").count("Kept loaded"), 1);
 }
@@ -134,10 +132,10 @@ TEST_P(Alerts, Answer) {
     QObject::connect(alert, &Alert::answered, &window, [&](int button) { answer = button; });
     QObject::connect(alert, &Alert::closed, &window, [&] { ++closed; });
     alert->show();
-    touch::settle(200);
+    touch::rest();
     EXPECT_TRUE(alert->isVisible());
     GetParam().act(window, alert);
-    touch::settle(300);
+    touch::rest();
     EXPECT_EQ(answer, GetParam().answer);
     EXPECT_EQ(closed, 1);
     EXPECT_FALSE(alert) << "it goes by itself";
@@ -161,7 +159,7 @@ TEST_F(Screens, AreOutOfReachBehindAnAlert) {
     auto* second = new Alert("Second", "", {"Close"});
     first->show();
     second->show();
-    touch::settle(200);
+    touch::rest();
     touch::tap(button);
     EXPECT_EQ(taps, 0);
     EXPECT_EQ(touch::button(&window, "OK"), nullptr) << "the newest covers the others";
@@ -243,13 +241,12 @@ TEST_P(Leaving, TakesNothingMore) {
     QPointingDevice* screen = QTest::createTouchDevice();
     auto* navigation = new NavigationController(new ViewController);
     touch::Window window(navigation);
-    const auto isStill = [&] { return !window.findChild<QVariantAnimation*>(); };
     for (int row = 0; row < 6; ++row) {
         const bool mouse = row % 2 == 0;
         QStringList done;
         QPointer<Rows> rows = new Rows(done);
         GetParam().come(window, rows);
-        ASSERT_TRUE(touch::waitFor([&] { return rows->table && isStill(); }));
+        ASSERT_TRUE(touch::waitFor([&] { return rows->table && touch::isStill(); }));
         const QRect place = rows->table->rowRect({0, row});
         const QPoint right = touch::inWindow(rows->table, place.center() + QPoint(place.width() / 2 - 40, 0));
         const auto finger = [&](int id, bool down) {
@@ -273,7 +270,7 @@ TEST_P(Leaving, TakesNothingMore) {
         EXPECT_EQ(done, QStringList()) << "row " << row;
         navigation->dismiss();
         navigation->popTo(navigation->root());
-        ASSERT_TRUE(touch::waitFor(isStill));
+        ASSERT_TRUE(touch::waitFor(touch::isStill));
     }
 }
 
@@ -355,14 +352,14 @@ TEST_F(Screens, ActionSheetsAndPopoversCloseBesideThem) {
     auto* sheet = new ActionSheet({}, {"Cancel", "Delete"}, 0, 1);
     QObject::connect(sheet, &ActionSheet::chosen, &window, [&](int index) { chosen = index; });
     sheet->show(button);
-    touch::settle(200);
+    touch::rest();
     touch::tap(&window, {20, 700});
     EXPECT_EQ(chosen, 0);
 
     Popover popover(new Screen("Options"));
     for (int time = 0; time < 2; ++time) {
         popover.present(button, {}, Arrow::Up);
-        touch::settle(200);
+        touch::rest();
         EXPECT_TRUE(popover.content()->isVisible());
         EXPECT_TRUE(window.rect().contains(
             QRect(popover.content()->view()->mapTo(&window, QPoint()), popover.content()->view()->size())));

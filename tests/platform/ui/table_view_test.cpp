@@ -97,7 +97,7 @@ TEST(TableView, SwipeOffersToDelete) {
     touch::Window window(rows);
     touch::drag(rows->table, {500, 90}, {300, 92});
     ASSERT_TRUE(touch::waitFor([&] { return touch::button(rows->table, "Delete"); }));
-    touch::settle(200);
+    touch::rest();
     // A tap elsewhere only closes it.
     touch::tap(rows->table, QPoint(300, 210));
     EXPECT_TRUE(touch::waitFor([&] { return !touch::button(rows->table, "Delete"); }));
@@ -105,9 +105,9 @@ TEST(TableView, SwipeOffersToDelete) {
 
     rows->table->select({0, 3});
     touch::drag(rows->table, {500, 90}, {300, 92});
-    touch::settle(200);
+    touch::rest();
     touch::tap(touch::button(rows->table, "Delete"));
-    touch::settle(400);
+    touch::rest();
     EXPECT_EQ(rows->shown(), (QStringList{"Row 0", "Row 2", "Row 3", "Row 4"}));
     EXPECT_EQ(rows->table->selectedRow(), (RowIndex{0, 2})) << "the selection stays with its row";
 }
@@ -116,19 +116,19 @@ TEST(TableView, AsksInItsRowBeforeARedCircleDeletes) {
     auto* rows = new Rows(5);
     touch::Window window(rows);
     rows->table->setEditing(true);
-    touch::settle(400);
+    touch::rest();
     // Whoever taps twice meets the row the second time, which has made room for the question.
     touch::StoppedTime time;
     const QPoint circle(20, rows->table->rowRect({0, 2}).center().y());
     touch::tap(rows->table, circle);
-    touch::settle(400);
+    touch::rest();
     QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, circle);
-    touch::settle(400);
+    touch::rest();
     auto* question = rows->table->findChild<Button*>({}, Qt::FindDirectChildrenOnly);
     ASSERT_TRUE(question);
     EXPECT_EQ(question->y(), rows->table->visibleCell({0, 2})->y());
     touch::tap(question);
-    touch::settle(400);
+    touch::rest();
     EXPECT_EQ(rows->shown(), (QStringList{"Row 0", "Row 1", "Row 3", "Row 4"}));
 }
 
@@ -146,7 +146,7 @@ TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
     };
     tapWhile({100, 150}, [&] { rows->deleteRow({0, 0}); });
     EXPECT_EQ(rows->tapped, QList<int>{1}) << "which is where Row 2 is now";
-    touch::settle(400);
+    touch::rest();
     tapWhile(touch::inWindow(button, {10, 20}), [&] {
         rows->names.removeAt(0);
         rows->table->reload();
@@ -198,7 +198,7 @@ TEST(TableView, SurvivesASourceThatChangedMoreThanItSays) {
     touch::Window window(rows);
     rows->names = {"Only"};
     rows->table->deleteRows({{0, 7}, {0, 7}, {0, 99}});
-    touch::settle(400);
+    touch::rest();
     EXPECT_EQ(rows->shown(), QStringList{"Only"});
     rows->names.clear();
     rows->table->reload();

@@ -390,7 +390,8 @@ TEST(DelayedCalls, CanBeTakenBackAndEndWithTheirOwner) {
         seen.append("tick");
         if (seen.size() == 3) calls.reset();
     });
-    touch::settle(60);
+    ASSERT_TRUE(touch::waitFor([&] { return !calls; }));
+    touch::settle(20);
     EXPECT_EQ(seen, (QStringList{"hidden", "tick", "tick"}));
 }
 
