@@ -7,6 +7,7 @@
 #include <QRandomGenerator>
 #include <QTcpSocket>
 #include <QTemporaryDir>
+#include <QThreadPool>
 #include <filesystem>
 #include <fstream>
 
@@ -27,6 +28,7 @@ class LibraryFixture : public testing::Test {
     ~LibraryFixture() override {
         EXPECT_EQ(read(at(".secret")), "secret");
         EXPECT_EQ(QDir(outside.path()).entryList(QDir::Files), QStringList({"sample", "secret"}));
+        QThreadPool::globalInstance()->waitForDone();  // our stores still tidy up behind them
         std::filesystem::remove_all(root.toStdString());
         QDir().mkpath(root);
     }
