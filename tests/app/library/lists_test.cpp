@@ -124,11 +124,12 @@ TEST_F(ListsTest, SayThatTheirFolderIsGone) {
 }
 
 TEST_F(ListsTest, FollowFoldersWhoseNamesArentUtf8) {
-    const std::filesystem::path folder = root.toStdString() + "/caf\xE9", inner = folder / "d\xE9j\xE0";
+    // These might say something else, and keep their bytes however long this takes.
+    const std::filesystem::path folder = root.toStdString() + "/caf\xE9", inner = folder / "Zo\xEB";
     std::filesystem::create_directories(inner);
     open();
     tapRow(table, "café");
-    tapRow(top<LocalViewController>()->fileListTableView(), "déjà");
+    tapRow(top<LocalViewController>()->fileListTableView(), "Zoë");
     list = top<LocalViewController>();
     ASSERT_TRUE(shows(""));
     std::ofstream(inner / "a.avi") << "film";

@@ -162,8 +162,14 @@ TEST_F(PhotosTest, StayUnderTheFingersUntilTheLastOneLeaves) {
     fingers().move(0, at(before - 100)).move(1, at(before));
     fingers().release(0, at(before - 100)).stationary(1);
     EXPECT_EQ(pager->zoom(), 1);
-    for (const int way : {20, 200, 350}) fingers().move(1, at(before - way));
-    fingers().release(1, at(before - 350));
+    {
+        touch::StoppedTime time;
+        for (const int way : {20, 200, 350}) {
+            time.pass(20);  // it takes a throw
+            fingers().move(1, at(before - way));
+        }
+        fingers().release(1, at(before - 350));
+    }
     touch::settle();
     EXPECT_EQ(viewer->title(), "2 of 2") << "what fits again turns like a page";
 
