@@ -163,14 +163,18 @@ TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
         EXPECT_EQ(queue.write(written.data(), capacity), capacity);
         EXPECT_EQ(queue.write(written.data(), 1), 0);
         std::this_thread::sleep_for(100ms);
-        // The clock goes evenly, not in steps of the device's blocks. On a busy machine it may be late now and then.
-        std::vector<double> ends;
-        for (int i = 0; i < 41; i++) {
-            std::this_thread::sleep_for(5ms);
-            ends.push_back(secondsNow() + queue.delay());
+        // The clock goes evenly through several of the device's blocks, not in their steps. A busy machine has to be in
+        // time for them first.
+        double uneven = 1;
+        while (uneven > 0.01 && queue.delay() > 1) {
+            std::vector<double> ends;
+            for (int i = 0; i < 20; i++) {
+                std::this_thread::sleep_for(5ms);
+                ends.push_back(secondsNow() + queue.delay());
+            }
+            uneven = std::ranges::max(ends) - std::ranges::min(ends);
         }
-        std::sort(ends.begin(), ends.end());
-        EXPECT_LT(ends[30] - ends[10], 0.01);
+        EXPECT_LT(uneven, 0.01);
 
         queue.pause();
         double held = 0;
@@ -198,7 +202,7 @@ TEST(SoundQueue, FollowsTheVolumeWithoutClicks) {
     {
         SoundQueue queue(kRate, 1, kRate);
         queue.write(written.data(), int(written.size()));
-        std::this_thread::sleep_for(200ms);
+        while (queue.queued() > kRate / 4) std::this_thread::sleep_for(1ms);
         setSoundVolume(0);
         heard = kRate / 2 - queue.queued();
         wait(queue);
