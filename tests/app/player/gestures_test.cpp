@@ -1,3 +1,5 @@
+#include <QElapsedTimer>
+
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/shell/picker_view_controller.h"
@@ -60,9 +62,11 @@ TEST_F(GesturesTest, TapsShowFillAndPause) {
     start();
     PlayerControls* controls = screen->controls();
     EXPECT_FALSE(controls->isVisible());
+    QElapsedTimer clock;
+    clock.start();
     touch::tap(screen->view(), {300, 300});
-    EXPECT_FALSE(controls->isVisible());  // perhaps a second tap follows
     EXPECT_TRUE(touch::waitFor([&] { return controls->isVisible(); }));
+    EXPECT_GT(clock.elapsed(), 250) << "perhaps a second tap follows";
 
     touch::settle(400);
     touch::doubleTap(screen->view(), {300, 300});

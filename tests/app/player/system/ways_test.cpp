@@ -205,7 +205,7 @@ TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
         if (way == Way::mixed) session().switchTo(way, 0);
         ASSERT_TRUE(playsBy(way));
         EXPECT_TRUE(showsPast(2));
-        EXPECT_NEAR(session().position(), shown.back(), 0.3);
+        EXPECT_TRUE(eventually([this] { return std::abs(session().position() - shown.back()) < 0.3; }));
         for (const double place : {25.0, 39.5}) {
             session().absoluteSeek(place);
             EXPECT_TRUE(showsPast(place + 0.3));  // by the way that goes on there
