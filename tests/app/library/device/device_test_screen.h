@@ -12,6 +12,7 @@ class DeviceTestScreen : public LibraryTestScreen {
     void SetUp() override {
         finishWork();
         LibraryTestScreen::SetUp();
+        SettingsStore::setOn("HardwareDecoding", false);  // the system player would soon go on to the next short song
         for (const QString& folder : {music, movies, pictures}) {
             ASSERT_TRUE(folder.startsWith(qEnvironmentVariable("VESMIRA_HOME") + '/'));
             QDir(folder).removeRecursively();
