@@ -16,14 +16,17 @@
 
 namespace {
 
+// Whoever opens the servers waits for their address. Nobody waits for a daemon that is only just starting.
+constexpr std::chrono::seconds patience(2), patienceAtItsStart(10);
+
 struct Running {
     Running(quint16 httpPort, const QString& password)
         : http(httpPort, MyHTTPConnection::serve), ftp(TransferServers::ftpPort, password) {
-        announce();
+        announce(patience);
     }
-    void announce() {
+    void announce(std::chrono::seconds patience) {
         announcement.reset();
-        if (http.port() != 0) announcement.emplace("_http._tcp.", http.port());
+        if (http.port() != 0) announcement.emplace("_http._tcp.", http.port(), patience);
     }
 
     HttpServer http;
@@ -69,7 +72,7 @@ TransferServers::TransferServers()
     connect(&announcer_, &QDBusServiceWatcher::serviceRegistered, this, [this] {
         runInBackground([turn = turn_] {
             const std::lock_guard lock(runningMutex);
-            if (turn == latestTurn && running) running->announce();
+            if (turn == latestTurn && running) running->announce(patienceAtItsStart);
         });
     });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &TransferServers::stop);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <chrono>
 
 // Tells the local network of a service of ours (Bonjour), under this device's name, for as long as it lives. Nothing
 // happens where no Avahi daemon runs, and one that is started later has to be told anew. Waits for the daemon: not for
@@ -9,7 +10,8 @@ class ServiceAnnouncement {
   public:
     static constexpr char daemon[] = "org.freedesktop.Avahi";  // on the system bus
 
-    ServiceAnnouncement(const QString& type, quint16 port);  // such as "_http._tcp."
+    // Of a type such as "_http._tcp.". It isn't told of by a daemon that lets one of our questions wait for longer.
+    ServiceAnnouncement(const QString& type, quint16 port, std::chrono::milliseconds patience);
     ~ServiceAnnouncement();
     ServiceAnnouncement(const ServiceAnnouncement&) = delete;
     ServiceAnnouncement& operator=(const ServiceAnnouncement&) = delete;
