@@ -1,10 +1,10 @@
 // The playback screen.
 #pragma once
 
-#include <QElapsedTimer>
 #include <QPointer>
 #include <QSet>
 #include <QStringList>
+#include <cmath>
 #include <memory>
 
 #include "app/playback/play_session.h"
@@ -167,7 +167,7 @@ class PlayViewController : public ViewController {
     int seekSeconds_ = 10;
 
     // Gestures
-    QElapsedTimer mouse_;            // since it last moved
+    double mouseMoved_ = -INFINITY;  // the last moment when it did
     std::optional<QPoint> pointer_;  // where it rests in the view; nowhere after a finger, or outside the window
     bool shownByMouse_ = false;      // the controls, and no click has followed yet
     QSet<int> fingers_;              // on the film; others may be on the controls

@@ -14,6 +14,7 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/layers/popover.h"
 #include "platform/ui/touch/gestures.h"
+#include "platform/ui/touch/moment.h"
 
 namespace {
 
@@ -179,8 +180,8 @@ bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::Leave || event->type() == QEvent::TouchBegin) pointer_.reset();
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
         // Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
-        const bool goesOn = mouse_.isValid() && mouse_.elapsed() < 300;
-        mouse_.start();
+        const double now = presentMoment();
+        const bool goesOn = now - std::exchange(mouseMoved_, now) < 300;
         pointer_.reset();
         if (goesOn) {
             pointer_ = view()->mapFromGlobal(static_cast<QMouseEvent*>(event)->globalPosition()).toPoint();

@@ -242,6 +242,7 @@ TEST_F(GesturesTest, TheControlsStayForTheMouse) {
     start();
     PlayerControls* controls = screen->controls();
     const auto moveTo = [&](QPoint place) {
+        const touch::StoppedTime time;
         for (int step = 3; step >= 0; --step) QTest::mouseMove(window.windowHandle(), place + QPoint(step, 0));
     };
     moveTo(controls->seekView->geometry().center());
