@@ -36,8 +36,9 @@ bool saysWebPage(const HttpClient::Head& head) {
     return head.status / 100 == 2 && head.headers.value("content-type").toLower().startsWith("text/html");
 }
 
+// Subtitles and playlists may begin with a tag too.
 bool isWebPage(QByteArrayView start) {
-    static const QRegularExpression form(R"(^[^<]{0,9}<(!doctype\s+html|html|head)\b)",  // after a byte order mark
+    static const QRegularExpression form(R"(^(\xEF\xBB\xBF)?\s*(<\?xml[^>]*>\s*)?+<(?!(asx|sami|smil|tt|window)\b))",
                                          QRegularExpression::CaseInsensitiveOption);
     return form.match(QString::fromLatin1(start.first(std::min<qsizetype>(start.size(), 100)))).hasMatch();
 }
@@ -61,7 +62,11 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     TransferError refusal = TransferError::none;
     const auto begin = [&](const HttpClient::Head& head) {
         const ContentRange range = rangeOf(head);
-        if (head.status == 200) return file.begin(0, head.length(), head.fileName());
+        if (head.status == 200) {
+            // It starts anew, or excuses itself for not sending the file: that mustn't take the place of what is here.
+            const bool isOther = present > 0 && record.fileDesiredLen > 0 && head.length() != record.fileDesiredLen;
+            return isOther ? file.failAsChanged() : file.begin(0, head.length(), head.fileName());
+        }
         if (head.status == 206 && range.first == present) {
             return hasChangedSince(file.lastWritten(), head) ? file.failAsChanged()
                                                              : file.goOn(record.fileDesiredLen, range.total);

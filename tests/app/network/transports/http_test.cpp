@@ -35,6 +35,14 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
         EXPECT_EQ(contentOf(root + filePath).isEmpty(), expected != std::string("whole")) << path;
     }
     EXPECT_FALSE(stores().contains("geheim"));
+    for (const auto& [content, isPage] : {std::pair{"\xEF\xBB\xBF\n<script>location = '/login'</script>", true},
+                                          {"<?xml version='1.0'?>\n<!DOCTYPE html>", true},
+                                          {"<?xml version='1.0'?>\n<smil>", false},
+                                          {"\n<SAMI>", false}}) {
+        serve("film.smi", content);
+        queue().add(link("script/film.smi"));
+        EXPECT_EQ(outcome(), isPage ? "The server sent a web page instead of the file." : "other bytes") << content;
+    }
     queue().add(link("named/film.avi"));
     EXPECT_EQ(outcome(), "whole");
     EXPECT_EQ(queue().rows().last().filePath, "/Я b.avi");
@@ -58,6 +66,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         {"script/film.avi", 1234, film.size(), "whole"},  // a film, though called a page
         {"page/film.avi", 1234, film.size(), "The server sent a web page instead of the file."},
         {"film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
+        {"plain/film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
     };
     for (const auto& [path, present, formerTotal, expected] : cases) {
         DownloadRequest request = link(path);
