@@ -10,6 +10,7 @@
 #include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/launch/menu_entries.h"
+#include "app/library/files/path_records.h"
 #include "app/library/local_view_controller.h"
 #include "app/library/photos/photo_test3_controller.h"
 #include "app/network/downloads/download_queue.h"
@@ -90,6 +91,7 @@ void Application::launch(const QStringList& addresses) {
     if (!addresses.isEmpty()) loadFfmpegInBackground();
     ThemeManager::sharedInstance().initCurrentTheme();
 
+    PathRecords::followAnnounced();  // before anybody looks at a list
     downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));
     VideoSurface::prepare(window());

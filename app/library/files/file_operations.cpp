@@ -193,7 +193,9 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
     }
     const QStringList names = freeNames(folder, coming);
     Pasted pasted;
-    PathRecords::Moves moves;
+    PathRecords::Moves planned, moves;
+    for (qsizetype i = 0; i < coming.size(); i++) planned.append({coming[i], folder + u'/' + names[i]});
+    PathRecords::announce(planned);
     quint64 toCopy = 0, copied = 0;
     const auto report = [&](quint64 bytes) {
         copied += bytes;
@@ -216,6 +218,7 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         pasted.left.append(path);
     }
     PathRecords::follow(moves);
+    PathRecords::announce({});
     return pasted;
 }
 

@@ -1,6 +1,7 @@
 #include "app/library/files/path_records.h"
 
 #include <QCoreApplication>
+#include <QFile>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/kavendor_utility.h"
@@ -59,6 +60,10 @@ PropertyList* existing(const QString& path) {
     return store.state() == PropertyList::State::good ? &store : nullptr;
 }
 
+QString announcedPath() {
+    return KavendorUtility::newConfigFilePath(".Moving.plist");
+}
+
 }  // namespace
 
 namespace PathRecords {
@@ -93,7 +98,7 @@ void unlock(const QStringList& locks) {
     });
 }
 
-void follow(const Moves& moves) {
+void follow(const Moves& moves, bool isAgain) {
     if (moves.isEmpty()) return;
     Places paths, keys;
     QList<std::pair<QString, QString>> settings;
@@ -116,12 +121,12 @@ void follow(const Moves& moves) {
     }
     if (PropertyList* playing = existing(KavendorUtility::newConfigFilePath(".Playing.plist")))
         playing->changeList([&](QVariantList& records) {
-            dropReplaced(records, keys, "FilePath");
+            if (!isAgain) dropReplaced(records, keys, "FilePath");
             moveRecords(records, keys, "FilePath");
         });
     if (PropertyList* recent = existing(KavendorUtility::recentPlayedFilePath()))
         recent->changeList([&](QVariantList& records) {
-            dropReplaced(records, keys, "RecentPlayedUrl");
+            if (!isAgain) dropReplaced(records, keys, "RecentPlayedUrl");
             moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
         });
     if (PropertyList* playlists = existing(KavendorUtility::newPlaylistConfigFilePath())) {
@@ -151,6 +156,28 @@ void follow(const Moves& moves) {
     MainThread::post(qApp, [keys] {
         NotificationCenter::defaultCenter().post(filesMoved, {{"Places", QVariant::fromValue(keys)}});
     });
+}
+
+void announce(const Moves& moves) {
+    if (moves.isEmpty()) {
+        QFile::remove(announcedPath());
+        return;
+    }
+    QVariantList ends;
+    for (const auto& [from, to] : moves) ends << from << to;
+    PropertyList::at(announcedPath()).setList(ends);
+}
+
+void followAnnounced() {
+    if (!QFile::exists(announcedPath())) return;
+    const QVariantList ends = PropertyList::at(announcedPath()).list();
+    Moves moves;
+    for (qsizetype i = 0; i + 1 < ends.size(); i += 2) {
+        const QString from = ends[i].toString(), to = ends[i + 1].toString();
+        if (!DiskNames::exists(from) && DiskNames::exists(to)) moves.append({from, to});
+    }
+    follow(moves, true);
+    announce({});
 }
 
 void forget(const QStringList& paths, const QStringList& settingsKeys) {

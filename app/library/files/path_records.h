@@ -17,10 +17,16 @@ using Moves = QList<std::pair<QString, QString>>;  // from, to
 std::optional<QStringList> lockAhead(const QString& from, const QString& to);
 void unlock(const QStringList& locks);
 
-// After files or folders have moved or got other names; for a folder also what is in it. Other rooms hear of it on the
-// main thread by this notice, whose "Places" are for moved().
-void follow(const Moves& moves);
+// After files or folders have moved or got other names; for a folder also what is in it. If that is done again, some
+// records are at the new places already. Other rooms hear of it on the main thread by this notice, whose "Places" are
+// for moved().
+void follow(const Moves& moves, bool isAgain = false);
 inline constexpr char filesMoved[] = "LibraryFilesMoved";
+
+// Before many things move, one after the other: if we are ended before follow() is called for all, the next launch does
+// it. Nothing is announced any more after an empty list.
+void announce(const Moves& moves);
+void followAnnounced();  // at launch
 
 using Places = QHash<QString, QString>;  // from, to; record keys or paths
 // Where the thing with this key or path is now: it may have moved itself, or a folder that it lies in.

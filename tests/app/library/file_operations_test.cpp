@@ -6,6 +6,7 @@
 
 #include <QDirIterator>
 #include <QScopeGuard>
+#include <QThreadPool>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -296,24 +297,40 @@ TEST_F(FileOperationsTest, BetweenDisks) {
 
 // Power goes whenever it likes.
 TEST_F(FileOperationsTest, NothingIsLostWhenItIsEndedHalfWay) {
-    constexpr int files = 1000;
+    constexpr int files = 200;
+    QVariantList items;
+    const auto make = [&](const QString& place, const char* content) {
+        write(root + place, content);
+        items.append(QVariantMap{{"MovieName", content}, {"MoviePath", place}});
+    };
     for (int i = 0; i < files; i++) {
-        write(path("a/") + QString::number(i) + ".avi", "mine");
-        write(path("b/") + QString::number(i * 3) + ".avi", "yours");
+        make("/a/" + QString::number(i) + ".avi", "mine");
+        make("/b/" + QString::number(i * 3) + ".avi", "yours");
     }
+    PropertyList& playlists = PropertyList::at(KavendorUtility::newPlaylistConfigFilePath());
+    playlists.setList({QVariantMap{{"MovieName", "Everything"}, {"MovieDetail", items}}});
     for (int round = 0; round < 10; round++) {
         const QDir from(path(round % 2 ? "b" : "a"));
         QStringList cut;
         for (const QString& name : from.entryList(QDir::Files)) cut.append(from.filePath(name));
+        QThreadPool::globalInstance()->waitForDone();  // the child has none of our threads, but their locks
         const pid_t child = fork();
         if (child == 0) {
             FileOperations::paste(cut, path(round % 2 ? "a" : "b"));
             _exit(0);
         }
+        for (int waited = 0; QFile::exists(cut[0]) && waited < 10'000; waited++) usleep(1000);
         usleep(useconds_t(round * 1500));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
+        PathRecords::followAnnounced();
     }
+    QStringList lost;
+    for (const QVariant& item : playlists.list().value(0).toMap()["MovieDetail"].toList()) {
+        const QString place = item.toMap()["MoviePath"].toString();
+        if (read(root + place) != item.toMap()["MovieName"].toString()) lost.append(place);
+    }
+    EXPECT_TRUE(lost.isEmpty()) << lost.size() << " places, such as " << lost.value(0).toStdString();
     int mine = 0, yours = 0;
     for (QDirIterator all(root, {"*.avi"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();)
         ++(read(all.next()) == "mine" ? mine : yours);
