@@ -47,7 +47,8 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
                 if (succeeded) emit finished();
             },
         .moved = [this] { emit changed(); },
-        .sentFile = [this](const QUrl& url, const QString& fileName) { emit sentFile(url, fileName); },
+        .sentFile = [this](const QUrl& url, const QString& fileName,
+                           const QString& mimeType) { emit sentFile(url, fileName, mimeType); },
         .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); },
         .touched = [this] { emit touched(); },
         .setCookie = WebCookies::keep,

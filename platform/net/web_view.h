@@ -29,12 +29,13 @@ class WebView : public View {
     void stopLoading();
 
   signals:
-    void changed();                                           // any of the above
-    void finished();                                          // a page has come whole
-    void failed();                                            // the web engine isn't installed
-    void sentFile(const QUrl& url, const QString& fileName);  // by the server, in place of a page
-    void wantsLogin(const QUrl& url);                         // load it again with a user name and a password in it
-    void touched();                                           // the page, by a finger or a key
+    void changed();                    // any of the above
+    void finished();                   // a page has come whole
+    void failed();                     // the web engine isn't installed
+    void wantsLogin(const QUrl& url);  // load it again with a user name and a password in it
+    void touched();                    // the page, by a finger or a key
+    // In place of a page.
+    void sentFile(const QUrl& url, const QString& fileName, const QString& mimeType);
 
   protected:
     void layoutChildren() override;

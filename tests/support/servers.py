@@ -7,6 +7,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /auth/FILE (anna:geheim),
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
 /unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
+/tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
 /error/CODE. Any other path is a file, with ranges. /log tells what was asked.
@@ -54,7 +55,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location=f"file://{folder}/{name}")
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
-        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "member", "new"):
+        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "tape", "member",
+                       "new"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -76,6 +78,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             headers["Last-Modified"] = self.date_time_string(time.time() - 10)
         if way == "script":
             headers["Content-Type"] = "text/html"
+        if way == "tape":
+            headers["Content-Type"] = "video/dv"
         file.seek(start)
         self.send(status, b"", -1 if way == "unsized" else size - start, **headers)
         left = {"stall": size // 2, "half": size // 2 - start, "drop": 300_000}.get(way, size)

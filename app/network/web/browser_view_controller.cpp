@@ -1,8 +1,11 @@
 #include "app/network/web/browser_view_controller.h"
 
+#include <QFileInfo>
 #include <QLineEdit>
+#include <QMimeDatabase>
 #include <algorithm>
 
+#include "app/data/kavendor_utility.h"
 #include "app/data/settings_store.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/network/downloads/http_download.h"
@@ -30,6 +33,22 @@ bool isOnServer(const QString& address) {
     return std::ranges::any_of(
         std::initializer_list<const char*>{"http", "https", "ftp", "rtsp", "rtmp", "mms"},
         [&](const QString& scheme) { return address.startsWith(scheme + "://", Qt::CaseInsensitive); });
+}
+
+// The web engine shows what it can itself, so these may be more than those that are told by their addresses.
+bool isForPlayer(const QString& fileName) {
+    const bool isPlaylist = QStringList{"m3u8", "pls", "ram", "wax", "wvx"}.contains(QFileInfo(fileName).suffix());
+    return isPlaylist || isSupportedFile(fileName) || KavendorUtility::isMoviesType(fileName) ||
+           KavendorUtility::isMusicType(fileName) || KavendorUtility::isSubtitleType(fileName);
+}
+
+// "download.php" may be a film too: then the server tells its kind.
+QString withEnding(const QString& fileName, const QString& mimeType) {
+    if (isForPlayer(fileName)) return fileName;
+    for (const QString& ending : QMimeDatabase().mimeTypeForName(mimeType).suffixes()) {
+        if (const QString name = fileName + u'.' + ending; isForPlayer(name)) return name;
+    }
+    return fileName;
 }
 
 QString completed(const QString& typed) {
@@ -63,10 +82,16 @@ void BrowserViewController::viewDidLoad() {
                  localized("They need Qt WebEngine, which isn't installed. The address of a film works without it."));
     });
 
-    // "download.php" may be a film too.
-    connect(browserView_, &WebView::sentFile, this, [this](const QUrl& url, const QString& fileName) {
-        if (url.scheme().startsWith(u"http") && isSupportedFile(fileName)) offer(url);
-    });
+    connect(browserView_, &WebView::sentFile, this,
+            [this](const QUrl& url, const QString& fileName, const QString& mimeType) {
+                const QString name = withEnding(fileName, mimeType);
+                if (!isForPlayer(name))
+                    refuse(fileName, localized("Only films, music and subtitles can be played or downloaded here."));
+                else if (url.scheme().startsWith(u"http"))
+                    offer(url, name);
+                else  // the page has made it by itself
+                    refuse(fileName, describe(TransferError::badAddress, {}));
+            });
 
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
     connect(browserView_, &WebView::touched, this, [this] { sinceWish_.invalidate(); });
@@ -136,13 +161,13 @@ void BrowserViewController::load(const QUrl& url) {
 
 void BrowserViewController::login(const QUrl& url) {
     if (!mayAsk()) return;
-    loginAlert_ = askForLogin(this, url.host(), describe(TransferError::loginNeeded, url.host()), url.userName(),
-                              [this, url](const Login& login) {
-                                  QUrl whole = url;
-                                  whole.setUserName(login.user);
-                                  whole.setPassword(login.password);
-                                  open(whole.toString(QUrl::FullyEncoded));
-                              });
+    alert_ = askForLogin(this, url.host(), describe(TransferError::loginNeeded, url.host()), url.userName(),
+                         [this, url](const Login& login) {
+                             QUrl whole = url;
+                             whole.setUserName(login.user);
+                             whole.setPassword(login.password);
+                             open(whole.toString(QUrl::FullyEncoded));
+                         });
 }
 
 void BrowserViewController::search() {
@@ -174,7 +199,7 @@ void BrowserViewController::bookmark() {
 bool BrowserViewController::shouldStartLoad(const QUrl& url) {
     const QString address = url.toString(QUrl::FullyEncoded);
     if (!isOnServer(address) || !isSupportedFile(address)) return true;
-    offer(url);
+    offer(url, url.fileName());
     return false;
 }
 
@@ -184,7 +209,7 @@ bool BrowserViewController::mayAsk() {
     constexpr int rest = 1000;  // milliseconds
     const bool isInsistent = sinceWish_.isValid() && sinceWish_.elapsed() < rest;
     sinceWish_.start();
-    return isVisible() && !isInsistent && !(offer_ && offer_->isVisible()) && !loginAlert_;
+    return isVisible() && !isInsistent && !(offer_ && offer_->isVisible()) && !alert_;
 }
 
 // What a server has a login for, it has one for its films too; but a redirection leaves it behind.
@@ -197,7 +222,7 @@ QUrl BrowserViewController::withLogin(QUrl link) const {
     return link;
 }
 
-void BrowserViewController::offer(const QUrl& link) {
+void BrowserViewController::offer(const QUrl& link, const QString& fileName) {
     if (!mayAsk()) return;
     const QUrl movieUrl = withLogin(link);
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
@@ -207,12 +232,20 @@ void BrowserViewController::offer(const QUrl& link) {
         buttons.append(localized("Download the file"));
     const int cancel = int(buttons.size());
     offer_ = new ActionSheet({}, buttons << localized("Cancel"), cancel);
-    connect(offer_, &ActionSheet::chosen, this, [movieUrl, address, cancel](int button) {
+    connect(offer_, &ActionSheet::chosen, this, [movieUrl, fileName, address, cancel](int button) {
         if (button == cancel) return;
         if (button == 0) return playAddress(address);
-        if (!DownloadQueue::shared().add(downloadOfLink(movieUrl)).isEmpty()) showNotice(localized("Added to queue"));
+        DownloadRequest download = downloadOfLink(movieUrl);
+        download.name = fileName;
+        if (!DownloadQueue::shared().add(download).isEmpty()) showNotice(localized("Added to queue"));
     });
     offer_->show(bar_->urlField);
+}
+
+void BrowserViewController::refuse(const QString& fileName, const QString& why) {
+    if (!mayAsk()) return;
+    alert_ = new Alert(fileName, why, {localized("OK")});
+    alert_->show();
 }
 
 // What is shown

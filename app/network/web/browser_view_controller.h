@@ -38,7 +38,8 @@ class BrowserViewController : public RightViewController {
     bool shouldStartLoad(const QUrl& url);
     bool mayAsk();
     QUrl withLogin(QUrl link) const;
-    void offer(const QUrl& link);
+    void offer(const QUrl& link, const QString& fileName);
+    void refuse(const QString& fileName, const QString& why);
     void login(const QUrl& url);
     void pageChanged();
     void showAddress(const QString& address);
@@ -53,7 +54,7 @@ class BrowserViewController : public RightViewController {
     WebView* browserView_ = nullptr;
     Label *hintTitle_ = nullptr, *hintDetail_ = nullptr;  // in place of a blank page
     QPointer<ActionSheet> offer_;
-    QPointer<Alert> loginAlert_;
+    QPointer<Alert> alert_;
     QElapsedTimer sinceWish_;  // of a page, to ask something
     std::optional<NetworkActivity> activity_;
     DelayedCalls delayed_;

@@ -132,7 +132,8 @@ class Page : public WebEnginePage {
         // The request ends by itself, since nobody accepts it.
         QObject::connect(profile, &QWebEngineProfile::downloadRequested, &context_,
                          [this, sentFile = listener.sentFile](const QWebEngineDownloadRequest* request) {
-                             if (request->page() == &page_) sentFile(request->url(), request->downloadFileName());
+                             if (request->page() == &page_)
+                                 sentFile(request->url(), request->downloadFileName(), request->mimeType());
                          });
         // Nobody waits for the answer: whoever has one loads the page again, with the login in its address.
         QObject::connect(&page_, &QWebEnginePage::authenticationRequired, &context_,

@@ -14,7 +14,8 @@ class WebEnginePage {
         std::function<void()> started;
         std::function<void(bool succeeded)> finished;
         std::function<void()> moved;  // the address or the history has changed
-        std::function<void(const QUrl& url, const QString& fileName)> sentFile;  // which it can't show as a page
+        // What it can't show as a page.
+        std::function<void(const QUrl& url, const QString& fileName, const QString& mimeType)> sentFile;
         std::function<void(const QUrl& url)> wantsLogin;  // the page itself; it shows what the server says without one
         std::function<void()> touched;                    // by a finger or a key
         std::function<void(const QNetworkCookie&)> setCookie, removedCookie;

@@ -135,6 +135,21 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Download the file");
     EXPECT_EQ(outcome(), "whole");
 
+    serve("7", film);
+    enter(screen->view(), url("tape/7"));
+    ASSERT_TRUE(waitFor(isOffered));
+    tap(app->window(), "Download the file");
+    EXPECT_EQ(outcome(), "whole");
+    EXPECT_EQ(queue().rows().last().filePath, "/7.dv");
+    serve("news.m3u8", film);
+    enter(screen->view(), url("news.m3u8"));
+    ASSERT_TRUE(waitFor(isOffered));
+    touch::key(app->window(), Qt::Key_Escape);
+    serve("films.zip", film);
+    enter(screen->view(), url("films.zip"));
+    ASSERT_TRUE(waitFor(alert));
+    EXPECT_EQ(closeAlert(), "films.zip | Only films, music and subtitles can be played or downloaded here.");
+
     enter(screen->view(), "no address");
     EXPECT_EQ(closeAlert(), "This address can't be used.");
     EXPECT_EQ(page->url(), QUrl(url("page.html")));
