@@ -1,14 +1,45 @@
 #include "platform/net/web_cookies.h"
 
+#include <QDateTime>
+#include <QFile>
 #include <QNetworkCookieJar>
 #include <mutex>
+#include <tuple>
+
+#include "platform/foundation/background.h"
+#include "platform/foundation/paths.h"
+#include "platform/foundation/replace_file.h"
 
 namespace {
 
-std::mutex jarMutex;
+// Beside those of the web engine, which only its own pages can read.
+QString storePath() {
+    return Paths::caches() + "/web/shown-cookies";
+}
 
-QNetworkCookieJar& jar() {
-    static auto& all = *new QNetworkCookieJar;
+class Jar : public QNetworkCookieJar {
+  public:
+    Jar() {
+        QFile file(storePath());
+        if (file.open(QIODevice::ReadOnly)) setAllCookies(QNetworkCookie::parseCookies(file.readAll()));
+    }
+
+    // Without those that end with the browser, which have no date.
+    QByteArray lasting() const {
+        QByteArray lines;
+        for (const QNetworkCookie& cookie : allCookies()) {
+            if (cookie.expirationDate() > QDateTime::currentDateTime()) lines += cookie.toRawForm() + '\n';
+        }
+        return lines;
+    }
+
+    bool hasChanged = false;  // since it was stored
+};
+
+std::mutex jarMutex, storeMutex;
+
+Jar& jar() {
+    static auto& all = *new Jar;
     return all;
 }
 
@@ -17,11 +48,24 @@ QNetworkCookieJar& jar() {
 void WebCookies::keep(const QNetworkCookie& cookie) {
     const std::lock_guard lock(jarMutex);
     jar().insertCookie(cookie);
+    jar().hasChanged = true;
 }
 
 void WebCookies::forget(const QNetworkCookie& cookie) {
     const std::lock_guard lock(jarMutex);
     jar().deleteCookie(cookie);
+    jar().hasChanged = true;
+}
+
+void WebCookies::store() {
+    runInBackground([] {
+        const std::lock_guard storing(storeMutex);
+        std::unique_lock lock(jarMutex);
+        if (!std::exchange(jar().hasChanged, false)) return;
+        const QByteArray lasting = jar().lasting();
+        lock.unlock();
+        std::ignore = replaceFile(storePath(), lasting);  // without it, a site has to be opened again first
+    });
 }
 
 QByteArrayList WebCookies::shownTo(const QUrl& address) {

@@ -29,7 +29,9 @@ bool isBlankPage(const QUrl& url) {
 
 WebView::WebView(QWidget* parent) : View(parent) {}
 
-WebView::~WebView() = default;
+WebView::~WebView() {
+    WebCookies::store();
+}
 
 void WebView::start(decltype(&makeWebEnginePage) make) {
     const QUrl url = std::exchange(awaited_, {});
@@ -44,6 +46,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
         .finished =
             [this](bool succeeded) {
                 setLoading(false);
+                WebCookies::store();
                 if (succeeded) emit finished();
             },
         .moved = [this] { emit changed(); },
