@@ -1,5 +1,6 @@
 #include "platform/net/http_client.h"
 
+#include <QDateTime>
 #include <QNetworkProxy>
 #include <QRegularExpression>
 
@@ -60,13 +61,21 @@ HeaderLines linesOf(const Request& request) {
 }
 
 // Those that a server sets on the way are shown further on.
-void setCookies(CurlTransfer& transfer, const Request& request) {
+void setCookies(CurlTransfer& transfer, const QList<QNetworkCookie>& cookies) {
     transfer.set(CURLOPT_COOKIEFILE, "");
-    const QByteArray secure = request.url.scheme() == u"https" ? "TRUE" : "FALSE";
-    const QByteArray place = request.url.host(QUrl::FullyEncoded).toLatin1() + "\tFALSE\t/\t" + secure + "\t0\t";
-    for (const QByteArray& cookie : request.cookies)
-        transfer.set(CURLOPT_COOKIELIST,
-                     (place + QByteArray(cookie).replace(cookie.indexOf('='), 1, "\t")).constData());
+    const auto yes = [](bool is) -> QByteArray { return is ? "TRUE" : "FALSE"; };
+    for (const QNetworkCookie& cookie : cookies) {
+        const bool isForSubdomains = cookie.domain().startsWith(u'.');
+        const QByteArrayList fields{
+            QUrl::toAce(cookie.domain().mid(isForSubdomains)),
+            yes(isForSubdomains),
+            cookie.path().toUtf8(),
+            yes(cookie.isSecure()),
+            QByteArray::number(cookie.isSessionCookie() ? 0 : cookie.expirationDate().toSecsSinceEpoch()),
+            cookie.name(),
+            cookie.value()};
+        transfer.set(CURLOPT_COOKIELIST, fields.join('\t').constData());
+    }
 }
 
 void configure(CurlTransfer& transfer, const Request& request, const HeaderLines& lines, Session& session) {
@@ -78,7 +87,7 @@ void configure(CurlTransfer& transfer, const Request& request, const HeaderLines
     transfer.set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     transfer.set(CURLOPT_USERAGENT, "Vesmira");
     transfer.set(CURLOPT_HTTPHEADER, lines.get());
-    setCookies(transfer, request);
+    setCookies(transfer, request.cookies);
     if (!url.userName().isEmpty()) {
         transfer.set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
         transfer.set(CURLOPT_USERNAME, url.userName().toUtf8().constData());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QHash>
+#include <QNetworkCookie>
 #include <QObject>
 #include <QPointer>
 #include <QUrl>
@@ -21,7 +22,7 @@ struct Request {
     QByteArray method = "GET";
     QHash<QByteArray, QByteArray> headers;  // redirections are followed unless "Authorization" is among them
     QByteArray body;
-    QByteArrayList cookies;  // "name=value" each, for this server alone
+    QList<QNetworkCookie> cookies;  // each for its own servers alone, also behind a redirection
 };
 
 struct Head {

@@ -33,6 +33,8 @@ class Jar : public QNetworkCookieJar {
         return lines;
     }
 
+    using QNetworkCookieJar::allCookies;
+
     bool hasChanged = false;  // since it was stored
 };
 
@@ -74,4 +76,9 @@ QByteArrayList WebCookies::shownTo(const QUrl& address) {
     for (const QNetworkCookie& cookie : jar().cookiesForUrl(address))
         shown.append(cookie.toRawForm(QNetworkCookie::NameAndValueOnly));
     return shown;
+}
+
+QList<QNetworkCookie> WebCookies::all() {
+    const std::lock_guard lock(jarMutex);
+    return jar().allCookies();
 }

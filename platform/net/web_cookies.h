@@ -17,4 +17,7 @@ void store();
 // "name=value" of each that this address may see.
 QByteArrayList shownTo(const QUrl& address);
 
+// For somebody who looks himself who may see them: a site may send on to another of its servers.
+QList<QNetworkCookie> all();
+
 }  // namespace WebCookies

@@ -10,7 +10,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
-/error/CODE. Any other path is a file, with ranges. /log tells what was asked.
+/mirror/FILE (at another server of the same site), /error/CODE. Any other path is a file, with ranges. /log tells what
+was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
 "full" is an FTP server that has too many visitors already.
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
@@ -48,6 +49,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "moving":
             is_gone = sum("/moving/" in line for line in log) % 3 == 2
             return self.send(302, b"", Location="http://127.0.0.1:1/" if is_gone else "/drop/" + name)
+        if way == "mirror":
+            return self.send(302, b"", Location=f"http://mirror.{self.headers['Host'].partition('.')[2]}/{name}")
         if way == "circle":
             self.close_connection = False  # or it may be gone when it is asked again
             return self.send(302, b"", Location=self.path)

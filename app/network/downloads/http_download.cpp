@@ -55,7 +55,7 @@ DownloadRequest downloadOfLink(const QUrl& link) {
 QString fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
     HttpClient::Request request{QUrl(record.fileURL)};
     if (!password.isEmpty()) request.url.setPassword(password, QUrl::DecodedMode);
-    request.cookies = WebCookies::shownTo(request.url);
+    request.cookies = WebCookies::all();
     const qint64 present = file.size();
     if (present > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(present) + '-');
 

@@ -1,5 +1,6 @@
 #include "app/network/downloads/downloading_view_controller.h"
 #include "app/network/downloads/http_download.h"
+#include "platform/net/web_cookies.h"
 #include "tests/app/network/served_folder_test_screen.h"
 
 namespace {
@@ -46,6 +47,16 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
     queue().add(link("named/film.avi"));
     EXPECT_EQ(outcome(), "whole");
     EXPECT_EQ(queue().rows().last().filePath, "/Я b.avi");
+}
+
+TEST_F(HttpDownloadTest, AllServersOfASiteSeeItsCookies) {
+    WebCookies::keep(QNetworkCookie::parseCookies("member=anna; domain=.films.localhost; path=/").first());
+    for (const auto& [site, expected] :
+         {std::pair{"www.films.localhost", "whole"},
+          {"www.notfilms.localhost", "The server sent a web page instead of the file."}}) {
+        queue().add(downloadOfLink(QUrl(url("mirror/member/film.avi").replace("127.0.0.1", site))));
+        EXPECT_EQ(outcome(), expected) << site;
+    }
 }
 
 TEST_F(HttpDownloadTest, NothingComesFromAServerWithAFalseCertificate) {
