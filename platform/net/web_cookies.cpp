@@ -1,6 +1,7 @@
 #include "platform/net/web_cookies.h"
 
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <QNetworkCookieJar>
 #include <mutex>
@@ -13,8 +14,11 @@
 namespace {
 
 // Beside those of the web engine, which only its own pages can read.
+QString storeFolder() {
+    return Paths::caches() + "/web";
+}
 QString storePath() {
-    return Paths::caches() + "/web/shown-cookies";
+    return storeFolder() + "/shown-cookies";
 }
 
 class Jar : public QNetworkCookieJar {
@@ -66,6 +70,9 @@ void WebCookies::store() {
         if (!std::exchange(jar().hasChanged, false)) return;
         const QByteArray lasting = jar().lasting();
         lock.unlock();
+        // They open what people have paid for, so nobody else on this device may read them.
+        QDir().mkpath(storeFolder());
+        if (!QFile::setPermissions(storeFolder(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner)) return;
         std::ignore = replaceFile(storePath(), lasting);  // without it, a site has to be opened again first
     });
 }
