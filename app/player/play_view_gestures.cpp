@@ -170,12 +170,13 @@ void PlayViewController::showPauseArea() {
 }
 
 // A mouse that moves brings the controls; one that rests beside them takes them away. So does Tab, and no key for a
-// while.
+// while. Those that a finger has called wait for the next one, whatever keys there are.
 bool PlayViewController::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::KeyPress) {
         const int key = static_cast<QKeyEvent*>(event)->key();
-        if (hiddenControl_ && (key == Qt::Key_Tab || key == Qt::Key_Backtab)) hideControls();
-        if (!hiddenControl_) hideControlsAfter(controlsStay);
+        const bool calls = hiddenControl_ && (key == Qt::Key_Tab || key == Qt::Key_Backtab);
+        if (calls) hideControls();
+        if (calls || delayed_.isPending("autohide")) hideControlsAfter(controlsStay);
     }
     if (event->type() == QEvent::Leave || event->type() == QEvent::TouchBegin) pointer_.reset();
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {

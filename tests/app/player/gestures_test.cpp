@@ -274,6 +274,11 @@ TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {
     QTest::keyClick(window.windowHandle(), Qt::Key_Tab);
     EXPECT_TRUE(screen->controls()->isVisible());
     EXPECT_TRUE(screen->controls()->isAncestorOf(window.focusWidget())) << "on one of them";
+
+    for (int i = 0; i < 2; ++i) screen->hideControls();  // as a finger does
+    QTest::keyClick(window.windowHandle(), Qt::Key_Up);
+    touch::settle(5500);
+    EXPECT_TRUE(screen->controls()->isVisible()) << "until the next tap";
 }
 
 TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
