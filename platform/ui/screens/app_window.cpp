@@ -87,8 +87,18 @@ void AppWindow::keyPressEvent(QKeyEvent* event) {
 }
 
 bool AppWindow::focusNextPrevChild(bool next) {
-    OverlayLayer* layer = OverlayLayer::frontIn(this);
-    if (!layer) return View::focusNextPrevChild(next);
-    layer->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
-    return true;
+    if (OverlayLayer* layer = OverlayLayer::frontIn(this)) {
+        layer->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+        return true;
+    }
+    // Screens that wait beside the window for a finger to bring them back are passed over.
+    const QWidget* first = nullptr;
+    while (View::focusNextPrevChild(next)) {
+        const QWidget* found = focusWidget();
+        if (!found || found == first) return true;
+        const int left = found->mapTo(this, QPoint()).x();
+        if (left < width() && left + found->width() > 0) return true;
+        if (!first) first = found;
+    }
+    return false;
 }

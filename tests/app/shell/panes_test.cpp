@@ -102,6 +102,20 @@ TEST_F(PanesTest, FollowAFingerThatTakesThemBack) {
     EXPECT_EQ(shown(), "Sources 0-360");
 }
 
+TEST_F(PanesTest, HaveTheKeyboardOnlyWhereTheyAreSeen) {
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    resize(360, 720);
+    Pane* sources = open("Sources", nullptr, true);
+    sources->setRightItems({new Button("Add")});
+    Pane* server = open("Server", sources);
+    server->setRightItems({new Button("Edit")});
+    for (int i = 0; i < 4; ++i) {
+        touch::key(&window, Qt::Key_Tab);
+        ASSERT_TRUE(window.focusWidget());
+        EXPECT_TRUE(stack->panes()[1]->view()->isAncestorOf(window.focusWidget()));
+    }
+}
+
 TEST_F(PanesTest, CloseForOthersOpenedFromTheSamePlace) {
     Pane* sources = open("Sources", nullptr, true);
     open("Folder", open("Server", sources));
