@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QProxyStyle>
 #include <QStyleOptionMenuItem>
@@ -46,6 +47,24 @@ class FieldStyle : public QProxyStyle {
                   QStyleHintReturn* data) const override {
         return hint == SH_LineEdit_PasswordCharacter ? 0x2022 : QProxyStyle::styleHint(hint, option, widget, data);
     }
+};
+
+// A finger that has opened a menu by staying where it was doesn't choose what has come up under it.
+class LiftedFinger : public QObject {
+  public:
+    LiftedFinger(QMenu* menu, QPoint place) : QObject(menu), place_(place) { menu->installEventFilter(this); }
+
+  protected:
+    bool eventFilter(QObject* menu, QEvent* event) override {
+        const bool lifts = event->type() == QEvent::MouseButtonRelease;
+        if (!lifts && event->type() != QEvent::MouseButtonPress) return false;
+        menu->removeEventFilter(this);
+        const QPoint way = static_cast<QMouseEvent*>(event)->globalPosition().toPoint() - place_;
+        return lifts && way.manhattanLength() < measure::touch / 2;
+    }
+
+  private:
+    const QPoint place_;
 };
 
 }  // namespace
@@ -215,7 +234,7 @@ void TextField::touchesBegan(const TouchEvent& event) {
     const QPoint place = event.touches.first().position.toPoint();
     held_.after(longPress, "menu", [this, place] {
         beginEditing();
-        showMenu(place);
+        new LiftedFinger(showMenu(place), place);
     });
 }
 
@@ -237,12 +256,13 @@ void TextField::touchesCancelled(const TouchEvent&) {
     held_.cancelAll();
 }
 
-void TextField::showMenu(QPoint place) {
+QMenu* TextField::showMenu(QPoint place) {
     QMenu* menu = input_->createStandardContextMenu();
     menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->setStyle(input_->style());
     menu->setFont(input_->font());
     menu->popup(place);
+    return menu;
 }
 
 // The input has already said that it was pressed, and Qt hands it on all the same.

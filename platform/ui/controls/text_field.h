@@ -7,6 +7,7 @@
 #include "platform/ui/view.h"
 
 class QLineEdit;
+class QMenu;
 
 enum class Keyboard { Text, Url, Number, Name };  // Name: no capitals and no corrections forced upon the user
 
@@ -57,7 +58,7 @@ class TextField : public View {
   private:
     void updateColors();
     void updateClearButton();
-    void showMenu(QPoint place);  // on the desktop
+    QMenu* showMenu(QPoint place);  // on the desktop
 
     QLineEdit* input_;
     Icon leadingIcon_;

@@ -343,6 +343,8 @@ TEST(TextField, AnswersFingersAsItDoesTheMouse) {
     EXPECT_TRUE(field->isEditing());
     EXPECT_EQ(field->input()->cursorPosition(), 7);
 
+    QTest::keyClick(window.windowHandle(), Qt::Key_X);          // which could be undone,
+    QTest::mouseMove(window.windowHandle(), QPoint(500, 500));  // and the menu wouldn't come where the mouse is
     QTest::touchEvent(window.windowHandle(), device).press(1, place);
     const auto menu = [&] { return qobject_cast<QMenu*>(QApplication::activePopupWidget()); };
     ASSERT_TRUE(touch::waitFor(menu));
