@@ -32,8 +32,9 @@ bool hasChangedSince(const QDateTime& ours, const HttpClient::Head& head) {
     return changed > ours && age > 0 && age < ours.secsTo(QDateTime::currentDateTime());
 }
 
+// The rest of a film (206) is no page, whatever byte it begins with.
 bool saysWebPage(const HttpClient::Head& head) {
-    return head.status / 100 == 2 && head.headers.value("content-type").toLower().startsWith("text/html");
+    return head.status == 200 && head.headers.value("content-type").toLower().startsWith("text/html");
 }
 
 // Subtitles and playlists may begin with a tag too.

@@ -75,6 +75,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         {"plain/film.avi", 1234, film.size(), "whole"},  // which ignores the range
         {"film.avi", film.size(), film.size(), "whole"},
         {"script/film.avi", 1234, film.size(), "whole"},  // a film, though called a page
+        {"script/film.avi", film.indexOf('<'), film.size(), "whole"},
         {"page/film.avi", 1234, film.size(), "The server sent a web page instead of the file."},
         {"film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
         {"plain/film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
