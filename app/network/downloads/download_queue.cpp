@@ -33,6 +33,13 @@ QString serverOf(const DownloadRecord& row) {
     return row.fileURL.section(u'/', 0, 2);
 }
 
+// Nobody would find a film that has lost its ending.
+bool lacksEnding(const QString& name, const QString& asked) {
+    const bool isPlayable = KavendorUtility::isMoviesType(asked) || KavendorUtility::isMusicType(asked) ||
+                            KavendorUtility::isSubtitleType(asked);
+    return isPlayable && asked.startsWith(name + u'.');
+}
+
 // A server may take a moment to notice that somebody has left.
 void waitForRoom(std::stop_token stop) {
     std::mutex mutex;
@@ -182,7 +189,7 @@ void DownloadQueue::stop(const QString& filePath) {
 void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& name) {
     if (transfer.isStopped()) return;
     const QString asked = askedNames_.take(transfer.filePath);
-    if (!asked.isNull() && !name.isEmpty() && name != asked) rename(transfer, name);
+    if (!asked.isNull() && !name.isEmpty() && name != asked && !lacksEnding(name, asked)) rename(transfer, name);
     store_.change(transfer.filePath, [&](DownloadRecord& row) {
         row.fileStatus = FileStatusDownloading;
         if (total >= 0) row.fileDesiredLen = total;

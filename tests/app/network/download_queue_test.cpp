@@ -79,12 +79,21 @@ TEST_F(DownloadQueueTest, GivesEachDownloadASafeNameOfItsOwn) {
 }
 
 TEST_F(DownloadQueueTest, TakesTheNameThatTheServerGives) {
-    nameOnServer = "../Film.mkv";
-    bytes.release(10);
-    add("get.php");
-    ASSERT_TRUE(reaches("/Film.mkv", FileStatusCompleted));
-    EXPECT_EQ(filesIn(), "Film.mkv");
-    EXPECT_EQ(contentOf(root + "/Film.mkv"), film);
+    const struct {
+        const char *asked, *given, *path;
+    } cases[] = {
+        {"get.php", "../Film.mkv", "/Film.mkv"},
+        {"Song.mp3.html", "Song.mp3", "/Song.mp3"},
+        {"Film 2.mp4", "Film 2", "/Film 2.mp4"},  // without the ending it would be none
+    };
+    for (const auto& [asked, given, path] : cases) {
+        nameOnServer = given;
+        bytes.release(10);
+        add(asked);
+        ASSERT_TRUE(reaches(path, FileStatusCompleted)) << path;
+        EXPECT_EQ(contentOf(root + path), film);
+    }
+    EXPECT_EQ(filesIn(), "Film 2.mp4 Film.mkv Song.mp3");
 }
 
 TEST_F(DownloadQueueTest, FillsAFolderWhoseNameIsntUtf8) {
