@@ -39,8 +39,9 @@ bool saysWebPage(const HttpClient::Head& head) {
 
 // Subtitles and playlists may begin with a tag too.
 bool isWebPage(QByteArrayView start) {
-    static const QRegularExpression form(R"(^(\xEF\xBB\xBF)?\s*(<\?xml[^>]*>\s*)?+<(?!(asx|sami|smil|tt|window)\b))",
-                                         QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression form(
+        R"(^(\xEF\xBB\xBF)?\s*(<\?xml[^>]*>\s*)?+<(?!(!doctype\s+)?(asx|sami|smil|tt|window)\b))",
+        QRegularExpression::CaseInsensitiveOption);
     return form.match(QString::fromLatin1(start.first(std::min<qsizetype>(start.size(), 100)))).hasMatch();
 }
 

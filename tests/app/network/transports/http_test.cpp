@@ -39,6 +39,7 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
     for (const auto& [content, isPage] : {std::pair{"\xEF\xBB\xBF\n<script>location = '/login'</script>", true},
                                           {"<?xml version='1.0'?>\n<!DOCTYPE html>", true},
                                           {"<?xml version='1.0'?>\n<smil>", false},
+                                          {"<!DOCTYPE smil PUBLIC '-//W3C//DTD SMIL 2.0//EN'>", false},
                                           {"\n<SAMI>", false}}) {
         serve("film.smi", content);
         queue().add(link("script/film.smi"));
