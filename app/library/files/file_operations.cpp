@@ -217,8 +217,7 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
         pasted.left.append(path);
     }
-    PathRecords::follow(moves);
-    PathRecords::announce({});
+    if (PathRecords::follow(moves)) PathRecords::announce({});
     return pasted;
 }
 

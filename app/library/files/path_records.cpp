@@ -98,8 +98,8 @@ void unlock(const QStringList& locks) {
     });
 }
 
-void follow(const Moves& moves, bool isAgain) {
-    if (moves.isEmpty()) return;
+bool follow(const Moves& moves, bool isAgain) {
+    if (moves.isEmpty()) return true;
     Places paths, keys;
     QList<std::pair<QString, QString>> settings;
     for (const auto& [from, to] : moves) {
@@ -111,8 +111,9 @@ void follow(const Moves& moves, bool isAgain) {
         settings.append({FileSettingsRecord::keyOf(from, size), FileSettingsRecord::keyOf(to, size)});
     }
 
+    bool areKept = true;
     if (PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath())) {
-        locks->changeMap([&](QVariantMap& folders) {
+        areKept &= locks->changeMap([&](QVariantMap& folders) {
             QVariantMap now;
             for (auto folder = folders.begin(); folder != folders.end(); ++folder)
                 now.insert(moved(folder.key(), keys), *folder);
@@ -120,17 +121,17 @@ void follow(const Moves& moves, bool isAgain) {
         });
     }
     if (PropertyList* playing = existing(KavendorUtility::newConfigFilePath(".Playing.plist")))
-        playing->changeList([&](QVariantList& records) {
+        areKept &= playing->changeList([&](QVariantList& records) {
             if (!isAgain) dropReplaced(records, keys, "FilePath");
             moveRecords(records, keys, "FilePath");
         });
     if (PropertyList* recent = existing(KavendorUtility::recentPlayedFilePath()))
-        recent->changeList([&](QVariantList& records) {
+        areKept &= recent->changeList([&](QVariantList& records) {
             if (!isAgain) dropReplaced(records, keys, "RecentPlayedUrl");
             moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
         });
     if (PropertyList* playlists = existing(KavendorUtility::newPlaylistConfigFilePath())) {
-        playlists->changeList([&](QVariantList& records) {
+        areKept &= playlists->changeList([&](QVariantList& records) {
             for (QVariant& one : records) {
                 QVariantMap playlist = one.toMap();
                 QVariantList items = playlist.value("MovieDetail").toList();
@@ -142,7 +143,7 @@ void follow(const Moves& moves, bool isAgain) {
         });
     }
     if (PropertyList* store = settings.isEmpty() ? nullptr : existing(FileSettingsRecord::storePath())) {
-        store->changeMap([&](QVariantMap& records) {
+        areKept &= store->changeMap([&](QVariantMap& records) {
             for (const auto& [from, to] : settings) {
                 if (records.contains(from)) records.insert(to, records.take(from));
             }
@@ -156,6 +157,7 @@ void follow(const Moves& moves, bool isAgain) {
     MainThread::post(qApp, [keys] {
         NotificationCenter::defaultCenter().post(filesMoved, {{"Places", QVariant::fromValue(keys)}});
     });
+    return areKept;
 }
 
 void announce(const Moves& moves) {
@@ -176,8 +178,7 @@ void followAnnounced() {
         const QString from = ends[i].toString(), to = ends[i + 1].toString();
         if (!DiskNames::exists(from) && DiskNames::exists(to)) moves.append({from, to});
     }
-    follow(moves, true);
-    announce({});
+    if (follow(moves, true)) announce({});
 }
 
 void forget(const QStringList& paths, const QStringList& settingsKeys) {

@@ -19,12 +19,12 @@ void unlock(const QStringList& locks);
 
 // After files or folders have moved or got other names; for a folder also what is in it. If that is done again, some
 // records are at the new places already. Other rooms hear of it on the main thread by this notice, whose "Places" are
-// for moved().
-void follow(const Moves& moves, bool isAgain = false);
+// for moved(). False when the disk has refused some records, which are at the old places then.
+bool follow(const Moves& moves, bool isAgain = false);
 inline constexpr char filesMoved[] = "LibraryFilesMoved";
 
-// Before many things move, one after the other: if we are ended before follow() is called for all, the next launch does
-// it. Nothing is announced any more after an empty list.
+// Before many things move, one after the other: if we are ended before follow() is called for all, or it fails, the
+// next launch does it. Nothing is announced any more after an empty list.
 void announce(const Moves& moves);
 void followAnnounced();  // at launch
 

@@ -295,6 +295,24 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     EXPECT_EQ(read(path("Series/1.avi")), film);
 }
 
+TEST_F(FileOperationsTest, PlaylistsThatCouldntBeStoredFollowAtTheNextLaunch) {
+    const QString file = KavendorUtility::newPlaylistConfigFilePath(), wayToWrite = file + ".new";
+    PropertyList& playlists = PropertyList::at(file);
+    playlists.setList({QVariantMap{{"MovieDetail", QVariantList{QVariantMap{{"MoviePath", "/a/1.avi"}}}}}});
+    const auto place = [&] {
+        return playlists.list().value(0).toMap()["MovieDetail"].toList().value(0).toMap()["MoviePath"].toString();
+    };
+    write("b/2.avi");
+    ASSERT_TRUE(QDir().mkdir(wayToWrite));  // as if the disk were full
+    EXPECT_EQ(FileOperations::paste({write("a/1.avi")}, path("b")).error, 0);
+    PathRecords::followAnnounced();
+    EXPECT_EQ(place(), "/a/1.avi");
+    ASSERT_TRUE(QDir().rmdir(wayToWrite));
+    PathRecords::followAnnounced();
+    EXPECT_EQ(place(), "/b/1.avi");
+    EXPECT_FALSE(QFile::exists(KavendorUtility::newConfigFilePath(".Moving.plist")));
+}
+
 // Power goes whenever it likes.
 TEST_F(FileOperationsTest, NothingIsLostWhenItIsEndedHalfWay) {
     constexpr int files = 200;
