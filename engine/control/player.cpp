@@ -170,9 +170,16 @@ bool gave_something(const mp_context_t& player) {
     return player.decoded_pts != MP_NOPTS_VALUE || player.heard.started();
 }
 
+// A server that tells no length closes the connection behind the film's last byte, as if it were lost.
+bool is_whole(const mp_context_t& player) {
+    constexpr double rest = 1;  // second, since pictures and sound seldom end together
+    const double length = CorePlayerFileLength;
+    return player.stream->end_pos <= 0 && length > rest && playing_position(player) > length - rest;
+}
+
 // Everything is out. A file that gave neither picture nor sound hasn't been played.
 void end_file(mp_context_t& player) {
-    player.error = player.stream->error;
+    player.error = is_whole(player) ? failure_t() : player.stream->error;
     if (player.error.empty() && !player.may_end && !gave_something(player)) player.error = failure_code::nothing_inside;
     player.eof = player.error.empty() ? file_end::finished : file_end::failed;
     if (player.eof == file_end::failed)

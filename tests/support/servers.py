@@ -6,7 +6,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /half/FILE (the same, and the other half never comes),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /auth/FILE (anna:geheim),
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
-/unsized/FILE (no length), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
+/unsized/FILE (neither length nor ranges), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
 /tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
@@ -68,12 +68,12 @@ class Handler(http.server.BaseHTTPRequestHandler):
         size = os.fstat(file.fileno()).st_size
         asked = re.match(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
         start, status, headers = 0, 200, {}
-        if asked and way != "plain":
+        if asked and way not in ("plain", "unsized"):
             start = int(asked[1])
             if start >= size:
                 return self.send(416, b"")
             status, headers["Content-Range"] = 206, f"bytes {start}-{size - 1}/{size}"
-        if way != "plain":
+        if way not in ("plain", "unsized"):
             headers["Accept-Ranges"] = "bytes"
         if way == "named":
             headers["Content-Disposition"] = "attachment; filename=x; filename*=UTF-8''..%2F.%D0%AF%20b.avi"

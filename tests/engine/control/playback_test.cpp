@@ -308,6 +308,18 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
 }
 
+// Such a server just closes the connection at the end.
+TEST_F(Playback, AFilmWhoseServerTellsNoLengthEndsWhereItsPicturesDo) {
+    const std::string folder = testing::TempDir() + "/unsized", whole = VESMIRA_MEDIA "/containers/film.mkv";
+    std::filesystem::create_directory(folder);
+    for (const char* name : {"/whole.mkv", "/cut.mkv"})
+        std::filesystem::copy_file(whole, folder + name, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::resize_file(folder + "/cut.mkv", std::filesystem::file_size(whole) / 2);
+    const local_server http("http", folder);
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(http.url("unsized/whole.mkv"))));
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("unsized/cut.mkv"))));
+}
+
 // A pipe whose writer pauses for longer than the sound device has something to play.
 TEST_F(Playback, TheClockStandsWhileNoMoreSoundComes) {
     const std::string pipe = testing::TempDir() + "/slow";
