@@ -186,7 +186,7 @@ struct demuxer_t {
     // Seconds, set by the reader when it knows them: the first time stamp, which positions count from, and the length.
     // They answer the controls that ask for them, unless the reader does.
     double start_time = MP_NOPTS_VALUE, duration = 0;
-    // Time stamps around the last stretch for which the pictures of a recording stopped, as when the signal was gone.
+    // Time stamps around the last stretch of a recording without pictures and sound, as when the signal was gone.
     double hole_start = MP_NOPTS_VALUE, hole_end = MP_NOPTS_VALUE;
     demux_stream_t *audio = nullptr, *video = nullptr, *sub = nullptr;
     std::array<sh_audio_t*, MAX_A_STREAMS> a_streams{};

@@ -79,14 +79,24 @@ bool multiplex::is_wanted(const track& track) const {
            (track.sh == demuxer_.video->sh || track.sh == demuxer_.audio->sh || track.kind() == es_kind::subtitle);
 }
 
-void multiplex::note_hole(double picture) {
-    if (picture == MP_NOPTS_VALUE || picture <= latest_picture_) return;
-    const double step = picture - std::exchange(latest_picture_, picture);
-    if (pictures_flow_ && step > SHORTEST_HOLE) {
-        demuxer_.hole_start = picture - step;
-        demuxer_.hole_end = picture;
+// Where only the pictures stop, one of them stands while the sound goes on.
+void multiplex::note_hole(const track& track) {
+    const bool is_picture = track.sh == demuxer_.video->sh;
+    pause& last = is_picture ? still_ : silence_;
+    const double time = track.unit_pts;
+    if (time == MP_NOPTS_VALUE || time <= last.latest) return;
+    const double step = time - last.latest;
+    if (step > SHORTEST_HOLE && (pictures_flow_ || !is_picture)) {
+        last.start = last.latest;
+        last.end = time;
     }
-    pictures_flow_ = step < LONGEST_STEP;
+    last.latest = time;
+    if (is_picture) pictures_flow_ = step < LONGEST_STEP;
+    const double start = std::max(still_.start, silence_.start);
+    if (std::min(still_.end, silence_.end) - start > SHORTEST_HOLE) {
+        demuxer_.hole_start = start;
+        demuxer_.hole_end = still_.end;
+    }
 }
 
 double multiplex::time_of(track& track, const piece& next) {
@@ -180,7 +190,7 @@ bool multiplex::read_on() {
         if (next.starts && !(lacks_more(track) && !next.pts)) {
             finish_unit(track);
             track.unit_pts = time_of(track, next);
-            if (track.sh == demuxer_.video->sh) note_hole(track.unit_pts);
+            if (track.kind() != es_kind::subtitle) note_hole(track);
             track.in_unit = true;
             track.fresh = false;
         }
@@ -203,7 +213,7 @@ void multiplex::forget_units() {
     }
     cutter_.reset();
     joined_.restart();
-    latest_picture_ = MP_NOPTS_VALUE;
+    still_ = silence_ = {};
     pictures_flow_ = false;
     demuxer_.reference_clock = MP_NOPTS_VALUE;
 }

@@ -134,7 +134,7 @@ class multiplex {
     bool read_on();
     bool is_wanted(const track& track) const;
     double time_of(track& track, const piece& next);
-    void note_hole(double picture);
+    void note_hole(const track& track);
     void finish_unit(track& track);
     void add_sound(track& track, demux_packet_ptr packet);
     void add_picture(demux_packet_ptr frame);
@@ -171,12 +171,17 @@ class multiplex {
     int64_t piece_pos_ = 0;  // where the piece read last begins
 
     std::optional<int64_t> last_ticks_;
-    int64_t ticks_recording_ = 0;             // position of the one that they are of
-    double now_ = MP_NOPTS_VALUE;             // time of the packet queued last
-    double latest_picture_ = MP_NOPTS_VALUE;  // that was read
-    bool pictures_flow_ = false;              // rather than being slides
-    bool sound_was_cut_ = false;              // its next packet may begin within a frame
-    std::optional<double> source_length_;     // of a source that knows time, such as a navigated disc
+    int64_t ticks_recording_ = 0;          // position of the one that they are of
+    double now_ = MP_NOPTS_VALUE;          // time of the packet queued last
+    bool pictures_flow_ = false;           // rather than being slides
+    bool sound_was_cut_ = false;           // its next packet may begin within a frame
+    std::optional<double> source_length_;  // of a source that knows time, such as a navigated disc
+
+    // The last one of the pictures and of the sound since the last seek.
+    struct pause {
+        double latest = MP_NOPTS_VALUE;  // time that was read
+        double start = MP_NOPTS_VALUE, end = MP_NOPTS_VALUE;
+    } still_, silence_;
 
     enum class times {
         steady,   // they rise through the file

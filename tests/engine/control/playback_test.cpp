@@ -123,14 +123,22 @@ TEST_F(Playback, SeeksWhilePaused) {
 
 TEST_F(Playback, StepsBackOverAHoleInARecording) {
     const std::string path = testing::TempDir() + "/hole.ts", chosen = "select='lt(t,4)+gt(t,24)'\"";
-    const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i \"testsrc=s=32x32:d=28," + chosen +
-                             " -f lavfi -i \"sine=d=28,a" + chosen + " -vsync passthrough -c:v mpeg2video " + path;
-    ASSERT_EQ(std::system(make.c_str()), 0);
-    const unsigned serial = load(path, {.seek_to_sec = 3});
-    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
-    ASSERT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 24; }));
-    send("seek -2 0");
-    EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime < 4; }));
+    const struct {
+        std::string sound;
+        double start, place;
+    } films[] = {{"a" + chosen, 3, 2}, {"anull\"", 23, 22}};  // in the second a picture stands while the sound goes on
+    for (const auto& film : films) {
+        const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i \"testsrc=s=32x32:d=28," + chosen +
+                                 " -f lavfi -i \"sine=d=28," + film.sound + " -vsync passthrough -c:v mpeg2video " +
+                                 path;
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        const unsigned serial = load(path, {.seek_to_sec = film.start});
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+        ASSERT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 24; }));
+        send("seek -2 0");
+        EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime < 24; }));
+        EXPECT_NEAR(CorePlayerPlayingTime, film.place, 2);
+    }
     std::filesystem::remove(path);
 }
 
