@@ -166,8 +166,10 @@ void multiplex::measure_growth() {
     const bool has_grown = follow_growth(demuxer_);
     window_.forget();
     if (!has_grown) return;
-    const double end = end_time();
-    if (end <= demuxer_.start_time + demuxer_.duration) return;
+    const double known = demuxer_.start_time + demuxer_.duration, end = end_time();
+    const auto between = first_time_in((demuxer_.measured_size + demuxer_.movi_end) / 2, demuxer_.movi_end);
+    // Where the clock began anew the end doesn't tell the length.
+    if (end <= known || (between && *between < known - REORDERING)) return;
     demuxer_.duration = end - demuxer_.start_time;
     demuxer_.measured_size = demuxer_.stream->end_pos;
     places_.add({end, demuxer_.movi_end});

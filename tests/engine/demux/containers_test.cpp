@@ -59,3 +59,20 @@ TEST(Containers, DownloadsAreFollowedAsTheyGrow) {
         std::filesystem::remove(path);
     }
 }
+
+TEST(Containers, TheEndOfAnotherTitleIsNotTakenForThatOfAGrowingOne) {
+    const std::string path = testing::TempDir() + "/titles.vob";
+    const byte_composer bytes = file_bytes(VESMIRA_MEDIA "/containers/film.vob");
+    const auto* const data = reinterpret_cast<const char*>(bytes.data());
+    const auto size = std::streamsize(bytes.size());
+    std::ofstream download(path, std::ios::binary);
+    const std::streamsize begun = size * 9 / 10;
+    download.write(data, begun).flush();
+    const opened_file film(path);
+    ASSERT_TRUE(film);
+    const double length = film->duration;
+    download.write(data + begun, size - begun).write(data, size).flush();
+    demux_seek(film, 2.9f, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+    EXPECT_EQ(film->duration, length);
+    std::filesystem::remove(path);
+}
