@@ -6,8 +6,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /half/FILE (the same, and the other half never comes),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /auth/FILE (anna:geheim),
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
-/unsized/FILE (neither length nor ranges), /named/FILE (suggests a hidden name in another folder), /script/FILE (called a web page),
-/tape/FILE (called a DV film),
+/unsized/FILE (neither length nor ranges), /named/FILE (suggests a hidden name in another folder),
+/script/FILE (called a web page), /tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
 /mirror/FILE (at another server of the same site), /error/CODE. Any other path is a file, with ranges. /log tells what

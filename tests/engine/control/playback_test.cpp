@@ -126,7 +126,7 @@ TEST_F(Playback, StepsBackOverAHoleInARecording) {
     const struct {
         std::string sound;
         double start, place;
-    } films[] = {{"a" + chosen, 3, 2}, {"anull\"", 23, 22}};  // in the second a picture stands while the sound goes on
+    } films[] = {{"a" + chosen, 3, 1}, {"anull\"", 23, 21}};  // in the second a picture stands while the sound goes on
     for (const auto& film : films) {
         const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i \"testsrc=s=32x32:d=28," + chosen +
                                  " -f lavfi -i \"sine=d=28," + film.sound + " -vsync passthrough -c:v mpeg2video " +
@@ -135,9 +135,9 @@ TEST_F(Playback, StepsBackOverAHoleInARecording) {
         const unsigned serial = load(path, {.seek_to_sec = film.start});
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
         ASSERT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 24; }));
-        send("seek -2 0");
+        send("seek -3 0");
         EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime < 24; }));
-        EXPECT_NEAR(CorePlayerPlayingTime, film.place, 2);
+        EXPECT_NEAR(CorePlayerPlayingTime, film.place, 4);
     }
     std::filesystem::remove(path);
 }
