@@ -17,7 +17,7 @@ FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41
 SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
 at $SMB_PORT on $SMB_INTERFACE where these are set.
 """
-import base64, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
+import base64, glob, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
 
 kind, folder = sys.argv[1:3]
 log = []
@@ -197,10 +197,20 @@ def serve_smb(home):
     subprocess.run(["pdbedit", "-s", config, "-a", "-t", "-u", "root"], input=b"geheim\ngeheim\n", check=True, **quiet)
     server = subprocess.Popen(["smbd", "-s", config, "-F", "--no-process-group", "-l", home],
                               start_new_session=True, stdin=subprocess.DEVNULL, **quiet)
+
+    def stop():
+        os.killpg(server.pid, signal.SIGKILL)
+        for process in glob.glob("/proc/[0-9]*/cmdline"):  # its helpers have sessions of their own
+            try:
+                if config.encode() in open(process, "rb").read():
+                    os.kill(int(process.split("/")[2]), signal.SIGKILL)
+            except (FileNotFoundError, ProcessLookupError):
+                pass
+
     while server.poll() is None:
         try:
             socket.create_connection(("127.0.0.1", port)).close()
-            return port, lambda: os.killpg(server.pid, signal.SIGKILL)
+            return port, stop
         except OSError:
             time.sleep(0.02)
     sys.exit("smbd doesn't start.")
