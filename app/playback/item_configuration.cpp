@@ -72,7 +72,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
 }
 
 void configureRemote(ItemConfiguration& configuration) {
-    using namespace SettingsStore;
+    using SettingsStore::isOn, SettingsStore::number, SettingsStore::text;  // rather than others in this room
     load_record_t& load = configuration.load;
     load.has_threadcount_saved = true;
     load.stream_cache_size = number("CacheSizeKey") * kilobytes;
