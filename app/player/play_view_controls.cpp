@@ -31,15 +31,6 @@ constexpr QSize panelSize(336, 50);
 
 void PlayViewController::connectControls() {
     const auto on = [this](Button* button, auto action) { connect(button, &Button::tapped, this, action); };
-    // The second half of a double tap doesn't take back what the first one has shown.
-    const auto toggles = [&](Button* button, const char* name, auto action) {
-        on(button, [this, name, action] {
-            constexpr int doubleTap = 350;  // milliseconds
-            if (delayed_.isPending(name)) return;
-            delayed_.after(doubleTap, name, [] {});
-            action();
-        });
-    };
     PlayerControls& c = *controls_;
     on(c.closeButton, &PlayViewController::closeScreen);
     on(c.playPauseButton, [this] { session_.pauseStream(); });
@@ -51,10 +42,10 @@ void PlayViewController::connectControls() {
     on(c.deleteButton, &PlayViewController::askToDelete);
     on(c.airplayButton, &PlayViewController::lockScreen);
     on(c.hardwareButton, &PlayViewController::rePlay);
-    toggles(c.moreInfoButton, "more", [this] { controls_->setHidesFloatView(!controls_->hidesFloatView()); });
+    on(c.moreInfoButton, [this] { controls_->setHidesFloatView(!controls_->hidesFloatView()); });
     on(c.ccSubtitleButton, [this] { function_switch(InfoCategory::subtitles, controls_->ccSubtitleButton); });
     on(c.audioTrackButton, [this] { function_switch(InfoCategory::audio, controls_->audioTrackButton); });
-    toggles(c.videoTrackButton, "speed", [this] {
+    on(c.videoTrackButton, [this] {
         if (session_.tracks().hasVideoChoice())
             function_switch(InfoCategory::video, controls_->videoTrackButton);
         else

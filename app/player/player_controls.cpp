@@ -2,6 +2,7 @@
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/single_tap_button.h"
 
 namespace {
 
@@ -25,7 +26,7 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     for (View*& panel : panels_) panel = new FilmPanel(this);
 
     closeButton = addButton("close", "Close");
-    moreInfoButton = addButton("more", "More");
+    moreInfoButton = addButton<SingleTapButton>("more", "More");
     playPauseButton = addButton("pause", "Pause");
     backButton = addButton("rewind", "Play backward");
     forwardButton = addButton("forward", "Play forward");
@@ -36,7 +37,7 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     airplayButton = addButton("lock", "lock rotation");
     repeatModeButton = addButton("repeat", "Playing mode");
     ratioButton = addButton("aspect", "Aspect Ratio");
-    videoTrackButton = addButton("speed", "Speed");
+    videoTrackButton = addButton<SingleTapButton>("speed", "Speed");
     audioTrackButton = addButton("audio-track", "Audio Track");
     ccSubtitleButton = addButton("subtitles", "Subtitle");
     deleteButton = addButton("delete", "Delete");
@@ -64,8 +65,9 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     speedScrubbingTipLabel_->setText(localized("Slide your finger down to adjust the scrubbing rate."));
 }
 
+template <class Kind>
 Button* PlayerControls::addButton(const char* icon, const char* name) {
-    return new Button(icon, localized(name), ButtonStyle::Plain, this);
+    return new Kind(icon, localized(name), ButtonStyle::Plain, this);
 }
 
 QList<Button*> PlayerControls::buttons() const {

@@ -69,6 +69,7 @@ class PlayerControls : public View {
   private:
     enum class Panel { top, bottom, left, right, topLeft, topRight, bottomLeft, bottomRight, count };
 
+    template <class Kind = Button>
     Button* addButton(const char* icon, const char* name);
     void place(Panel panel, const QRect& rect, int radius = measure::radiusLarge);
     void placeRow(const QRect& area, const QList<QWidget*>& views);
