@@ -13,9 +13,9 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/data/kavendor_utility.h"
-#include "app/library/device/zu_ipod_library_controller.h"
-#include "app/library/local_view_controller.h"
+#include "app/data/library_files.h"
+#include "app/library/device/device_media_view_controller.h"
+#include "app/library/library_folder_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/screens/app_window.h"
@@ -56,19 +56,19 @@ void openAlbums(const char* when, AppWindow& window, NavigationController& navig
     QElapsedTimer clock, turn;
     clock.start();
     turn.start();
-    auto* list = new ZuiPodLibraryController(ZuiPodLibraryController::Kind::albums);
+    auto* list = new DeviceMediaViewController(DeviceMediaViewController::Kind::albums);
     navigation.push(list, false);
     double longest = 0;
     do {
         QCoreApplication::processEvents();
         draw(window);
         longest = std::max(longest, milliseconds(turn));
-        if (list->fileArray().isEmpty()) QThread::msleep(10);
+        if (list->shownFiles().isEmpty()) QThread::msleep(10);
         turn.start();
-    } while (list->fileArray().isEmpty());
+    } while (list->shownFiles().isEmpty());
     draw(window);
     std::printf("songs, %s: %lld albums in %.0f ms, the screen held up for %.0f ms at most\n", when,
-                (long long)list->fileArray().size(), milliseconds(clock), longest);
+                (long long)list->shownFiles().size(), milliseconds(clock), longest);
     QThreadPool::globalInstance()->waitForDone();
 }
 
@@ -83,7 +83,7 @@ int main(int argc, char** argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
     const int count = argc > 1 ? atoi(argv[1]) : 10'000;
-    const QString root = KavendorUtility::newRootDocPath(), folder = root + "/Films";
+    const QString root = LibraryFiles::libraryFolder(), folder = root + "/Films";
     QDir().mkpath(folder);
     for (int i = 0; i < count; i++) {
         QFile file(folder + QString("/Film %1, part %2.mkv").arg(i * 7919 % count).arg(i % 12));
@@ -92,18 +92,18 @@ int main(int argc, char** argv) {
 
     AppWindow window;
     window.resize(1024, 768);
-    auto* navigation = new NavigationController(new LocalViewController);
+    auto* navigation = new NavigationController(new LibraryFolderViewController);
     window.setRoot(navigation);
     window.show();
     draw(window);
 
     QElapsedTimer clock;
     clock.start();
-    auto* list = new LocalViewController(folder);
+    auto* list = new LibraryFolderViewController(folder);
     navigation->push(list, false);
-    while (list->fileArray().isEmpty()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    while (list->shownFiles().isEmpty()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     draw(window);
-    std::printf("opened %lld files in %.0f ms\n", (long long)list->fileArray().size(), milliseconds(clock));
+    std::printf("opened %lld files in %.0f ms\n", (long long)list->shownFiles().size(), milliseconds(clock));
 
     QProcess peer;
     clock.start();
@@ -115,7 +115,7 @@ int main(int argc, char** argv) {
     constexpr int frames = 500;
     for (int frame = 0; frame < frames; frame++) {
         clock.start();
-        list->fileListTableView()->setOffset({0, frame * 150.0});
+        list->table()->setOffset({0, frame * 150.0});
         draw(window);
         slowest = std::max(slowest, milliseconds(clock));
         all += milliseconds(clock);
@@ -124,16 +124,16 @@ int main(int argc, char** argv) {
 
     clock.start();
     emit list->view()->findChild<SearchBar*>()->edited("99");
-    while (!list->isSearching() || list->fileArray().size() == count)
+    while (!list->isSearching() || list->shownFiles().size() == count)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     draw(window);
-    std::printf("found %lld in %.0f ms\n", (long long)list->fileArray().size(), milliseconds(clock));
+    std::printf("found %lld in %.0f ms\n", (long long)list->shownFiles().size(), milliseconds(clock));
 
     if (!makeSongs(home.filePath("Music"), count)) return 1;
     openAlbums("the first scan", window, *navigation);
     openAlbums("from the cache", window, *navigation);
     const QString copy = home.filePath("copy.plist");
-    QFile::copy(DeviceSongs::ipodSongFilePath(), copy);
+    QFile::copy(DeviceSongs::deviceSongsFile(), copy);
     clock.start();
     PropertyList::at(copy).list();
     std::printf("the cache is read in %.0f ms, once a start and in the background\n", milliseconds(clock));

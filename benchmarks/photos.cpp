@@ -13,7 +13,7 @@
 #include <QThreadPool>
 #include <cstdio>
 
-#include "app/library/photos/photo_test3_controller.h"
+#include "app/library/photos/photo_view_controller.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/touch/gestures.h"
 
@@ -54,7 +54,7 @@ int main(int argc, char** argv) {
     const long before = peakMebibytes();
     QElapsedTimer clock;
     clock.start();
-    auto* viewer = new PhotoTest3Controller(paths, 0);
+    auto* viewer = new PhotoViewController(paths, 0);
     window.setRoot(viewer);
     PhotoPager& pager = *viewer->pager();
     while (!pager.centerImage()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

@@ -41,7 +41,7 @@ int main(int argc, char** argv) {
     const QString result = folder.filePath("film.mp4");
     measure("converter", RUSAGE_SELF, result, [&] {
         ConvertRun run;
-        return ffmpeg_main({"Vesmira", "-i", argv[1], "-codec", "copy", result.toStdString()}, run);
+        return runConverter({"Vesmira", "-i", argv[1], "-codec", "copy", result.toStdString()}, run);
     });
     measure("ffmpeg", RUSAGE_CHILDREN, result, [&] {
         return QProcess::execute("ffmpeg", {"-nostdin", "-v", "error", "-i", argv[1], "-c", "copy", result});

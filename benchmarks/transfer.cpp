@@ -14,9 +14,9 @@
 #include <QTimer>
 #include <cstdio>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/transfer/ftp/ftp_server.h"
-#include "app/transfer/http/my_http_connection.h"
+#include "app/transfer/http/transfer_site.h"
 
 namespace {
 
@@ -57,13 +57,13 @@ int main(int argc, char** argv) {
     qputenv("VESMIRA_HOME", home.path().toLocal8Bit());
     const QCoreApplication application(argc, argv);
     const int mebibytes = argc > 1 ? atoi(argv[1]) : 2048;
-    QFile source(home.filePath("source")), target(KavendorUtility::newRootDocPath() + "/film");
+    QFile source(home.filePath("source")), target(LibraryFiles::libraryFolder() + "/film");
     if (!source.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return 1;
     for (int i = 0; i < mebibytes * 16; ++i) source.write(QByteArray(64 << 10, char(i | 1)));
     fsync(source.handle());
 
     const double before = peakMebibytes();
-    const HttpServer http(0, MyHTTPConnection::serve);
+    const HttpServer http(0, TransferSite::serve);
     const FtpServer ftp(0, "123456");
     const HttpServer sink(0, [](const HttpServer::Request&) { return HttpServer::answerWith({}); });
     const QString from = source.fileName(), site = QString("http://127.0.0.1:%1/").arg(http.port());

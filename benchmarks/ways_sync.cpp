@@ -20,7 +20,7 @@
 
 #include "app/data/settings_store.h"
 #include "app/launch/application.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
 #include "engine/base/player_bridge.h"
 
 namespace {
@@ -103,7 +103,7 @@ void report(const char* when, std::vector<double> errors) {
 }
 
 void playAndReport(const PlayRequest& request, Way way) {
-    PlaySession& session = PlayViewController::play(request)->session();
+    PlaySession& session = PlaybackViewController::play(request)->session();
     report("from the start", watch(session, 16));  // in hybrid playback, over three joints
     for (const double place : {41.3, 20.6}) {
         session.absoluteSeek(place);
@@ -159,8 +159,8 @@ int main(int argc, char** argv) {
         std::puts(name);
         playAndReport({.playlist = {home.filePath(file)},
                        .start = 0,
-                       .currentConvertIndex = way == Way::hybrid ? ConvertMethod::hybrid : ConvertMethod::none,
-                       .convert_duration_time = 1'500'000},
+                       .conversionKind = way == Way::hybrid ? ConversionKind::hybrid : ConversionKind::none,
+                       .sliceLength = 1'500'000},
                       way);
     }
     home.remove();

@@ -130,7 +130,7 @@ void report(const mp_context_t& player) {
         "\"first_picture_ms\": %.1f, \"first_sound_ms\": %.1f, \"video_decoder\": %s, \"audio_decoder\": %s, "
         "\"subtitles\": %d}\n",
         json(masked_url(player.filename)).c_str(), played ? "played" : "failed", json(played ? "" : error).c_str(),
-        json(player.demuxer ? player.demuxer->desc->name : "").c_str(), CorePlayerFileLength.load(),
+        json(player.demuxer ? player.demuxer->desc->name : "").c_str(), engine_length.load(),
         json_tracks(player.demuxer).c_str(), static_cast<long long>(record.pictures),
         record.picture_hash.finish().c_str(), static_cast<long long>(frame ? record.sound_bytes / frame : 0),
         record.sound_hash.finish().c_str(), record.first_picture_ms, record.first_sound_ms,
@@ -151,20 +151,20 @@ std::string clock_time(double seconds) {
 
 // The screen of `tovarin` is the terminal.
 
-void updateScreen(std::shared_ptr<const shown_picture> picture) {
+void show_film_picture(std::shared_ptr<const shown_picture> picture) {
     if (!reporting) return;
     if (!record.pictures++) record.first_picture_ms = milliseconds_since(file_started);
     hash_picture(*picture);
 }
-void updateSeekSlider() {
-    const double length = CorePlayerFileLength;
-    mp_msg(MSGT_AVSYNC, MSGL_STATUS, "\r%s%s%s ", clock_time(CorePlayerPlayingTime).c_str(), length > 0 ? " / " : "",
+void position_moved() {
+    const double length = engine_length;
+    mp_msg(MSGT_AVSYNC, MSGL_STATUS, "\r%s%s%s ", clock_time(engine_position).c_str(), length > 0 ? " / " : "",
            length > 0 ? clock_time(length).c_str() : "");
 }
-void updateCacheStatus(double percent) {
+void tell_prefill(double percent) {
     mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache: %5.1f %% ", percent);
 }
-void postPlayerNotice(player_notice, unsigned, const failure_t&) {}
+void tell_player(player_notice, unsigned, const failure_t&) {}
 bool takePlaylist(const std::vector<playlist_entry>&) {
     return false;
 }
@@ -172,22 +172,22 @@ void addVideoTrack(int, const char*) {}
 void addAudioTrack(int, const char*) {}
 void addSubTrack(int, const char*) {}
 void addTextSubTrack(int, const char*) {}
-void getSelectedVideo(int) {}
-void getSelectedAudio(int) {}
-void getSelectedSub(int) {}
-void updateSubtitle() {
+void videoTrackSelected(int) {}
+void audioTrackSelected(int) {}
+void subtitleTrackSelected(int) {}
+void subtitles_changed() {
     for (const ass_event_t& event : visible_subtitles())
         if (const std::string text = ass_plain_text(event.Text); !text.empty())
             mp_msg(MSGT_CPLAYER, MSGL_INFO, "\r%s\n", text.c_str());
 }
-void removeSubtitle() {}
-int GetWidthOrHeight(int which) {
+void subtitles_gone() {}
+int view_size(int which) {
     return which ? 1024 : 768;
 }
 int GetDevcieLandscapeWidth() {
     return 1024;
 }
-bool alert_repair() {
+bool ask_for_repair() {
     return true;
 }
 void rememberFile(const std::string&, const found_tracks&) {}
@@ -213,7 +213,7 @@ int main(int argc, char** argv) {
                 record.sound_bytes += length;
             };
         } else if (arguments[used] == "--seek") {
-            const m_option_t from = {"--seek", &default_load.seek_to_sec, &m_type_time, M_OPT_MIN, 0};
+            const m_option_t from = {"--seek", &default_load.start, &m_type_time, M_OPT_MIN, 0};
             const std::string text = ++used < arguments.size() ? arguments[used] : "";
             if (!m_type_time.parse(from, from.name, text, from.target)) return 2;
         } else {

@@ -17,14 +17,14 @@ QString BackgroundConversion::wholeFileOf(const QString& preview) {
     return {};
 }
 
-void BackgroundConversion::convertFullMovie(const QString& source, const QString& preview) {
+void BackgroundConversion::startConversion(const QString& source, const QString& preview) {
     const QString whole = wholeFileOf(preview);
     if (conversion_ || whole.isEmpty()) return;
     conversion_ = Conversion::wholeFile(source, whole);
     connect(conversion_.get(), &Conversion::progressed, this, &BackgroundConversion::changed);
-    connect(conversion_.get(), &Conversion::finished, this, [this, whole](ConvertErrno outcome) {
-        cancelConvert();
-        if (outcome == ConvertErrno::none)
+    connect(conversion_.get(), &Conversion::finished, this, [this, whole](ConversionOutcome outcome) {
+        cancelConversion();
+        if (outcome == ConversionOutcome::none)
             emit completed(whole);
         else
             showNotice(textOf(outcome), "close");
@@ -33,7 +33,7 @@ void BackgroundConversion::convertFullMovie(const QString& source, const QString
     emit changed();
 }
 
-void BackgroundConversion::cancelConvert() {
+void BackgroundConversion::cancelConversion() {
     conversion_.reset();
     emit changed();
 }

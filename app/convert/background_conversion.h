@@ -11,12 +11,12 @@ class BackgroundConversion : public QObject {
     // "Film_Preview.mp4" stands for "Film.mp4"; empty for what is no preview.
     static QString wholeFileOf(const QString& preview);
 
-    void convertFullMovie(const QString& source, const QString& preview);  // nothing while one runs
-    void cancelConvert();
+    void startConversion(const QString& source, const QString& preview);  // nothing while one runs
+    void cancelConversion();
 
-    bool is_fullmovie_converting() const { return conversion_ != nullptr; }
-    float convertPercentage() const { return conversion_ ? conversion_->convertPercentage() : 0; }
-    QString currentDestPath() const { return conversion_ ? conversion_->currentDestPath() : QString(); }
+    bool isConverting() const { return conversion_ != nullptr; }
+    float percentDone() const { return conversion_ ? conversion_->percentDone() : 0; }
+    QString destination() const { return conversion_ ? conversion_->destination() : QString(); }
 
   signals:
     void began();

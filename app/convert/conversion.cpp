@@ -2,7 +2,7 @@
 
 #include <QDir>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
@@ -10,7 +10,7 @@
 namespace {
 
 QString convertFolder() {
-    return KavendorUtility::newRootDocPath() + "/.TempMP4Mov";
+    return LibraryFiles::libraryFolder() + "/.TempMP4Mov";
 }
 
 QString seconds(int64_t microseconds) {
@@ -30,38 +30,38 @@ QString nameAfter(const QString& slice) {
 
 }  // namespace
 
-QString textOf(ConvertErrno failure) {
+QString textOf(ConversionOutcome failure) {
     switch (failure) {
-        case ConvertErrno::notH264:
+        case ConversionOutcome::notH264:
             return localized("Only support H.264 video");
-        case ConvertErrno::noAudio:
+        case ConversionOutcome::noAudio:
             return localized("No audio found");
-        case ConvertErrno::busy:
+        case ConversionOutcome::busy:
             return localized("Another film is being converted. Try again when it is done.");
-        case ConvertErrno::diskFull:
+        case ConversionOutcome::diskFull:
             return localized("There isn't enough room to convert this film.");
         default:
             return localized("Can't hardware decoding this file");
     }
 }
 
-QString newFirstSlicePath(bool asMp4) {
-    deleteConvertFolder();
+QString emptiedSliceFolderFile(bool asMp4) {
+    deleteSlices();
     QDir().mkpath(convertFolder());
     return convertFolder() + (asMp4 ? "/1.mp4" : "/1.mov");
 }
 
-void deleteConvertFolder() {
+void deleteSlices() {
     QDir(convertFolder()).removeRecursively();
 }
 
 Conversion::Conversion(const QString& source, const QString& destination) : source_(source), destination_(destination) {
-    run_->custom_file_size = DiskNames::sizeOf(source);
-    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { run_->press_key_q = true; });
+    run_->expectedSize = DiskNames::sizeOf(source);
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { run_->isCancelled = true; });
 }
 
 Conversion::~Conversion() {
-    run_->press_key_q = true;
+    run_->isCancelled = true;
 }
 
 std::unique_ptr<Conversion> Conversion::wholeFile(const QString& source, const QString& destination) {
@@ -73,15 +73,15 @@ std::unique_ptr<Conversion> Conversion::wholeFile(const QString& source, const Q
 std::unique_ptr<Conversion> Conversion::preview(const QString& source, const QString& destination) {
     std::unique_ptr<Conversion> conversion(new Conversion(source, destination));
     ConvertRun& run = *conversion->run_;
-    run.preview_duration = previewSeconds(run.custom_file_size);
+    run.preview_duration = previewSeconds(run.expectedSize);
     conversion->start({"-ss", "0", "-i", source, "-codec", "copy", "-t", QString::number(run.preview_duration)});
     return conversion;
 }
 
 std::unique_ptr<Conversion> Conversion::sliceAt(const QString& source, const QString& destination, int64_t start) {
     std::unique_ptr<Conversion> conversion(new Conversion(source, destination));
-    conversion->run_->is_convert_for_seek = true;
-    conversion->startSlice(start, short_convert_duration_time);
+    conversion->run_->beginsBeforeStart = true;
+    conversion->startSlice(start, urgentSliceLength);
     return conversion;
 }
 
@@ -89,9 +89,9 @@ std::unique_ptr<Conversion> Conversion::sliceAfter(const QString& source, const 
     const QString next = nameAfter(playing.path);
     for (const QString& old : {next, nameAfter(next)}) QFile::remove(old);
     std::unique_ptr<Conversion> conversion(new Conversion(source, next));
-    conversion->run_->is_convert_firsttime = false;
-    conversion->run_->player_convert_video_duration = playing.times.next_convert_video_duration_time;
-    conversion->startSlice(playing.times.convert_start_time, length);
+    conversion->run_->mayTakeItsTime = false;
+    conversion->run_->playingSliceLength = playing.times.length;
+    conversion->startSlice(playing.times.nextStart, length);
     return conversion;
 }
 
@@ -106,12 +106,12 @@ void Conversion::start(const QStringList& options) {
     // Only the main thread cancels, so a run that isn't cancelled there still has its Conversion.
     const auto tell = [run = std::weak_ptr(run_)](std::function<void(const ConvertRun&)> call) {
         MainThread::post(qApp, [run = run.lock(), call] {
-            if (!run->press_key_q) call(*run);
+            if (!run->isCancelled) call(*run);
         });
     };
     run_->report = [this, tell] { tell([this](const ConvertRun&) { emit progressed(); }); };
     runInBackground([this, tell, arguments, run = run_] {
-        ffmpeg_main(arguments, *run);
-        tell([this](const ConvertRun& done) { emit finished(done.convertErrno); });
+        runConverter(arguments, *run);
+        tell([this](const ConvertRun& done) { emit finished(done.outcome); });
     });
 }

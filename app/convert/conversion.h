@@ -9,7 +9,7 @@
 class Conversion : public QObject {
     Q_OBJECT
   public:
-    static constexpr int64_t short_convert_duration_time = 10'000'000;  // of a slice that somebody waits for
+    static constexpr int64_t urgentSliceLength = 10'000'000;  // of a slice that somebody waits for
 
     static std::unique_ptr<Conversion> wholeFile(const QString& source, const QString& destination);
     static std::unique_ptr<Conversion> preview(const QString& source, const QString& destination);
@@ -19,13 +19,13 @@ class Conversion : public QObject {
     static std::unique_ptr<Conversion> sliceAfter(const QString& source, const Slice& playing, int64_t length);
     ~Conversion() override;
 
-    const QString& currentDestPath() const { return destination_; }
-    float convertPercentage() const { return std::min(run_->convertPercentage.load(), 100.f); }
+    const QString& destination() const { return destination_; }
+    float percentDone() const { return std::min(run_->percentDone.load(), 100.f); }
     Slice slice() const { return {destination_, run_->times}; }  // when it has finished
 
   signals:
     void progressed();
-    void finished(ConvertErrno outcome);  // the receiver may delete it
+    void finished(ConversionOutcome outcome);  // the receiver may delete it
 
   private:
     Conversion(const QString& source, const QString& destination);
@@ -36,8 +36,8 @@ class Conversion : public QObject {
     const std::shared_ptr<ConvertRun> run_ = std::make_shared<ConvertRun>();
 };
 
-QString textOf(ConvertErrno failure);  // for the user
+QString textOf(ConversionOutcome failure);  // for the user
 
 // Slices live in a hidden folder of the library.
-QString newFirstSlicePath(bool asMp4 = true);  // in that folder, emptied
-void deleteConvertFolder();
+QString emptiedSliceFolderFile(bool asMp4 = true);  // in that folder, emptied
+void deleteSlices();

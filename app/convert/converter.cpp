@@ -55,8 +55,8 @@ class Turn {
   public:
     explicit Turn(const ConvertRun& run) {
         std::unique_lock lock(mutex);
-        over.wait(lock, [] { return !active || !active->press_key_q; });
-        isOurs_ = !active && !run.press_key_q;
+        over.wait(lock, [] { return !active || !active->isCancelled; });
+        isOurs_ = !active && !run.isCancelled;
         if (isOurs_) active = &run;
     }
     ~Turn() {
@@ -85,20 +85,20 @@ bool exists(const std::string& path) {
     return std::filesystem::exists(std::filesystem::symlink_status(path, failed));
 }
 
-ConvertErrno convert(const std::vector<std::string>& arguments, ConvertRun& run) {
+ConversionOutcome convert(const std::vector<std::string>& arguments, ConvertRun& run) {
     const Turn turn(run);
-    if (!turn.isOurs()) return ConvertErrno::busy;
+    if (!turn.isOurs()) return ConversionOutcome::busy;
     const std::optional<RemuxOrder> order = parse(arguments);
-    if (!order) return ConvertErrno::notWritten;
+    if (!order) return ConversionOutcome::notWritten;
     const std::string destination = DiskNames::pathOnDisk(QString::fromStdString(order->destination)).toStdString();
-    if (exists(destination)) return ConvertErrno::notWritten;
+    if (exists(destination)) return ConversionOutcome::notWritten;
 
     const std::string unfinished = destination.substr(0, destination.rfind('/')) + unfinishedName;
     std::remove(unfinished.c_str());
-    ConvertErrno outcome = remux(*order, unfinished, run);
-    if (outcome == ConvertErrno::none && !run.press_key_q) {
+    ConversionOutcome outcome = remux(*order, unfinished, run);
+    if (outcome == ConversionOutcome::none && !run.isCancelled) {
         if (!exists(destination) && std::rename(unfinished.c_str(), destination.c_str()) == 0) return outcome;
-        outcome = ConvertErrno::notWritten;
+        outcome = ConversionOutcome::notWritten;
     }
     std::remove(unfinished.c_str());
     return outcome;
@@ -106,10 +106,10 @@ ConvertErrno convert(const std::vector<std::string>& arguments, ConvertRun& run)
 
 }  // namespace
 
-int ffmpeg_main(const std::vector<std::string>& arguments, ConvertRun& run) {
-    const ConvertErrno outcome = convert(arguments, run);
-    run.convertErrno = run.press_key_q ? ConvertErrno::none : outcome;
-    return run.convertErrno != ConvertErrno::none;
+int runConverter(const std::vector<std::string>& arguments, ConvertRun& run) {
+    const ConversionOutcome outcome = convert(arguments, run);
+    run.outcome = run.isCancelled ? ConversionOutcome::none : outcome;
+    return run.outcome != ConversionOutcome::none;
 }
 
 void removeUnfinishedConversion(const QString& folder) {

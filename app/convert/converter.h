@@ -9,7 +9,7 @@
 
 #include "app/convert/slice.h"
 
-enum class ConvertErrno {
+enum class ConversionOutcome {
     none = 0,
     notH264 = 1,
     noAudio = 2,
@@ -22,19 +22,19 @@ enum class ConvertErrno {
 // All that belongs to one run beside its arguments.
 struct ConvertRun {
     // For the run
-    uint64_t custom_file_size = 0;     // progress is measured against this,
-    int preview_duration = 0;          // or against so many seconds
-    bool is_convert_for_seek = false;  // it begins at the key frame before the start position, not after
-    bool is_convert_firsttime = true;
-    int64_t player_convert_video_duration = 0;
+    uint64_t expectedSize = 0;       // progress is measured against this,
+    int preview_duration = 0;        // or against so many seconds
+    bool beginsBeforeStart = false;  // it begins at the key frame before the start position, not after
+    bool mayTakeItsTime = true;
+    int64_t playingSliceLength = 0;
     std::function<void()> report;  // on the run's thread, twice a second and at the end
 
     // Any thread, while it runs
-    std::atomic<bool> press_key_q = false;  // cancels
-    std::atomic<float> convertPercentage = 0;
+    std::atomic<bool> isCancelled = false;
+    std::atomic<float> percentDone = 0;
 
     // Afterwards
-    ConvertErrno convertErrno = ConvertErrno::none;
+    ConversionOutcome outcome = ConversionOutcome::none;
     SliceTimes times;
 };
 
@@ -42,4 +42,4 @@ struct ConvertRun {
 // "-codec", "-vcodec" and "-acodec" with "copy", and the destination, whose ending chooses the container.
 // 0 when it has completed or was cancelled, else 1. The destination appears whole or not at all, and is never
 // overwritten. There is one run at a time: it waits for one that was cancelled, and fails beside any other.
-int ffmpeg_main(const std::vector<std::string>& arguments, ConvertRun& run);
+int runConverter(const std::vector<std::string>& arguments, ConvertRun& run);

@@ -18,7 +18,7 @@ class ConvertingCell : public TableCell {
     ConvertingCell() {
         setHighlights(false);
         connect(addButton("close", localized("Cancel")), &Button::tapped, &conversion(),
-                &BackgroundConversion::cancelConvert, Qt::QueuedConnection);
+                &BackgroundConversion::cancelConversion, Qt::QueuedConnection);
     }
 };
 
@@ -30,7 +30,7 @@ ConvertingViewController::ConvertingViewController() {
 }
 
 ConvertingViewController::~ConvertingViewController() {
-    if (downloadingTableView_) downloadingTableView_->setSource(nullptr);
+    if (table_) table_->setSource(nullptr);
 }
 
 void ConvertingViewController::presentFrom(QWidget* button) {
@@ -40,33 +40,32 @@ void ConvertingViewController::presentFrom(QWidget* button) {
 }
 
 void ConvertingViewController::viewDidLoad() {
-    downloadingTableView_ = new TableView(TableStyle::Grouped, view());
-    downloadingTableView_->setEmptyText(localized("Nothing is being converted"));
-    downloadingTableView_->setSource(this);
-    connect(&conversion(), &BackgroundConversion::changed, this,
-            &ConvertingViewController::updateCompleteMovieProgress);
+    table_ = new TableView(TableStyle::Grouped, view());
+    table_->setEmptyText(localized("Nothing is being converted"));
+    table_->setSource(this);
+    connect(&conversion(), &BackgroundConversion::changed, this, &ConvertingViewController::showConversionProgress);
 }
 
 void ConvertingViewController::viewWillAppear() {
-    downloadingTableView_->reload();
+    table_->reload();
 }
 
 void ConvertingViewController::viewDidLayout() {
-    downloadingTableView_->setGeometry(view()->rect());
+    table_->setGeometry(view()->rect());
 }
 
-void ConvertingViewController::updateCompleteMovieProgress() {
-    if (isVisible()) downloadingTableView_->reload();
+void ConvertingViewController::showConversionProgress() {
+    if (isVisible()) table_->reload();
 }
 
 int ConvertingViewController::rowCount(int) {
-    return conversion().is_fullmovie_converting();
+    return conversion().isConverting();
 }
 
 TableCell* ConvertingViewController::cellForRow(TableView& table, RowIndex) {
     auto* cell = table.cell<ConvertingCell>();
-    const double percentage = conversion().convertPercentage();
-    cell->setText(conversion().currentDestPath().section('/', -1));
+    const double percentage = conversion().percentDone();
+    cell->setText(conversion().destination().section('/', -1));
     cell->setDetail(QString::number(percentage, 'f', 0) + " %");
     cell->setProgress(percentage / 100, {});
     return cell;

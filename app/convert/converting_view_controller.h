@@ -18,7 +18,7 @@ class ConvertingViewController : public ViewController, private TableSource {
     void viewDidLayout() override;
 
   private:
-    void updateCompleteMovieProgress();
+    void showConversionProgress();
 
     int rowCount(int section) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
@@ -26,5 +26,5 @@ class ConvertingViewController : public ViewController, private TableSource {
     QString footerText(int section) override;
     bool canTap(RowIndex row) override { return false; }
 
-    QPointer<TableView> downloadingTableView_;
+    QPointer<TableView> table_;
 };

@@ -44,39 +44,38 @@ struct Copy {
 class Remuxer {
   public:
     Remuxer(const RemuxOrder& order, ConvertRun& run)
-        : order_(order),
-          run_(run),
-          cutter_({order.length, run.is_convert_firsttime, run.player_convert_video_duration}) {}
+        : order_(order), run_(run), cutter_({order.length, run.mayTakeItsTime, run.playingSliceLength}) {}
 
-    ConvertErrno writeTo(const std::string& path) {
-        const ConvertErrno outcome = copyTo(path);
+    ConversionOutcome writeTo(const std::string& path) {
+        const ConversionOutcome outcome = copyTo(path);
         const int error = output_ && output_->pb ? output_->pb->error : fileError_;
         const bool isFull = error == AVERROR(ENOSPC) || error == AVERROR(EDQUOT);
-        return outcome == ConvertErrno::notWritten && isFull ? ConvertErrno::diskFull : outcome;
+        return outcome == ConversionOutcome::notWritten && isFull ? ConversionOutcome::diskFull : outcome;
     }
 
   private:
-    ConvertErrno copyTo(const std::string& path) {
-        if (!packet_ || !openInput()) return ConvertErrno::notWritten;
-        if (const ConvertErrno refusal = chooseStreams(); refusal != ConvertErrno::none) return refusal;
-        if (!openOutput(path)) return ConvertErrno::notWritten;
+    ConversionOutcome copyTo(const std::string& path) {
+        if (!packet_ || !openInput()) return ConversionOutcome::notWritten;
+        if (const ConversionOutcome refusal = chooseStreams(); refusal != ConversionOutcome::none) return refusal;
+        if (!openOutput(path)) return ConversionOutcome::notWritten;
         if (const int error = avformat_write_header(output_.get(), nullptr); error < 0) {
             av_log(nullptr, AV_LOG_ERROR,
                    "Could not write header for output file #0 (incorrect codec parameters ?): %s\n",
                    errorText(error).c_str());
-            return output_->pb->error < 0 ? ConvertErrno::notWritten : ConvertErrno::headerRefused;
+            return output_->pb->error < 0 ? ConversionOutcome::notWritten : ConversionOutcome::headerRefused;
         }
         if (order_.start > 0) seekToStart();
-        if (!copyPackets() || run_.press_key_q || av_write_trailer(output_.get()) < 0) return ConvertErrno::notWritten;
+        if (!copyPackets() || run_.isCancelled || av_write_trailer(output_.get()) < 0)
+            return ConversionOutcome::notWritten;
         report();
         fileError_ = avio_closep(&output_->pb);
-        return fileError_ < 0 ? ConvertErrno::notWritten : ConvertErrno::none;
+        return fileError_ < 0 ? ConversionOutcome::notWritten : ConversionOutcome::none;
     }
 
     bool openInput() {
         AVFormatContext* input = avformat_alloc_context();
         if (!input) return false;
-        input->interrupt_callback = {[](void* run) { return int(static_cast<ConvertRun*>(run)->press_key_q); }, &run_};
+        input->interrupt_callback = {[](void* run) { return int(static_cast<ConvertRun*>(run)->isCancelled); }, &run_};
         const QByteArray name = "file:" + DiskNames::pathOnDisk(QString::fromStdString(order_.source));
         if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
         input_.reset(input);
@@ -87,7 +86,7 @@ class Remuxer {
     }
 
     // The largest picture, and the sound with the most channels.
-    ConvertErrno chooseStreams() {
+    ConversionOutcome chooseStreams() {
         AVStream *video = nullptr, *audio = nullptr;
         const auto area = [](const AVStream* stream) {
             return int64_t(stream->codecpar->width) * stream->codecpar->height;
@@ -96,18 +95,18 @@ class Remuxer {
             const AVCodecParameters& codec = *stream->codecpar;
             stream->discard = AVDISCARD_ALL;
             if (libav::isFilm(*stream)) {
-                if (codec.codec_id != AV_CODEC_ID_H264) return ConvertErrno::notH264;
+                if (codec.codec_id != AV_CODEC_ID_H264) return ConversionOutcome::notH264;
                 if (!video || area(stream) > area(video)) video = stream;
             } else if (codec.codec_type == AVMEDIA_TYPE_AUDIO && avcodec_find_decoder(codec.codec_id)) {
                 if (!audio || codec.ch_layout.nb_channels > audio->codecpar->ch_layout.nb_channels) audio = stream;
             }
         }
-        if (!video) return ConvertErrno::notH264;
-        if (!audio) return ConvertErrno::noAudio;
+        if (!video) return ConversionOutcome::notH264;
+        if (!audio) return ConversionOutcome::noAudio;
         copies_.push_back({video});
         if (order_.sound) copies_.push_back({audio});
         for (Copy& copy : copies_) copy.from->discard = AVDISCARD_DEFAULT;
-        return ConvertErrno::none;
+        return ConversionOutcome::none;
     }
 
     bool openOutput(const std::string& path) {
@@ -151,8 +150,8 @@ class Remuxer {
 
     // Always backwards: containers without an index land anywhere, and forwards could be behind the key frame wanted.
     void seekToStart() {
-        int64_t from = zero_ - (run_.is_convert_for_seek ? 0 : second);
-        for (int64_t step = 2 * second; run_.is_convert_for_seek; from -= step, step *= 2) {
+        int64_t from = zero_ - (run_.beginsBeforeStart ? 0 : second);
+        for (int64_t step = 2 * second; run_.beginsBeforeStart; from -= step, step *= 2) {
             seekBefore(from);
             if (keyFrameComesInTime() || from <= zero_ - order_.start) break;
         }
@@ -171,7 +170,7 @@ class Remuxer {
 
     bool readPacket() {
         av_packet_unref(packet_.get());
-        return !run_.press_key_q && av_read_frame(input_.get(), packet_.get()) >= 0;
+        return !run_.isCancelled && av_read_frame(input_.get(), packet_.get()) >= 0;
     }
 
     bool copyPackets() {
@@ -188,10 +187,10 @@ class Remuxer {
         }
         if (std::ranges::all_of(copies_, &Copy::hasStopped))
             av_log(nullptr, AV_LOG_VERBOSE, "No more output streams to write to, finishing.\n");
-        run_.times.first_frame_pts = cutter_.first_frame_pts.value_or(0);
+        run_.times.firstFrameTime = cutter_.firstFrameTime.value_or(0);
         if (copies_.front().hasStopped) {
-            run_.times.next_convert_video_duration_time = *cutter_.cut;
-            run_.times.convert_start_time = order_.start + *cutter_.cut;
+            run_.times.length = *cutter_.cut;
+            run_.times.nextStart = order_.start + *cutter_.cut;
         } else {
             run_.times.joint.reset();
         }
@@ -224,7 +223,7 @@ class Remuxer {
         AVPacket& packet = *packet_;
         const int64_t time = placePacket(copy), shown = copy.microseconds(packet.pts);
         const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
-        const bool awaitsStart = order_.start > 0 && !run_.is_convert_for_seek && !cutter_.first_frame_pts;
+        const bool awaitsStart = order_.start > 0 && !run_.beginsBeforeStart && !cutter_.firstFrameTime;
         if (awaitsStart && !(isKey && shown >= -rounding)) return true;
 
         const SliceCutter::Verdict verdict = cutter_.judge({copy.isVideo(), isKey, time}, elapsed);
@@ -232,7 +231,7 @@ class Remuxer {
         copy.hasStopped = verdict == SliceCutter::Verdict::stop;
         if (verdict != SliceCutter::Verdict::copy) return true;
 
-        if (copy.isVideo() && copy.lastWritten == AV_NOPTS_VALUE) run_.times.firstKeyFrame = order_.start + shown;
+        if (copy.isVideo() && copy.lastWritten == AV_NOPTS_VALUE) run_.times.firstKeyFrameTime = order_.start + shown;
         av_packet_rescale_ts(&packet, copy.from->time_base, copy.to->time_base);
         // The container insists on order, which damaged films don't keep.
         packet.dts = std::min(packet.dts, packet.pts);
@@ -248,9 +247,9 @@ class Remuxer {
 
     void report() {
         if (run_.preview_duration > 0)
-            run_.convertPercentage = float(100.0 * double(written_ / second) / run_.preview_duration);
-        else if (run_.custom_file_size > 0)
-            run_.convertPercentage = float(100.0 * double(avio_tell(output_->pb)) / double(run_.custom_file_size));
+            run_.percentDone = float(100.0 * double(written_ / second) / run_.preview_duration);
+        else if (run_.expectedSize > 0)
+            run_.percentDone = float(100.0 * double(avio_tell(output_->pb)) / double(run_.expectedSize));
         if (run_.report) run_.report();
     }
 
@@ -269,6 +268,6 @@ class Remuxer {
 
 }  // namespace
 
-ConvertErrno remux(const RemuxOrder& order, const std::string& path, ConvertRun& run) {
+ConversionOutcome remux(const RemuxOrder& order, const std::string& path, ConvertRun& run) {
     return Remuxer(order, run).writeTo(path);
 }

@@ -10,4 +10,4 @@ struct RemuxOrder {
 };
 
 // Writes to `path` what is meant for the order's destination. Whatever the outcome, that file is the caller's.
-ConvertErrno remux(const RemuxOrder& order, const std::string& path, ConvertRun& run);
+ConversionOutcome remux(const RemuxOrder& order, const std::string& path, ConvertRun& run);

@@ -6,15 +6,15 @@
 
 // Where a slice lies in its source, in microseconds.
 struct SliceTimes {
-    int64_t convert_start_time = 0;                         // of the next one; 0 when the input has ended
-    int64_t next_convert_video_duration_time = 80'000'000;  // of this one, as it was cut
-    int64_t first_frame_pts = 0;
-    int64_t firstKeyFrame = 0;     // when its picture is due in the source
-    std::optional<int64_t> joint;  // when the next one's first picture is due; nothing when the input has ended
+    int64_t nextStart = 0;        // of the next one; 0 when the input has ended
+    int64_t length = 80'000'000;  // of this one, as it was cut
+    int64_t firstFrameTime = 0;
+    int64_t firstKeyFrameTime = 0;  // when its picture is due in the source
+    std::optional<int64_t> joint;   // when the next one's first picture is due; nothing when the input has ended
 };
 
 // How something that plays was made.
-enum class ConvertMethod { none = -1, wholeFile = 0, preview = 1, hybrid = 2 };
+enum class ConversionKind { none = -1, wholeFile = 0, preview = 1, hybrid = 2 };
 
 // A stretch of a film's pictures, in a file of its own.
 struct Slice {

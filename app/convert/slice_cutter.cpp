@@ -11,13 +11,13 @@ constexpr int64_t overlap = oneSecond, hurriedOverlap = oneSecond / 10;
 
 // A slow disk gets a shorter slice, which is ready before the one on the screen runs out.
 bool SliceCutter::mustHurry(int64_t elapsed) const {
-    const int64_t playing = rules_.player_convert_video_duration;
-    if (rules_.is_convert_firsttime || playing <= 10 * oneSecond) return false;
+    const int64_t playing = rules_.playingSliceLength;
+    if (rules_.mayTakeItsTime || playing <= 10 * oneSecond) return false;
     return playing - elapsed <= (playing > 40 * oneSecond ? 26 : 3) * oneSecond;
 }
 
 SliceCutter::Verdict SliceCutter::judge(const Packet& packet, int64_t elapsed) {
-    if (!first_frame_pts) first_frame_pts = packet.time;
+    if (!firstFrameTime) firstFrameTime = packet.time;
     bool& hasBegun = packet.isVideo ? hasVideo_ : hasSound_;
     if (!hasBegun && !packet.isKey) return Verdict::skip;
     const bool isFirst = !std::exchange(hasBegun, true);

@@ -9,8 +9,8 @@ class SliceCutter {
   public:
     struct Rules {
         std::optional<int64_t> length;
-        bool is_convert_firsttime = true;           // nothing plays that this run has to keep up with
-        int64_t player_convert_video_duration = 0;  // else the length of the slice that does
+        bool mayTakeItsTime = true;      // nothing plays that this run has to keep up with
+        int64_t playingSliceLength = 0;  // else the length of the slice that does
     };
     struct Packet {
         bool isVideo, isKey;
@@ -23,7 +23,7 @@ class SliceCutter {
     // For each packet in turn; `elapsed` is how long the run has taken so far.
     Verdict judge(const Packet& packet, int64_t elapsed);
 
-    std::optional<int64_t> first_frame_pts;
+    std::optional<int64_t> firstFrameTime;
     std::optional<int64_t> cut;  // the key frame's time, once it is found
 
   private:

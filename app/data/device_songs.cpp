@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <mutex>
 
+#include "app/data/file_kinds.h"
 #include "app/data/ui_state.h"
 #include "platform/foundation/text_order.h"
 #include "platform/media/library/media_address.h"
@@ -21,22 +22,22 @@ std::mutex songsMutex;  // never held while waiting for the disk
 std::optional<QList<DeviceSongEntry>> ipodGlobalSongs;
 
 PropertyList& songStore() {
-    return PropertyList::at(DeviceSongs::ipodSongFilePath());
+    return PropertyList::at(DeviceSongs::deviceSongsFile());
 }
 
 bool isMedia(const QString& name) {
-    return KavendorUtility::isMusicType(name) || KavendorUtility::isMoviesType(name);
+    return FileKinds::isMusicName(name) || FileKinds::isFilmName(name);
 }
 
 MediaNote readTags(const QString& path) {
     const MediaProbe probe(path);
     const auto number = [&](const char* name) { return probe.tag(name).section(u'/', 0, 0).toInt(); };  // "3/12"
-    return {KavendorUtility::isMoviesType(path) ? probe.fileTag("title") : probe.tag("title"), probe.tag("artist"),
+    return {FileKinds::isFilmName(path) ? probe.fileTag("title") : probe.tag("title"), probe.tag("artist"),
             probe.tag("album"), number("disc"), number("track")};
 }
 
 QString orElse(const QString& text, const QString& other) {
-    return KavendorUtility::isStringEmpty(text) ? other : text;
+    return LibraryFiles::isBlankText(text) ? other : text;
 }
 
 QList<DeviceSongEntry> entriesOf(const QList<MediaFile>& files, const QList<MediaNote>& notes) {
@@ -48,8 +49,8 @@ QList<DeviceSongEntry> entriesOf(const QList<MediaFile>& files, const QList<Medi
         placed.push_back(
             {{nameCollator().sortKey(note.album), note.disc, note.track, nameCollator().sortKey(file.place)},
              {note.title.isEmpty() ? QFileInfo(file.place).completeBaseName() : note.title,
-              MediaAddress::ofLibraryItem(file, KavendorUtility::isMoviesType(file.place)),
-              orElse(note.album, "Unknown Album"), orElse(note.artist, "Unknown Artist")}});
+              MediaAddress::ofLibraryItem(file, FileKinds::isFilmName(file.place)), orElse(note.album, "Unknown Album"),
+              orElse(note.artist, "Unknown Artist")}});
     }
     std::sort(placed.begin(), placed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     QList<DeviceSongEntry> songs;
@@ -69,11 +70,11 @@ bool write(const QList<DeviceSongEntry>& songs) {
 
 namespace DeviceSongs {
 
-QString ipodSongFilePath() {
-    return KavendorUtility::newConfigFilePath(".ipodSong.plist");
+QString deviceSongsFile() {
+    return LibraryFiles::storeFile(".ipodSong.plist");
 }
 
-std::optional<QList<DeviceSongEntry>> updateIPodLibrary(const Cancelled& cancelled) {
+std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled) {
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
     const qint64 now = QDateTime::currentSecsSinceEpoch();
@@ -117,7 +118,7 @@ std::optional<QList<DeviceSongEntry>> snapshotInMemory() {
     return ipodGlobalSongs;
 }
 
-QString getSongTitleByURL(const QString& url) {
+QString titleOfSong(const QString& url) {
     const QList<DeviceSongEntry> songs = snapshotInMemory().value_or(QList<DeviceSongEntry>());
     for (const DeviceSongEntry& song : songs) {
         if (song.url == url) return song.title;

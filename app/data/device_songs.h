@@ -20,16 +20,16 @@ struct DeviceSongEntry {
 // in the order of their tracks. Any thread.
 namespace DeviceSongs {
 
-QString ipodSongFilePath();
+QString deviceSongsFile();
 
 // The snapshot, made anew first if the folders have changed; nothing if that was cancelled. Not for the main thread.
-std::optional<QList<DeviceSongEntry>> updateIPodLibrary(const Cancelled& cancelled);
+std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled);
 // The last one, however old; the first call reads its file.
 QList<DeviceSongEntry> snapshot();
 // The same if that takes no time.
 std::optional<QList<DeviceSongEntry>> snapshotInMemory();
 
 // By the snapshot in memory, so it never waits. Without one, or for an item that it doesn't know, the file's name.
-QString getSongTitleByURL(const QString& url);
+QString titleOfSong(const QString& url);
 
 }  // namespace DeviceSongs

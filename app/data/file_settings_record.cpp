@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
@@ -41,7 +41,7 @@ QString FileSettingsRecord::keyOf(const QString& path, quint64 size) {
 }
 
 QString FileSettingsRecord::storePath() {
-    return KavendorUtility::newConfigFilePath(".FileSettings.plist");
+    return LibraryFiles::storeFile(".FileSettings.plist");
 }
 
 std::optional<FileSettingsRecord> FileSettingsRecord::parse(const QString& text) {
@@ -77,7 +77,7 @@ void FileSettingsRecord::remember(const QString& key, const QString& video, cons
     const auto describe = [&](FileSettingsRecord& record) {
         const QSize before(record[imageWidth].toInt(), record[imageHeight].toInt());
         // They were chosen for another film that had the same name and length.
-        if (!before.isEmpty() && before != picture) record[useSkiploopfilter] = record[useSkipframe] = "0";
+        if (!before.isEmpty() && before != picture) record[skipsLoopFilter] = record[skipsFrames] = "0";
         record[useMultipleThreads] = record.wantsThreads() ? "1" : "0";
         record[videoFourcc] = video;
         record[audioFourcc] = audio;

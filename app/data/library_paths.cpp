@@ -7,7 +7,7 @@
 #include <climits>
 #include <filesystem>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/disk_names.h"
 
 namespace {
@@ -26,7 +26,7 @@ QByteArray realPath(const QByteArray& path) {
 bool leadsAway(const QByteArray& place) {
     struct stat status {};
     if (lstat(place.constData(), &status) != 0 || !S_ISLNK(status.st_mode)) return false;
-    const QByteArray target = realPath(place), root = realPath(QFile::encodeName(KavendorUtility::newRootDocPath()));
+    const QByteArray target = realPath(place), root = realPath(QFile::encodeName(LibraryFiles::libraryFolder()));
     return target.isEmpty() || !LibraryPaths::isAtOrIn(target, root) || target.mid(root.size()).contains("/.");
 }
 
@@ -58,7 +58,7 @@ bool shows(const QString& name, const QByteArray& place) {
 }
 
 QString confine(const QString& folder, const QString& relative) {
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
     if (!isAtOrIn(folder, root)) return {};
     QString path = root;
     QByteArray place = DiskNames::pathOnDisk(root);

@@ -1,6 +1,6 @@
 #include "app/data/named_colors.h"
 
-QColor getColorInUIColor(const QString& name, const QColor& otherwise) {
+QColor colourNamed(const QString& name, const QColor& otherwise) {
     static const struct {
         const char* name;
         QColor color;

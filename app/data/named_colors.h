@@ -4,4 +4,4 @@
 #include <QColor>
 #include <QString>
 
-QColor getColorInUIColor(const QString& name, const QColor& otherwise = Qt::white);
+QColor colourNamed(const QString& name, const QColor& otherwise = Qt::white);

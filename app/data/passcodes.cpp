@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/disk_names.h"
@@ -22,7 +22,7 @@ QString passcodeKey(PasscodeOf what) {
 }
 
 PropertyList& lockedFolders() {
-    return PropertyList::at(KavendorUtility::folderPwdConfigPath());
+    return PropertyList::at(LibraryFiles::lockedFoldersFile());
 }
 
 }  // namespace
@@ -45,11 +45,11 @@ bool set(PasscodeOf what, const QString& passcode) {
 }
 
 bool isLocked(const QString& folder) {
-    return lockedFolders().contains(KavendorUtility::recordKey(folder));
+    return lockedFolders().contains(LibraryFiles::recordKey(folder));
 }
 
 bool setLocked(const QString& folder, bool locked) {
-    return lockedFolders().setValue(KavendorUtility::recordKey(folder), locked ? QVariant("1") : QVariant());
+    return lockedFolders().setValue(LibraryFiles::recordKey(folder), locked ? QVariant("1") : QVariant());
 }
 
 QStringList guarded() {
@@ -65,7 +65,7 @@ QString placeOf(const QString& path) {
 QStringList guardedPlaces() {
     QStringList places = guarded();
     for (QString& place : places)
-        place = placeOf(place.startsWith(u'/') ? KavendorUtility::newRootDocPath() + place : Paths::fromUrl(place));
+        place = placeOf(place.startsWith(u'/') ? LibraryFiles::libraryFolder() + place : Paths::fromUrl(place));
     return places;
 }
 

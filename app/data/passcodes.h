@@ -14,7 +14,7 @@ bool matches(PasscodeOf what, const QString& typed);
 // An empty one switches it off. False when it couldn't be kept.
 bool set(PasscodeOf what, const QString& passcode);
 
-// Locked folders are kept by their KavendorUtility::recordKey(). Whether a folder itself is among them, whatever the
+// Locked folders are kept by their LibraryFiles::recordKey(). Whether a folder itself is among them, whatever the
 // settings say.
 bool isLocked(const QString& folder);
 bool setLocked(const QString& folder, bool locked);

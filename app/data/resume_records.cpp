@@ -3,7 +3,7 @@
 #include <QUrl>
 #include <algorithm>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/credentials.h"
@@ -15,7 +15,7 @@ namespace {
 constexpr int recentlyPlayedLimit = 20;
 
 PropertyList& recordStore() {
-    return PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+    return PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
 }
 
 auto findRecord(auto& records, const QString& key) {
@@ -50,7 +50,7 @@ QString addressInOneSpelling(const QVariant& recentEntry) {
 
 std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
     const QVariantList records = recordStore().list();
-    const auto found = findRecord(records, KavendorUtility::recordKey(url));
+    const auto found = findRecord(records, LibraryFiles::recordKey(url));
     if (found == records.end()) return {};
     const QVariantMap record = found->toMap();
     return ResumeRecord{record.value("FilePosition").toLongLong(), record.value("FileEndPosition").toLongLong(),
@@ -58,7 +58,7 @@ std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
 }
 
 void ResumeRecords::save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted) {
-    const QString key = KavendorUtility::recordKey(url);
+    const QString key = LibraryFiles::recordKey(url);
     if (key.isEmpty()) return;
     recordStore().changeList([&](QVariantList& records) {
         if (isWanted && !isWanted()) return;
@@ -69,14 +69,14 @@ void ResumeRecords::save(const QString& url, const ResumeRecord& record, const s
         changed["FilePosition"] = record.position;
         changed["FileEndPosition"] = record.end;
         changed["SubDelayTime"] = double(record.subDelay);
-        changed["MySubDelayTime"] = double(record.mySubDelay);
+        changed["MySubDelayTime"] = double(record.shownSubtitleDelay);
         *found = changed;
     });
 }
 
 void ResumeRecords::remove(const QString& url) {
     recordStore().changeList([&](QVariantList& records) {
-        const auto found = findRecord(records, KavendorUtility::recordKey(url));
+        const auto found = findRecord(records, LibraryFiles::recordKey(url));
         if (found != records.end()) records.erase(found);
     });
 }
@@ -89,7 +89,7 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
     QVariantMap entry{{"RecentPlayedName", withoutPassword(title)}, {"RecentPlayedUrl", url}};
     if (Paths::isLocal(url)) {
         if (Passcodes::guardsFile(url)) return;
-        entry["RecentPlayedUrl"] = KavendorUtility::recordKey(url);
+        entry["RecentPlayedUrl"] = LibraryFiles::recordKey(url);
     } else if (url.startsWith("ipod-library://")) {
         entry["RecentPlayedName"] = url;
     } else if (isFileServer(url)) {
@@ -98,7 +98,7 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
     } else {
         return;
     }
-    PropertyList::at(KavendorUtility::recentPlayedFilePath()).changeList([&](QVariantList& entries) {
+    PropertyList::at(LibraryFiles::recentlyPlayedFile()).changeList([&](QVariantList& entries) {
         if (entries.contains(entry)) return;
         if (url.startsWith("smb://") && std::ranges::count(entries, addressInOneSpelling(entry), addressInOneSpelling))
             return;
@@ -108,8 +108,8 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
 }
 
 void removeFromRecentPlayedList(const QString& path) {
-    PropertyList::at(KavendorUtility::recentPlayedFilePath()).changeList([&](QVariantList& entries) {
-        entries.removeIf([played = KavendorUtility::recordKey(path)](const QVariant& entry) {
+    PropertyList::at(LibraryFiles::recentlyPlayedFile()).changeList([&](QVariantList& entries) {
+        entries.removeIf([played = LibraryFiles::recordKey(path)](const QVariant& entry) {
             return entry.toMap().value("RecentPlayedUrl") == played;
         });
     });

@@ -8,7 +8,7 @@
 struct ResumeRecord {
     qint64 position = 0, end = 0;  // whole seconds; an end of 0 isn't known
     float subDelay = 0;            // the engine's, when the item was left
-    float mySubDelay = 0;          // the one that the user sees
+    float shownSubtitleDelay = 0;  // the one that the user sees
 };
 
 namespace ResumeRecords {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/property_list.h"
 
@@ -70,7 +70,7 @@ constexpr Setting settings[] = {
     {"CastReceiverApplication", "CC1AD845", Kept::whenSet},  // the player that every receiver has
     {"SharedLinkAddress", "", Kept::whenSet},                // goes with a shared picture
     {"BrowserSearchAddress", "", Kept::whenSet},             // takes the terms as "q"
-    {"BrowserReachabilityHost", "", Kept::whenSet},          // this and the next two: see DownloadSwitch
+    {"BrowserReachabilityHost", "", Kept::whenSet},          // this and the next two: see DownloadPermission
     {"BrowserLocalCheckPage", "", Kept::whenSet},
     {"BrowserInternalCheckPage", "", Kept::whenSet},
     {"DropboxAppKey", "", Kept::whenSet},
@@ -91,7 +91,7 @@ QVariant defaultOf(const Setting& setting) {
 namespace SettingsStore {
 
 PropertyList& file() {
-    return PropertyList::at(KavendorUtility::settingsConfigFilePath());
+    return PropertyList::at(LibraryFiles::settingsFile());
 }
 
 void complete() {

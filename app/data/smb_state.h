@@ -25,7 +25,7 @@ class Activity {
 };
 
 inline Activity isLoading;           // hosts are being discovered
-inline Activity isSambaBusy;         // a folder is being listed, or a file downloaded
+inline Activity isTransferring;      // a folder is being listed, or a file downloaded
 inline Activity isFetchingSubtitle;  // for the film that plays
 
 }  // namespace SmbState

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/property_list.h"
 
 // What screens remember from one start to the next, such as the repeat mode.
 inline PropertyList& uiState() {
-    return PropertyList::at(KavendorUtility::newMergedConfigFilePath());
+    return PropertyList::at(LibraryFiles::uiStateFile());
 }

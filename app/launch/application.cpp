@@ -7,22 +7,23 @@
 #include <sstream>
 
 #include "app/convert/background_conversion.h"
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "app/launch/menu_entries.h"
 #include "app/library/files/path_records.h"
-#include "app/library/local_view_controller.h"
-#include "app/library/photos/photo_test3_controller.h"
+#include "app/library/library_folder_view_controller.h"
+#include "app/library/photos/photo_view_controller.h"
 #include "app/network/downloads/download_queue.h"
-#include "app/playback/cast/chromecast_device_controller.h"
+#include "app/playback/cast/cast_receivers.h"
 #include "app/playback/picture/video_surface.h"
-#include "app/player/movie_player_view_controller.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
+#include "app/player/system_player_view_controller.h"
+#include "app/shell/panes_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
 #include "app/shell/store_notices.h"
 #include "app/shell/theme_manager.h"
-#include "app/shell/unlock_view_controller.h"
 #include "app/transfer/transfer_servers.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/background.h"
@@ -76,8 +77,8 @@ Application::Application() = default;
 
 Application::~Application() {
     if (window()) rememberWindow();
-    MoviePlayerViewController::closeIfShown();
-    delete globalPlayViewController();
+    SystemPlayerViewController::closeIfShown();
+    delete playbackScreen();
     downloads_.reset();
     // Whoever waits for the main thread would wait for ever now.
     MainThread::shutDown();
@@ -89,7 +90,7 @@ void Application::launch(const QStringList& addresses) {
     SettingsStore::complete();
     start_engine(engineArguments());  // it reads its tables while the window is made
     if (!addresses.isEmpty()) loadFfmpegInBackground();
-    ThemeManager::sharedInstance().initCurrentTheme();
+    ThemeManager::shared().applyStoredTheme();
 
     PathRecords::followAnnounced();  // before anybody looks at a list
     downloads_ = std::make_unique<DownloadQueue>();
@@ -98,7 +99,7 @@ void Application::launch(const QStringList& addresses) {
     window()->setFocus();  // the keyboard begins nowhere in particular
     isLocked_ = Passcodes::isSet(PasscodeOf::application);
     if (isLocked_) {  // before there is anything to be seen
-        rootController()->present(new UnlockViewController([this] {
+        rootController()->present(new PasscodeGateViewController([this] {
             isLocked_ = false;
             show(std::exchange(waiting_, {}));
         }));
@@ -106,14 +107,14 @@ void Application::launch(const QStringList& addresses) {
     showWindow();
 
     // What conversions and uploads left behind when they were cut short.
-    deleteConvertFolder();
+    deleteSlices();
     TransferServers::removeLeftovers();
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
     show(addresses);
     constexpr int libraryIsThere = 1000;
     QTimer::singleShot(libraryIsThere, this, loadFfmpegInBackground);
-    MainThread::post(this, [] { ChromecastDeviceController::shared().performScan(true); });
+    MainThread::post(this, [] { CastReceivers::shared().setSearching(true); });
 }
 
 void Application::open(const QStringList& addresses) {
@@ -139,7 +140,7 @@ void Application::show(const QStringList& addresses) {
         const bool isLocal = Paths::isLocal(target);
         if (isLocal && DiskNames::kindOf(target) == DiskNames::Kind::folder) {
             folders.append(target);
-        } else if (isLocal && KavendorUtility::isPictureType(target)) {
+        } else if (isLocal && FileKinds::isPictureName(target)) {
             pictures.append(target);
         } else {
             request.playlist.append(target);
@@ -151,30 +152,30 @@ void Application::show(const QStringList& addresses) {
     };
     if (!request.playlist.isEmpty()) {
         openWithPasscode(isGuarded(request.playlist), [this, request] {
-            currentPlaylistIndex = currentPlaylistDetailIndex = -1;
-            PlayViewController::play(request);
+            playingPlaylist = playingPlaylistItem = -1;
+            PlaybackViewController::play(request);
         });
     } else if (!pictures.isEmpty() || !folders.isEmpty()) {
-        MoviePlayerViewController::closeIfShown();
+        SystemPlayerViewController::closeIfShown();
         // Nobody sees a film behind them; music goes on.
-        PlayViewController* player = globalPlayViewController();
+        PlaybackViewController* player = playbackScreen();
         if (player && !player->session().isAudioOnly()) player->session().setPaused(true);
         if (pictures.isEmpty())
             openWithPasscode(Passcodes::isGuarded(folders.first(), Passcodes::Or::above),
                              [this, folder = folders.first()] { openFolder(folder); });
         else
-            openWithPasscode(isGuarded(pictures), [pictures] { PhotoTest3Controller::present(pictures, 0); });
+            openWithPasscode(isGuarded(pictures), [pictures] { PhotoViewController::present(pictures, 0); });
     }
 }
 
 void Application::openFolder(const QString& folder) {
-    if (globalPlayViewController() && isPlayingOnTop) globalPlayViewController()->showPlaylist();
+    if (playbackScreen() && isPlaybackInFront) playbackScreen()->showPlaylist();
     for (OverlayLayer* layer : OverlayLayer::layersIn(window())) {
         auto* above = qobject_cast<PresentationLayer*>(layer);
         if (above && above->isFullScreen()) above->dismiss({});  // a sheet may hold what somebody has typed
     }
     rootController()->menuViewController()->open("Sources");
     const QString path = QDir::cleanPath(folder);
-    if (path != KavendorUtility::newRootDocPath())
-        rootController()->stackScrollViewController()->panes().last()->push(new LocalViewController(path));
+    if (path != LibraryFiles::libraryFolder())
+        rootController()->panesController()->panes().last()->push(new LibraryFolderViewController(path));
 }

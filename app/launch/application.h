@@ -2,12 +2,12 @@
 
 #include <QStringList>
 
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/shared_state.h"
 
 class DownloadQueue;
 
 // The application's start and end, and what is handed to it from outside. Main thread.
-class Application : public VesmiraAppDelegate {
+class Application : public SharedState {
   public:
     Application();
     ~Application() override;

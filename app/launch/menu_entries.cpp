@@ -1,16 +1,16 @@
 #include "app/launch/menu_entries.h"
 
 #include "app/convert/converting_view_controller.h"
-#include "app/library/playlists/play_list_view_controller.h"
-#include "app/network/downloads/downloading_view_controller.h"
+#include "app/library/playlists/playlists_view_controller.h"
+#include "app/network/downloads/downloads_view_controller.h"
 #include "app/network/sources_view_controller.h"
 #include "app/network/web/browser_view_controller.h"
+#include "app/settings/help_menu_view_controller.h"
 #include "app/settings/settings_view_controller.h"
-#include "app/settings/zu_help_view_controller.h"
-#include "app/shell/unlock_view_controller.h"
-#include "app/store/kv_tabs_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
 #include "app/store/store_menus.h"
-#include "app/transfer/zu_wifi_transfer_view_controller.h"
+#include "app/store/store_view_controller.h"
+#include "app/transfer/transfer_view_controller.h"
 
 QList<MenuEntry> menuEntries() {
     using Place = MenuEntry::Place;
@@ -22,23 +22,23 @@ QList<MenuEntry> menuEntries() {
              sources->openFirst();
          }},
         {"Playlists", "playlist", Place::top, true, true,
-         [](MenuViewController& menu, QWidget*) { menu.showPane(new PlayListViewController); }},
+         [](MenuViewController& menu, QWidget*) { menu.showPane(new PlaylistsViewController); }},
         {"Web", "web", Place::top, true, true,
          [](MenuViewController& menu, QWidget*) { menu.showPane(new BrowserViewController); }},
         {"Store", "store", Place::top, true, false,
          [](MenuViewController& menu, QWidget*) {
-             menu.showPane(new KVTabsViewController({new KVMovieViewController, new KVMusicViewController}));
+             menu.showPane(new StoreViewController({new FilmStoreViewController, new MusicStoreViewController}));
          }},
         {"Downloader", "downloads", Place::bottom, false, true,
-         [](MenuViewController&, QWidget* button) { DownloadingViewController::presentFrom(button); }},
+         [](MenuViewController&, QWidget* button) { DownloadsViewController::presentFrom(button); }},
         {"Wi-Fi", "wifi", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) {
-             openTransferWithPasscode([&menu] { menu.showSheet(new ZuWIFITransferViewController); });
+             openTransferWithPasscode([&menu] { menu.showSheet(new TransferViewController); });
          }},
         {"Settings", "settings", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},
         {"More", "more", Place::bottom, false, false,
-         [](MenuViewController& menu, QWidget*) { menu.showSheet(new ZuHelpViewController); }},
+         [](MenuViewController& menu, QWidget*) { menu.showSheet(new HelpMenuViewController); }},
     };
 }
 

@@ -6,14 +6,15 @@
 #include <chrono>
 #include <future>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
+#include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
 #include "app/library/files/clipboard.h"
-#include "app/library/playlists/add_to_play_list_view_controller.h"
-#include "app/player/play_view_controller.h"
+#include "app/library/playlists/choose_playlist_view_controller.h"
+#include "app/player/playback_view_controller.h"
+#include "app/shell/shared_state.h"
 #include "app/shell/store_notices.h"
-#include "app/shell/vesmira_app_delegate.h"
 #include "app/shell/window_shape.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
@@ -113,18 +114,17 @@ QString resumeText(qint64 position, qint64 end) {
 }
 
 Icon iconOf(const QString& fileName) {
-    if (KavendorUtility::isMoviesType(fileName))
-        return KavendorUtility::isQuickTimeSupportMovie(fileName) ? "video-hardware" : "video";
-    if (KavendorUtility::isMusicType(fileName)) return "music";
-    if (KavendorUtility::isSubtitleType(fileName)) return "subtitles";
-    if (KavendorUtility::isPictureType(fileName)) return "picture";
-    if (KavendorUtility::isCompressType(fileName)) return "archive";
+    if (FileKinds::isFilmName(fileName)) return FileKinds::isFilmForSystemPlayer(fileName) ? "video-hardware" : "video";
+    if (FileKinds::isMusicName(fileName)) return "music";
+    if (FileKinds::isSubtitleName(fileName)) return "subtitles";
+    if (FileKinds::isPictureName(fileName)) return "picture";
+    if (FileKinds::isArchiveName(fileName)) return "archive";
     return "file";
 }
 
 bool isPlayable(const QString& fileName) {
-    return !KavendorUtility::isSubtitleType(fileName) && !KavendorUtility::isPictureType(fileName) &&
-           !KavendorUtility::isCompressType(fileName);
+    return !FileKinds::isSubtitleName(fileName) && !FileKinds::isPictureName(fileName) &&
+           !FileKinds::isArchiveName(fileName);
 }
 
 struct FileListViewController::Reading {
@@ -134,10 +134,10 @@ struct FileListViewController::Reading {
     std::promise<void> done;
 };
 
-FileListViewController::FileListViewController(QObject* parent) : RightViewController(parent) {
+FileListViewController::FileListViewController(QObject* parent) : PaneViewController(parent) {
     searchDelay_.setSingleShot(true);
     searchDelay_.setInterval(80);  // between two letters of somebody who types
-    connect(&searchDelay_, &QTimer::timeout, this, [this] { readDir(); });
+    connect(&searchDelay_, &QTimer::timeout, this, [this] { readRows(); });
 }
 
 FileListViewController::~FileListViewController() {
@@ -155,11 +155,11 @@ void FileListViewController::viewDidLoad() {
     connect(mySearchBar_, &SearchBar::searched, this, [this] { mySearchBar_->endEditing(); });
     connect(mySearchBar_, &SearchBar::cancelled, this, [this] {
         searchText_.clear();
-        readDir();
+        readRows();
     });
 
     segControl_ = new SegmentedControl(QStringList(sortColumnCount, QString()));
-    connect(segControl_, &SegmentedControl::tapped, this, &FileListViewController::clickSegControl);
+    connect(segControl_, &SegmentedControl::tapped, this, &FileListViewController::sortColumnTapped);
 
     table_ = new TableView(TableStyle::Plain, view());
     table_->setHeaderView(new ListHeader(mySearchBar_, segControl_));
@@ -170,7 +170,7 @@ void FileListViewController::viewDidLoad() {
     for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "FolderLocksChanged", "ResumeRecordsCleared"}) {
         NotificationCenter::defaultCenter().addObserver(this, notice, [this](const Notification&) { refresh(); });
     }
-    readDir();
+    readRows();
 }
 
 void FileListViewController::viewWillAppear() {
@@ -193,7 +193,7 @@ void FileListViewController::viewDidLayout() {
 
 // Rows
 
-void FileListViewController::readDir() {
+void FileListViewController::readRows() {
     searchDelay_.stop();
     if (hasOwnOrder_) return takeOwnRows();
     if (reading_) reading_->cancelled = true;
@@ -222,7 +222,7 @@ void FileListViewController::readDir() {
     if (isSearching() || !waitsForRows_) return;
     if (done.wait_for(patience) == std::future_status::ready) return arrived(reading);
     QTimer::singleShot(unnoticed, this, [this] {
-        if (reading_ && fileArray_.isEmpty()) busy_->start();
+        if (reading_ && shownFiles_.isEmpty()) busy_->start();
     });
 }
 
@@ -233,8 +233,8 @@ void FileListViewController::keepOwnOrder() {
 }
 
 void FileListViewController::takeOwnRows() {
-    fileArray_ = rowsFor(searchText_)([] { return false; });
-    if (isSorted_) sortRows(fileArray_, sortWay_.column, sortWay_.ascending);
+    shownFiles_ = rowsFor(searchText_)([] { return false; });
+    if (isSorted_) sortRows(shownFiles_, sortWay_.column, sortWay_.ascending);
     selected_.clear();
     show();
 }
@@ -249,11 +249,11 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading != reading_) return;
     reading_.reset();
     if (reading->sortWay != sortWay_) sortFiles(reading->files, sortWay_.column, sortWay_.ascending);
-    const QList<FileEntry> before = std::exchange(fileArray_, std::move(reading->files));
-    if (!rowsAreComing_ || !fileArray_.isEmpty()) busy_->stop();
+    const QList<FileEntry> before = std::exchange(shownFiles_, std::move(reading->files));
+    if (!rowsAreComing_ || !shownFiles_.isEmpty()) busy_->stop();
     selected_.clear();
-    if (fileArray_.isEmpty() && !isSearching()) foundNothing();
-    if (fileArray_.isEmpty() || fileArray_ != before) return show();
+    if (shownFiles_.isEmpty() && !isSearching()) foundNothing();
+    if (shownFiles_.isEmpty() || shownFiles_ != before) return show();
     // Our stores lie in such folders too. A row that somebody is just swiping or pressing stays as it is.
     updateSegments();
     updateSelection();
@@ -266,7 +266,7 @@ void FileListViewController::refresh() {
 
 void FileListViewController::setRowsAreComing(bool coming) {
     rowsAreComing_ = coming;
-    if (coming && fileArray_.isEmpty()) busy_->start();
+    if (coming && shownFiles_.isEmpty()) busy_->start();
 }
 
 void FileListViewController::setEmptyText(const QString& title, const QString& detail) {
@@ -292,14 +292,14 @@ void FileListViewController::removeRows(const QStringList& paths) {
     const QSet<QString> gone(paths.begin(), paths.end());
     QList<RowIndex> rows;
     QList<FileEntry> left;
-    for (int row = 0; row < fileArray_.size(); row++) {
-        if (gone.contains(fileArray_[row].path)) {
+    for (int row = 0; row < shownFiles_.size(); row++) {
+        if (gone.contains(shownFiles_[row].path)) {
             rows.append({0, row});
         } else {
-            left.append(fileArray_[row]);
+            left.append(shownFiles_[row]);
         }
     }
-    fileArray_ = left;
+    shownFiles_ = left;
     selected_.clear();
     updateSelection();
     constexpr int canBeSeen = 50;
@@ -308,8 +308,8 @@ void FileListViewController::removeRows(const QStringList& paths) {
 }
 
 bool FileListViewController::isPlaying(const FileEntry& entry) {
-    const VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();  // benchmarks have none
-    const PlayViewController* player = application ? application->globalPlayViewController() : nullptr;
+    const SharedState* application = SharedState::shared();  // benchmarks have none
+    const PlaybackViewController* player = application ? application->playbackScreen() : nullptr;
     return player && player->url() == entry.path;
 }
 
@@ -319,17 +319,17 @@ int FileListViewController::buttonColumns() const {
 
 // Names that begin and end alike must be seen whole to be told apart.
 int FileListViewController::rowHeight(RowIndex row) {
-    const FileEntry& entry = fileArray_[row.row];
+    const FileEntry& entry = shownFiles_[row.row];
     const bool hasAccessory = isEditing() || entry.isFolder || isPlaying(entry);
     return FileCell::heightFor(entry.name, table_->width(), buttonColumns(), hasAccessory);
 }
 
 TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {
-    const FileEntry& entry = fileArray_[row.row];
+    const FileEntry& entry = shownFiles_[row.row];
     auto* cell = table.cell<FileCell>();
     cell->setColumns(buttonColumns());
     fillCell(*cell, entry);
-    cell->setNeighbours(fileArray_.value(row.row - 1).name, fileArray_.value(row.row + 1).name);
+    cell->setNeighbours(shownFiles_.value(row.row - 1).name, shownFiles_.value(row.row + 1).name);
     cell->setPlaying(!isEditing() && isPlaying(entry));
     if (isEditing()) cell->setAccessory(Accessory::Mark);
     cell->setChecked(selected_.contains(entry.path));
@@ -347,7 +347,7 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     cell.setIcon(iconOf(entry.name));
     cell.setAccessory(Accessory::None);
     const std::optional<ResumeRecord> resume = ResumeRecords::find(entry.path);
-    const QString size = KavendorUtility::displayFileSize(entry.size);
+    const QString size = LibraryFiles::fileSizeText(entry.size);
     cell.setDetail(resume && width_ < roomForDetails ? size : size + "   " + dateText(entry.date));
     if (!resume) return cell.clearProgress();
     cell.setProgress(resume->end > 0 ? double(resume->position) / double(resume->end) : 0,
@@ -355,7 +355,7 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
 }
 
 void FileListViewController::rowTapped(RowIndex row) {
-    const FileEntry entry = fileArray_[row.row];
+    const FileEntry entry = shownFiles_[row.row];
     table_->deselect();
     if (isEditing()) {
         if (!selected_.remove(entry.path)) selected_.insert(entry.path);
@@ -378,26 +378,26 @@ void FileListViewController::play(const QList<FileEntry>& files, const QString& 
         request.playlist.append(entry.path);
     }
     if (request.playlist.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");
-    VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
-    application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
-    PlayViewController::play(request);
+    SharedState* application = SharedState::shared();
+    application->playingPlaylist = application->playingPlaylistItem = -1;
+    PlaybackViewController::play(request);
 }
 
 // Order
 
-void FileListViewController::changeSortWay(SortColumn column, bool ascending) {
+void FileListViewController::setSortOrder(SortColumn column, bool ascending) {
     sortWay_ = {column, ascending};
     uiState().setValues({{"SortWayKey", int(column)}, {"AscFlagKey", int(ascending)}});
     isSorted_ = true;
-    sortRows(fileArray_, column, ascending);
+    sortRows(shownFiles_, column, ascending);
     show();
     table_->setOffset({0, 0});
 }
 
-void FileListViewController::clickSegControl(int index) {
+void FileListViewController::sortColumnTapped(int index) {
     const auto column = SortColumn(index);
     if (column == sortWay_.column) ascending_[index] = !ascending_[index];
-    changeSortWay(column, ascending_[index]);
+    setSortOrder(column, ascending_[index]);
 }
 
 void FileListViewController::updateSegments() {
@@ -422,7 +422,7 @@ Button* FileListViewController::makeEditButton(const char* icon, const QString& 
 
 Button* FileListViewController::makeCutButton() {
     cutFilesButton_ = makeEditButton("cut", localized("Cut"), localized("Cut files"));
-    connect(cutFilesButton_, &Button::tapped, this, &FileListViewController::cutFile);
+    connect(cutFilesButton_, &Button::tapped, this, &FileListViewController::cutSelected);
     return cutFilesButton_;
 }
 
@@ -443,11 +443,11 @@ Button* FileListViewController::makeDeleteButton(const QString& question,
 
 void FileListViewController::setEditing(bool editing) {
     if (editing == isEditing()) return;
-    RightViewController::setEditing(editing);
+    PaneViewController::setEditing(editing);
     view();
     if (!toolbar_) {
         selectedAllButton_ = makeEditButton("select-all", localized("Select All"), localized("Selected all files"));
-        connect(selectedAllButton_, &Button::tapped, this, &FileListViewController::selectAllFile);
+        connect(selectedAllButton_, &Button::tapped, this, &FileListViewController::toggleAllSelected);
         toolbar_ = new EditToolbar(makeEditButtons() + QList<Button*>{selectedAllButton_}, view());
     }
     if (editing) {
@@ -471,16 +471,16 @@ void FileListViewController::setEditing(bool editing) {
 
 QList<FileEntry> FileListViewController::selectedFiles() const {
     QList<FileEntry> files;
-    for (const FileEntry& entry : fileArray_) {
+    for (const FileEntry& entry : shownFiles_) {
         if (selected_.contains(entry.path)) files.append(entry);
     }
     return files;
 }
 
-void FileListViewController::selectAllFile() {
-    const bool all = selected_.size() == fileArray_.size();
+void FileListViewController::toggleAllSelected() {
+    const bool all = selected_.size() == shownFiles_.size();
     selected_.clear();
-    for (const FileEntry& entry : fileArray_) {
+    for (const FileEntry& entry : shownFiles_) {
         if (!all) selected_.insert(entry.path);
     }
     updateSelection();
@@ -492,16 +492,16 @@ void FileListViewController::updateSelection() {
     for (Button* button : {addToPlaylistButton_.data(), cutFilesButton_, deleteFilesButton_}) {
         if (button) button->setEnabled(!selected_.isEmpty());
     }
-    selectedAllButton_->setActive(!fileArray_.isEmpty() && selected_.size() == fileArray_.size());
+    selectedAllButton_->setActive(!shownFiles_.isEmpty() && selected_.size() == shownFiles_.size());
 }
 
 void FileListViewController::addToPlaylist() {
     QList<PlaylistItem> items;
     for (const FileEntry& entry : selectedFiles()) items.append(playlistItemsOf(entry));
-    if (!items.isEmpty()) AddToPlayListViewController::present(items);
+    if (!items.isEmpty()) ChoosePlaylistViewController::present(items);
 }
 
-void FileListViewController::cutFile() {
+void FileListViewController::cutSelected() {
     if (!Clipboard::set(pathsOf(selectedFiles())))
         return StoreNotices::tellNotKept(localized("These files couldn't be cut."));
     setEditing(false);

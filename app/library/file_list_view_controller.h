@@ -9,32 +9,32 @@
 #include "app/library/file_cell.h"
 #include "app/library/file_entry.h"
 #include "app/library/playlists/playlists.h"
-#include "app/shell/right_view_controller.h"
+#include "app/shell/pane_view_controller.h"
 #include "platform/ui/tables/table_view.h"
 
 class ActivityIndicator;
 class SearchBar;
 class SegmentedControl;
 
-class FileListViewController : public RightViewController, protected TableSource {
+class FileListViewController : public PaneViewController, protected TableSource {
     Q_OBJECT
   public:
     explicit FileListViewController(QObject* parent = nullptr);
     ~FileListViewController() override;
 
-    const QList<FileEntry>& fileArray() const { return fileArray_; }  // as shown
-    TableView* fileListTableView() const { return table_; }
+    const QList<FileEntry>& shownFiles() const { return shownFiles_; }  // as shown
+    TableView* table() const { return table_; }
     bool isReading() const { return reading_ != nullptr; }
     bool isSearching() const { return !searchText_.isEmpty(); }
 
     // Reads the rows anew, or searches anew. Nothing is chosen afterwards.
-    void readDir();
+    void readRows();
     // The choice holds for all lists.
-    void changeSortWay(SortColumn column, bool ascending);
+    void setSortOrder(SortColumn column, bool ascending);
 
     void setEditing(bool editing) override;
     QList<FileEntry> selectedFiles() const;  // in edit mode, as shown
-    void selectAllFile();                    // or none, if all are
+    void toggleAllSelected();                // or none, if all are
 
   protected:
     // Reads the rows, or those that match a text. It runs on another thread: it takes along what it needs, and gives up
@@ -79,7 +79,7 @@ class FileListViewController : public RightViewController, protected TableSource
     void viewWillAppear() override;
     void viewDidLayout() override;
 
-    int rowCount(int section) override { return int(fileArray_.size()); }
+    int rowCount(int section) override { return int(shownFiles_.size()); }
     int rowHeight(RowIndex row) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     void rowTapped(RowIndex row) override;
@@ -94,7 +94,7 @@ class FileListViewController : public RightViewController, protected TableSource
 
     static bool isPlaying(const FileEntry& entry);
     int buttonColumns() const;
-    void clickSegControl(int column);
+    void sortColumnTapped(int column);
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);
     void show();
@@ -103,9 +103,9 @@ class FileListViewController : public RightViewController, protected TableSource
     void updateSegments();
     void updateSelection();
     void addToPlaylist();
-    void cutFile();
+    void cutSelected();
 
-    QList<FileEntry> fileArray_;
+    QList<FileEntry> shownFiles_;
     QSet<QString> selected_;  // paths
     QString searchText_, emptyTitle_, emptyDetail_;
     QTimer searchDelay_;

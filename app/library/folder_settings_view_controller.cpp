@@ -2,8 +2,8 @@
 
 #include <QFileInfo>
 
-#include "app/library/new_name_view_controller.h"
-#include "app/shell/password_view_controller.h"
+#include "app/library/file_name_view_controller.h"
+#include "app/shell/passcode_change_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 
@@ -12,13 +12,13 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
       parentFolderPath_(QFileInfo(path).path()),
       foldName_(QFileInfo(path).fileName()) {
     const auto folder = [this] { return parentFolderPath_ + u'/' + foldName_; };
-    addLink("Name", [folder] { return NewNameViewController::forRename(folder()); }).detail = [this] {
+    addLink("Name", [folder] { return FileNameViewController::forRename(folder()); }).detail = [this] {
         return foldName_;
     };
     Row& lock = addSwitch("Set Password");
     lock.isOn = [folder] { return Passcodes::isSet(PasscodeOf::folders) && Passcodes::isLocked(folder()); };
     lock.switched = [this, folder](bool on) {
-        goTo(new PasswordViewController(PasscodeOf::folders, [folder, on] {
+        goTo(new PasscodeChangeViewController(PasscodeOf::folders, [folder, on] {
             Passcodes::setLocked(folder(), on);
             NotificationCenter::defaultCenter().post("FolderLocksChanged");
         }));

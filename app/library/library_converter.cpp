@@ -3,10 +3,10 @@
 #include <QDir>
 #include <QFileInfo>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
-#include "app/player/play_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/player/playback_view_controller.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/decimal_text.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
@@ -17,8 +17,8 @@ namespace {
 constexpr qint64 megabyte = 1'000'000;
 enum Tag { questionTag = 5000, existsTag = 6001, errorTag = 6002 };
 
-void showConvertErrorMsg(ConvertErrno outcome) {
-    const QString title = outcome == ConvertErrno::noAudio ? localized("Not Support") : QString();
+void showConvertErrorMsg(ConversionOutcome outcome) {
+    const QString title = outcome == ConversionOutcome::noAudio ? localized("Not Support") : QString();
     (new Alert(title, textOf(outcome), {localized("OK")}, errorTag))->show();
 }
 
@@ -28,32 +28,32 @@ LibraryConverter::LibraryConverter(ViewController* list) : QObject(list), list_(
 
 LibraryConverter::~LibraryConverter() = default;
 
-ConvertMethod LibraryConverter::chooseMethod(qint64 fileSize, qint64 freeSpace, bool wantsHybrid) {
-    if (wantsHybrid || freeSpace < fileSize + 10 * megabyte) return ConvertMethod::hybrid;
+ConversionKind LibraryConverter::chooseMethod(qint64 fileSize, qint64 freeSpace, bool wantsHybrid) {
+    if (wantsHybrid || freeSpace < fileSize + 10 * megabyte) return ConversionKind::hybrid;
     const qint64 maxNoPreviewConvertSize = SettingsStore::number("MinSizeForPreview") * (100 * megabyte);
     const bool previews = fileSize >= maxNoPreviewConvertSize && freeSpace >= fileSize + 300 * megabyte;
-    return previews ? ConvertMethod::preview : ConvertMethod::wholeFile;
+    return previews ? ConversionKind::preview : ConversionKind::wholeFile;
 }
 
 void LibraryConverter::offer(const QString& film) {
     if (conversion_) return;
     currentSourcePath_ = film;
-    const qint64 freeSpace = KavendorUtility::getFreeSpace();
-    convert_duration_time_ = freeSpace >= 400 * megabyte ? 80'000'000 : 40'000'000;
-    useConvertMethod_ = chooseMethod(qint64(DiskNames::sizeOf(film)), freeSpace, SettingsStore::isOn("HybridDecoding"));
-    if (useConvertMethod_ == ConvertMethod::hybrid)
-        doConvertProgress(true);
+    const qint64 freeSpace = LibraryFiles::freeSpaceForLibrary();
+    sliceLength_ = freeSpace >= 400 * megabyte ? 80'000'000 : 40'000'000;
+    conversionKind_ = chooseMethod(qint64(DiskNames::sizeOf(film)), freeSpace, SettingsStore::isOn("HybridDecoding"));
+    if (conversionKind_ == ConversionKind::hybrid)
+        makeFirstSlice(true);
     else
-        show_alert_convert();
+        askToConvert();
 }
 
-void LibraryConverter::show_alert_convert() {
+void LibraryConverter::askToConvert() {
     auto* alert =
         new Alert(localized("Hardware Decoding"),
                   localized("Use hardware decoding? (Only support H.264 video now) This may take some minutes."),
                   {localized("Cancel"), localized("OK")}, questionTag);
     connect(alert, &Alert::answered, this, [this](int button) {
-        if (button == 1) doConvert(true);
+        if (button == 1) convertToFile(true);
     });
     alert->show(list_->view());
 }
@@ -62,7 +62,7 @@ QString LibraryConverter::stem() const {
     return currentSourcePath_.left(currentSourcePath_.lastIndexOf('.'));
 }
 
-bool LibraryConverter::checkConvertFileExist() const {
+bool LibraryConverter::refuseIfConverted() const {
     for (const char* ending : {".mp4", ".mov", "_Preview.mp4", "_Preview.mov"}) {
         const QString result = stem() + ending;
         if (DiskNames::kindOf(result) != DiskNames::Kind::file) continue;
@@ -72,20 +72,20 @@ bool LibraryConverter::checkConvertFileExist() const {
     return false;
 }
 
-void LibraryConverter::doConvertProgress(bool asMp4) {
+void LibraryConverter::makeFirstSlice(bool asMp4) {
     // A film that plays in slices behind the list has the folder and the converter.
-    PlayViewController* screen = VesmiraAppDelegate::sharedAppDelegate()->globalPlayViewController();
-    if (screen && screen->session().currentConvertIndex() == ConvertMethod::hybrid) screen->closeScreen();
-    const QString slice = newFirstSlicePath(asMp4);
-    const bool isFull = !QFileInfo(slice).dir().exists() && KavendorUtility::getFreeSpace() < megabyte;
-    if (isFull) return showConvertErrorMsg(ConvertErrno::diskFull);
+    PlaybackViewController* screen = SharedState::shared()->playbackScreen();
+    if (screen && screen->session().conversionKind() == ConversionKind::hybrid) screen->closeScreen();
+    const QString slice = emptiedSliceFolderFile(asMp4);
+    const bool isFull = !QFileInfo(slice).dir().exists() && LibraryFiles::freeSpaceForLibrary() < megabyte;
+    if (isFull) return showConvertErrorMsg(ConversionOutcome::diskFull);
     run(Conversion::sliceAt(currentSourcePath_, slice, 0));
 }
 
-void LibraryConverter::doConvert(bool asMp4) {
-    if (checkConvertFileExist()) return;
+void LibraryConverter::convertToFile(bool asMp4) {
+    if (refuseIfConverted()) return;
     const char* ending = asMp4 ? ".mp4" : ".mov";
-    run(useConvertMethod_ == ConvertMethod::preview
+    run(conversionKind_ == ConversionKind::preview
             ? Conversion::preview(currentSourcePath_, stem() + "_Preview" + ending)
             : Conversion::wholeFile(currentSourcePath_, stem() + ending));
 }
@@ -98,40 +98,40 @@ void LibraryConverter::run(std::unique_ptr<Conversion> conversion) {
     connect(convertAlertView_, &ActivityOverlay::cancelled, this, [this] {
         conversion_.reset();
         convertAlertView_->deleteLater();
-        if (useConvertMethod_ == ConvertMethod::hybrid) deleteConvertFolder();
+        if (conversionKind_ == ConversionKind::hybrid) deleteSlices();
     });
-    connect(conversion_.get(), &Conversion::finished, this, &LibraryConverter::convertFinish);
-    if (useConvertMethod_ == ConvertMethod::hybrid) return;
+    connect(conversion_.get(), &Conversion::finished, this, &LibraryConverter::conversionEnded);
+    if (conversionKind_ == ConversionKind::hybrid) return;
     connect(conversion_.get(), &Conversion::progressed, convertAlertView_, [this] {
-        const double percentage = conversion_->convertPercentage();
+        const double percentage = conversion_->percentDone();
         convertAlertView_->setText(decimalText(percentage, 1) + " %");
         convertAlertView_->setProgress(percentage / 100);
     });
 }
 
-void LibraryConverter::convertFinish(ConvertErrno outcome) {
+void LibraryConverter::conversionEnded(ConversionOutcome outcome) {
     const Slice result = conversion_->slice();
     conversion_.reset();
     delete convertAlertView_;
-    const bool isHybrid = useConvertMethod_ == ConvertMethod::hybrid;
-    if (outcome == ConvertErrno::none && list_->isVisible()) return customPlayMovie(result);
-    if (isHybrid) deleteConvertFolder();
-    if (outcome == ConvertErrno::headerRefused && result.path.endsWith(".mp4"))
-        return isHybrid ? doConvertProgress(false) : doConvert(false);
-    if (outcome != ConvertErrno::none) showConvertErrorMsg(outcome);
+    const bool isHybrid = conversionKind_ == ConversionKind::hybrid;
+    if (outcome == ConversionOutcome::none && list_->isVisible()) return playConverted(result);
+    if (isHybrid) deleteSlices();
+    if (outcome == ConversionOutcome::headerRefused && result.path.endsWith(".mp4"))
+        return isHybrid ? makeFirstSlice(false) : convertToFile(false);
+    if (outcome != ConversionOutcome::none) showConvertErrorMsg(outcome);
 }
 
-void LibraryConverter::customPlayMovie(const Slice& result) {
+void LibraryConverter::playConverted(const Slice& result) {
     PlayRequest request{
-        .playlist = {result.path}, .currentConvertIndex = useConvertMethod_, .originalConvertPath = currentSourcePath_};
-    if (useConvertMethod_ == ConvertMethod::preview) request.start = 0;
-    if (useConvertMethod_ == ConvertMethod::hybrid) {
+        .playlist = {result.path}, .conversionKind = conversionKind_, .convertedFrom = currentSourcePath_};
+    if (conversionKind_ == ConversionKind::preview) request.start = 0;
+    if (conversionKind_ == ConversionKind::hybrid) {
         request.playlist = {currentSourcePath_};
         request.firstSlice = result;
-        request.convert_duration_time = convert_duration_time_;
+        request.sliceLength = sliceLength_;
     }
-    VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
-    application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
-    PlayViewController* screen = PlayViewController::play(request);
-    if (useConvertMethod_ == ConvertMethod::hybrid && screen->session().way() != Way::hybrid) deleteConvertFolder();
+    SharedState* application = SharedState::shared();
+    application->playingPlaylist = application->playingPlaylistItem = -1;
+    PlaybackViewController* screen = PlaybackViewController::play(request);
+    if (conversionKind_ == ConversionKind::hybrid && screen->session().way() != Way::hybrid) deleteSlices();
 }

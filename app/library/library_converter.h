@@ -14,24 +14,24 @@ class LibraryConverter : public QObject {
     explicit LibraryConverter(ViewController* list);
     ~LibraryConverter() override;
 
-    static ConvertMethod chooseMethod(qint64 fileSize, qint64 freeSpace, bool wantsHybrid);
+    static ConversionKind chooseMethod(qint64 fileSize, qint64 freeSpace, bool wantsHybrid);
 
     void offer(const QString& film);
 
   private:
-    void show_alert_convert();
-    void doConvertProgress(bool asMp4);
-    void doConvert(bool asMp4);
-    bool checkConvertFileExist() const;
+    void askToConvert();
+    void makeFirstSlice(bool asMp4);
+    void convertToFile(bool asMp4);
+    bool refuseIfConverted() const;
     void run(std::unique_ptr<Conversion> conversion);
-    void convertFinish(ConvertErrno outcome);
-    void customPlayMovie(const Slice& result);
+    void conversionEnded(ConversionOutcome outcome);
+    void playConverted(const Slice& result);
     QString stem() const;  // the film's path without its ending
 
     ViewController* const list_;
     QString currentSourcePath_;
-    ConvertMethod useConvertMethod_ = ConvertMethod::none;
-    int64_t convert_duration_time_ = 0;
+    ConversionKind conversionKind_ = ConversionKind::none;
+    int64_t sliceLength_ = 0;
     std::unique_ptr<Conversion> conversion_;
     QPointer<ActivityOverlay> convertAlertView_;
 };

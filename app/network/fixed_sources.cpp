@@ -1,9 +1,9 @@
 #include "app/network/fixed_sources.h"
 
-#include "app/library/device/zu_ipod_movie_music_controller.h"
-#include "app/library/device/zu_photo_library_controller.h"
-#include "app/library/local_view_controller.h"
-#include "app/network/web/remote_view_controller.h"
+#include "app/library/device/camera_videos_view_controller.h"
+#include "app/library/device/device_library_view_controller.h"
+#include "app/library/library_folder_view_controller.h"
+#include "app/network/web/open_address_view_controller.h"
 
 namespace {
 
@@ -16,14 +16,14 @@ ViewController* make() {
 
 QList<FixedSource> localSources() {
     return {
-        {"My Documents", "folder", make<LocalViewController>},
-        {"iPod Library", "music", make<ZuiPodMovieMusicController>},
-        {"Camera Videos", "camera", make<ZuPhotoLibraryController>},
+        {"My Documents", "folder", make<LibraryFolderViewController>},
+        {"iPod Library", "music", make<DeviceLibraryViewController>},
+        {"Camera Videos", "camera", make<CameraVideosViewController>},
     };
 }
 
 QList<FixedSource> remoteSources() {
     return {
-        {"Open URL", "open-url", make<RemoteViewController>},
+        {"Open URL", "open-url", make<OpenAddressViewController>},
     };
 }

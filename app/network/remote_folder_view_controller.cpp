@@ -3,11 +3,12 @@
 #include <QDateTime>
 #include <QLocale>
 
-#include "app/data/kavendor_utility.h"
-#include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/data/file_kinds.h"
+#include "app/data/library_files.h"
+#include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/network/downloads/download_queue.h"
-#include "app/player/play_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/player/playback_view_controller.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/text_order.h"
@@ -19,8 +20,7 @@ constexpr qsizetype mostEntries = 100'000;
 
 QString detailOf(const FileEntry& entry) {
     QString size = "--";
-    if (!entry.isFolder)
-        size = entry.size == RemoteFolder::unknownSize ? "?" : KavendorUtility::displayFileSize(entry.size);
+    if (!entry.isFolder) size = entry.size == RemoteFolder::unknownSize ? "?" : LibraryFiles::fileSizeText(entry.size);
     if (entry.date == 0) return size;
     return size + "  " + QLocale().toString(QDateTime::fromSecsSinceEpoch(entry.date), QLocale::ShortFormat);
 }
@@ -59,7 +59,7 @@ void RemoteFolderViewController::startListing() {
         if ((arrivals->count += entries.size()) > mostEntries) listing.request_stop();
         if (std::exchange(arrivals->areAnnounced, true)) return;
         MainThread::post(qApp, [self] {
-            if (self) self->arrivalTimer_.start(int(self->backupFileArray_.size() / 50));
+            if (self) self->arrivalTimer_.start(int(self->allFiles_.size() / 50));
         });
     };
     runInBackground(
@@ -70,11 +70,11 @@ void RemoteFolderViewController::startListing() {
 void RemoteFolderViewController::takeArrivals() {
     {
         const std::lock_guard lock(arrivals_->mutex);
-        backupFileArray_.append(std::exchange(arrivals_->entries, {}));
+        allFiles_.append(std::exchange(arrivals_->entries, {}));
         if (!arrivals_->status.isEmpty()) status_ = arrivals_->status;
         arrivals_->areAnnounced = false;
     }
-    readDir();
+    readRows();
 }
 
 void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Failure>& failure) {
@@ -91,12 +91,12 @@ void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Fail
         setEmptyText(localized("This folder is empty"), {});
     }
     setRowsAreComing(false);
-    fileListTableView()->reload();  // for the status: reading leaves it alone where no row has changed
+    table()->reload();  // for the status: reading leaves it alone where no row has changed
     emit listed(isCut || !failure);
 }
 
 FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& search) {
-    return [all = backupFileArray_, search](const auto&) {
+    return [all = allFiles_, search](const auto&) {
         QList<FileEntry> found = all;
         if (search.isEmpty()) return found;
         found.removeIf(
@@ -114,7 +114,7 @@ void RemoteFolderViewController::fillCell(FileCell& cell, const FileEntry& entry
     if (!entry.isFolder && !isEditing()) {
         if (streamType_) {
             actions.append({"add-to-playlist", localized("Add to Playlist"),
-                            [this, entry] { AddToPlayListViewController::present(playlistItemsOf(entry)); }});
+                            [this, entry] { ChoosePlaylistViewController::present(playlistItemsOf(entry)); }});
         }
         actions.append({"downloads", localized("Download"), [this, entry] { download(entry); }});
     }
@@ -133,20 +133,20 @@ void RemoteFolderViewController::openFolder(const FileEntry& folder) {
 }
 
 void RemoteFolderViewController::openFile(const FileEntry& file) {
-    if (!streamType_ || KavendorUtility::isSubtitleType(file.name)) return;
+    if (!streamType_ || FileKinds::isSubtitleName(file.name)) return;
     PlayRequest request;
     request.remoteStreamType = RemoteStream(*streamType_);
-    for (const FileEntry& entry : fileArray()) {
-        if (entry.isFolder || KavendorUtility::isSubtitleType(entry.name)) continue;
+    for (const FileEntry& entry : shownFiles()) {
+        if (entry.isFolder || FileKinds::isSubtitleName(entry.name)) continue;
         if (entry.path == file.path) request.index = int(request.playlist.size());
         if (entry.path == file.path || isPlayable(entry.name)) request.playlist.append(entry.path);
     }
-    for (const FileEntry& entry : backupFileArray_) {  // also those that a search has hidden
-        if (!entry.isFolder && KavendorUtility::isSubtitleType(entry.name)) request.subtitles.append(entry.path);
+    for (const FileEntry& entry : allFiles_) {  // also those that a search has hidden
+        if (!entry.isFolder && FileKinds::isSubtitleName(entry.name)) request.subtitles.append(entry.path);
     }
-    VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
-    application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
-    PlayViewController::play(request);
+    SharedState* application = SharedState::shared();
+    application->playingPlaylist = application->playingPlaylistItem = -1;
+    PlaybackViewController::play(request);
 }
 
 void RemoteFolderViewController::download(const FileEntry& file) {

@@ -43,7 +43,7 @@ class RemoteFolderViewController : public FileListViewController {
 
     const std::shared_ptr<const RemoteFolder> folder_;
     const std::optional<int> streamType_;
-    QList<FileEntry> backupFileArray_;  // all of them, as they came
+    QList<FileEntry> allFiles_;  // all of them, as they came
     QString status_;
     std::optional<NetworkActivity> activity_;  // while it is listed
     std::stop_source listing_;

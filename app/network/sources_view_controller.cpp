@@ -7,18 +7,18 @@
 #include "app/network/servers/server_lists.h"
 #include "app/network/servers/server_settings_view_controller.h"
 #include "app/network/smb/discovered_hosts.h"
-#include "app/network/smb/samba_view_controller.h"
-#include "app/player/smb_refusals.h"
+#include "app/network/smb/smb_folder_view_controller.h"
+#include "app/player/smb_turns.h"
+#include "app/shell/panes_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 
 namespace {
 
 RootViewController& root() {
-    return *VesmiraAppDelegate::sharedAppDelegate()->rootController();
+    return *SharedState::shared()->rootController();
 }
 
 QString titleOf(const ServerRecord& server) {
@@ -58,7 +58,7 @@ class RefreshHeader : public View {
 }  // namespace
 
 SourcesViewController::SourcesViewController(QObject* parent)
-    : RightViewController(parent), discovery_(DiscoveredHosts::shared()) {
+    : PaneViewController(parent), discovery_(DiscoveredHosts::shared()) {
     setTitle(localized("File Servers"));
     setNarrow(true);
 }
@@ -74,14 +74,14 @@ void SourcesViewController::viewDidLoad() {
     setLeftItems({add});
     setRightItems({editButton()});
 
-    serverArray_ = ServerLists::saved();
-    autoScanServerArray_ = discovery_->hosts();
+    savedServers_ = ServerLists::saved();
+    discoveredServers_ = discovery_->hosts();
     table_ = new TableView(TableStyle::Plain, view());
     table_->setSource(this);
     NotificationCenter::defaultCenter().addObserver(this, "ServerSettingsChangedKey",
                                                     [this](const Notification&) { serverSettingsChanged(); });
     connect(discovery_.get(), &DiscoveredHosts::changed, this, &SourcesViewController::hostsChanged);
-    if (SettingsStore::isOn("AutoDiscover") && SmbRefusals::canDiscover()) discovery_->initSambaTree();
+    if (SettingsStore::isOn("AutoDiscover") && SmbTurns::canDiscover()) discovery_->startSearch();
 }
 
 void SourcesViewController::viewDidLayout() {
@@ -106,13 +106,13 @@ std::optional<int> SourcesViewController::savedAt(RowIndex row) const {
 }
 
 const ServerRecord& SourcesViewController::serverAt(RowIndex row) const {
-    return row.section == discovered ? autoScanServerArray_[row.row] : serverArray_[*savedAt(row)];
+    return row.section == discovered ? discoveredServers_[row.row] : savedServers_[*savedAt(row)];
 }
 
 int SourcesViewController::rowCount(int section) {
-    if (section == discovered) return int(autoScanServerArray_.size());
+    if (section == discovered) return int(discoveredServers_.size());
     if (section == local) return int(localSources_.size());
-    return int(remoteSources_.size() + serverArray_.size());
+    return int(remoteSources_.size() + savedServers_.size());
 }
 
 QString SourcesViewController::headerText(int section) {
@@ -123,13 +123,13 @@ QWidget* SourcesViewController::headerView(int section) {
     if (section != discovered) return nullptr;
     auto* header = new RefreshHeader(localized("Auto Discovery"), discovery_->isLoading());
     connect(header->button, &Button::tapped, this, [this] {
-        if (SmbRefusals::mayDiscover()) discovery_->initSambaTree();
+        if (SmbTurns::mayDiscover()) discovery_->startSearch();
     });
     return header;
 }
 
 QString SourcesViewController::footerText(int section) {
-    if (section == remote && serverArray_.isEmpty()) return localized("Tap + to add a server.");
+    if (section == remote && savedServers_.isEmpty()) return localized("Tap + to add a server.");
     if (rowCount(section) > 0) return {};
     return localized("Computers and drives that share files on this network appear here.");
 }
@@ -166,14 +166,14 @@ void SourcesViewController::rowTapped(RowIndex row) {
 
 void SourcesViewController::showPane(ViewController* pane, const QString& title) {
     if (pane->title().isEmpty()) pane->setTitle(title);
-    root().stackScrollViewController()->addViewInSlider(pane, this, false);
+    root().panesController()->openPane(pane, this, false);
 }
 
 void SourcesViewController::openSaved(const ServerRecord& server) {
     if ((server.type == u"SAMBA" || server.type == u"WDWIFI") && discovery_->isLoading()) {
         // Showing this pane starts a search, which would refuse the tap. Its next change is its end, a moment away.
         const auto retry = [this, server, choice = choice_] {
-            if (choice == choice_ && !isEditing() && view()->isVisible() && serverArray_.contains(server))
+            if (choice == choice_ && !isEditing() && view()->isVisible() && savedServers_.contains(server))
                 openSaved(server);
         };
         connect(discovery_.get(), &DiscoveredHosts::changed, this, retry, Qt::SingleShotConnection);
@@ -208,12 +208,12 @@ void SourcesViewController::openSaved(const ServerRecord& server) {
 }
 
 void SourcesViewController::openDiscovered(const ServerRecord& host) {
-    if (!SmbRefusals::mayOpenDiscoveredHost()) return table_->deselect();
+    if (!SmbTurns::mayOpenDiscoveredHost()) return table_->deselect();
     const auto connectAs = [this, host](const Login& login) {
         ServerRecord whole = host;
         whole.username = login.user;
         whole.password = login.password;
-        if (SmbRefusals::mayOpenDiscoveredHost()) connectDiscovered(whole);
+        if (SmbTurns::mayOpenDiscoveredHost()) connectDiscovered(whole);
     };
     const auto ask = [this, host, connectAs](const QString& user) {
         table_->deselect();
@@ -230,27 +230,27 @@ void SourcesViewController::openDiscovered(const ServerRecord& host) {
 
 // The first listing shows whether the login is worth remembering.
 void SourcesViewController::connectDiscovered(const ServerRecord& host) {
-    auto* browser = new SambaViewController(host);
-    connect(browser, &SambaViewController::listed, browser,
+    auto* browser = new SmbFolderViewController(host);
+    connect(browser, &SmbFolderViewController::listed, browser,
             [host](bool succeeded) { succeeded ? ServerLists::remember(host) : ServerLists::forget(host.hostname); });
-    if (const auto row = std::ranges::find(autoScanServerArray_, host.hostname, &ServerRecord::hostname);
-        row != autoScanServerArray_.end())
-        table_->select({discovered, int(row - autoScanServerArray_.begin())});
+    if (const auto row = std::ranges::find(discoveredServers_, host.hostname, &ServerRecord::hostname);
+        row != discoveredServers_.end())
+        table_->select({discovered, int(row - discoveredServers_.begin())});
     showPane(browser, titleOf(host));
 }
 
 // Changes
 
 void SourcesViewController::hostsChanged() {
-    const QList<ServerRecord> before = std::exchange(autoScanServerArray_, discovery_->hosts());
+    const QList<ServerRecord> before = std::exchange(discoveredServers_, discovery_->hosts());
     const std::optional<RowIndex> open = table_->selectedRow();
-    if (open && open->section == discovered && before.value(open->row) != autoScanServerArray_.value(open->row))
+    if (open && open->section == discovered && before.value(open->row) != discoveredServers_.value(open->row))
         table_->deselect();
     table_->reload();
 }
 
 void SourcesViewController::setEditing(bool editing) {
-    RightViewController::setEditing(editing);
+    PaneViewController::setEditing(editing);
     table_->setEditing(editing);
     table_->reload();
 }
@@ -262,18 +262,18 @@ void SourcesViewController::modify(RowIndex row) {
 }
 
 void SourcesViewController::deleteRow(RowIndex row) {
-    const ServerRecord server = serverArray_[*savedAt(row)];
+    const ServerRecord server = savedServers_[*savedAt(row)];
     if (const auto kind = serverKind(server.type); kind && kind->willBeDeleted) kind->willBeDeleted(server);
     ServerLists::remove(*savedAt(row));
-    serverArray_ = ServerLists::saved();
-    root().stackScrollViewController()->closePanesAfter(this);
+    savedServers_ = ServerLists::saved();
+    root().panesController()->closePanesAfter(this);
     table_->deselect();
     table_->deleteRows({row});
 }
 
 void SourcesViewController::serverSettingsChanged() {
-    serverArray_ = ServerLists::saved();
-    root().stackScrollViewController()->closePanesAfter(this);
+    savedServers_ = ServerLists::saved();
+    root().panesController()->closePanesAfter(this);
     table_->deselect();
     table_->reload();
 }

@@ -4,14 +4,14 @@
 
 #include "app/network/fixed_sources.h"
 #include "app/network/servers/server_record.h"
-#include "app/shell/right_view_controller.h"
+#include "app/shell/pane_view_controller.h"
 #include "platform/ui/tables/table_view.h"
 
 class DiscoveredHosts;
 
 // Every place that films come from: the device, saved servers, and hosts found on the local network. Choosing one opens
 // it in the next pane.
-class SourcesViewController : public RightViewController, private TableSource {
+class SourcesViewController : public PaneViewController, private TableSource {
     Q_OBJECT
   public:
     explicit SourcesViewController(QObject* parent = nullptr);
@@ -51,7 +51,7 @@ class SourcesViewController : public RightViewController, private TableSource {
 
     const QList<FixedSource> localSources_ = localSources(), remoteSources_ = remoteSources();
     const std::shared_ptr<DiscoveredHosts> discovery_;
-    QList<ServerRecord> serverArray_, autoScanServerArray_;
+    QList<ServerRecord> savedServers_, discoveredServers_;
     int choice_ = 0;  // counts taps: a password that comes late mustn't open a server that is no longer wanted
     TableView* table_ = nullptr;
 };

@@ -39,7 +39,7 @@ void tell(unsigned serial, std::function<void(EngineListener&)> call) {
 }
 
 void tell(std::function<void(EngineListener&)> call) {
-    tell(CorePlayerLoadSerial, std::move(call));
+    tell(engine_load, std::move(call));
 }
 
 QString text(const char* utf8) {
@@ -63,7 +63,7 @@ void deliverPicture() {
 }
 
 enum class RepairAnswer { none, repair, leave };
-std::atomic<RepairAnswer> my_repair_seek = RepairAnswer::none;
+std::atomic<RepairAnswer> repairAnswer = RepairAnswer::none;
 
 struct {
     std::mutex mutex;
@@ -86,7 +86,7 @@ EngineListener* EngineBridge::listener() {
 }
 
 void EngineBridge::answerRepairQuestion(bool repair) {
-    my_repair_seek = repair ? RepairAnswer::repair : RepairAnswer::leave;
+    repairAnswer = repair ? RepairAnswer::repair : RepairAnswer::leave;
 }
 
 void EngineBridge::setScreenSize(QSize pixels) {
@@ -99,17 +99,17 @@ void EngineBridge::setLogin(const Login& login) {
     server.login = login;
 }
 
-void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& failure) {
+void tell_player(player_notice notice, unsigned serial, const failure_t& failure) {
     tell(serial, [notice, failure](EngineListener& listener) {
         switch (notice) {
             case player_notice::MovieLoadedDone:
-                return listener.movieLoadedDoneNotify();
+                return listener.engineLoaded();
             case player_notice::MoviePlayedDone:
-                return listener.moviePlayDoneNotify();
+                return listener.engineEnded();
             case player_notice::MoviePlayError:
-                return listener.moviePlayErrorNotify(localizedReason(failure), is_server_away(failure));
+                return listener.engineFailed(localizedReason(failure), is_server_away(failure));
             case player_notice::SubLoadedSuccessful:
-                return listener.subLoadedSuccessfulNotify();
+                return listener.engineAddedSubtitles();
         }
     });
 }
@@ -147,36 +147,36 @@ void addTextSubTrack(int id, const char* path) {
     tell([id, path = text(path)](EngineListener& listener) { listener.addTextSubTrack(id, path); });
 }
 
-void getSelectedVideo(int id) {
-    tell([id](EngineListener& listener) { listener.getSelectedVideo(id); });
+void videoTrackSelected(int id) {
+    tell([id](EngineListener& listener) { listener.videoTrackSelected(id); });
 }
 
-void getSelectedAudio(int id) {
-    tell([id](EngineListener& listener) { listener.getSelectedAudio(id); });
+void audioTrackSelected(int id) {
+    tell([id](EngineListener& listener) { listener.audioTrackSelected(id); });
 }
 
-void getSelectedSub(int id) {
-    tell([id](EngineListener& listener) { listener.getSelectedSub(id); });
+void subtitleTrackSelected(int id) {
+    tell([id](EngineListener& listener) { listener.subtitleTrackSelected(id); });
 }
 
-void updateScreen(std::shared_ptr<const shown_picture> picture) {
+void show_film_picture(std::shared_ptr<const shown_picture> picture) {
     const std::lock_guard lock(mailbox.mutex);
     mailbox.picture = std::move(picture);
-    mailbox.serial = CorePlayerLoadSerial;
+    mailbox.serial = engine_load;
     if (mailbox.posted) return;
     mailbox.posted = true;
     MainThread::post(&owner, deliverPicture);
 }
 
-void updateSubtitle() {
-    tell([events = visible_subtitles()](EngineListener& listener) { listener.renderSubtitle(events); });
+void subtitles_changed() {
+    tell([events = visible_subtitles()](EngineListener& listener) { listener.showSubtitles(events); });
 }
 
-void removeSubtitle() {
-    tell([](EngineListener& listener) { listener.renderSubtitle({}); });
+void subtitles_gone() {
+    tell([](EngineListener& listener) { listener.showSubtitles({}); });
 }
 
-int GetWidthOrHeight(int which) {
+int view_size(int which) {
     return which >= 1 ? screenWidth : screenHeight;
 }
 
@@ -184,28 +184,28 @@ int GetDevcieLandscapeWidth() {
     return 1024;
 }
 
-void updateCacheStatus(double percent) {
+void tell_prefill(double percent) {
     // Playback starts when the cache is half full, which is all of what the user waits for.
     tell([percent](EngineListener& listener) { listener.showCacheStatus(std::min(2 * percent, 100.0)); });
 }
 
-void updateSeekSlider() {
-    tell([](EngineListener& listener) { listener.renderSlider(); });
+void position_moved() {
+    tell([](EngineListener& listener) { listener.engineMoved(); });
 }
 
-bool alert_repair() {
-    my_repair_seek = RepairAnswer::none;
-    const unsigned serial = CorePlayerLoadSerial;
+bool ask_for_repair() {
+    repairAnswer = RepairAnswer::none;
+    const unsigned serial = engine_load;
     const bool asked = MainThread::callAndWait(&owner, [serial] {
         if (current && current->loadSerial() == serial)
-            current->show_alert_repair();
+            current->askForRepair();
         else
-            my_repair_seek = RepairAnswer::repair;
+            repairAnswer = RepairAnswer::repair;
     });
     if (!asked) return true;
-    while (my_repair_seek == RepairAnswer::none && wait_unless_aborted(50)) {
+    while (repairAnswer == RepairAnswer::none && wait_unless_aborted(50)) {
     }
-    return my_repair_seek != RepairAnswer::leave;
+    return repairAnswer != RepairAnswer::leave;
 }
 
 void rememberFile(const std::string& key, const found_tracks& found) {

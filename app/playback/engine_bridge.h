@@ -18,27 +18,27 @@ class EngineListener {
   public:
     virtual unsigned loadSerial() const = 0;
 
-    virtual void movieLoadedDoneNotify() = 0;
-    virtual void moviePlayDoneNotify() = 0;
-    virtual void moviePlayErrorNotify(const QString& reason, bool serverIsAway) = 0;
-    virtual void subLoadedSuccessfulNotify() = 0;
+    virtual void engineLoaded() = 0;
+    virtual void engineEnded() = 0;
+    virtual void engineFailed(const QString& reason, bool serverIsAway) = 0;
+    virtual void engineAddedSubtitles() = 0;
     virtual void playlistFound(const QList<ListedItem>& items) = 0;  // nothing else comes of that load
 
     virtual void addVideoTrack(int id, const QString& name) = 0;  // names may be empty
     virtual void addAudioTrack(int id, const QString& name) = 0;
     virtual void addSubTrack(int id, const QString& name) = 0;
     virtual void addTextSubTrack(int id, const QString& path) = 0;
-    virtual void getSelectedVideo(int id) = 0;
-    virtual void getSelectedAudio(int id) = 0;
-    virtual void getSelectedSub(int id) = 0;
+    virtual void videoTrackSelected(int id) = 0;
+    virtual void audioTrackSelected(int id) = 0;
+    virtual void subtitleTrackSelected(int id) = 0;
 
     virtual void showPicture(std::shared_ptr<const shown_picture> picture) = 0;
-    virtual void renderSubtitle(const std::vector<ass_event_t>& events) = 0;  // all that are visible; none clears
-    virtual void showCacheStatus(double percent) = 0;                         // of what playback waits for
-    virtual void renderSlider() = 0;                                          // the position moved
+    virtual void showSubtitles(const std::vector<ass_event_t>& events) = 0;  // all that are visible; none clears
+    virtual void showCacheStatus(double percent) = 0;                        // of what playback waits for
+    virtual void engineMoved() = 0;                                          // the position moved
 
     // Asks, and answers once through answerRepairQuestion(), at once or later.
-    virtual void show_alert_repair() = 0;
+    virtual void askForRepair() = 0;
 
   protected:
     ~EngineListener() = default;

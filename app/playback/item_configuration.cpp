@@ -5,8 +5,8 @@
 #include <cmath>
 #include <thread>
 
+#include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
-#include "app/data/kavendor_utility.h"
 #include "app/data/named_colors.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
@@ -21,32 +21,31 @@ constexpr int kilobytes = 1024;
 
 void useThreads(load_record_t& load, bool several) {
     const bool possible = std::thread::hardware_concurrency() >= 2;
-    load.fix_thread_bug = several && possible ? 2 : 1;
+    load.one_decoder_thread = several && possible ? 2 : 1;
 }
 
 void skipDecoding(load_record_t& load, bool loopFilter, bool frames) {
-    if (loopFilter) load.lavc_param_skip_loop_filter_str = "all";
-    if (frames) load.lavc_param_skip_frame_str = "nonref";
-    load.lavc_param_fast = loopFilter || frames;
+    if (loopFilter) load.skip_loop_filter = "all";
+    if (frames) load.skip_frames = "nonref";
+    load.decodes_roughly = loopFilter || frames;
 }
 
 void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     configuration.subtitleEncoding = record[FileSettingsRecord::encodingMethod];
-    if (record.isOn(FileSettingsRecord::maxVolume)) configuration.maxmizeVolume = true;
-    skipDecoding(load, record.isOn(FileSettingsRecord::useSkiploopfilter),
-                 record.isOn(FileSettingsRecord::useSkipframe));
+    if (record.isOn(FileSettingsRecord::maxVolume)) configuration.boostsSound = true;
+    skipDecoding(load, record.isOn(FileSettingsRecord::skipsLoopFilter), record.isOn(FileSettingsRecord::skipsFrames));
     load.skips_for_width = record[FileSettingsRecord::imageWidth].toInt();
     load.skips_for_height = record[FileSettingsRecord::imageHeight].toInt();
-    configuration.skipsDecoding = load.lavc_param_fast;
+    configuration.skipsDecoding = load.decodes_roughly;
     const QString cache = record[FileSettingsRecord::cacheSize];
     if (!cache.isEmpty() && cache.toInt() >= 0) load.stream_cache_size = cache.toInt() * kilobytes;
     if (!record[FileSettingsRecord::useMultipleThreads].isEmpty()) {
-        load.has_threadcount_saved = true;
+        load.has_fixed_threads = true;
         useThreads(load, record.wantsThreads());
     }
-    load.mirrorSetting = record.isOn(FileSettingsRecord::mirrorSet);
-    load.flipSetting = record.isOn(FileSettingsRecord::flipSet);
+    load.is_mirrored = record.isOn(FileSettingsRecord::mirrorSet);
+    load.is_flipped = record.isOn(FileSettingsRecord::flipSet);
 }
 
 // Probably. A large archive beside a film rather is the one that the film came in.
@@ -57,16 +56,16 @@ bool holdsSubtitles(const QString& archive) {
 void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     const QString path = Paths::fromUrl(url);
-    const QFileInfo subtitle(getSubFromMoviePath(path));
+    const QFileInfo subtitle(subtitleBeside(path));
     if (isVobSub(subtitle.filePath()))
         load.vobsub_name = DiskNames::pathOnDisk(subtitle.filePath()).chopped(qstrlen(".sub")).toStdString();
     else if (const QString base = path.section('.', 0, -2);
              subtitle.filePath().isEmpty() && holdsSubtitles(base + ".rar"))
         load.vobsub_name = DiskNames::pathOnDisk(base + ".rar").chopped(qstrlen(".rar")).toStdString();
 
-    load.my_actual_filesize = DiskNames::sizeOf(path);
-    const QString key = FileSettingsRecord::keyOf(path, load.my_actual_filesize);
-    load.my_file_name_as_key = key.toStdString();
+    load.file_size = DiskNames::sizeOf(path);
+    const QString key = FileSettingsRecord::keyOf(path, load.file_size);
+    load.settings_key = key.toStdString();
     useThreads(load, true);
     if (const auto record = FileSettingsRecord::load(key)) applyFileSettings(*record, configuration);
 }
@@ -74,19 +73,19 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
 void configureRemote(ItemConfiguration& configuration) {
     using SettingsStore::isOn, SettingsStore::number, SettingsStore::text;  // rather than others in this room
     load_record_t& load = configuration.load;
-    load.has_threadcount_saved = true;
+    load.has_fixed_threads = true;
     load.stream_cache_size = number("CacheSizeKey") * kilobytes;
     useThreads(load, isOn("VideoMultiThread"));
     skipDecoding(load, isOn("VideoSkipLoopfilter"), isOn("VideoSkipFrame"));
     configuration.useFFmpeg = isOn("FFmpegPluginOn");
-    configuration.transferTypeForRtsp = text("RtspProtocolKey") == "Use RTP over RTSP(UDP)";
-    configuration.transferTypeForMMS = text("MMSProtocolKey") == "Use HTTP";
-    load.rtsp_over_tcp = !configuration.transferTypeForRtsp;
-    load.mms_over_http = configuration.transferTypeForMMS;
+    configuration.rtspOverUdp = text("RtspProtocolKey") == "Use RTP over RTSP(UDP)";
+    configuration.mmsOverHttp = text("MMSProtocolKey") == "Use HTTP";
+    load.rtsp_over_tcp = !configuration.rtspOverUdp;
+    load.mms_over_http = configuration.mmsOverHttp;
     if (!isOn("AutoDemuxerOnOffKey")) load.demuxer_name = "lavf";
-    configuration.maxmizeVolume = isOn("MaxVolumeKey");
-    load.mirrorSetting = isOn("FlipHorKey");
-    load.flipSetting = isOn("FlipVerKey");
+    configuration.boostsSound = isOn("MaxVolumeKey");
+    load.is_mirrored = isOn("FlipHorKey");
+    load.is_flipped = isOn("FlipVerKey");
 }
 
 // A few seconds early, so that the thread is found again.
@@ -97,17 +96,17 @@ int startBefore(int seconds) {
 void configureStart(const QString& url, ItemConfiguration& configuration) {
     if (SettingsStore::isOn("VideoStartPlace")) return;
     if (const auto record = ResumeRecords::find(url)) {
-        configuration.mySubDelay = record->mySubDelay;
+        configuration.shownSubtitleDelay = record->shownSubtitleDelay;
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
-        if (record->position >= 4 && rest > std::max(5.0, KavendorUtility::isMusicType(url) ? 0 : skippedEnding())) {
-            configuration.load.seek_to_sec = record->position - 3;
+        if (record->position >= 4 && rest > std::max(5.0, FileKinds::isMusicName(url) ? 0 : skippedEnding())) {
+            configuration.load.start = record->position - 3;
             return;
         }
     }
-    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning") && !KavendorUtility::isMusicType(url);
+    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning") && !FileKinds::isMusicName(url);
     if (configuration.skipsBeginning)
-        configuration.load.seek_to_sec = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
+        configuration.load.start = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
 }
 
 }  // namespace
@@ -116,7 +115,7 @@ double skippedEnding() {
     return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
 }
 
-ItemConfiguration LoadConfiguration(const QString& url, bool local) {
+ItemConfiguration configurationOf(const QString& url, bool local) {
     ItemConfiguration configuration;
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
@@ -128,13 +127,13 @@ ItemConfiguration LoadConfiguration(const QString& url, bool local) {
     else if (!local)
         configureRemote(configuration);
 
-    configuration.subtitleColor = getColorInUIColor(SettingsStore::text("SubtitleColor"));
-    configuration.subtitleBorderColor = getColorInUIColor(SettingsStore::text("SubtitleBorderColor"), Qt::black);
+    configuration.subtitleColor = colourNamed(SettingsStore::text("SubtitleColor"));
+    configuration.subtitleBorderColor = colourNamed(SettingsStore::text("SubtitleBorderColor"), Qt::black);
     configureStart(url, configuration);
     return configuration;
 }
 
-void LoadConfigurationOnlyAudio(ItemConfiguration& configuration, bool hybrid) {
+void keepOnlySound(ItemConfiguration& configuration, bool hybrid) {
     load_record_t& load = configuration.load;
     load.only_play_audio = true;
     load.demuxer_name.clear();  // the readers of our own know the places in recordings that FFmpeg gets lost in
@@ -150,9 +149,8 @@ QString engineAddress(const QString& url, const ItemConfiguration& configuration
     if (!configuration.useFFmpeg) return url;
     if (url.startsWith("http://") || url.startsWith("applehttp://")) return "ffmpeg://" + url;
     if (url.startsWith("mms://"))
-        return QString(url).replace("mms://",
-                                    configuration.transferTypeForMMS ? "ffmpeg://mmsh://" : "ffmpeg://mmst://");
+        return QString(url).replace("mms://", configuration.mmsOverHttp ? "ffmpeg://mmsh://" : "ffmpeg://mmst://");
     if (url.startsWith("rtp://") || url.startsWith("rtmp://"))
-        return "ffmpeg://" + url + (configuration.transferTypeForRtsp ? "" : "?tcp");
+        return "ffmpeg://" + url + (configuration.rtspOverUdp ? "" : "?tcp");
     return url;
 }

@@ -9,27 +9,27 @@
 struct ItemConfiguration {
     load_record_t load;  // without its serial number
 
-    QString subtitleEncoding;     // chosen for this file; empty when it never was
-    float mySubDelay = 0;         // seconds, as the user sees it
-    bool skipsBeginning = false;  // that is what its start position is for
-    bool maxmizeVolume = false;
+    QString subtitleEncoding;      // chosen for this file; empty when it never was
+    float shownSubtitleDelay = 0;  // seconds, as the user sees it
+    bool skipsBeginning = false;   // that is what its start position is for
+    bool boostsSound = false;
     bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;
 
     // How addresses go to the engine.
     bool useFFmpeg = false;
-    bool transferTypeForMMS = false;   // over HTTP
-    bool transferTypeForRtsp = false;  // over UDP
+    bool mmsOverHttp = false;
+    bool rtspOverUdp = false;
 };
 
 // Never fails: what can't be read counts as not set.
-ItemConfiguration LoadConfiguration(const QString& url, bool local);
+ItemConfiguration configurationOf(const QString& url, bool local);
 
 // The seconds at the end of each film that the user doesn't want to see.
 double skippedEnding();
 
 // Turns it into one for the sound alone, beside pictures that the system player shows.
-void LoadConfigurationOnlyAudio(ItemConfiguration& configuration, bool hybrid);
+void keepOnlySound(ItemConfiguration& configuration, bool hybrid);
 
 // The address as the engine wants it.
 QString engineAddress(const QString& url, const ItemConfiguration& configuration);

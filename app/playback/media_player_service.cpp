@@ -71,7 +71,7 @@ void MediaPlayerService::dropArtwork() {
 }
 
 QVariantMap MediaPlayerService::metadata() const {
-    const KVMusicMetaInfo& info = session_.musicInfo();
+    const MusicInfo& info = session_.musicInfo();
     QVariantMap data{{"mpris:trackid", QVariant::fromValue(trackOf(session_))},
                      {"xesam:title", info.title.isEmpty() ? session_.title() : info.title}};
     if (session_.length() > 0) data["mpris:length"] = qlonglong(session_.length() / microsecond);
@@ -139,7 +139,7 @@ double MediaPlayerControls::maximumRate() const {
 }
 
 bool MediaPlayerControls::canStep() const {
-    return service_->session().playlistArray().size() > 1;
+    return service_->session().playlist().size() > 1;
 }
 
 bool MediaPlayerControls::canSeek() const {
@@ -163,7 +163,7 @@ void MediaPlayerControls::Play() {
 }
 
 void MediaPlayerControls::PlayPause() {
-    service_->session().pauseStream();
+    service_->session().togglePause();
 }
 
 void MediaPlayerControls::Stop() {

@@ -2,7 +2,7 @@
 
 #include "platform/media/library/media_probe.h"
 
-KVMusicMetaInfo KVMusicMetaInfo::fromPath(const QString& path) {
+MusicInfo MusicInfo::fromPath(const QString& path) {
     const MediaProbe probe(path);
     return {probe.tag("title"), probe.tag("artist"), probe.tag("album"), probe.artwork()};
 }

@@ -4,9 +4,9 @@
 #include <QString>
 
 // What a music file says about itself. Reads the file, so not for the main thread when it may be slow.
-struct KVMusicMetaInfo {
+struct MusicInfo {
     QString title, artist, album;
     QImage artwork;
 
-    static KVMusicMetaInfo fromPath(const QString& path);  // empty when there is nothing to find
+    static MusicInfo fromPath(const QString& path);  // empty when there is nothing to find
 };

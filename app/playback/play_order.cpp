@@ -21,19 +21,19 @@ RepeatMode PlayOrder::storedMode() {
 
 void PlayOrder::setCount(int count) {
     count_ = count;
-    randomArray_.clear();
+    shuffled_.clear();
 }
 
-std::optional<int> PlayOrder::getRandomIndex(int playing) {
+std::optional<int> PlayOrder::nextShuffled(int playing) {
     if (count_ <= 0) return {};
-    if (randomArray_.empty()) {
-        randomArray_.resize(count_);
-        std::iota(randomArray_.begin(), randomArray_.end(), 0);
-        std::shuffle(randomArray_.begin(), randomArray_.end(), *QRandomGenerator::global());
-        if (randomArray_.back() == playing) std::swap(randomArray_.front(), randomArray_.back());
+    if (shuffled_.empty()) {
+        shuffled_.resize(count_);
+        std::iota(shuffled_.begin(), shuffled_.end(), 0);
+        std::shuffle(shuffled_.begin(), shuffled_.end(), *QRandomGenerator::global());
+        if (shuffled_.back() == playing) std::swap(shuffled_.front(), shuffled_.back());
     }
-    const int index = randomArray_.back();
-    randomArray_.pop_back();
+    const int index = shuffled_.back();
+    shuffled_.pop_back();
     return index;
 }
 
@@ -53,11 +53,11 @@ std::optional<int> PlayOrder::afterEnd(RepeatMode mode, int index) {
 }
 
 std::optional<int> PlayOrder::next(RepeatMode mode, int index) {
-    if (mode == RepeatMode::random) return getRandomIndex(index);
+    if (mode == RepeatMode::random) return nextShuffled(index);
     return count_ > 0 ? std::optional((index + 1) % count_) : std::nullopt;
 }
 
 std::optional<int> PlayOrder::previous(RepeatMode mode, int index) {
-    if (mode == RepeatMode::random) return getRandomIndex(index);
+    if (mode == RepeatMode::random) return nextShuffled(index);
     return count_ > 0 ? std::optional(index > 0 ? index - 1 : count_ - 1) : std::nullopt;
 }

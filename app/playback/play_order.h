@@ -24,8 +24,8 @@ class PlayOrder {
     std::optional<int> previous(RepeatMode mode, int index);
 
   private:
-    std::optional<int> getRandomIndex(int playing);
+    std::optional<int> nextShuffled(int playing);
 
     int count_ = 0;
-    std::vector<int> randomArray_;  // still to come
+    std::vector<int> shuffled_;  // still to come
 };

@@ -20,8 +20,8 @@ struct PlayRequest {
     bool inMoviePlayer = false;
 
     // After a conversion. In hybrid playback the list holds the source itself.
-    ConvertMethod currentConvertIndex = ConvertMethod::none;
-    QString originalConvertPath;
+    ConversionKind conversionKind = ConversionKind::none;
+    QString convertedFrom;
     Slice firstSlice;
-    int64_t convert_duration_time = 80'000'000;  // of the slices that follow
+    int64_t sliceLength = 80'000'000;  // of the slices that follow
 };

@@ -9,16 +9,16 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/data/device_songs.h"
+#include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
-#include "app/data/kavendor_utility.h"
-#include "app/data/kv_player_helper.h"
+#include "app/data/playing_item_record.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
 #include "app/playback/player_log.h"
 #include "app/playback/preview_follower.h"
-#include "app/playback/ways/movie_parts.h"
 #include "app/playback/ways/play_item.h"
+#include "app/playback/ways/system_player_parts.h"
 #include "app/shell/network_activity.h"
 #include "engine/base/failure.h"
 #include "platform/audio/sound_volume.h"
@@ -48,7 +48,7 @@ void giveBackMemory() {
 PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
     setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
     new PreviewFollower(*this);
-    connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::updateMoviePosition);
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::keepPlace);
     connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path) {
         if (!movieLoadedDone_ || !playback_->addSubtitleFile(path, wantsSubtitleFile_)) return;
         item_->configuration.subtitleEncoding = subtitleLoader_.encoding();  // for a way that takes over
@@ -91,7 +91,7 @@ void PlaySession::playPrev() {
 
 void PlaySession::leaveItem() {
     if (!playback_) return;
-    updateMoviePosition();
+    keepPlace();
     movieLoadedDone_ = false;
     opening_.reset();
     turn_++;
@@ -106,22 +106,22 @@ void PlaySession::openItem(int index) {
     absence_.clear();
     attempts_ = 0;
     const QString url = MediaAddress::resolve(url_);
-    KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
+    PlayingItemRecord& helper = PlayingItemRecord::current();
     helper.setUrl(url_);
     const bool local = helper.isLocalFile() || Paths::isLocal(url);
-    *item_ = {url, local, request_.remoteStreamType, LoadConfiguration(url, local), request_.inMoviePlayer};
+    *item_ = {url, local, request_.remoteStreamType, configurationOf(url, local), request_.inMoviePlayer};
     // Whoever has just had a preview made wants to see it whole.
-    if (MediaAddress::isCameraVideo(url_) || isPreviewMode()) item_->configuration.load.seek_to_sec = 0;
+    if (MediaAddress::isCameraVideo(url_) || isPreviewMode()) item_->configuration.load.start = 0;
     if (request_.start) item_->configuration.skipsBeginning = false;
     item_->configuration.load.other_places = listed_.value(url_).otherPlaces;
-    item_->currentConvertIndex = request_.currentConvertIndex;
-    item_->originalConvertPath = request_.originalConvertPath;
+    item_->conversionKind = request_.conversionKind;
+    item_->convertedFrom = request_.convertedFrom;
     item_->firstSlice = std::exchange(request_.firstSlice, {});
-    item_->convert_duration_time = request_.convert_duration_time;
+    item_->sliceLength = request_.sliceLength;
 
-    const float balance = Paths::isLocal(url) ? helper.getPlayingSettingsValueForKey(balanceKey).toFloat() : 0;
+    const float balance = Paths::isLocal(url) ? helper.storedValue(balanceKey).toFloat() : 0;
     adjustments_ = {.paused = adjustments_.paused,
-                    .subtitleDelay = item_->configuration.mySubDelay,
+                    .subtitleDelay = item_->configuration.shownSubtitleDelay,
                     .balance = std::clamp(int(balance), -1, 1)};
     musicInfo_ = {};
     length_ = 0;
@@ -129,7 +129,7 @@ void PlaySession::openItem(int index) {
     subtitleLoader_.forget();
     wantsSubtitleFile_ = true;
     emit itemChanged();
-    switchTo(chooseWay(*item_), std::exchange(request_.start, {}).value_or(item_->configuration.load.seek_to_sec));
+    switchTo(chooseWay(*item_), std::exchange(request_.start, {}).value_or(item_->configuration.load.start));
 }
 
 void PlaySession::close() {
@@ -152,14 +152,14 @@ bool PlaySession::deleteItem() {
 
 void PlaySession::followFiles(const std::function<QString(const QString& url)>& now) {
     for (QString& url : request_.playlist) url = now(url);
-    request_.originalConvertPath = now(request_.originalConvertPath);
-    item_->originalConvertPath = now(item_->originalConvertPath);
+    request_.convertedFrom = now(request_.convertedFrom);
+    item_->convertedFrom = now(item_->convertedFrom);
     const QString url = now(url_);
     if (isClosing_ || url == url_) return;
     url_ = item_->url = url;
     ++*latestPlace_;  // one that is just being kept would go by the old name
-    KVPlayerHelper::getPlayingHelper().setUrl(url_);
-    if (std::string& key = item_->configuration.load.my_file_name_as_key; !key.empty())
+    PlayingItemRecord::current().setUrl(url_);
+    if (std::string& key = item_->configuration.load.settings_key; !key.empty())
         key = FileSettingsRecord::keyOf(url, DiskNames::sizeOf(url)).toStdString();
     emit itemMoved();
     emit playbackChanged();
@@ -178,7 +178,7 @@ bool PlaySession::keepsPlace() const {
 
 QString PlaySession::title() const {
     if (const QString title = listed_.value(url_).title; !title.isEmpty()) return title;
-    if (MediaAddress::isLibraryItem(url())) return DeviceSongs::getSongTitleByURL(url());
+    if (MediaAddress::isLibraryItem(url())) return DeviceSongs::titleOfSong(url());
     if (Paths::isLocal(item_->url)) return Paths::fromUrl(item_->url).section('/', -1);
     const QString name = url().startsWith("http") ? QUrl(url()).fileName()  // without what follows a question mark
                                                   : QUrl::fromPercentEncoding(url().section('/', -1).toUtf8());
@@ -186,7 +186,7 @@ QString PlaySession::title() const {
 }
 
 QString PlaySession::fileKey() const {
-    return QString::fromStdString(item_->configuration.load.my_file_name_as_key);
+    return QString::fromStdString(item_->configuration.load.settings_key);
 }
 
 bool PlaySession::isLocal() const {
@@ -202,10 +202,10 @@ QColor PlaySession::subtitleBorderColor() const {
 }
 
 void PlaySession::readMusicInfo() {
-    if (!Paths::isLocal(item_->url) || !KavendorUtility::isMusicType(item_->url)) return;
+    if (!Paths::isLocal(item_->url) || !FileKinds::isMusicName(item_->url)) return;
     runInBackground(
-        this, [path = Paths::fromUrl(item_->url)] { return KVMusicMetaInfo::fromPath(path); },
-        [this, turn = turn_](const KVMusicMetaInfo& info) {
+        this, [path = Paths::fromUrl(item_->url)] { return MusicInfo::fromPath(path); },
+        [this, turn = turn_](const MusicInfo& info) {
             if (turn != turn_) return;
             musicInfo_ = info;
             emit musicInfoChanged();
@@ -216,7 +216,7 @@ void PlaySession::readMusicInfo() {
 
 void PlaySession::switchTo(Way way, double position) {
     if (isClosing_ || request_.playlist.isEmpty()) return;
-    updateMoviePosition();  // the other way may never get there
+    keepPlace();  // the other way may never get there
     delayed_.cancel("open");
     if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
     movieLoadedDone_ = false;
@@ -263,14 +263,14 @@ Capabilities PlaySession::capabilities() const {
 
 PlaySession::DecoderSwitch PlaySession::decoderSwitch() const {
     if (way_ == Way::hybrid) return DecoderSwitch::stuck;
-    if (KavendorUtility::isiPodType(url())) return DecoderSwitch::none;
+    if (FileKinds::isDeviceLibraryAddress(url())) return DecoderSwitch::none;
     if (way_ == Way::system || way_ == Way::mixed) return DecoderSwitch::toEngine;
     if (way_ != Way::engine || !systemPlayerTakes(*item_)) return DecoderSwitch::none;
     const bool needsEngine = adjustments_.balance != 0 || tracks_.selectedSubID == PlayerTracks::captions;
     return needsEngine ? DecoderSwitch::none : DecoderSwitch::toSystemPlayer;
 }
 
-void PlaySession::rePlay() {
+void PlaySession::switchDecoder() {
     if (decoderSwitch() == DecoderSwitch::toEngine)
         switchTo(Way::engine, position());
     else if (decoderSwitch() == DecoderSwitch::toSystemPlayer)
@@ -331,7 +331,7 @@ void PlaySession::wayEnded() {
     failuresInARow_ = 0;
     if (keepsPlace()) forgetPlace(item_->url);
     const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index);
-    if (!next || currentConvertIndex() == ConvertMethod::hybrid || request_.inMoviePlayer) return close();
+    if (!next || conversionKind() == ConversionKind::hybrid || request_.inMoviePlayer) return close();
     // Not even the shortest jingle has its server asked without end.
     if (request_.playlist[*next] == url_ && !isLocal() && opened_.elapsed() < shortestRound)
         delayed_.after(shortestRound, "open", [this, next] { openItem(*next); });
@@ -441,7 +441,7 @@ void PlaySession::headFor(double position) {
     emit seeked(this->position());
 }
 
-void PlaySession::updateMoviePosition() {
+void PlaySession::keepPlace() {
     if (const auto keep = keepingOfPlace()) keep();
 }
 
@@ -452,11 +452,11 @@ void PlaySession::keepPlaceMeanwhile() {
 
 // Null when there is nothing to remember. It does nothing once a later place has been kept or forgotten.
 std::function<void()> PlaySession::keepingOfPlace() {
-    if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || KavendorUtility::isSubtitleType(url())) return {};
+    if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || FileKinds::isSubtitleName(url())) return {};
     const float delay = adjustments_.subtitleDelay;
     const ResumeRecord record{qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay};
     QList<std::pair<QString, ResumeRecord>> files{{item_->url, record}};
-    if (item_->currentConvertIndex == ConvertMethod::preview) {
+    if (item_->conversionKind == ConversionKind::preview) {
         files.append({BackgroundConversion::wholeFileOf(url()), record});
         files.last().second.end = 0;  // not where the preview ends
     }
@@ -506,7 +506,7 @@ void PlaySession::setAudioDelay(double seconds) {
 
 void PlaySession::setBalance(int balance) {
     if (std::exchange(adjustments_.balance, balance) == balance) return;
-    KVPlayerHelper::getPlayingHelper().setPlayingSettingsValue(double(balance), balanceKey);
+    PlayingItemRecord::current().storeValue(double(balance), balanceKey);
     adjust();
 }
 
@@ -526,9 +526,9 @@ void PlaySession::selectTrack(TrackKind kind, int id) {
     takeTracks();
 }
 
-void PlaySession::loadSubFile(const QString& encoding) {
+void PlaySession::readSubtitlesIn(const QString& encoding) {
     wantsSubtitleFile_ = true;
-    subtitleLoader_.loadSubFile(encoding);
+    subtitleLoader_.readSubtitlesIn(encoding);
 }
 
 void PlaySession::takeTracks() {

@@ -36,7 +36,7 @@ class PlaySession : public QObject {
     bool deleteItem();  // its file, and closes; false when the file stays
     // Files have got other names or places while the list plays: `now` answers the present address for each one.
     void followFiles(const std::function<QString(const QString& url)>& now);
-    const QStringList& playlistArray() const { return request_.playlist; }
+    const QStringList& playlist() const { return request_.playlist; }
     int playlistIndex() const { return request_.index; }
     bool isClosed() const { return isClosing_; }
 
@@ -48,9 +48,9 @@ class PlaySession : public QObject {
     bool isLocal() const;
     QColor subtitleColor() const;
     QColor subtitleBorderColor() const;
-    const KVMusicMetaInfo& musicInfo() const { return musicInfo_; }
-    ConvertMethod currentConvertIndex() const { return request_.currentConvertIndex; }
-    bool isPreviewMode() const { return currentConvertIndex() == ConvertMethod::preview; }
+    const MusicInfo& musicInfo() const { return musicInfo_; }
+    ConversionKind conversionKind() const { return request_.conversionKind; }
+    bool isPreviewMode() const { return conversionKind() == ConversionKind::preview; }
     bool isLoaded() const { return movieLoadedDone_; }
     bool isAudioOnly() const { return audioOnly_; }
 
@@ -61,7 +61,7 @@ class PlaySession : public QObject {
     // The user's choice between the system player and the engine.
     enum class DecoderSwitch { none, toEngine, toSystemPlayer, stuck };
     DecoderSwitch decoderSwitch() const;
-    void rePlay();  // takes it
+    void switchDecoder();  // takes it
     void setPictureSize(QSize pixels);
     void answerRepairQuestion(bool repair);
 
@@ -76,13 +76,13 @@ class PlaySession : public QObject {
     double length() const { return length_; }  // 0 while it isn't known
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
-    void updateMoviePosition();  // remembers it for the next time, before it returns
+    void keepPlace();  // remembers it for the next time, before it returns
 
     // How it plays
     const Adjustments& adjustments() const { return adjustments_; }
     bool isPaused() const { return adjustments_.paused || awaitsServer(); }  // a film without its server stands still
     void setPaused(bool paused);
-    void pauseStream() { setPaused(!isPaused()); }
+    void togglePause() { setPaused(!isPaused()); }
     void setSpeed(double speed);
     void setSubtitleDelay(double seconds);
     void setAudioDelay(double seconds);
@@ -92,7 +92,7 @@ class PlaySession : public QObject {
     const PlayerTracks& tracks() const { return tracks_; }
     void selectTrack(TrackKind kind, int id);
     const SubtitleLoader& subtitleLoader() const { return subtitleLoader_; }
-    void loadSubFile(const QString& encoding);  // shows the item's subtitle file, read in this one
+    void readSubtitlesIn(const QString& encoding);  // shows the item's subtitle file, read in this one
 
   signals:
     void itemWillGo();  // it is still the current one
@@ -158,7 +158,7 @@ class PlaySession : public QObject {
     Adjustments adjustments_;
     PlayerTracks tracks_;
     PlayerTracks tracksBefore_;  // as the last way had them, for the one that takes over
-    KVMusicMetaInfo musicInfo_;
+    MusicInfo musicInfo_;
     SubtitleLoader subtitleLoader_;
     bool wantsSubtitleFile_ = true;  // until the user has chosen something else for this item
     bool movieLoadedDone_ = false;

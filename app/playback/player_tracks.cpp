@@ -34,27 +34,27 @@ void add(QStringList& tracks, int id, const QString& name, const QString& kind) 
 }  // namespace
 
 void PlayerTracks::addVideoTrack(int id, const QString& name) {
-    add(videoTrackArray, id, name, localized("Video"));
+    add(videoTracks, id, name, localized("Video"));
 }
 
 void PlayerTracks::addAudioTrack(int id, const QString& name) {
-    add(audioTrackArray, id, name, localized("Audio"));
+    add(soundTracks, id, name, localized("Audio"));
 }
 
 void PlayerTracks::addSubTrack(int id, const QString& name) {
-    if (subTrackArray.isEmpty()) {
-        subTrackArray << "-1" << localized("Disabled");
+    if (subtitleTracks.isEmpty()) {
+        subtitleTracks << "-1" << localized("Disabled");
         selectedSubID = -1;
     }
-    const qsizetype place = placeOfName(subTrackArray, id);
-    subTrackArray[place] = name.isEmpty() ? QString::number(id) : readable(name);
+    const qsizetype place = placeOfName(subtitleTracks, id);
+    subtitleTracks[place] = name.isEmpty() ? QString::number(id) : readable(name);
 }
 
 void PlayerTracks::addTextSubTrack(int id, const QString& path) {
     if (!path.endsWith("sub", Qt::CaseInsensitive)) hasExternalTextSub = true;
-    for (int i = 0; i + 1 < subTrackArray.size(); i += 2) {
-        if (subTrackArray[i + 1] != path) continue;
-        subTrackArray[i] = QString::number(id);
+    for (int i = 0; i + 1 < subtitleTracks.size(); i += 2) {
+        if (subtitleTracks[i + 1] != path) continue;
+        subtitleTracks[i] = QString::number(id);
         return;
     }
     addSubTrack(id, path);
@@ -66,9 +66,9 @@ void PlayerTracks::select(TrackKind kind, int id) {
 
 std::optional<int> PlayerTracks::counterpart(TrackKind kind, const PlayerTracks& other) const {
     const auto listAndChoice = [kind](const PlayerTracks& tracks) {
-        if (kind == TrackKind::video) return std::pair(tracks.videoTrackArray, tracks.selectedVideoID);
-        if (kind == TrackKind::audio) return std::pair(tracks.audioTrackArray, tracks.selectedAudioID);
-        return std::pair(tracks.subTrackArray, tracks.selectedSubID);
+        if (kind == TrackKind::video) return std::pair(tracks.videoTracks, tracks.selectedVideoID);
+        if (kind == TrackKind::audio) return std::pair(tracks.soundTracks, tracks.selectedAudioID);
+        return std::pair(tracks.subtitleTracks, tracks.selectedSubID);
     };
     const auto [ours, ourChoice] = listAndChoice(*this);
     const auto [theirs, theirChoice] = listAndChoice(other);

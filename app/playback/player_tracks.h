@@ -7,8 +7,8 @@ enum class TrackKind { video, audio, subtitles };
 
 // The tracks of the item that plays, and which of them are in use. Lists hold pairs: id as text, name to show.
 struct PlayerTracks {
-    QStringList videoTrackArray, audioTrackArray;
-    QStringList subTrackArray;  // starts with "-1", the way to have none
+    QStringList videoTracks, soundTracks;
+    QStringList subtitleTracks;  // starts with "-1", the way to have none
 
     static constexpr int unknown = -100;
     static constexpr int unreadable = -2;     // a subtitle file that waits for another encoding
@@ -27,7 +27,7 @@ struct PlayerTracks {
     // Another way has other ids for the same tracks: ours for what is selected in `other`, if that isn't ours already.
     std::optional<int> counterpart(TrackKind kind, const PlayerTracks& other) const;
 
-    bool hasVideoChoice() const { return videoTrackArray.size() >= 4; }
-    bool hasAudioChoice() const { return audioTrackArray.size() >= 4; }
-    bool hasSubtitles() const { return subTrackArray.size() >= 4; }
+    bool hasVideoChoice() const { return videoTracks.size() >= 4; }
+    bool hasAudioChoice() const { return soundTracks.size() >= 4; }
+    bool hasSubtitles() const { return subtitleTracks.size() >= 4; }
 };

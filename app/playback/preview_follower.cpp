@@ -31,7 +31,7 @@ PreviewFollower::PreviewFollower(PlaySession& session) : QObject(&session), sess
 
 void PreviewFollower::itemLoaded() {
     if (!session_.isPreviewMode() || std::exchange(converted_, session_.url()) == session_.url()) return;
-    BackgroundConversion::shared().convertFullMovie(session_.item().originalConvertPath, session_.url());
+    BackgroundConversion::shared().startConversion(session_.item().convertedFrom, session_.url());
 }
 
 void PreviewFollower::continueFromPreview(const QString& wholeFile) {
@@ -39,8 +39,7 @@ void PreviewFollower::continueFromPreview(const QString& wholeFile) {
     if (session_.isClosed() || !session_.isPreviewMode() || BackgroundConversion::wholeFileOf(preview) != wholeFile)
         return;
     const bool paused = session_.isPaused();
-    session_.play(
-        {.playlist = {wholeFile}, .start = session_.position(), .currentConvertIndex = ConvertMethod::wholeFile});
+    session_.play({.playlist = {wholeFile}, .start = session_.position(), .conversionKind = ConversionKind::wholeFile});
     session_.setPaused(paused);
     if (SettingsStore::isOn("DeletePreviewFile")) deletePreview(preview);
 }

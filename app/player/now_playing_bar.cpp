@@ -2,7 +2,7 @@
 
 #include "app/playback/play_session.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/controls.h"
 #include "platform/ui/screens/app_window.h"
@@ -24,7 +24,7 @@ NowPlayingBar::NowPlayingBar(PlaySession& session, AppWindow* window)
     setAbsorbsTouches(true);
     setAccessibleName(localized("Now Playing"));
     close_->setIconSize(18);
-    connect(pause_, &Button::tapped, &session, &PlaySession::pauseStream);
+    connect(pause_, &Button::tapped, &session, &PlaySession::togglePause);
     connect(close_, &Button::tapped, &session, &PlaySession::close);
     connect(&session, &PlaySession::playbackChanged, this, [this, &session] { follow(session); });
     follow(session);
@@ -41,12 +41,12 @@ void NowPlayingBar::follow(const PlaySession& session) {
 // Lists end above it, or their last rows couldn't be reached.
 void NowPlayingBar::showEvent(QShowEvent* event) {
     View::showEvent(event);
-    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController()) root->dock(this);
+    if (auto* root = SharedState::shared()->rootController()) root->dock(this);
 }
 
 void NowPlayingBar::hideEvent(QHideEvent* event) {
     View::hideEvent(event);
-    if (auto* root = VesmiraAppDelegate::sharedAppDelegate()->rootController()) root->dock(nullptr);
+    if (auto* root = SharedState::shared()->rootController()) root->dock(nullptr);
 }
 
 void NowPlayingBar::layoutChildren() {

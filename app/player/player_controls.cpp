@@ -34,12 +34,12 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     nextButton = addButton("next", "Next track");
     playlistButton = addButton("background", "Background");
     playlistButton->setAccessibleDescription(localized("Play background"));
-    airplayButton = addButton("lock", "lock rotation");
+    rotationLockButton = addButton("lock", "lock rotation");
     repeatModeButton = addButton("repeat", "Playing mode");
     ratioButton = addButton("aspect", "Aspect Ratio");
     videoTrackButton = addButton<SingleTapButton>("speed", "Speed");
     audioTrackButton = addButton("audio-track", "Audio Track");
-    ccSubtitleButton = addButton("subtitles", "Subtitle");
+    subtitleTrackButton = addButton("subtitles", "Subtitle");
     deleteButton = addButton("delete", "Delete");
     hardwareButton = addButton("hardware", "Switch Hardware or Software Decoding");
     tvoutButton = addButton("external-screen", "TV Out");
@@ -47,7 +47,7 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     shareButton->setAccessibleDescription(localized("Share screen to facebook twitter"));
     playPauseButton->setIconSize(36);
 
-    seekView = new PlaySeekView(this);
+    seekView = new SeekBar(this);
     volumeView = new Slider(this);
     volumeView->setAccessibleName(localized("Volume"));
     volumeView->setTrackColor(ColorRole::Text);
@@ -57,8 +57,8 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
 
     movieTitleLabel = addLabel(this, TextStyle::Detail);
     movieTitleLabel->setColor(ColorRole::Text);
-    rightBarTopLabel = addLabel(this, TextStyle::Section);
-    rightBarTopLabel->setTabular(true);
+    itemNumberLabel = addLabel(this, TextStyle::Section);
+    itemNumberLabel->setTabular(true);
     speedScrubbingLabel_ = addLabel(this, TextStyle::Section);
     speedScrubbingTipLabel_ = addLabel(this, TextStyle::Detail);
     speedScrubbingTipLabel_->setColor(ColorRole::Secondary);
@@ -71,9 +71,10 @@ Button* PlayerControls::addButton(const char* icon, const char* name) {
 }
 
 QList<Button*> PlayerControls::buttons() const {
-    return {closeButton,      moreInfoButton,   playPauseButton, backButton,       forwardButton, prevButton,
-            nextButton,       playlistButton,   airplayButton,   repeatModeButton, ratioButton,   videoTrackButton,
-            audioTrackButton, ccSubtitleButton, deleteButton,    hardwareButton,   tvoutButton,   shareButton};
+    return {closeButton,    moreInfoButton,   playPauseButton,  backButton,          forwardButton,
+            prevButton,     nextButton,       playlistButton,   rotationLockButton,  repeatModeButton,
+            ratioButton,    videoTrackButton, audioTrackButton, subtitleTrackButton, deleteButton,
+            hardwareButton, tvoutButton,      shareButton};
 }
 
 bool PlayerControls::isAtSide(const QWidget* button) const {
@@ -84,8 +85,8 @@ bool PlayerControls::isAtSide(const QWidget* button) const {
     return false;
 }
 
-void PlayerControls::setHidesFloatView(bool hides) {
-    hidesFloatView_ = hides;
+void PlayerControls::setHidesExtraControls(bool hides) {
+    hidesExtraControls_ = hides;
     setNeedsLayout();
 }
 
@@ -112,19 +113,19 @@ void PlayerControls::setOffersHardware(bool offers) {
 }
 
 QList<QWidget*> PlayerControls::useful(QList<QWidget*> views) const {
-    if (!turns_) views.removeOne(airplayButton);
+    if (!turns_) views.removeOne(rotationLockButton);
     if (!offersHardware_) views.removeOne(hardwareButton);
     if (simple_) views.removeOne(shareButton);
     return views;
 }
 
-void PlayerControls::addSlideInfo() {
+void PlayerControls::showScrubbingSpeed() {
     scrubbing_ = true;
-    updateSlideInfo(1);
+    setScrubbingSpeed(1);
     setNeedsLayout();
 }
 
-void PlayerControls::updateSlideInfo(double rate) {
+void PlayerControls::setScrubbingSpeed(double rate) {
     const char* text = rate > 0.51    ? "Hi-Speed Scrubbing"
                        : rate > 0.251 ? "Half Speed Scrubbing"
                        : rate > 0.11  ? "Quarter Speed Scrubbing"
@@ -133,7 +134,7 @@ void PlayerControls::updateSlideInfo(double rate) {
     speedScrubbingLabel_->setText(localized(text));
 }
 
-void PlayerControls::removeScrubbingTip() {
+void PlayerControls::hideScrubbingSpeed() {
     if (!scrubbing_) return;
     scrubbing_ = false;
     setNeedsLayout();
@@ -178,7 +179,7 @@ int PlayerControls::layoutTopBar(const QRect& bar, bool titleBelow) {
 
 void PlayerControls::layoutSimple() {
     const QRect bar(margin, margin, width() - 2 * margin, barHeight);
-    const int below = layoutTopBar(bar, !hidesFloatView());
+    const int below = layoutTopBar(bar, !hidesExtraControls());
     closeButton->setGeometry(bar.left() + 4, bar.top(), cell, barHeight);
     moreInfoButton->setGeometry(bar.right() + 1 - 4 - cell, bar.top(), cell, barHeight);
     seekView->setGeometry(bar.adjusted(cell, 0, -cell, 0));
@@ -193,7 +194,7 @@ void PlayerControls::layoutSimple() {
     volumeView->setGeometry(bottom.left() + 48, bottom.bottom() - 48, bottom.width() - 72, measure::touch);
     placed_ += {volumeIcon_, volumeView};
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
-    if (hidesFloatView()) return;
+    if (hidesExtraControls()) return;
 
     const auto placeSide = [this](Panel side, const QList<QWidget*>& views) {
         const int sideWidth = 64, sideHeight = int(views.size()) * cell + 12;
@@ -202,9 +203,9 @@ void PlayerControls::layoutSimple() {
         place(side, rect);
         placeColumn(rect.adjusted(0, 6, 0, -6), views);
     };
-    placeSide(Panel::left, useful({playlistButton, airplayButton, repeatModeButton, ratioButton}));
+    placeSide(Panel::left, useful({playlistButton, rotationLockButton, repeatModeButton, ratioButton}));
     placeSide(Panel::right,
-              useful({videoTrackButton, audioTrackButton, ccSubtitleButton, tvoutButton, hardwareButton}));
+              useful({videoTrackButton, audioTrackButton, subtitleTrackButton, tvoutButton, hardwareButton}));
 }
 
 void PlayerControls::layoutClassic() {
@@ -213,8 +214,8 @@ void PlayerControls::layoutClassic() {
     placeRow(topLeft.adjusted(4, 0, -4, 0), {closeButton, deleteButton});
     const QRect topRight(width() - margin - 112, margin, 112, barHeight);
     place(Panel::topRight, topRight, measure::radius);
-    rightBarTopLabel->setGeometry(topRight);
-    placed_.append(rightBarTopLabel);
+    itemNumberLabel->setGeometry(topRight);
+    placed_.append(itemNumberLabel);
 
     // On a television everything stays together, where one looks for it.
     const int bottomWidth = qMin(width() - 2 * margin, 1200), bottomHeight = 128;
@@ -223,8 +224,8 @@ void PlayerControls::layoutClassic() {
     movieTitleLabel->setGeometry(bottom.adjusted(margin, 8, -margin, 28 - bottomHeight));
     seekView->setGeometry(bottom.left() + margin, bottom.top() + 28, bottom.width() - 2 * margin, measure::touch);
     const QList<QWidget*> functions =
-        useful({hardwareButton, repeatModeButton, airplayButton, ratioButton, videoTrackButton, audioTrackButton,
-                ccSubtitleButton, tvoutButton, shareButton});
+        useful({hardwareButton, repeatModeButton, rotationLockButton, ratioButton, videoTrackButton, audioTrackButton,
+                subtitleTrackButton, tvoutButton, shareButton});
     const int rowTop = bottom.top() + 72, functionsWidth = qMin(int(functions.size()) * 56, bottom.width() - 160);
     volumeIcon_->setGeometry(bottom.left() + margin, rowTop + 8, 20, 32);
     volumeView->setGeometry(bottom.left() + margin + 24, rowTop + 2, qMin(220, bottom.width() - functionsWidth - 72),
@@ -253,7 +254,7 @@ void PlayerControls::layoutSmall() {
     const QList<QWidget*> transport{prevButton, backButton, playPauseButton, forwardButton, nextButton};
     const int rowHeight = 52;
     const bool oneRow = width() >= 13 * measure::touch;
-    const int rows = (oneRow ? 1 : 2) + (hidesFloatView() ? 0 : 1);
+    const int rows = (oneRow ? 1 : 2) + (hidesExtraControls() ? 0 : 1);
     const int bottomHeight = measure::touch + rows * rowHeight + 8;
     const QRect bottom(0, height() - bottomHeight, width(), bottomHeight);
     place(Panel::bottom, bottom, 0);
@@ -263,10 +264,10 @@ void PlayerControls::layoutSmall() {
     const auto row = [&](int index) {
         return QRect(4, bottom.top() + measure::touch + index * rowHeight, width() - 8, rowHeight);
     };
-    QList<QWidget*> more = useful({airplayButton, hardwareButton, tvoutButton, shareButton, deleteButton});
+    QList<QWidget*> more = useful({rotationLockButton, hardwareButton, tvoutButton, shareButton, deleteButton});
     if (oneRow) {
         // What plays stays in the middle, whatever stands beside it.
-        const QList<QWidget*> left{ratioButton, audioTrackButton, ccSubtitleButton};
+        const QList<QWidget*> left{ratioButton, audioTrackButton, subtitleTrackButton};
         const QList<QWidget*> right{videoTrackButton, repeatModeButton, playlistButton};
         const QRect whole = row(0);
         const int side = whole.width() * 4 / 13;
@@ -275,10 +276,10 @@ void PlayerControls::layoutSmall() {
         placeRow(whole.adjusted(whole.width() - side, 0, 0, 0), right);
     } else {
         placeRow(row(0), transport);
-        placeRow(row(1), {ratioButton, audioTrackButton, ccSubtitleButton, videoTrackButton, repeatModeButton});
+        placeRow(row(1), {ratioButton, audioTrackButton, subtitleTrackButton, videoTrackButton, repeatModeButton});
         more.prepend(playlistButton);
     }
-    if (!hidesFloatView()) placeRow(row(rows - 1), more);
+    if (!hidesExtraControls()) placeRow(row(rows - 1), more);
     freeArea_ = QRect(0, below, width(), bottom.top() - below);
 }
 

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "app/player/play_seek_view.h"
+#include "app/player/seek_bar.h"
 #include "platform/ui/controls/button.h"
 
 // Everything that lies over the film: buttons, seek bar, volume, title, on translucent panels. It only shows and places
@@ -22,26 +22,26 @@ class PlayerControls : public View {
     Button* forwardButton;
     Button* prevButton;
     Button* nextButton;
-    Button* playlistButton;  // goes on in the background
-    Button* airplayButton;   // locks the rotation, where the screen turns
+    Button* playlistButton;      // goes on in the background
+    Button* rotationLockButton;  // locks the rotation, where the screen turns
     Button* repeatModeButton;
     Button* ratioButton;
     Button* videoTrackButton;
     Button* audioTrackButton;
-    Button* ccSubtitleButton;
+    Button* subtitleTrackButton;
     Button* deleteButton;
     Button* hardwareButton;  // between the system player and the engine, for items that have the choice
     Button* tvoutButton;
     Button* shareButton;
-    PlaySeekView* seekView;
+    SeekBar* seekView;
     Slider* volumeView;
     Label* movieTitleLabel;
-    Label* rightBarTopLabel;  // "3 / 12"
+    Label* itemNumberLabel;  // "3 / 12"
 
     // What "More" shows and hides. It begins with what one sees best for the first time; the classic layout always
     // shows everything.
-    void setHidesFloatView(bool hides);
-    bool hidesFloatView() const { return hidesFloatView_.value_or(isSmall()); }
+    void setHidesExtraControls(bool hides);
+    bool hidesExtraControls() const { return hidesExtraControls_.value_or(isSmall()); }
 
     void setSimple(bool simple);
     void setPaused(bool paused);
@@ -50,9 +50,9 @@ class PlayerControls : public View {
     void setOffersHardware(bool offers);
 
     // What the bar does while a finger scrubs.
-    void addSlideInfo();
-    void updateSlideInfo(double rate);
-    void removeScrubbingTip();
+    void showScrubbingSpeed();
+    void setScrubbingSpeed(double rate);
+    void hideScrubbingSpeed();
 
     QList<Button*> buttons() const;
     bool isAtSide(const QWidget* button) const;                                  // on one of the panels beside the film
@@ -82,7 +82,7 @@ class PlayerControls : public View {
     int layoutTopBar(const QRect& bar, bool titleBelow = false);
 
     bool simple_ = false;
-    std::optional<bool> hidesFloatView_;
+    std::optional<bool> hidesExtraControls_;
     bool scrubbing_ = false;
     bool turns_ = false, offersHardware_ = false;
     View* panels_[int(Panel::count)];

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/player/play_seek_view.h"
+#include "app/player/seek_bar.h"
 
 namespace {
 

@@ -12,8 +12,8 @@ struct Kept {
     double usual;
     FileSettingsRecord::Field field;
 };
-constexpr Kept kept[] = {{"SubPortraitYPosKey", 800, FileSettingsRecord::subPortraitYPos},
-                         {"SubLandscapeYPosKey", 600, FileSettingsRecord::subLandscapeYPos}};
+constexpr Kept kept[] = {{"SubPortraitYPosKey", 800, FileSettingsRecord::subtitleTopTall},
+                         {"SubLandscapeYPosKey", 600, FileSettingsRecord::subtitleTopWide}};
 
 QString number(double value) {
     return QString::number(value, 'f', 6);

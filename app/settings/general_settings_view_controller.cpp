@@ -2,16 +2,16 @@
 
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
-#include "app/settings/simple_input_view_controller.h"
-#include "app/settings/skip_begin_end_view_controller.h"
+#include "app/settings/skip_settings_view_controller.h"
+#include "app/settings/text_setting_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/layers/alert.h"
 
 GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(localized("General")) {
     const auto addInput = [this](const char* title, const char* key, const char* whenBlank) {
-        const SimpleInputViewController::Input input{key, localized(title), whenBlank, Keyboard::Url};
-        addLink(title, [input] { return new SimpleInputViewController(input); }).detail = [input] {
+        const TextSettingViewController::Input input{key, localized(title), whenBlank, Keyboard::Url};
+        addLink(title, [input] { return new TextSettingViewController(input); }).detail = [input] {
             return SettingsStore::text(input.key);
         };
     };
@@ -19,7 +19,7 @@ GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(
     addSection(localized("Video"));
     addSwitch("Start From Beginning", "VideoStartPlace");
     addSwitch("Pause In Background", "PauseBackground");
-    addLink("Skip Leader and Trailer", [] { return new SkipBeginEndViewController; });
+    addLink("Skip Leader and Trailer", [] { return new SkipSettingsViewController; });
     addAction("Clear Resume Records", [this] { askToClearResumeRecords(); });
 
     addSection(localized("H/W Decoder"));

@@ -10,7 +10,7 @@ class HelpViewController : public ViewController {
   public:
     HelpViewController();
 
-    PageView* myWebView() const { return page_; }
+    PageView* page() const { return page_; }
     void info();  // back to the page's start, from wherever its links led
 
   protected:

@@ -1,15 +1,15 @@
 #include "app/settings/more_view_controller.h"
 
 #include "app/settings/contact.h"
-#include "app/shell/unlock_view_controller.h"
-#include "app/transfer/wifi_transfer_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
+#include "app/transfer/transfer_servers_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/screens/navigation_controller.h"
 
 MoreViewController::MoreViewController() : SettingsScreen(localized("More")) {
     addAction("WiFi Transfer", [this] {
         openTransferWithPasscode(
-            [this] { present(new NavigationController(new WIFITransferViewController), Presentation::FormSheet); });
+            [this] { present(new NavigationController(new TransferServersViewController), Presentation::FormSheet); });
     }).icon = "wifi";
     if (!Contact::current().feedbackMailAddress.isEmpty()) addAction("Feedback", sendFeedback).icon = "feedback";
     if (!Contact::current().supportForumURL.isEmpty()) addAction("Help", [this] { openForum(this); }).icon = "help";

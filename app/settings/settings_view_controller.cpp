@@ -1,10 +1,10 @@
 #include "app/settings/settings_view_controller.h"
 
 #include "app/data/settings_store.h"
-#include "app/settings/expert_settings_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
+#include "app/settings/network_settings_view_controller.h"
 #include "app/settings/subtitle_settings_view_controller.h"
-#include "app/shell/password_view_controller.h"
+#include "app/shell/passcode_change_view_controller.h"
 #include "app/shell/theme_manager.h"
 #include "platform/foundation/localization.h"
 
@@ -16,16 +16,16 @@ SettingsViewController::SettingsViewController() : SettingsScreen(localized("Set
 
     addSection();
     Row& theme = addLink("Theme Color", [] {
-        return new PickerViewController(pickers::theme(), ThemeManager::sharedInstance().currentTheme(),
+        return new PickerViewController(pickers::theme(), ThemeManager::shared().currentTheme(),
                                         [](const QString& name) {
-                                            if (!ThemeManager::sharedInstance().changeTheme(name)) return;
+                                            if (!ThemeManager::shared().changeTheme(name)) return;
                                             SettingsStore::set("ThemeNewStyleColor", name);
                                         });
     });
-    theme.detail = [] { return localized(ThemeManager::sharedInstance().currentTheme()); };
+    theme.detail = [] { return localized(ThemeManager::shared().currentTheme()); };
     addLink("General", [] { return new GeneralSettingsViewController; });
     addLink("Subtitle", [] { return new SubtitleSettingsViewController; });
-    addLink("Network", [] { return new ExpertSettingsViewController; });
+    addLink("Network", [] { return new NetworkSettingsViewController; });
 
     addSection();
     addPasscodeSwitch("Set Application Password", PasscodeOf::application);
@@ -38,7 +38,7 @@ void SettingsViewController::addPasscodeSwitch(const char* title, PasscodeOf wha
     Row& row = addSwitch(title);
     row.isOn = [what] { return Passcodes::isSet(what); };
     row.switched = [this, what](bool on) {
-        goTo(new PasswordViewController(what, [what, on] {
+        goTo(new PasscodeChangeViewController(what, [what, on] {
             if (!on) Passcodes::set(what, {});
         }));
     };

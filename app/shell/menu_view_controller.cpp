@@ -1,7 +1,7 @@
 #include "app/shell/menu_view_controller.h"
 
+#include "app/shell/panes_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/controls.h"
 #include "platform/ui/layers/alert.h"
@@ -155,7 +155,7 @@ void MenuViewController::markActive() {
 
 void MenuViewController::showPane(ViewController* pane) {
     auto* root = qobject_cast<RootViewController*>(parentController());
-    root->stackScrollViewController()->addViewInSlider(pane, this, true);
+    root->panesController()->openPane(pane, this, true);
 }
 
 void MenuViewController::showSheet(ViewController* screen) {

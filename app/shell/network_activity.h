@@ -1,15 +1,15 @@
 #pragma once
 
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/shared_state.h"
 
 // Counts as a transfer under way while it lives. Any thread.
 class NetworkActivity {
   public:
     NetworkActivity() {
-        if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) application->didStartNetworking();
+        if (auto* application = SharedState::shared()) application->beginTransfer();
     }
     ~NetworkActivity() {
-        if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) application->didStopNetworking();
+        if (auto* application = SharedState::shared()) application->endTransfer();
     }
     NetworkActivity(const NetworkActivity&) = delete;
 };

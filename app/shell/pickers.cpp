@@ -34,7 +34,7 @@ Picker colors(const char* title) {
     return {localized(title),
             {"Red", "Green", "Blue", "White", "Black", "Yellow", "Cyan", "Magenta", "Orange", "Purple"},
             {},
-            [](const QString& name) { return disc(getColorInUIColor(name)); }};
+            [](const QString& name) { return disc(colourNamed(name)); }};
 }
 
 }  // namespace
@@ -83,7 +83,7 @@ Picker theme() {
                 return disc(ThemeManager::paletteOf(name).pane, ThemeManager::paletteOf(name).accent);
             },
             true,
-            [] { return ThemeManager::sharedInstance().currentTheme(); }};
+            [] { return ThemeManager::shared().currentTheme(); }};
 }
 
 Picker slideTime() {

@@ -1,7 +1,7 @@
 #include "app/shell/root_view_controller.h"
 
 #include "app/shell/menu_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
+#include "app/shell/panes_view_controller.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/screens/navigation_controller.h"
 
@@ -17,7 +17,7 @@ void tellOrientation(Orientation orientation) {
 }  // namespace
 
 RootViewController::RootViewController(const QList<MenuEntry>& entries)
-    : menu_(new MenuViewController(entries, this)), stack_(new StackScrollViewController(this)) {}
+    : menu_(new MenuViewController(entries, this)), stack_(new PanesViewController(this)) {}
 
 void RootViewController::presentSheet(ViewController* screen) {
     present(new NavigationController(screen), Presentation::FormSheet);
@@ -32,7 +32,7 @@ void RootViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
     addChild(menu_, view());
     addChild(stack_, view());
-    connect(stack_, &StackScrollViewController::changed, this, [this] { viewDidLayout(); });
+    connect(stack_, &PanesViewController::changed, this, [this] { viewDidLayout(); });
     showChild(menu_);
     showChild(stack_);
     menu_->openFirst();

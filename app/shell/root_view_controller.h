@@ -4,7 +4,7 @@
 
 struct MenuEntry;
 class MenuViewController;
-class StackScrollViewController;
+class PanesViewController;
 
 // The window's own screen: the menu and, beside or above it, the panes. It lives as long as the application.
 class RootViewController : public ViewController {
@@ -13,7 +13,7 @@ class RootViewController : public ViewController {
     explicit RootViewController(const QList<MenuEntry>& entries);
 
     MenuViewController* menuViewController() const { return menu_; }
-    StackScrollViewController* stackScrollViewController() const { return stack_; }
+    PanesViewController* panesController() const { return stack_; }
     // Shows a screen with a navigation bar of its own, on a card above everything.
     void presentSheet(ViewController* screen);
     // Keeps a bar of the window below the panes, as wide as they are, and ends them above it. Null takes it away.
@@ -27,6 +27,6 @@ class RootViewController : public ViewController {
 
   private:
     MenuViewController* menu_;
-    StackScrollViewController* stack_;
+    PanesViewController* stack_;
     QPointer<QWidget> docked_;
 };

@@ -1,13 +1,13 @@
 #include "app/shell/theme_manager.h"
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
 
 PropertyList& choice() {
-    return PropertyList::at(KavendorUtility::newConfigFilePath(".ThemeConfig.plist"));
+    return PropertyList::at(LibraryFiles::storeFile(".ThemeConfig.plist"));
 }
 
 struct NamedPalette {
@@ -35,7 +35,7 @@ const NamedPalette* paletteNamed(const QString& name) {
 
 }  // namespace
 
-ThemeManager& ThemeManager::sharedInstance() {
+ThemeManager& ThemeManager::shared() {
     static ThemeManager manager;
     return manager;
 }
@@ -45,7 +45,7 @@ const QStringList& ThemeManager::themeNames() {
     return names;
 }
 
-void ThemeManager::initCurrentTheme() {
+void ThemeManager::applyStoredTheme() {
     QString name = choice().value("themeStyle").toString();
     if (!paletteNamed(name)) name = SettingsStore::text("ThemeNewStyleColor");
     apply(paletteNamed(name) ? name : QStringLiteral("Black"));

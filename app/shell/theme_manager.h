@@ -9,14 +9,14 @@
 // change shows at once; screens ask platform/ui/theme.h for colours, never this.
 class ThemeManager {
   public:
-    static ThemeManager& sharedInstance();
+    static ThemeManager& shared();
 
     static const QStringList& themeNames();  // as the settings store them; localize to show them
 
     static const Palette& paletteOf(const QString& name);  // the default one for an unknown name
 
     // At launch, before the first screen.
-    void initCurrentTheme();
+    void applyStoredTheme();
     // False, and nothing changes, for a name that isn't a theme's and for a choice that couldn't be kept.
     bool changeTheme(const QString& name);
     const QString& currentTheme() const { return current_; }

@@ -1,6 +1,6 @@
 #include "app/shell/tv_out_res_list_controller.h"
 
-#include "platform/ui/screens/screen_mirroring.h"
+#include "platform/ui/screens/second_screen.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ TVOutResListController::TVOutResListController(const QString& title, const QList
                            [=](const QString& entry) {
                                for (const QSize mode : availableScreenModes) {
                                    if (entryOf(mode) != entry) continue;
-                                   ScreenMirroring::shared().setupScreen(mode);
+                                   SecondScreen::shared().setMode(mode);
                                    return chosen(mode, entry);
                                }
                            }) {}

@@ -7,7 +7,7 @@
 namespace {
 
 // The link comes from the network, and the desktop would open a file or start a program for other schemes.
-void gotoITunes(const QString& link) {
+void openStorePage(const QString& link) {
     const QUrl url(link);
     if (QStringList{"http", "https", "itms", "itmss"}.contains(url.scheme())) QDesktopServices::openUrl(url);
 }
@@ -19,6 +19,6 @@ FeedListController::~FeedListController() {
 }
 
 void FeedListController::rowTapped(RowIndex row) {
-    gotoITunes(static_cast<KVITunesFeedDataSource*>(dataSource())->model().feeds()[row.row]->URL);
+    openStorePage(static_cast<StoreItemRows*>(dataSource())->model().feeds()[row.row]->URL);
     tableView()->deselect();
 }

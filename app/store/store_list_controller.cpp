@@ -4,7 +4,7 @@
 #include "platform/foundation/localization.h"
 
 void StoreListController::viewDidLoad() {
-    KVTableViewController::viewDidLoad();
+    StoreTableViewController::viewDidLoad();
     refreshHeader_ = new RefreshHeader(tableView());
     connect(refreshHeader_, &RefreshHeader::released, this, [this] { source_->model().load(CachePolicy::network); });
     activity_ = new ActivityIndicator(ActivityIndicator::Size::Large, tableView());

@@ -1,15 +1,15 @@
 #pragma once
 
-#include "app/store/kv_table_view_controller.h"
 #include "app/store/lists/store_data_sources.h"
+#include "app/store/store_table_view_controller.h"
 
 class RefreshHeader;
 
 // A table whose rows come from the store. It says when it waits, is empty or has failed, and reloads when pulled down.
-class StoreListController : public KVTableViewController {
+class StoreListController : public StoreTableViewController {
     Q_OBJECT
   protected:
-    using KVTableViewController::KVTableViewController;
+    using StoreTableViewController::StoreTableViewController;
 
     // Shows this list instead of the one before, and loads it. The view must be loaded.
     void setDataSource(std::unique_ptr<StoreDataSource> source, CachePolicy policy);

@@ -1,13 +1,13 @@
 #include "app/store/store_menus.h"
 
+#include "app/shell/panes_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
-#include "app/store/feeds/kv_country_helper.h"
-#include "app/store/kv_content_show_controller.h"
-#include "app/store/kv_country_selector_controller.h"
-#include "app/store/kv_genre_selector_controller.h"
-#include "app/store/kv_itunes_search_view_controller.h"
+#include "app/shell/shared_state.h"
+#include "app/store/chart_view_controller.h"
+#include "app/store/country_view_controller.h"
+#include "app/store/feeds/store_country_choice.h"
+#include "app/store/genres_view_controller.h"
+#include "app/store/store_search_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 
@@ -18,15 +18,15 @@ using Row = StoreMenuController::Row;
 using Section = StoreMenuController::Section;
 
 Row listRow(const QString& text, const char* icon, StoreContentType type) {
-    return {text, icon, [type] { return new KVContentShowController(type); }};
+    return {text, icon, [type] { return new ChartViewController(type); }};
 }
 
 Row genreRow(const char* superGenre) {
-    return {localized("Genre"), "genre", [superGenre] { return new KVGenreSelectorController(superGenre); }};
+    return {localized("Genre"), "genre", [superGenre] { return new GenresViewController(superGenre); }};
 }
 
 Row searchRow(StoreContentType type) {
-    return {localized("Search"), "search", [type] { return new KViTunesSearchViewController(type); }};
+    return {localized("Search"), "search", [type] { return new StoreSearchViewController(type); }};
 }
 
 QList<Section> movieSections() {
@@ -54,20 +54,19 @@ QList<Section> musicSections() {
 
 }  // namespace
 
-KVMovieViewController::KVMovieViewController()
+FilmStoreViewController::FilmStoreViewController()
     : StoreMenuController(localized("Movies"), movieSections(),
                           localized("Find purchased items under  File Servers - iPod Library, and you can buy movies "
                                     "in other countries or regions")) {}
 
-KVMusicViewController::KVMusicViewController()
+MusicStoreViewController::MusicStoreViewController()
     : StoreMenuController(localized("Music"), musicSections(),
                           localized("Find purchased items under File Servers - iPod Library, and you can buy musics "
                                     "in other countries or regions")) {}
 
 StoreMenuController::StoreMenuController(const QString& title, const QList<Section>& sections, const QString& footer)
-    : KVTableViewController(title), sections_(sections), footer_(footer) {
-    const Row country{localized("Choose country or region"), "location",
-                      [] { return new KVCountrySelectorController; }};
+    : StoreTableViewController(title), sections_(sections), footer_(footer) {
+    const Row country{localized("Choose country or region"), "location", [] { return new CountryViewController; }};
     sections_.append({localized("Location"), {country}});
 }
 
@@ -76,10 +75,11 @@ StoreMenuController::~StoreMenuController() {
 }
 
 void StoreMenuController::viewDidLoad() {
-    KVTableViewController::viewDidLoad();
-    NotificationCenter::defaultCenter().addObserver(this, KVCountryHelper::countryChanged, [this](const Notification&) {
-        tableView()->reloadRow({locationSection(), 0});
-    });
+    StoreTableViewController::viewDidLoad();
+    NotificationCenter::defaultCenter().addObserver(this, StoreCountryChoice::countryChanged,
+                                                    [this](const Notification&) {
+                                                        tableView()->reloadRow({locationSection(), 0});
+                                                    });
 }
 
 void StoreMenuController::viewDidDisappear() {
@@ -98,12 +98,12 @@ TableCell* StoreMenuController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell();
     cell->setIcon(entry.icon);
     cell->setText(entry.text);
-    cell->setDetail(row.section == locationSection() ? localized(KVCountryHelper::getLastCountryName()) : QString());
+    cell->setDetail(row.section == locationSection() ? localized(StoreCountryChoice::chosenName()) : QString());
     cell->setAccessory(Accessory::Disclosure);
     return cell;
 }
 
 void StoreMenuController::rowTapped(RowIndex row) {
-    auto* panes = VesmiraAppDelegate::sharedAppDelegate()->rootController()->stackScrollViewController();
-    panes->addViewInSlider(sections_[row.section].rows[row.row].screen(), this, false);
+    auto* panes = SharedState::shared()->rootController()->panesController();
+    panes->openPane(sections_[row.section].rows[row.row].screen(), this, false);
 }

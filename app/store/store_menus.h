@@ -1,9 +1,9 @@
 // The two menus of the store. Each row opens a pane beside them.
 #pragma once
 
-#include "app/store/kv_table_view_controller.h"
+#include "app/store/store_table_view_controller.h"
 
-class StoreMenuController : public KVTableViewController {
+class StoreMenuController : public StoreTableViewController {
     Q_OBJECT
   public:
     struct Row {
@@ -39,12 +39,12 @@ class StoreMenuController : public KVTableViewController {
     const QString footer_;
 };
 
-class KVMovieViewController : public StoreMenuController {
+class FilmStoreViewController : public StoreMenuController {
   public:
-    KVMovieViewController();
+    FilmStoreViewController();
 };
 
-class KVMusicViewController : public StoreMenuController {
+class MusicStoreViewController : public StoreMenuController {
   public:
-    KVMusicViewController();
+    MusicStoreViewController();
 };

@@ -11,7 +11,7 @@
 #include <mutex>
 
 #include "app/library/files/file_operations.h"
-#include "app/transfer/wifi_upload_record.h"
+#include "app/transfer/upload_record.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
@@ -58,10 +58,10 @@ IncomingFile::~IncomingFile() {
     if (folder_ >= 0) close(folder_);
 }
 
-void IncomingFile::showInList(const QString& name, qint64 desiredLength) {
+void IncomingFile::showInList(const QString& name, qint64 expectedSize) {
     if (!isOpen()) return;
     listedPath_ = folderOf(path_) + u'/' + QFileInfo(file_).fileName();
-    WIFIUploadRecord::notifyWIFIUpload(name, listedPath_, desiredLength);
+    UploadRecord::uploadBegan(name, listedPath_, expectedSize);
 }
 
 bool IncomingFile::write(QByteArrayView bytes) {
@@ -87,7 +87,7 @@ IncomingFile::Result IncomingFile::finish() {
         discard(isTaken ? localized("This name is taken. Rename or delete the other file first.") : QString());
         return failure_;
     }
-    if (!listedPath_.isEmpty()) WIFIUploadRecord::arrived(listedPath_, path_, file_.pos());
+    if (!listedPath_.isEmpty()) UploadRecord::arrived(listedPath_, path_, file_.pos());
     file_.close();
     return Result::stored;
 }
@@ -95,7 +95,7 @@ IncomingFile::Result IncomingFile::finish() {
 void IncomingFile::discard(const QString& why) {
     file_.close();
     QFile::remove(file_.fileName());  // first, since the record needs room on the disk too
-    if (!listedPath_.isEmpty()) WIFIUploadRecord::failed(listedPath_, why);
+    if (!listedPath_.isEmpty()) UploadRecord::failed(listedPath_, why);
 }
 
 void IncomingFile::removeLeftovers(const QString& folder) {

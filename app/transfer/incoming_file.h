@@ -13,7 +13,7 @@ class IncomingFile {
     ~IncomingFile();
 
     bool isOpen() const { return file_.isOpen(); }
-    void showInList(const QString& name, qint64 desiredLength);
+    void showInList(const QString& name, qint64 expectedSize);
     bool write(QByteArrayView bytes);
     Result finish();  // once
 

@@ -1,6 +1,6 @@
 #include "app/transfer/shared_library.h"
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
@@ -10,7 +10,7 @@
 namespace {
 
 bool canChange(const QString& path) {
-    return !path.isEmpty() && path != KavendorUtility::newRootDocPath();
+    return !path.isEmpty() && path != LibraryFiles::libraryFolder();
 }
 
 }  // namespace

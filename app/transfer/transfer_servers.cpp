@@ -5,12 +5,12 @@
 #include <QRandomGenerator>
 #include <QSet>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "app/transfer/ftp/ftp_server.h"
-#include "app/transfer/http/my_http_connection.h"
+#include "app/transfer/http/transfer_site.h"
 #include "app/transfer/incoming_file.h"
-#include "app/transfer/wifi_upload_record.h"
+#include "app/transfer/upload_record.h"
 #include "platform/foundation/background.h"
 #include "platform/net/service_announcement.h"
 
@@ -21,7 +21,7 @@ constexpr std::chrono::seconds patience(2), patienceAtItsStart(10);
 
 struct Running {
     Running(quint16 httpPort, const QString& password)
-        : http(httpPort, MyHTTPConnection::serve), ftp(TransferServers::ftpPort, password) {
+        : http(httpPort, TransferSite::serve), ftp(TransferServers::ftpPort, password) {
         announce(patience);
     }
     void announce(std::chrono::seconds patience) {
@@ -51,8 +51,8 @@ QString keptPassword() {
 }
 
 void deleteLeftovers() {
-    QSet<QString> folders{KavendorUtility::newRootDocPath()};
-    for (const WIFIUploadRecord& record : WIFIUploadRecord::all()) folders.insert(QFileInfo(record.path).path());
+    QSet<QString> folders{LibraryFiles::libraryFolder()};
+    for (const UploadRecord& record : UploadRecord::all()) folders.insert(QFileInfo(record.path).path());
     for (const QString& folder : folders) IncomingFile::removeLeftovers(folder);
 }
 
@@ -61,7 +61,7 @@ void deleteLeftovers() {
 // The list of uploads lasts until its screen is closed, so that there usually is none.
 void TransferServers::removeLeftovers() {
     runInBackground([] {
-        if (QFile::exists(WIFIUploadRecord::storePath())) deleteLeftovers();
+        if (QFile::exists(UploadRecord::storePath())) deleteLeftovers();
     });
 }
 

@@ -15,12 +15,12 @@ UploadCell::UploadCell() : bar_(new ProgressBar(content())), percent_(new Label(
 }
 
 void UploadCell::setUpload(const UploadProgress& upload) {
-    const WIFIUploadRecord& record = upload.record;
-    const bool isCompleted = record.status == WIFIUploadRecord::completed;
+    const UploadRecord& record = upload.record;
+    const bool isCompleted = record.status == UploadRecord::completed;
     const bool hasItsName = !record.path.section(u'/', -1).startsWith(u'.');
-    const bool hasFailed = record.status == WIFIUploadRecord::stopped && !hasItsName;
+    const bool hasFailed = record.status == UploadRecord::stopped && !hasItsName;
     // One that is gone without having failed has arrived, and was moved or deleted since.
-    const qint64 size = upload.size.value_or(record.desiredLength), desired = record.desiredLength;
+    const qint64 size = upload.size.value_or(record.expectedSize), desired = record.expectedSize;
     const bool isEmpty = desired <= 0 && hasItsName;  // and has arrived
     const qint64 percent = desired > 0 ? std::min(size, desired) * 100 / desired : isEmpty * 100;
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "app/transfer/wifi_upload_record.h"
+#include "app/transfer/upload_record.h"
 #include "platform/ui/tables/table_cell.h"
 
 struct UploadProgress {
-    WIFIUploadRecord record;
+    UploadRecord record;
     std::optional<qint64> size;  // none when there is no such file
 };
 

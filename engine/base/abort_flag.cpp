@@ -10,7 +10,7 @@ const std::shared_ptr<cancel_token>& engine_abort_token() {
     return *token;
 }
 
-bool ContinueCacheLoop() {
+bool may_wait() {
     return !engine_abort_token()->cancelled();
 }
 
@@ -30,5 +30,5 @@ bool wait_unless_aborted(int milliseconds) {
         waiting.notify_all();
     });
     std::unique_lock lock(mutex);
-    return !waiting.wait_for(lock, std::chrono::milliseconds(milliseconds), [] { return !ContinueCacheLoop(); });
+    return !waiting.wait_for(lock, std::chrono::milliseconds(milliseconds), [] { return !may_wait(); });
 }

@@ -7,7 +7,7 @@
 
 // The abort flag. While it is false every wait ends: reads, connects, prefill, searches, questions. Only a stop clears
 // it, and the engine sets it again when it takes the next load.
-bool ContinueCacheLoop();
+bool may_wait();
 void abort_engine_waits();                   // clears it and wakes everybody who waits through wait_unless_aborted()
 void allow_engine_waits();                   // sets it again
 bool wait_unless_aborted(int milliseconds);  // sleeps; false at once when the flag is or becomes false

@@ -7,28 +7,28 @@
 #include "engine/base/mp_msg.h"
 
 int verbose;
-int audio_id = -1, video_id = -1, dvdsub_id = -1;
+int audio_id = -1, video_id = -1, wanted_subtitles = -1;
 int vobsub_id = -1;
-std::string audio_lang, dvdsub_lang;
+std::string audio_lang, subtitle_languages;
 int index_mode = -1;
-int force_ni;
+int read_tracks_apart;
 std::string index_file_save, index_file_load;
 double force_fps;
 int user_correct_pts = -1;
 int auto_quality;
-int subcc_enabled;
+int captions_channel;
 int frame_dropping = 1;
 double video_time_usage, vout_time_usage;
 bool fast_mode;
 std::atomic<const char*> current_module = "start";
 std::string codec_path = default_codec_path;
 
-uint32_t GetTimer() {
+uint32_t microseconds_now() {
     const auto now = engine_now().time_since_epoch();
     return uint32_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 }
 
-std::string get_path(const std::string& file_name) {
+std::string config_file(const std::string& file_name) {
     std::string path;
     if (const char* own = std::getenv("TOVARIN_HOME")) {
         path = own;

@@ -7,25 +7,25 @@
 #include <vector>
 
 struct load_record_t {
-    unsigned serial = 0;              // given by next_load_serial()
-    std::string my_file_name_as_key;  // key of the per-file settings, empty when there are none
-    uint64_t my_actual_filesize = 0;  // as the screen found it; 0 for remote media
-    int stream_cache_size = 0;        // KiB, 0 no cache, -1 as the source needs it
+    unsigned serial = 0;        // given by next_load_serial()
+    std::string settings_key;   // key of the per-file settings, empty when there are none
+    uint64_t file_size = 0;     // as the screen found it; 0 for remote media
+    int stream_cache_size = 0;  // KiB, 0 no cache, -1 as the source needs it
     float stream_cache_min_percent = 0;
     float stream_cache_seek_min_percent = 0;
     std::string demuxer_name;  // empty: by content; a leading "+" skips the reader's check
-    double seek_to_sec = 0;    // start position
+    double start = 0;          // start position
     std::string vobsub_name;   // base name of a VobSub set
-    int mirrorSetting = 0, flipSetting = 0;
+    int is_mirrored = 0, is_flipped = 0;
     float sub_delay = 0;
     float playback_speed = 1;
     bool only_play_audio = false;
-    int fix_thread_bug = 0;  // 1: one thread for the decoder; else as many as there are processors
+    int one_decoder_thread = 0;  // 1: one thread for the decoder; else as many as there are processors
     // Small MPEG-4 and RealVideo 4 pictures decode on one thread unless the user has fixed the number for this file.
-    bool has_threadcount_saved = false;
-    int lavc_param_fast = 0;
+    bool has_fixed_threads = false;
+    int decodes_roughly = 0;
     // "none", "default", "nonref", "bidir", "nonkey", "all"; empty for the default.
-    std::string lavc_param_skip_loop_filter_str, lavc_param_skip_frame_str;
+    std::string skip_loop_filter, skip_frames;
     // The size of the pictures that the last three were chosen for. They don't hold for others. 0: they always hold.
     int skips_for_width = 0, skips_for_height = 0;
     bool rtsp_over_tcp = true;

@@ -14,4 +14,4 @@ int send_mpeg_pes_packet(const uint8_t* data, int len, int id, uint64_t pts, int
 int send_mpeg_lpcm_packet(const uint8_t* data, int len, int id, uint64_t pts, int freq_id, pes_sink my_write);
 
 // The files of the two outputs called "mpegpes", which each look at the other's.
-inline output_file vo_mpegpes_fd, ao_mpegpes_fd;
+inline output_file mpegpes_pictures, mpegpes_sound;

@@ -33,7 +33,7 @@ enum class player_notice {
 };
 
 // `serial` is that of the load record the notice belongs to: a screen that has gone on to another item ignores it.
-void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& failure = {});
+void tell_player(player_notice notice, unsigned serial, const failure_t& failure = {});
 
 // The file was a playlist. True when the screen plays its entries by itself, each by a load of its own: the engine is
 // done then, and posts no notice.
@@ -48,24 +48,24 @@ void addVideoTrack(int id, const char* name);
 void addAudioTrack(int id, const char* name);
 void addSubTrack(int id, const char* name);
 void addTextSubTrack(int id, const char* path);
-void getSelectedVideo(int id);
-void getSelectedAudio(int id);
-void getSelectedSub(int id);  // -1: none
+void videoTrackSelected(int id);
+void audioTrackSelected(int id);
+void subtitleTrackSelected(int id);  // -1: none
 
 // Pictures and subtitles.
-void updateScreen(std::shared_ptr<const shown_picture> picture);
-void updateSubtitle();            // other ones are visible: visible_subtitles() has them
-void removeSubtitle();            // nothing is visible
-int GetWidthOrHeight(int which);  // size of what the film is drawn on, in pixels: 1 the width, 0 the height
-int GetDevcieLandscapeWidth();    // 1024 on a tablet
+void show_film_picture(std::shared_ptr<const shown_picture> picture);
+void subtitles_changed();       // other ones are visible: visible_subtitles() has them
+void subtitles_gone();          // nothing is visible
+int view_size(int which);       // size of what the film is drawn on, in pixels: 1 the width, 0 the height
+int GetDevcieLandscapeWidth();  // 1024 on a tablet
 
 // Progress.
-void updateCacheStatus(double percent);  // prefill, in percent of the whole cache
-void updateSeekSlider();                 // the position moved
+void tell_prefill(double percent);  // prefill, in percent of the whole cache
+void position_moved();              // the position moved
 
 // Asks whether to repair an incomplete AVI file. Waits for the answer, at most until the abort flag is cleared.
 // True without a screen.
-bool alert_repair();
+bool ask_for_repair();
 
 // What the file with this per-file key turned out to be, told when it starts. Waits for the disk.
 struct found_tracks {

@@ -247,7 +247,7 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
 
     bool flipped = flip > 0;
     if (flip < 0) flipped = (chosen.flags & (CODECS_FLAG_FLIP | CODECS_FLAG_NOFLIP)) == CODECS_FLAG_FLIP;
-    if (load_of(*sh).flipSetting > 0) flipped = !flipped;
+    if (load_of(*sh).is_flipped > 0) flipped = !flipped;
     if (sh->rotation == (sh->mirrored ? 0 : 180)) flipped = !flipped;
     if (sh->vo_flags & VFCAP_FLIPPED) flipped = !flipped;
     if (flipped && !(sh->vo_flags & VFCAP_FLIP) && !has_automatic(sh->vfilter, vf_info_flip))

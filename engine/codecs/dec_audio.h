@@ -17,8 +17,8 @@ struct ad_functions_t {
 };
 extern const ad_functions_t* const mpcodecs_ad_drivers[];  // ended by null
 
-extern std::vector<std::string> audio_codec_list, audio_fm_list;
-extern int fakemono;
+extern std::vector<std::string> audio_codec_list, audio_driver_families;
+extern int heard_channel;
 extern float drc_level;
 
 int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs,

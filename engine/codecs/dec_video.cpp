@@ -14,7 +14,7 @@
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
-std::vector<std::string> video_codec_list, video_fm_list;
+std::vector<std::string> video_codec_list, video_driver_families;
 int field_dominance = -1;
 int divx_quality = 0;
 
@@ -199,7 +199,7 @@ void uninit_video(sh_video_t* sh) {
 }
 
 mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int hurry, double pts, int* full_frame) {
-    const uint32_t start = GetTimer();
+    const uint32_t start = microseconds_now();
     sh->packet_pts = pts;
     mp_image_t* mpi = sh->mpvdec->decode(*sh, data, len, hurry);
     const bool full = !mpi || mpi->type != MP_IMGTYPE_INCOMPLETE;
@@ -208,7 +208,7 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int hurry, doub
 
     const int lag = get_current_video_decoder_lag(*sh);
     if (pts != MP_NOPTS_VALUE && (full || sh->num_buffered_pts < lag)) buffer_pts(*sh, pts);
-    video_time_usage += (GetTimer() - start) * 0.000001;
+    video_time_usage += (microseconds_now() - start) * 0.000001;
     if (hurry && lag >= 0)  // nobody takes the times of what was left out
         sh->num_buffered_pts = std::min(sh->num_buffered_pts, lag + (mpi ? 1 : 0));
     if (!mpi) return nullptr;
@@ -222,14 +222,14 @@ mp_image_t* decode_video(sh_video_t* sh, uint8_t* data, int len, int hurry, doub
 }
 
 int filter_video(sh_video_t* sh, mp_image_t* mpi, double pts) {
-    const uint32_t start = GetTimer();
+    const uint32_t start = microseconds_now();
     vf_instance_t& vf = *sh->vfilter;
     const int shown = vf_put_image(vf, *mpi, pts);
     if (shown > 0) {
         vf.control(vf, VFCTRL_DRAW_EOSD, nullptr);
         vf.control(vf, VFCTRL_DRAW_OSD, nullptr);
     }
-    vout_time_usage += (GetTimer() - start) * 0.000001;
+    vout_time_usage += (microseconds_now() - start) * 0.000001;
     return shown;
 }
 

@@ -32,7 +32,7 @@ struct vd_functions_t {
 };
 extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null
 
-extern std::vector<std::string> video_codec_list, video_fm_list;
+extern std::vector<std::string> video_codec_list, video_driver_families;
 extern int flip, fullscreen, vidmode, softzoom, vd_use_slices, field_dominance;
 extern int divx_quality;
 extern float movie_aspect;

@@ -29,8 +29,8 @@ const ad_functions_t* const mpcodecs_ad_drivers[] = {
     nullptr};
 // clang-format on
 
-std::vector<std::string> audio_codec_list, audio_fm_list;
-int fakemono = 0;
+std::vector<std::string> audio_codec_list, audio_driver_families;
+int heard_channel = 0;
 float drc_level = 1;
 
 namespace {

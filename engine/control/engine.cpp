@@ -11,10 +11,10 @@
 #include "engine/control/commands.h"
 #include "engine/control/options.h"
 
-std::atomic<bool> CorePlayerAudioOnly, CorePlayerSeekable;
-std::atomic<double> CorePlayerFileLength, CorePlayerPlayingTime;
-std::atomic<unsigned> CorePlayerLoadSerial;
-std::atomic<float> CorePlayerBalance;
+std::atomic<bool> engine_has_only_sound, engine_can_seek;
+std::atomic<double> engine_length, engine_position;
+std::atomic<unsigned> engine_load;
+std::atomic<float> engine_balance;
 
 namespace {
 
@@ -61,11 +61,11 @@ bool stop_engine(int milliseconds) {
     return false;
 }
 
-void CorePlayerStop() {
+void stop_playing() {
     queue("stop");
 }
 
-void CorePlayerSetSpeed(float speed) {
+void set_speed(float speed) {
     queue("af_del", {"scaletempo"}, PAUSING_KEEP_FORCE);
     if (speed < 0.999999f || speed > 1.000001f)
         queue("af_add", {"scaletempo"}, PAUSING_KEEP_FORCE);

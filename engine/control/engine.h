@@ -16,8 +16,8 @@ bool stop_engine(int milliseconds = 2000);
 int tovarin_main(const std::vector<std::string>& arguments);
 
 // Stops what plays, from any thread: clears the abort flag and queues "stop".
-void CorePlayerStop();
-void CorePlayerSetSpeed(float speed);
+void stop_playing();
+void set_speed(float speed);
 
 // The place at this very moment, for whoever has to keep pictures in step with the engine's sound. Any thread.
 struct engine_clock {
@@ -25,13 +25,13 @@ struct engine_clock {
     double speed = 0;                                      // 0 while it stands
     double end = std::numeric_limits<double>::infinity();  // of the sound that has come so far
 };
-engine_clock CorePlayerClock();
+engine_clock current_clock();
 void publish_clock(engine_clock clock);  // by the engine
 
 // Published by the engine while it plays.
-extern std::atomic<bool> CorePlayerAudioOnly;
-extern std::atomic<bool> CorePlayerSeekable;
-extern std::atomic<double> CorePlayerFileLength;    // seconds, 0 when not known
-extern std::atomic<double> CorePlayerPlayingTime;   // seconds
-extern std::atomic<unsigned> CorePlayerLoadSerial;  // the load record the engine works on
-extern std::atomic<float> CorePlayerBalance;        // -1 left to 1 right
+extern std::atomic<bool> engine_has_only_sound;
+extern std::atomic<bool> engine_can_seek;
+extern std::atomic<double> engine_length;    // seconds, 0 when not known
+extern std::atomic<double> engine_position;  // seconds
+extern std::atomic<unsigned> engine_load;    // the load record the engine works on
+extern std::atomic<float> engine_balance;    // -1 left to 1 right

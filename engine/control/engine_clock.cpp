@@ -19,7 +19,7 @@ void publish_clock(engine_clock clock) {
     published_at = engine_now();
 }
 
-engine_clock CorePlayerClock() {
+engine_clock current_clock() {
     const std::lock_guard lock(mutex);
     const std::chrono::duration<double> since = engine_now() - published_at;
     const double position = published.position + since.count() * published.speed;

@@ -46,21 +46,21 @@ std::string audio_tag(const sh_audio_t* sh) {
 
 }  // namespace
 
-void loadfileSettings(mp_context_t& player) {
+void drop_unfitting_switches(mp_context_t& player) {
     load_record_t& load = player.load;
     const int width = std::exchange(load.skips_for_width, 0), height = std::exchange(load.skips_for_height, 0);
     if (!width || !height || (width == player.sh_video->disp_w && height == player.sh_video->disp_h)) return;
-    load.lavc_param_fast = 0;
-    load.lavc_param_skip_loop_filter_str.clear();
-    load.lavc_param_skip_frame_str.clear();
+    load.decodes_roughly = 0;
+    load.skip_loop_filter.clear();
+    load.skip_frames.clear();
 }
 
-void savefileSettings(const mp_context_t& player) {
+void report_codecs(const mp_context_t& player) {
     const load_record_t& load = player.load;
-    if (load.my_file_name_as_key.empty() || load.only_play_audio) return;  // half a film says nothing about the whole
+    if (load.settings_key.empty() || load.only_play_audio) return;  // half a film says nothing about the whole
     const sh_video_t* video = player.sh_video;
-    rememberFile(load.my_file_name_as_key, {.video = video_tag(video),
-                                            .audio = audio_tag(player.sh_audio),
-                                            .width = video ? video->disp_w : 0,
-                                            .height = video ? video->disp_h : 0});
+    rememberFile(load.settings_key, {.video = video_tag(video),
+                                     .audio = audio_tag(player.sh_audio),
+                                     .width = video ? video->disp_w : 0,
+                                     .height = video ? video->disp_h : 0});
 }

@@ -3,6 +3,6 @@
 struct mp_context_t;
 
 // Drops the decoder's switches that were chosen for pictures of another size. Before the decoder is opened.
-void loadfileSettings(mp_context_t& player);
+void drop_unfitting_switches(mp_context_t& player);
 // Tells the application what the file that has just started holds.
-void savefileSettings(const mp_context_t& player);
+void report_codecs(const mp_context_t& player);

@@ -16,7 +16,7 @@ void allow_waits_for_this_file() {
 
 void play_entry(mp_context_t& player) {
     player.entry = player.playtree.next();
-    if (player.entry.load) CorePlayerLoadSerial = player.entry.load->serial;
+    if (player.entry.load) engine_load = player.entry.load->serial;
     allow_waits_for_this_file();
     for (const std::string& place : player.entry.places) {
         play_file(player, place);
@@ -24,14 +24,13 @@ void play_entry(mp_context_t& player) {
         if (player.eof != file_end::failed) break;
     }
     if (!player.playtree.empty()) return;
-    if (player.eof == file_end::finished) postPlayerNotice(player_notice::MoviePlayedDone, CorePlayerLoadSerial);
-    if (player.eof == file_end::failed)
-        postPlayerNotice(player_notice::MoviePlayError, CorePlayerLoadSerial, player.error);
+    if (player.eof == file_end::finished) tell_player(player_notice::MoviePlayedDone, engine_load);
+    if (player.eof == file_end::failed) tell_player(player_notice::MoviePlayError, engine_load, player.error);
 }
 
 bool common_init() {
     const auto load_table = [](const std::string& path) { return !path.empty() && parse_codec_cfg(path.c_str()); };
-    if (!load_table(codecs_file) && !load_table(get_path("codecs.conf")) &&
+    if (!load_table(codecs_file) && !load_table(config_file("codecs.conf")) &&
         !load_table("/usr/local/etc/tovarin/codecs.conf")) {
         if (!parse_codec_cfg(nullptr)) return false;
         mp_msg(MSGT_CPLAYER, MSGL_V, "Using built-in default codecs.conf.\n");

@@ -18,7 +18,7 @@
 namespace {
 
 void fail(mp_context_t& player, const failure_t& reason) {
-    player.eof = ContinueCacheLoop() ? file_end::failed : file_end::stopped;
+    player.eof = may_wait() ? file_end::failed : file_end::stopped;
     player.error = reason;
     if (player.eof == file_end::failed)
         mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(player.filename).c_str(), reason.text().c_str());
@@ -127,15 +127,15 @@ bool open_container(mp_context_t& player, open_choice& open) {
     for (int attempt = 0; attempt < 2; attempt++) {
         current_module = "demux_open";
         keep_unselected_subtitle = keep_subtitle;
-        tivo_captions = {ty_processuserdata, ty_clear_captions, ty_end_captions};
+        tivo_captions = {tivo_caption_bytes, ty_clear_captions, ty_end_captions};
         if (attempt) {
             player.load.demuxer_name = player.load.demuxer_name == "lavf" ? "" : "lavf";
             stream_reset(player.stream);
             stream_seek(player.stream, player.stream->start_pos);
         }
-        player.demuxer =
-            demux_open(player.stream, player.file_format, audio_id, video_id, dvdsub_id, player.filename, player.load);
-        if (!ContinueCacheLoop()) break;
+        player.demuxer = demux_open(player.stream, player.file_format, audio_id, video_id, wanted_subtitles,
+                                    player.filename, player.load);
+        if (!may_wait()) break;
         if (player.demuxer && player.demuxer->type == DEMUXER_TYPE_PLAYLIST) {
             player.initialized |= INITIALIZED_DEMUXER;
             std::vector<std::string> names;
@@ -218,9 +218,9 @@ bool open_file(mp_context_t& player) {
         fail(player, failure_code::no_decoder);
         return false;
     }
-    if (player.sh_video) getSelectedVideo(player.sh_video->vid);
-    if (player.sh_audio) getSelectedAudio(player.sh_audio->aid);
-    savefileSettings(player);
+    if (player.sh_video) videoTrackSelected(player.sh_video->vid);
+    if (player.sh_audio) audioTrackSelected(player.sh_audio->aid);
+    report_codecs(player);
     player.start_pts = first_pts(player);
     return true;
 }

@@ -91,7 +91,7 @@ bool parse_config_file(const std::string& name) {
 }
 
 command_line_result parse_command_line(const std::vector<std::string>& words, std::vector<std::string>& files) {
-    parse_config_file(get_path("config"));
+    parse_config_file(config_file("config"));
     help_given = false;
     for (size_t i = 0; i < words.size(); i++) {
         const std::string& word = words[i];

@@ -13,7 +13,7 @@
 #include "engine/video/output/drivers.h"
 #include "engine/video/vf.h"
 
-void (*show_picture)(std::shared_ptr<const shown_picture> picture) = updateScreen;
+void (*show_picture)(std::shared_ptr<const shown_picture> picture) = show_film_picture;
 
 namespace {
 
@@ -116,9 +116,9 @@ void filter_picture(mp_context_t& player, timed_picture shown, double since) {
 void give_up_video(mp_context_t& player) {
     const double position = player.screen.position();
     lose_video(player);
-    CorePlayerAudioOnly = true;
+    engine_has_only_sound = true;
     player.screen.start(fast_mode, position, player.load.playback_speed);
-    getSelectedVideo(-2);
+    videoTrackSelected(-2);
     if (player.sh_audio) return;
     player.eof = file_end::failed;
     player.error = failure_code::no_decoder;
@@ -182,8 +182,8 @@ bool is_passed_over(mp_context_t& player, double pts) {
 bool is_before_target(mp_context_t& player, double pts) {
     const double target = player.skip_pictures_to;
     if (target == MP_NOPTS_VALUE || pts >= target - same_moment) return false;
-    if (!player.earlier_picture) player.way = {pts, GetTimer()};
-    const double seconds = (GetTimer() - player.way.started) * 1e-6, done = pts - player.way.from;
+    if (!player.earlier_picture) player.way = {pts, microseconds_now()};
+    const double seconds = (microseconds_now() - player.way.started) * 1e-6, done = pts - player.way.from;
     if (fast_mode || seconds < soon || seconds * (target - player.way.from) < longest_way * done) return true;
     player.skip_pictures_to = MP_NOPTS_VALUE;
     return false;
@@ -192,9 +192,9 @@ bool is_before_target(mp_context_t& player, double pts) {
 // Whoever taps on a place far behind a key frame sees at once where the way begins.
 void show_way(mp_context_t& player, mp_image_t picture, double pts) {
     if (fast_mode || player.way_shown || player.video_out != &video_out_null) return;
-    if (player.skip_pictures_to - pts < soon || GetTimer() - player.waits_since < longest_standstill) return;
+    if (player.skip_pictures_to - pts < soon || microseconds_now() - player.waits_since < longest_standstill) return;
     player.way_shown = true;
-    player.waits_since = GetTimer();
+    player.waits_since = microseconds_now();
     vf_instance_t& chain = *player.sh_video->vfilter;
     const int64_t before = vf_pictures_output(chain);
     filter_video(player.sh_video, &picture, pts);
@@ -242,12 +242,12 @@ bool read_properties(mp_context_t& player) {
 bool reinit_video_chain(mp_context_t& player) {
     if (!player.sh_video || !read_properties(player)) return false;
     sh_video_t& sh = *player.sh_video;
-    loadfileSettings(player);
+    drop_unfitting_switches(player);
     current_module = "init_video_out";
     show_picture = keep_picture;
     finished_pictures.clear();
     if (!(player.initialized & INITIALIZED_VO)) {
-        vo_config_count = 0;
+        output_configurations = 0;
         player.video_out = init_best_video_out(video_driver_list);
         if (!player.video_out) {
             mp_msg(MSGT_CPLAYER, MSGL_FATAL, "Error opening/initializing the selected video_out (-vo) device.\n");
@@ -268,13 +268,13 @@ bool reinit_video_chain(mp_context_t& player) {
             mp_msg(MSGT_CPLAYER, MSGL_ERR, "ASS: cannot add video filter\n");
     }
     if (sh.vfilter) sh.vfilter = append_filters(sh.vfilter);
-    if (sh.vfilter && (player.load.mirrorSetting > 0 || player.load.flipSetting > 0))
+    if (sh.vfilter && (player.load.is_mirrored > 0 || player.load.is_flipped > 0))
         if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "mirror", {{"auto", "1"}})) sh.vfilter = filter;
     if (!sh.vfilter) return false;
 
     current_module = "init_video_codec";
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
-    init_best_video_codec(&sh, video_codec_list, video_fm_list);
+    init_best_video_codec(&sh, video_codec_list, video_driver_families);
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
     if (!sh.initialized) {
         vf_uninit_filter_chain(sh.vfilter);

@@ -73,7 +73,7 @@ int64_t bytes_for(const mp_context_t& player, double seconds) {
     const int64_t rate =
         int64_t(player.sh_video ? player.sh_video->i_bps : 0) + (player.sh_audio ? player.sh_audio->i_bps : 0);
     if (rate > 0) return int64_t(double(rate) * seconds);
-    const double size = double(player.stream->end_pos), length = CorePlayerFileLength;
+    const double size = double(player.stream->end_pos), length = engine_length;
     return size > 0 && length >= 1 ? int64_t(size / length * seconds) + 1 : 65536;
 }
 
@@ -116,18 +116,18 @@ double growth(const mp_context_t& player) {
 
 void report_position(mp_context_t& player) {
     const double position = playing_position(player);
-    CorePlayerPlayingTime = position;
+    engine_position = position;
     const bool sounds = !player.paused && !player.is_starved && player.heard.started();
     publish_clock({player.screen.position() - player.start_pts, sounds ? player.heard.speed() : 0,
                    end_of_sound(player) - player.start_pts});
     double length;  // some readers only find out while they play
     if (demux_control(player.demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) {
-        CorePlayerFileLength = length * growth(player);
+        engine_length = length * growth(player);
     }
     if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
-    if (CorePlayerFileLength <= 0) CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
-    updateSeekSlider();
+    if (engine_length <= 0) engine_length = demuxer_get_time_length(player.demuxer);
+    position_moved();
 }
 
 // How long the engine may sleep when it has nothing to do, in microseconds; -1 until something happens.
@@ -173,7 +173,7 @@ bool gave_something(const mp_context_t& player) {
 // A server that tells no length closes the connection behind the film's last byte, as if it were lost.
 bool is_whole(const mp_context_t& player) {
     constexpr double rest = 1;  // second, since pictures and sound seldom end together
-    const double length = CorePlayerFileLength;
+    const double length = engine_length;
     return player.stream->end_pos <= 0 && length > rest && playing_position(player) > length - rest;
 }
 
@@ -193,7 +193,7 @@ void play_loop(mp_context_t& player) {
         if (!player.is_starved) keep_time(player);
         if (!player.sh_video && player.sh_audio) refresh_subtitles(player, false);
         report_position(player);
-        if (!ContinueCacheLoop())
+        if (!may_wait())
             player.eof = file_end::stopped;
         else if (!output_failure.empty())
             break;
@@ -210,7 +210,7 @@ void fill_cache(mp_context_t& player) {
     const stream_t& stream = *player.stream;
     if (fast_mode || !stream.fill_buffer || !stream.cache || player.load.stream_cache_size == 0) return;
     current_module = "fill_cache";
-    while (awaits_first_picture(player) && ContinueCacheLoop()) play_picture(player);
+    while (awaits_first_picture(player) && may_wait()) play_picture(player);
     const double size =
         1024.0 * (player.load.stream_cache_size < 0 ? automatic_cache_size : player.load.stream_cache_size);
     stream.cache->prefill(int64_t(size * player.load.stream_cache_min_percent / 100), bytes_for(player, 1));
@@ -268,7 +268,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     if (!demux_seek(player.demuxer, float(target), player.load.audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
     player.video_ended = player.way_shown = false;
-    if (player.picture_pts != MP_NOPTS_VALUE) player.waits_since = GetTimer();
+    if (player.picture_pts != MP_NOPTS_VALUE) player.waits_since = microseconds_now();
     player.picture_pts = player.decoded_pts = player.packet_pts = MP_NOPTS_VALUE;
     player.spacing = {};
     player.reader_pts = pts;
@@ -337,28 +337,28 @@ void play_file(mp_context_t& player, const std::string& place) {
     vo_pts = 0;
     player.filename = place;
     player.load = player.entry.load ? *player.entry.load : default_load;
-    if (player.entry.load && !player.entry.is_first) player.load.seek_to_sec = 0;
-    CorePlayerImageWidth = CorePlayerImageHeight = CorePlayerWindowWidth = CorePlayerWindowHeight = -1;
-    CorePlayerImageAspect = -1;
-    CorePlayerPlayingTime = CorePlayerFileLength = 0;
+    if (player.entry.load && !player.entry.is_first) player.load.start = 0;
+    shown_width = shown_height = view_width = view_height = -1;
+    shown_aspect = -1;
+    engine_position = engine_length = 0;
     publish_clock({});
-    CorePlayerBalance = 0;
+    engine_balance = 0;
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "\nPlaying %s.\n", masked_url(place).c_str());
 
     if (open_file(player)) {
         player.playtree.file_found();
         open_subtitles(player);
-        CorePlayerAudioOnly = !player.sh_video;
-        CorePlayerSeekable = player.demuxer->seekable;
-        CorePlayerFileLength = demuxer_get_time_length(player.demuxer);
+        engine_has_only_sound = !player.sh_video;
+        engine_can_seek = player.demuxer->seekable;
+        engine_length = demuxer_get_time_length(player.demuxer);
         player.screen.start(fast_mode, player.start_pts, player.load.playback_speed);
         restart_sound(player, player.load.only_play_audio ? player.start_pts : MP_NOPTS_VALUE);
-        if (player.load.seek_to_sec > 0) seek_player(player, player.load.seek_to_sec, SEEK_TO_SECONDS);
+        if (player.load.start > 0) seek_player(player, player.load.start, SEEK_TO_SECONDS);
         fill_cache(player);
-        postPlayerNotice(player_notice::MovieLoadedDone, CorePlayerLoadSerial);
+        tell_player(player_notice::MovieLoadedDone, engine_load);
         play_loop(player);
     }
-    publish_clock({CorePlayerPlayingTime, 0});
+    publish_clock({engine_position, 0});
     if (!output_failure.empty()) {
         player.eof = file_end::failed;
         player.error = output_failure;

@@ -76,9 +76,9 @@ struct file_state_t {
     struct {
         double from = 0;
         uint32_t started = 0;
-    } way;                              // from the key frame to that place
-    bool way_shown = false;             // its first picture, to whoever waits
-    uint32_t waits_since = GetTimer();  // for something new on the screen
+    } way;                                      // from the key frame to that place
+    bool way_shown = false;                     // its first picture, to whoever waits
+    uint32_t waits_since = microseconds_now();  // for something new on the screen
     int dropped_in_row = 0;
     int quality = 0, best_quality = 0;  // of the post-processing, when it is adjusted automatically
 

@@ -133,7 +133,7 @@ bool presenter::empty() const {
 void presenter::add(std::shared_ptr<const shown_picture> picture, double position, osd_layer layer) {
     if (at_once_) {
         base_ = position;
-        if (picture) updateScreen(with_layer(std::move(picture), layer));
+        if (picture) show_film_picture(with_layer(std::move(picture), layer));
         show_subtitles(position);
         return;
     }
@@ -208,7 +208,7 @@ void presenter::show_pictures(std::stop_token stop) {
         waiting_picture next = shown_;
         showing_ = true;
         lock.unlock();
-        if (next.picture) updateScreen(with_layer(std::move(next.picture), next.layer));
+        if (next.picture) show_film_picture(with_layer(std::move(next.picture), next.layer));
         if (is_due) show_subtitles(next.position);
         wake_engine();
         lock.lock();

@@ -1,7 +1,7 @@
 // Shows decoded pictures and subtitles when their time has come, on a thread of its own: neither the sound nor a
 // picture that takes long to decode makes the next one late. It keeps the clock of what plays, which follows the sound.
 //
-// The engine thread fills it; the screen gets the pictures through updateScreen().
+// The engine thread fills it; the screen gets the pictures through show_film_picture().
 #pragma once
 #include <chrono>
 #include <condition_variable>

@@ -85,13 +85,12 @@ const property_row properties[] = {
     {"filename", [](mp_context_t& player) { return value(mp_basename(player.filename)); }},
     {"path", [](mp_context_t& player) { return value(masked_url(player.filename)); }},
     {"demuxer", [](mp_context_t& player) { return player.demuxer ? value(player.demuxer->desc->name) : std::nullopt; }},
-    {"length", [](mp_context_t&) { return value(number(CorePlayerFileLength)); }},
+    {"length", [](mp_context_t&) { return value(number(engine_length)); }},
     {"time_pos", [](mp_context_t& player) { return value(number(playing_position(player))); },
      [](mp_context_t& player, double position) { seek_player(player, position, SEEK_TO_SECONDS); }, 0, 1e9},
     {"percent_pos",
      [](mp_context_t& player) {
-         return CorePlayerFileLength > 0 ? value(number(100 * playing_position(player) / CorePlayerFileLength))
-                                         : std::nullopt;
+         return engine_length > 0 ? value(number(100 * playing_position(player) / engine_length)) : std::nullopt;
      },
      [](mp_context_t& player, double percent) { seek_player(player, percent, SEEK_TO_PERCENT); }, 0, 100},
     {"pause", [](mp_context_t& player) { return value(player.paused ? "yes" : "no"); }},
@@ -120,10 +119,10 @@ const property_row properties[] = {
          if (player.mixer.muted != (mute != 0)) change_sound(player, [&] { mixer_mute(&player.mixer); });
      },
      0, 1},
-    {"balance", [](mp_context_t&) { return value(number(CorePlayerBalance)); },
+    {"balance", [](mp_context_t&) { return value(number(engine_balance)); },
      [](mp_context_t& player, double balance) {
          change_sound(player, [&] { mixer_setbalance(&player.mixer, float(balance)); });
-         CorePlayerBalance = float(balance);
+         engine_balance = float(balance);
      },
      -1, 1},
     {"switch_audio", [](mp_context_t& player) { return value(number(player.sh_audio ? player.sh_audio->aid : -2)); },

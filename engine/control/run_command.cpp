@@ -6,10 +6,10 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
-#include "engine/control/hardware_subtitles.h"
 #include "engine/control/overlays.h"
 #include "engine/control/player.h"
 #include "engine/control/properties.h"
+#include "engine/control/system_player_subtitles.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/subtitles.h"
@@ -25,7 +25,7 @@ void show_message(const mp_context_t& player, const std::string& text, int milli
 }
 
 void show_progression(const mp_context_t& player, int milliseconds) {
-    const double played = playing_position(player) / CorePlayerFileLength;
+    const double played = playing_position(player) / engine_length;
     if (player.sh_video)
         osd_show_bar(player.paused ? OSD_PAUSE : OSD_PLAY, played, milliseconds);
     else
@@ -46,7 +46,7 @@ void set_balance(mp_context_t& player, float balance) {
     change_sound(player, [&] { mixer_setbalance(&player.mixer, std::clamp(balance, -1.f, 1.f)); });
     float now = 0;
     mixer_getbalance(&player.mixer, &now);
-    CorePlayerBalance = now;
+    engine_balance = now;
 }
 
 void change_volume(mixer_t& mixer, float amount, bool absolute) {
@@ -105,7 +105,7 @@ bool run_always(mp_context_t& player, const mp_cmd_t& cmd) {
             return true;
         case MP_CMD_SUB_LOAD:
             if (player.initialized) return false;
-            add_subtitles_for_hardwaredecoding(argument<std::string>(cmd, 0), hardware_subtitle_fps, false);
+            add_system_player_subtitles(argument<std::string>(cmd, 0), assumed_film_rate, false);
             return true;
         case MP_CMD_SET_PROPERTY:
             set_property(player, argument<std::string>(cmd, 0), argument<std::string>(cmd, 1));
@@ -136,7 +136,7 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             player.load.sub_delay = changed(cmd, player.load.sub_delay);
             break;
         case MP_CMD_BALANCE:
-            set_balance(player, changed(cmd, CorePlayerBalance));
+            set_balance(player, changed(cmd, engine_balance));
             break;
         case MP_CMD_VOLUME:
             change_sound(player, [&] { change_volume(player.mixer, argument<float>(cmd, 0), argument<int>(cmd, 1)); });
@@ -170,7 +170,7 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             if (osd_level) show_message(player, argument<std::string>(cmd, 0), argument<int>(cmd, 1));
             break;
         case MP_CMD_OSD_SHOW_PROGRESSION:
-            if (osd_level && CorePlayerFileLength > 0) show_progression(player, argument<int>(cmd, 0));
+            if (osd_level && engine_length > 0) show_progression(player, argument<int>(cmd, 0));
             break;
         case MP_CMD_OVERLAY_ADD:
             overlay_add(argument<std::string>(cmd, 0), argument<int>(cmd, 1), argument<int>(cmd, 2),

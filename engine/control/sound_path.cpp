@@ -149,7 +149,7 @@ bool reinit_audio_chain(mp_context_t& player) {
     current_module = "init_audio_codec";
     if (!sh.initialized) {
         mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
-        const bool found = init_best_audio_codec(&sh, audio_codec_list, audio_fm_list);
+        const bool found = init_best_audio_codec(&sh, audio_codec_list, audio_driver_families);
         mp_msg(MSGT_CPLAYER, MSGL_INFO, "==========================================================================\n");
         if (!found) return false;
         player.initialized |= INITIALIZED_ACODEC;
@@ -220,8 +220,8 @@ static void watch_device(mp_context_t& player, bool has_space) {
     constexpr uint32_t stuck_after = 3'000'000;  // microseconds
     std::optional<uint32_t>& since = player.device_full_since;
     if (has_space) return since.reset();
-    if (!since) since = GetTimer();
-    if (GetTimer() - *since < stuck_after) return;
+    if (!since) since = microseconds_now();
+    if (microseconds_now() - *since < stuck_after) return;
     mp_msg(MSGT_CPLAYER, MSGL_WARN, "Audio device got stuck!\n");
     since.reset();
 }

@@ -47,7 +47,7 @@ int next_id(const mp_context_t& player) {
 }
 
 void use_captions(bool on) {
-    subcc_select(on ? std::max(subcc_enabled, 1) : 0);
+    subcc_select(on ? std::max(captions_channel, 1) : 0);
     set_osd_subtitle(nullptr);
 }
 
@@ -82,7 +82,7 @@ int add_text_subtitles(mp_context_t& player, const std::string& path, bool quiet
 
 // Of the container's own tracks: by language, then what it prefers. Whoever names a file of subtitles wants some.
 int preferred_track(demuxer_t& demuxer) {
-    int id = dvdsub_lang.empty() ? -1 : demuxer_sub_track_by_lang(&demuxer, dvdsub_lang);
+    int id = subtitle_languages.empty() ? -1 : demuxer_sub_track_by_lang(&demuxer, subtitle_languages);
     if (id == -1) id = demuxer_default_sub_track(&demuxer);
     const auto first = std::ranges::find_if(demuxer.s_streams, [](const sh_sub_t* sh) { return sh; });
     return id == -1 && demuxer.sub->non_interleaved && first != demuxer.s_streams.end() ? (*first)->sid : id;
@@ -100,12 +100,12 @@ int named_track(const demuxer_t& demuxer, int id) {
 // What the user has named comes first, then what lies beside the film, then what the film prefers.
 int first_id(mp_context_t& player, int named_file) {
     if (named_file >= 0) return named_file;
-    if (dvdsub_id != -1) return named_track(*player.demuxer, dvdsub_id);
+    if (wanted_subtitles != -1) return named_track(*player.demuxer, wanted_subtitles);
     if (player.demuxer->sub->non_interleaved) return preferred_track(*player.demuxer);
     if (!player.text_subtitles.empty()) return first_file_id;
     if (vo_vobsub) {
         const int preferred = vobsub_id >= 0 ? vobsub_id : vo_vobsub->langidx;
-        return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, dvdsub_lang, preferred);
+        return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, subtitle_languages, preferred);
     }
     return preferred_track(*player.demuxer);
 }
@@ -123,10 +123,11 @@ void read_subtitles_until(mp_context_t& player, double pts) {
     demuxer_t& demuxer = *player.demuxer;
     const demux_stream_t* const film = demuxer.video->sh ? demuxer.video : demuxer.audio;
     const auto& pace = (demuxer.sub->non_interleaved ? demuxer.sub : film)->queue;
-    const uint32_t start = GetTimer();
+    const uint32_t start = microseconds_now();
     bool arrived = false;
     int64_t read = 0;
-    while (!arrived && (read < little || GetTimer() - start < unnoticed) && demux_fill_buffer(&demuxer, demuxer.sub)) {
+    while (!arrived && (read < little || microseconds_now() - start < unnoticed) &&
+           demux_fill_buffer(&demuxer, demuxer.sub)) {
         arrived = !pace.empty() && pace.back()->pts >= pts;
         read += any_packet + demuxer.video->bytes + demuxer.audio->bytes;
         ds_free_packs(demuxer.video);
@@ -162,7 +163,7 @@ void select_subtitles(mp_context_t& player, int id) {
     use_subtitles(slot < 0 && id >= first_file_id ? player.text_subtitles[size_t(id - first_file_id)] : nullptr,
                   static_cast<sh_sub_t*>(ds.sh), player.start_pts);
     refresh_subtitles(player, true);
-    getSelectedSub(id);
+    subtitleTrackSelected(id);
 }
 
 bool load_subtitles_from(mp_context_t& player, const std::string& path) {
@@ -170,7 +171,8 @@ bool load_subtitles_from(mp_context_t& player, const std::string& path) {
     std::error_code error;
     if (equals_ignoring_case(path.substr(set.size()), ".sub") && std::filesystem::exists(set + ".idx", error)) {
         if (!add_vob_subtitle(set, true)) return false;
-        select_subtitles(player, first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, dvdsub_lang, vo_vobsub->langidx));
+        select_subtitles(player,
+                         first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, subtitle_languages, vo_vobsub->langidx));
         return true;
     }
     const int id = add_text_subtitles(player, path, false);

@@ -44,7 +44,7 @@ void switch_audio(mp_context_t& player, int id) {
     player.sound_ended = player.sound_placed = false;
     player.exact_sound = true;
     player.place_sound_at = resume_at;
-    getSelectedAudio(player.sh_audio ? player.sh_audio->aid : -2);
+    audioTrackSelected(player.sh_audio ? player.sh_audio->aid : -2);
 }
 
 void switch_video(mp_context_t& player, int id) {
@@ -61,8 +61,8 @@ void switch_video(mp_context_t& player, int id) {
         lose_video(player);
         if (chosen && before != -2) return switch_video(player, before);
     }
-    CorePlayerAudioOnly = !player.sh_video;
+    engine_has_only_sound = !player.sh_video;
     player.screen.start(fast_mode, player.start_pts + position, player.load.playback_speed);
     if (player.sh_video) seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
-    getSelectedVideo(player.sh_video ? player.sh_video->vid : -2);
+    videoTrackSelected(player.sh_video ? player.sh_video->vid : -2);
 }

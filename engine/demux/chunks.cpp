@@ -66,7 +66,7 @@ chunk_walker::chunk_walker(stream_t* stream, chunk_layout layout, int64_t end)
       end_(stream->end_pos > 0 ? std::min(end, stream->end_pos) : end) {}
 
 std::optional<chunk_t> chunk_walker::next() {
-    if (next_ > end_ - HEADER_SIZE || !ContinueCacheLoop() || !stream_seek(stream_, next_)) return {};
+    if (next_ > end_ - HEADER_SIZE || !may_wait() || !stream_seek(stream_, next_)) return {};
     uint8_t header[LONG_HEADER_SIZE];
     int got = stream_read(stream_, header, HEADER_SIZE);
     if (got == HEADER_SIZE && layout_ == chunk_layout::atom && byte_reader(header).be32() == 1)

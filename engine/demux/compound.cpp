@@ -108,7 +108,7 @@ const demuxer_desc_t demuxer_desc_demuxers = {
 
 }  // namespace
 
-demuxer_t* new_demuxers_demuxer(demuxer_t* video, demuxer_t* audio, demuxer_t* sub) {
+demuxer_t* join_demuxers(demuxer_t* video, demuxer_t* audio, demuxer_t* sub) {
     demuxer_t* demuxer = alloc_demuxer(video->stream, 0, video->filename);
     demuxer->desc = &demuxer_desc_demuxers;
     demuxer->type = demuxer->file_format = DEMUXER_TYPE_DEMUXERS;
@@ -146,7 +146,7 @@ demuxer_t* new_nested_demuxer(demuxer_t* outer, demux_stream_t* ds, const demuxe
     }
     stream.release();  // now the compound's
     if (inner->duration <= 0) inner->duration = outer->duration;
-    demuxer_t* nested = new_demuxers_demuxer(inner, inner, inner);
+    demuxer_t* nested = join_demuxers(inner, inner, inner);
     nested->priv.get<parts>().outer = outer;
     return nested;
 }

@@ -230,7 +230,7 @@ int ds_get_packet_pts(demux_stream_t* ds, uint8_t** start, double* pts);
 int ds_get_packet_sub(demux_stream_t* ds, uint8_t** start, double* pts, double* endpts);
 int demux_read_data(demux_stream_t* ds, uint8_t* destination, int len);
 // Reads until these three bytes (the upper ones of `pattern`) have passed. False when they don't come within `maxlen`.
-int demux_pattern_3(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern);
+int read_to_start_code(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern);
 double ds_get_next_pts(demux_stream_t* ds);  // takes nothing
 // Does the film go on while there is no sound? Else its time stamps have jumped, and another recording begins.
 bool is_gap_in_sound(const demuxer_t& demuxer, double from, double to);

@@ -24,7 +24,7 @@ bool has_packets(demuxer_t* demuxer, demux_stream_t* ds) {
         return other.packs - packets_before < most.other_packets && other.bytes < most.other_bytes;
     };
     while (!ds->packs && !ds->current)
-        if (!within_reach() || !ContinueCacheLoop() || !demux_fill_buffer(demuxer, ds)) return ds->packs > 0;
+        if (!within_reach() || !may_wait() || !demux_fill_buffer(demuxer, ds)) return ds->packs > 0;
     return true;
 }
 

@@ -338,7 +338,7 @@ int demux_read_data(demux_stream_t* ds, uint8_t* destination, int len) {
     return done;
 }
 
-int demux_pattern_3(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern) {
+int read_to_start_code(demux_stream_t* ds, uint8_t* destination, int maxlen, int* read, uint32_t pattern) {
     uint32_t seen = 0xFFFFFF00;
     pattern &= 0xFFFFFF00;
     int total = 0;

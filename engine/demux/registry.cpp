@@ -315,7 +315,7 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
         else
             sub_source.release();
     }
-    demuxer_t* result = audio || sub ? new_demuxers_demuxer(main, audio ? audio : main, sub ? sub : main) : main;
+    demuxer_t* result = audio || sub ? join_demuxers(main, audio ? audio : main, sub ? sub : main) : main;
 
     result->video->correct_pts =
         user_correct_pts < 0 ? !force_fps && demux_control(result, DEMUXER_CTRL_CORRECT_PTS, nullptr) == DEMUXER_CTRL_OK

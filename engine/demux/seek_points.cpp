@@ -61,7 +61,7 @@ seek_point bisect_by_time(seek_point first, seek_point end, double target, const
     constexpr double MARGIN = 1.0 / 16;   // a guess cuts at least this off, however uneven the bit rate
     seek_point best = first;
     bool guess = true;  // by the times, unless that has just failed to halve the range
-    while (best.pos + 1 < end.pos && ContinueCacheLoop()) {
+    while (best.pos + 1 < end.pos && may_wait()) {
         int64_t from = best.pos + 1;
         const int64_t range = end.pos - from;
         if (range > WALKED) {

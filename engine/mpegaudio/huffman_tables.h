@@ -134,11 +134,11 @@ struct code_table {
     std::span<const uint16_t> words;  // none: all values are zero
     unsigned linbits = 0;
 };
-inline constexpr code_table ht[32] = {
+inline constexpr code_table huffman_pairs[32] = {
     {},         {tab1},     {tab2},     {tab3},     {},         {tab5},     {tab6},      {tab7},
     {tab8},     {tab9},     {tab10},    {tab11},    {tab12},    {tab13},    {},          {tab15},
     {tab16, 1}, {tab16, 2}, {tab16, 3}, {tab16, 4}, {tab16, 6}, {tab16, 8}, {tab16, 10}, {tab16, 13},
     {tab24, 4}, {tab24, 5}, {tab24, 6}, {tab24, 7}, {tab24, 8}, {tab24, 9}, {tab24, 11}, {tab24, 13}};
-inline constexpr code_table htc[2] = {{tab_c0}, {tab_c1}};
+inline constexpr code_table huffman_quads[2] = {{tab_c0}, {tab_c1}};
 
 }  // namespace mpegaudio

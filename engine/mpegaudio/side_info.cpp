@@ -73,7 +73,7 @@ bool read_granule(const mp3_header& header, frame_bits& bits, granule_info_t& gr
 }
 
 struct grouping {
-    int row;  // of stab
+    int row;  // of short_band_starts
     int widths[4];
 };
 
@@ -113,7 +113,7 @@ void III_get_scale_factors_1(frame_bits& bits, const granule_info_t& granule, sc
     for (int group = 0; group < 4; group++) {
         const bool stays = kind == long_bands && granule.scfsi & 8 >> group;
         for (int i = 0; i < group_sizes[kind][group]; i++, next++) {
-            if (!stays) *next = uint8_t(bits.take_bits(slen[group / 2][granule.scalefac_compress]));
+            if (!stays) *next = uint8_t(bits.take_bits(scale_factor_bits[group / 2][granule.scalefac_compress]));
         }
     }
     std::fill(next, factors.end(), 0);
@@ -125,7 +125,8 @@ void III_get_scale_factors_lsf(frame_bits& bits, granule_info_t& granule, bool p
     granule.preflag = row == 2;
     auto next = factors.begin();
     for (int group = 0; group < 4; group++) {
-        for (int i = 0; i < stab[kind_of(granule)][row][group]; i++) *next++ = uint8_t(bits.take_bits(widths[group]));
+        for (int i = 0; i < short_band_starts[kind_of(granule)][row][group]; i++)
+            *next++ = uint8_t(bits.take_bits(widths[group]));
     }
     std::fill(next, factors.end(), 0);
 }

@@ -57,8 +57,8 @@ struct spectrum_tables {
     float gainpow2[448];  // by quarters of an octave below the highest gain
 
     spectrum_tables() {
-        for (const code_table& table : ht) pairs.emplace_back(table.words);
-        for (const code_table& table : htc) quadruples.emplace_back(table.words);
+        for (const code_table& table : huffman_pairs) pairs.emplace_back(table.words);
+        for (const code_table& table : huffman_quads) quadruples.emplace_back(table.words);
         for (size_t i = 0; i < std::size(ispow); i++) ispow[i] = float(double(i) * std::cbrt(double(i)));
         for (size_t i = 0; i < std::size(gainpow2); i++) gainpow2[i] = float(std::exp2((46 - double(i)) / 4));
     }
@@ -96,7 +96,7 @@ int read_lines(frame_bits bits, size_t end, const granule_info_t& granule, const
     int count = 0;
     for (int region = 0; region < 3; region++) {
         const int stop = std::min(granule.region_end[region], 2 * granule.big_values);
-        const auto [words, linbits] = ht[granule.table_select[region]];
+        const auto [words, linbits] = huffman_pairs[granule.table_select[region]];
         const code_lookup& lookup = tables.pairs[granule.table_select[region]];
         if (words.empty()) count = std::max(count, stop);
         for (; count < stop && bits.position < end; count += 2) {

@@ -19,7 +19,7 @@ struct synthesis_tables {
             for (int i = 0; i < subbands; i++)
                 cosines[band][i] = float(std::cos(i * (2 * band + 1) * std::numbers::pi / 64));
         }
-        for (int i = 0; i <= 256; i++) window[i] = float(intwinbase[i]) / 2;
+        for (int i = 0; i <= 256; i++) window[i] = float(window_taps[i]) / 2;
         for (int i = 1; i < 256; i++) window[512 - i] = i % 64 ? -window[i] : window[i];
     }
 };

@@ -450,7 +450,7 @@ bool stream_cache::prefill(int64_t min, int64_t rate) {
             lock.unlock();
             const double percent = 100.0 * double(filled) / double(size_);
             mp_msg(MSGT_CACHE, MSGL_V, "\rCache fill: %5.2f%% (%lld bytes)   ", percent, (long long)(filled));
-            updateCacheStatus(percent);
+            tell_prefill(percent);
             lock.lock();
             reported = filled;
         }

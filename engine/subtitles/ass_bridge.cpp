@@ -73,7 +73,7 @@ ass_library* ass_library_handle() {
         ass_library* made = ass_library_init();
         if (!made) return made;
         ass_set_message_cb(made, show_message, nullptr);
-        if (const std::string fonts = get_path("fonts"); !fonts.empty()) ass_set_fonts_dir(made, fonts.c_str());
+        if (const std::string fonts = config_file("fonts"); !fonts.empty()) ass_set_fonts_dir(made, fonts.c_str());
         std::vector<char*> overrides;
         for (std::string& one : ass_force_style_list) overrides.push_back(one.data());
         overrides.push_back(nullptr);
@@ -123,7 +123,7 @@ std::shared_ptr<subtitle_track> ass_read_subdata(const sub_data_t& set) {
 void ass_configure_fonts(ass_renderer* renderer) {
     const std::string name = chosen_font();
     const bool by_name = font_fontconfig >= 0;
-    const std::string file = by_name || name.empty() ? get_path("subfont.ttf") : name;
+    const std::string file = by_name || name.empty() ? config_file("subfont.ttf") : name;
     ass_set_fonts(renderer, file.empty() ? nullptr : file.c_str(), by_name && !name.empty() ? name.c_str() : nullptr,
                   by_name ? ASS_FONTPROVIDER_AUTODETECT : ASS_FONTPROVIDER_NONE, nullptr, 1);
 }

@@ -196,7 +196,7 @@ void subcc_select(int channel) {
 }
 
 int subcc_channel() {
-    return selected_channel.value_or(subcc_enabled);
+    return selected_channel.value_or(captions_channel);
 }
 
 void subcc_reset() {

@@ -47,7 +47,7 @@ bool can_be_read(const fs::path& file) {
 
 // Whether a part of a name, such as the "de" of "film.de.srt", is a language that the user asks for.
 bool is_wanted_language(std::string_view part) {
-    const std::vector<std::string> wanted = split(dvdsub_lang, ',');
+    const std::vector<std::string> wanted = split(subtitle_languages, ',');
     return std::ranges::any_of(wanted, [&](const std::string& one) { return is_language(part, trimmed(one)); });
 }
 
@@ -59,7 +59,7 @@ bool names_wanted_language(std::string rest) {
 
 // How well a name without its extension fits the film's; 0 not at all.
 int priority_of(const std::string& name, const std::string& film, bool takes_any) {
-    const std::string language = normal_form(dvdsub_lang);
+    const std::string language = normal_form(subtitle_languages);
     if (!language.empty()) mp_msg(MSGT_SUBREADER, MSGL_DBG2, "Potential sub: %s\n", name.c_str());
     if (name == film) return 8;
     if (sub_match_fuzziness < 1) return 0;
@@ -114,7 +114,7 @@ void load_subtitles(const std::string& film, const std::string& sub_cp,
     if (!is_searched(film)) return;
     std::vector<candidate> found;
     for (const fs::path& folder : folders_near(film)) append_dir_subtitles(found, folder, film, true, sub_cp.empty());
-    append_dir_subtitles(found, get_path("sub/"), film, false, sub_cp.empty());
+    append_dir_subtitles(found, config_file("sub/"), film, false, sub_cp.empty());
     std::ranges::sort(found, compare_sub_priority);
     for (const candidate& file : found) load(file.path, true);
 }
@@ -125,7 +125,7 @@ void load_vob_subtitle(const std::string& film, const std::string& vobsub_name,
         load(vobsub_name, true);
     } else if (is_searched(film)) {
         std::vector<fs::path> folders = folders_near(film);
-        folders.push_back(get_path("sub/"));
+        folders.push_back(config_file("sub/"));
         for (const fs::path& folder : folders)
             if (load(folder / fs::path(film).stem(), false)) return;
     }

@@ -8,7 +8,7 @@ std::vector<std::string> sub_name, sub_paths;
 int sub_match_fuzziness;
 int sub_dump_type;
 int suboverlap_enabled = 1;
-int sub_no_text_pp;
+int keeps_text_tags;
 
 int ass_enabled;
 int ass_top_margin, ass_bottom_margin;
@@ -29,13 +29,13 @@ float font_factor = 0.75f;
 std::string subtitle_font_encoding;
 int sub_utf8 = 1, sub_unicode;
 
-int sub_width_p = 100;
+int subtitle_width_percent = 100;
 int sub_bg_color, sub_bg_alpha;
 int progbar_align = 50;
 
-int spu_aamode = 3, spu_alignment = -1;
+int drawn_subtitle_scaling = 3, spu_alignment = -1;
 float spu_gaussvar = 1;
-std::string spudec_ifo, my_custom_idxfile;
+std::string spudec_ifo, vobsub_index_file;
 
 int teletext_page, teletext_format, teletext_half;
 

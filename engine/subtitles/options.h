@@ -10,7 +10,7 @@ extern std::vector<std::string> sub_paths;  // more folders to look in, from the
 extern int sub_match_fuzziness;             // 0 files with the film's name, 1 whose names contain it, 2 all
 extern int sub_dump_type;                   // save or list those of a file, see dump_subtitles()
 extern int suboverlap_enabled;              // entries that overlap: 0 cut, 1 as the format wants it, 2 stacked
-extern int sub_no_text_pp;                  // leave the tags in SSA and SAMI texts
+extern int keeps_text_tags;                 // leave the tags in SSA and SAMI texts
 
 extern int ass_top_margin, ass_bottom_margin;  // black rows around the picture, for subtitles
 extern int ass_use_margins;
@@ -31,16 +31,17 @@ extern std::string subtitle_font_encoding;                   // empty: codes are
 extern int sub_utf8, sub_unicode;                            // how bytes become codes; the second: in pairs
 
 // On the on-screen display.
-extern int sub_width_p;  // percent of the width that lines may take
+extern int subtitle_width_percent;  // percent of the width that lines may take
 extern int sub_bg_color, sub_bg_alpha;
 extern int progbar_align;  // percent of the height
 
 // Subtitles that are pictures.
-extern int spu_aamode;     // 0 nearest, 1 and 2 by area, 3 bilinear, 4 Gaussian; plus 16: also at their own size
-extern int spu_alignment;  // as `sub_alignment`; -1: where they say
+extern int
+    drawn_subtitle_scaling;  // 0 nearest, 1 and 2 by area, 3 bilinear, 4 Gaussian; plus 16: also at their own size
+extern int spu_alignment;    // as `sub_alignment`; -1: where they say
 extern float spu_gaussvar;
 extern std::string spudec_ifo;         // a DVD's file with their colours
-extern std::string my_custom_idxfile;  // index for VobSub sets that lack one
+extern std::string vobsub_index_file;  // index for VobSub sets that lack one
 
 extern int teletext_page;  // 0: that of the subtitles
 extern int teletext_format, teletext_half;

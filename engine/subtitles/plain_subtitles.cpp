@@ -18,7 +18,7 @@ void show(const subtitle_t& entry) {
 
 }  // namespace
 
-void find_sub(const sub_data_t& set, int64_t key) {
+void show_entry_at(const sub_data_t& set, int64_t key) {
     const auto next =
         std::ranges::upper_bound(set.subtitles, key, {}, [](const subtitle_t& entry) { return int64_t(entry.start); });
     const bool is_due = key > 0 && next != set.subtitles.begin() && key <= next[-1].end;

@@ -3,5 +3,5 @@
 #include "engine/subtitles/subtitles.h"
 
 // Shows the entry of a file at this hundredth of a second, or frame.
-void find_sub(const sub_data_t& set, int64_t key);
+void show_entry_at(const sub_data_t& set, int64_t key);
 void show_plain_events(const std::vector<ass_event_t>& events);  // or these; none takes either off the screen

@@ -70,14 +70,14 @@ std::optional<subtitle_t> read_sami(subtitle_text& text) {
     entry.result.alignment = 2;
     while (!text.rest().empty()) {
         const std::string_view rest = text.rest();
-        if (rest[0] == '{' && start && !sub_no_text_pp) {
+        if (rest[0] == '{' && start && !keeps_text_tags) {
             const size_t end = std::min(rest.find('}'), rest.size() - 1);
             if (const uint8_t alignment = alignment_of(rest.substr(0, end))) entry.result.alignment = alignment;
             text.skip(end + 1);
             continue;
         }
         if (rest[0] != '<') {
-            const size_t end = std::min(rest.find_first_of(sub_no_text_pp ? "<" : "<{", 1), rest.size());
+            const size_t end = std::min(rest.find_first_of(keeps_text_tags ? "<" : "<{", 1), rest.size());
             if (start)
                 entry.add(rest.substr(0, end));
             else

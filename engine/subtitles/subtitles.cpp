@@ -161,7 +161,7 @@ void update_osd_subtitles(demuxer_t& demuxer, double pts) {
     int64_t next_change;
     if (subdata) {
         const double keys_in_second = subdata->sub_uses_time ? 100 : subdata->fps;
-        find_sub(*subdata, int64_t(std::clamp(double(moment.milliseconds) * keys_in_second / 1000, -1.0, 1e15)));
+        show_entry_at(*subdata, int64_t(std::clamp(double(moment.milliseconds) * keys_in_second / 1000, -1.0, 1e15)));
     } else {
         show_plain_events(moment.track ? moment.track->visible(moment.milliseconds, next_change)
                                        : std::vector<ass_event_t>());
@@ -195,7 +195,7 @@ double show_subtitles(double pts) {
             if (std::ranges::find(selected.visible, event) == selected.visible.end()) subtitles_shown++;
         selected.visible = std::move(events);
     }
-    if (changed) any ? updateSubtitle() : removeSubtitle();
+    if (changed) any ? subtitles_changed() : subtitles_gone();
     return pts + (double(next_change) - double(moment.milliseconds)) / 1000 + 0.0005;
 }
 

@@ -165,5 +165,5 @@ void update_teletext(void* decoder) {
 }
 
 bool teletext_flash_is_on() {
-    return GetTimer() / 1'000'000 % 2;
+    return microseconds_now() / 1'000'000 % 2;
 }

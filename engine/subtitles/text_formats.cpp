@@ -346,7 +346,7 @@ entry read_ssa(subtitle_text& text) {
         while (true) {
             const size_t end = rest.find(separator);
             const std::string_view part = rest.substr(0, end);
-            if (!add_line(result, sub_no_text_pp ? std::string(part) : sub_pp_ssa(part)) || end == rest.npos) break;
+            if (!add_line(result, keeps_text_tags ? std::string(part) : sub_pp_ssa(part)) || end == rest.npos) break;
             rest.remove_prefix(end + 2);
         }
         return result;

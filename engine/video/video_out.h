@@ -43,20 +43,19 @@ struct vo_functions_t {
 };
 extern const vo_functions_t* const video_out_drivers[];  // ended by null
 
-extern int vo_config_count, vo_directrendering;
+extern int output_configurations, vo_directrendering;
 extern std::string vo_subdevice;
 extern int vo_dx, vo_dy, vo_dwidth, vo_dheight, vo_screenwidth, vo_screenheight;
 extern float vo_fps;
 extern std::vector<std::string> video_driver_list;
 
-// The device output gives its finished pictures to this function, not to updateScreen() itself: the play loop puts its
-// own here, which shows each picture at its time.
+// The device output gives its finished pictures to this function, not to show_film_picture() itself: the play loop puts
+// its own here, which shows each picture at its time.
 struct shown_picture;
 extern void (*show_picture)(std::shared_ptr<const shown_picture> picture);
 
 // Published before each picture; -1 before each file.
-extern std::atomic<float> CorePlayerImageWidth, CorePlayerImageHeight, CorePlayerWindowWidth, CorePlayerWindowHeight,
-    CorePlayerImageAspect;
+extern std::atomic<float> shown_width, shown_height, view_width, view_height, shown_aspect;
 
 const vo_functions_t* init_best_video_out(const std::vector<std::string>& list);
 void list_video_out();

@@ -110,7 +110,7 @@ class Asker {
 
 }  // namespace
 
-QStringList NetBios::smbtree_main(std::stop_token stop) {
+QStringList NetBios::findHosts(std::stop_token stop) {
     constexpr int rounds = 3, roundLength = 200;
     Asker asker;
     QStringList names;
@@ -130,7 +130,7 @@ QStringList NetBios::smbtree_main(std::stop_token stop) {
     return names;
 }
 
-QMap<QString, QHostAddress> NetBios::nmblookup_main(const QStringList& names, std::stop_token stop) {
+QMap<QString, QHostAddress> NetBios::findAddresses(const QStringList& names, std::stop_token stop) {
     constexpr int rounds = 11, roundLength = 80;
     Asker asker;
     QMap<QString, QHostAddress> addresses;
@@ -150,6 +150,6 @@ QMap<QString, QHostAddress> NetBios::nmblookup_main(const QStringList& names, st
     return addresses;
 }
 
-void NetBios::askOnly(const std::optional<QList<QHostAddress>>& addresses) {
+void NetBios::limitTo(const std::optional<QList<QHostAddress>>& addresses) {
     onlyAddresses = addresses;
 }

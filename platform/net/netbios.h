@@ -14,11 +14,11 @@ inline constexpr int mostServers = 32;
 
 // The names of the file servers on the local networks, in the order of their answers. Each byte of a name is one
 // character, whatever it means in its code page.
-QStringList smbtree_main(std::stop_token stop);
+QStringList findHosts(std::stop_token stop);
 // The addresses of these names. One that doesn't answer any of 11 queries is left out.
-QMap<QString, QHostAddress> nmblookup_main(const QStringList& names, std::stop_token stop);
+QMap<QString, QHostAddress> findAddresses(const QStringList& names, std::stop_token stop);
 
 // For tests, before any search: asks there, instead of everybody on every network.
-void askOnly(const std::optional<QList<QHostAddress>>& addresses);
+void limitTo(const std::optional<QList<QHostAddress>>& addresses);
 
 }  // namespace NetBios

@@ -7,12 +7,12 @@
 #include <QDir>
 #include <cstdlib>
 
-#include "app/data/kavendor_utility.h"
-#include "app/store/feeds/kv_feed_parser.h"
+#include "app/data/library_files.h"
 #include "app/store/feeds/rss_reader.h"
+#include "app/store/feeds/store_answer_parser.h"
 #include "app/transfer/ftp/ftp_connection.h"
 #include "app/transfer/ftp/ftp_server.h"
-#include "app/transfer/http/my_http_connection.h"
+#include "app/transfer/http/transfer_site.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/property_list.h"
 #include "platform/net/cast/cast_message.h"
@@ -48,8 +48,7 @@ class Library {
     }
 
   private:
-    const QString root_ = KavendorUtility::newRootDocPath(),
-                  outside_ = qEnvironmentVariable("TEST_TMPDIR") + "/outside";
+    const QString root_ = LibraryFiles::libraryFolder(), outside_ = qEnvironmentVariable("TEST_TMPDIR") + "/outside";
 };
 
 // A line with the path, lines with headers, an empty one, and the body.
@@ -66,7 +65,7 @@ void askTransferSite(std::span<const uint8_t> bytes) {
         const qsizetype colon = line.indexOf(':');
         if (colon > 0) request.headers.insert(line.first(colon).toLower(), line.mid(colon + 1).trimmed());
     }
-    const auto exchange = MyHTTPConnection::serve(request);
+    const auto exchange = TransferSite::serve(request);
     for (; !body.isEmpty(); body.remove(0, 100)) exchange->receive(body.left(100));
     exchange->answer();
 }
@@ -101,8 +100,8 @@ void readFeed(std::span<const uint8_t> bytes) {
     const QByteArray answer = byteArray(bytes);
     readRssItems(answer);
     for (const auto type : {StoreContentType::musicSearch, StoreContentType::topMovies, StoreContentType::newReleases})
-        KVFeedParser::parse(answer, type);
-    KVFeedParser::parseGenres(answer, "");
+        StoreAnswerParser::parse(answer, type);
+    StoreAnswerParser::parseGenres(answer, "");
 }
 
 // What can be read must come back the same when it has been written.

@@ -94,15 +94,15 @@ void read_palette(byte_span bytes) {
 void read_captions(byte_span bytes) {
     if (bytes.empty()) return;
     constexpr void (*kinds[])(byte_span) = {subcc_process_data, subcc_process_a53, subcc_process_packet};
-    subcc_enabled = 1 + bytes[0] % 4;
+    captions_channel = 1 + bytes[0] % 4;
     kinds[bytes[0] / 4 % 3](bytes.subspan(1));
     subcc_reset();
     subcc_close();
 }
 
 void read_tivo_captions(byte_span bytes) {
-    subcc_enabled = 1;
-    for (; bytes.size() >= 3; bytes = bytes.subspan(3)) ty_processuserdata(bytes.first(3));
+    captions_channel = 1;
+    for (; bytes.size() >= 3; bytes = bytes.subspan(3)) tivo_caption_bytes(bytes.first(3));
     ty_clear_captions();
     ty_end_captions();
 }

@@ -40,7 +40,7 @@ bool wait_for_bridge(int milliseconds, const std::function<bool(const engine_bri
                             [&] { return done(locked_bridge_record()); });
 }
 
-void postPlayerNotice(player_notice notice, unsigned serial, const failure_t& failure) {
+void tell_player(player_notice notice, unsigned serial, const failure_t& failure) {
     record([&](engine_bridge& bridge) {
         bridge.notices.push_back({notice, serial, failure.text()});
         if (notice == player_notice::MovieLoadedDone && bridge.when_loaded) bridge.when_loaded();
@@ -63,17 +63,17 @@ void addSubTrack(int id, const char* name) {
 void addTextSubTrack(int id, const char* path) {
     add_track('t', id, path);
 }
-void getSelectedVideo(int id) {
+void videoTrackSelected(int id) {
     record([&](engine_bridge& bridge) { bridge.selected_video = id; });
 }
-void getSelectedAudio(int id) {
+void audioTrackSelected(int id) {
     record([&](engine_bridge& bridge) { bridge.selected_audio = id; });
 }
-void getSelectedSub(int id) {
+void subtitleTrackSelected(int id) {
     record([&](engine_bridge& bridge) { bridge.selected_sub = id; });
 }
 
-void updateScreen(std::shared_ptr<const shown_picture> picture) {
+void show_film_picture(std::shared_ptr<const shown_picture> picture) {
     record([&](engine_bridge& bridge) {
         if (picture_listener) picture_listener(*picture);
         if (!bridge.pictures_shown++) bridge.first_pts = picture->pts;
@@ -81,29 +81,29 @@ void updateScreen(std::shared_ptr<const shown_picture> picture) {
         if (bridge.keep_pictures) bridge.pictures.push_back(std::move(picture));
     });
 }
-void updateSubtitle() {
+void subtitles_changed() {
     std::string text;
     for (const ass_event_t& event : visible_subtitles()) text += (text.empty() ? "" : "|") + ass_plain_text(event.Text);
     record([&](engine_bridge& bridge) { bridge.subtitles.emplace_back(bridge.last_pts, text); });
 }
-void removeSubtitle() {
+void subtitles_gone() {
     record([](engine_bridge& bridge) { bridge.subtitles.emplace_back(bridge.last_pts, ""); });
 }
-int GetWidthOrHeight(int which) {
+int view_size(int which) {
     return which ? 1024 : 768;
 }
 int GetDevcieLandscapeWidth() {
     return 1024;
 }
 
-void updateCacheStatus(double percent) {
+void tell_prefill(double percent) {
     record([&](engine_bridge& bridge) { bridge.cache_percent = percent; });
 }
-void updateSeekSlider() {
+void position_moved() {
     record([](engine_bridge& bridge) { bridge.slider_updates++; });
 }
 
-bool alert_repair() {
+bool ask_for_repair() {
     return with_bridge([](engine_bridge& bridge) { return bridge.repair; });
 }
 

@@ -32,7 +32,7 @@ struct engine_bridge {
     std::vector<std::pair<double, std::string>> subtitles;  // the last picture's time, and all that is visible then
     int slider_updates = 0;
     double cache_percent = 0;
-    bool repair = true;                         // the answer to alert_repair
+    bool repair = true;                         // the answer to ask_for_repair
     std::map<std::string, found_tracks> files;  // by per-file key
     std::string user, password;
     std::vector<std::string> cookies;

@@ -20,7 +20,7 @@ int main(int argc, char** argv) {
     }
     // Nor is anybody on the local network looked for.
     qputenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=" + home.filePath("system-bus").toLocal8Bit());
-    NetBios::askOnly(QList<QHostAddress>());
+    NetBios::limitTo(QList<QHostAddress>());
     QApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");
     testing::InitGoogleTest(&argc, argv);

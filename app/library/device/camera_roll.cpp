@@ -5,7 +5,7 @@
 #include <QFileInfo>
 #include <QLoggingCategory>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
 #include "platform/media/library/media_address.h"
 #include "platform/media/library/media_notes.h"
 #include "platform/media/library/media_probe.h"
@@ -34,7 +34,7 @@ QString cameraDateText(qint64 date) {
 }
 
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled) {
-    const MediaFiles found = findMediaFiles({MediaFolder::pictures}, KavendorUtility::isMoviesType, cancelled);
+    const MediaFiles found = findMediaFiles({MediaFolder::pictures}, FileKinds::isFilmName, cancelled);
     if (!found.readable && QFileInfo::exists(pathOf(MediaFolder::pictures))) {
         qCDebug(cameraLog, "Enumerate the asset groups failed.");
         return {};

@@ -2,7 +2,7 @@
 
 #include <QCoreApplication>
 
-#include "app/library/playlists/add_to_play_list_view_controller.h"
+#include "app/library/playlists/choose_playlist_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/text_order.h"
 
@@ -17,7 +17,7 @@ DeviceListViewController::~DeviceListViewController() {
 
 void DeviceListViewController::setRows(const QList<FileEntry>& rows) {
     rows_ = rows;
-    if (fileListTableView()) readDir();
+    if (table()) readRows();
 }
 
 void DeviceListViewController::leaveOut(const QList<FileEntry>& rows) {
@@ -30,7 +30,7 @@ void DeviceListViewController::leaveOut(const QList<FileEntry>& rows) {
 void DeviceListViewController::offerAddToPlaylist(FileCell& cell, const FileEntry& entry) {
     if (isEditing()) return cell.setActions({});
     cell.setActions({{"add-to-playlist", localized("Add to Playlist"),
-                      [this, entry] { AddToPlayListViewController::present(playlistItemsOf(entry)); }}});
+                      [this, entry] { ChoosePlaylistViewController::present(playlistItemsOf(entry)); }}});
 }
 
 FileListViewController::Rows DeviceListViewController::rowsFor(const QString& search) {

@@ -3,17 +3,17 @@
 #include <QDir>
 #include <QFile>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
 
 QString path() {
-    return KavendorUtility::newConfigFilePath(".Clipboard.plist");
+    return LibraryFiles::storeFile(".Clipboard.plist");
 }
 
 bool isInLibrary(const QString& file) {
-    const QString root = KavendorUtility::newRootDocPath() + u'/';
+    const QString root = LibraryFiles::libraryFolder() + u'/';
     return file.startsWith(root) && QDir::cleanPath(file) == file && !file.mid(root.size() - 1).contains("/.");
 }
 

@@ -4,10 +4,10 @@
 #include <QFile>
 
 #include "app/data/file_settings_record.h"
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
-#include "app/player/play_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/player/playback_view_controller.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -44,11 +44,11 @@ void dropReplaced(QVariantList& records, const Places& places, const char* place
 // What plays, perhaps behind the lists, and what comes next.
 void tellPlayer(const Places& places) {
     MainThread::post(qApp, [places] {
-        const VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
-        PlayViewController* player = application ? application->globalPlayViewController() : nullptr;
+        const SharedState* application = SharedState::shared();
+        PlaybackViewController* player = application ? application->playbackScreen() : nullptr;
         if (!player) return;
         player->session().followFiles([&](const QString& url) {
-            const QString path = Paths::isLocal(url) ? KavendorUtility::iTunesPath(url) : url;
+            const QString path = Paths::isLocal(url) ? LibraryFiles::canonicalPath(url) : url;
             const QString now = moved(path, places);
             return now == path ? url : now;
         });
@@ -61,7 +61,7 @@ PropertyList* existing(const QString& path) {
 }
 
 QString announcedPath() {
-    return KavendorUtility::newConfigFilePath(".Moving.plist");
+    return LibraryFiles::storeFile(".Moving.plist");
 }
 
 }  // namespace
@@ -76,9 +76,9 @@ QString moved(const QString& key, const Places& places) {
 }
 
 std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
-    PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath());
+    PropertyList* locks = existing(LibraryFiles::lockedFoldersFile());
     if (!locks) return QStringList();
-    const Places move{{KavendorUtility::recordKey(from), KavendorUtility::recordKey(to)}};
+    const Places move{{LibraryFiles::recordKey(from), LibraryFiles::recordKey(to)}};
     QStringList added;
     const bool kept = locks->changeMap([&](QVariantMap& folders) {
         for (const QString& folder : folders.keys()) {
@@ -93,7 +93,7 @@ std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
 
 void unlock(const QStringList& locks) {
     if (locks.isEmpty()) return;
-    PropertyList::at(KavendorUtility::folderPwdConfigPath()).changeMap([&](QVariantMap& folders) {
+    PropertyList::at(LibraryFiles::lockedFoldersFile()).changeMap([&](QVariantMap& folders) {
         for (const QString& folder : locks) folders.remove(folder);
     });
 }
@@ -104,7 +104,7 @@ bool follow(const Moves& moves, bool isAgain) {
     QList<std::pair<QString, QString>> settings;
     for (const auto& [from, to] : moves) {
         paths.insert(from, to);
-        keys.insert(KavendorUtility::recordKey(from), KavendorUtility::recordKey(to));
+        keys.insert(LibraryFiles::recordKey(from), LibraryFiles::recordKey(to));
         const bool isRenamed = from.section(u'/', -1) != to.section(u'/', -1);
         if (!isRenamed || DiskNames::kindOf(to) != DiskNames::Kind::file) continue;
         const quint64 size = DiskNames::sizeOf(to);
@@ -112,7 +112,7 @@ bool follow(const Moves& moves, bool isAgain) {
     }
 
     bool areKept = true;
-    if (PropertyList* locks = existing(KavendorUtility::folderPwdConfigPath())) {
+    if (PropertyList* locks = existing(LibraryFiles::lockedFoldersFile())) {
         areKept &= locks->changeMap([&](QVariantMap& folders) {
             QVariantMap now;
             for (auto folder = folders.begin(); folder != folders.end(); ++folder)
@@ -120,17 +120,17 @@ bool follow(const Moves& moves, bool isAgain) {
             folders = now;
         });
     }
-    if (PropertyList* playing = existing(KavendorUtility::newConfigFilePath(".Playing.plist")))
+    if (PropertyList* playing = existing(LibraryFiles::storeFile(".Playing.plist")))
         areKept &= playing->changeList([&](QVariantList& records) {
             if (!isAgain) dropReplaced(records, keys, "FilePath");
             moveRecords(records, keys, "FilePath");
         });
-    if (PropertyList* recent = existing(KavendorUtility::recentPlayedFilePath()))
+    if (PropertyList* recent = existing(LibraryFiles::recentlyPlayedFile()))
         areKept &= recent->changeList([&](QVariantList& records) {
             if (!isAgain) dropReplaced(records, keys, "RecentPlayedUrl");
             moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
         });
-    if (PropertyList* playlists = existing(KavendorUtility::newPlaylistConfigFilePath())) {
+    if (PropertyList* playlists = existing(LibraryFiles::playlistsFile())) {
         areKept &= playlists->changeList([&](QVariantList& records) {
             for (QVariant& one : records) {
                 QVariantMap playlist = one.toMap();
@@ -149,7 +149,7 @@ bool follow(const Moves& moves, bool isAgain) {
             }
         });
     }
-    if (PropertyList* cut = existing(KavendorUtility::newConfigFilePath(".Clipboard.plist")))
+    if (PropertyList* cut = existing(LibraryFiles::storeFile(".Clipboard.plist")))
         cut->changeList([&](QVariantList& files) {
             for (QVariant& file : files) file = moved(file.toString(), paths);
         });
@@ -182,9 +182,9 @@ void followAnnounced() {
 }
 
 void forget(const QStringList& paths, const QStringList& settingsKeys) {
-    if (PropertyList* locks = paths.isEmpty() ? nullptr : existing(KavendorUtility::folderPwdConfigPath())) {
+    if (PropertyList* locks = paths.isEmpty() ? nullptr : existing(LibraryFiles::lockedFoldersFile())) {
         QStringList gone;
-        for (const QString& path : paths) gone.append(KavendorUtility::recordKey(path));
+        for (const QString& path : paths) gone.append(LibraryFiles::recordKey(path));
         locks->changeMap([&](QVariantMap& folders) {
             folders.removeIf([&](const std::pair<const QString&, QVariant&>& folder) {
                 return std::any_of(gone.begin(), gone.end(),

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <span>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/background.h"
 #include "platform/media/pictures/picture_file.h"
 #include "platform/media/pictures/picture_size.h"
@@ -41,13 +41,13 @@ QSize enlarged(QSize picture) {
 }
 
 QString pathOf(const QString& address) {
-    return address.startsWith(scheme) ? KavendorUtility::newRootDocPath() + address.mid(scheme.size()) : address;
+    return address.startsWith(scheme) ? LibraryFiles::libraryFolder() + address.mid(scheme.size()) : address;
 }
 
 }  // namespace
 
 QString PhotoCache::addressOf(const QString& path) {
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
     return path.startsWith(root + u'/') ? scheme + path.mid(root.size()) : path;
 }
 

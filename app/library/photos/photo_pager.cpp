@@ -35,7 +35,7 @@ class EagerPinch : public PinchRecognizer {
 
 }  // namespace
 
-PhotoPager::PhotoPager(MockPhotoSource& source, QWidget* parent)
+PhotoPager::PhotoPager(PhotoList& source, QWidget* parent)
     : ScrollView(parent),
       source_(source),
       zoomView_(new PhotoZoomView(this)),
@@ -48,7 +48,7 @@ PhotoPager::PhotoPager(MockPhotoSource& source, QWidget* parent)
     busy_->hide();
     connect(zoomView_, &ScrollView::dragBegan, this, &ScrollView::dragBegan);
     connect(&cache_, &PhotoCache::loaded, this, &PhotoPager::showImages);
-    connect(&source_, &MockPhotoSource::loadFinished, this, [this] { moveTo(centerIndex_); });
+    connect(&source_, &PhotoList::loadFinished, this, [this] { moveTo(centerIndex_); });
 
     auto* pinch = new EagerPinch(this);
     connect(pinch, &PinchRecognizer::pinchBegan, this, [this](QPointF centre) {
@@ -68,15 +68,15 @@ PhotoPager::PhotoPager(MockPhotoSource& source, QWidget* parent)
 // Pages
 
 QString PhotoPager::addressAt(int index) const {
-    const MockPhoto* photo = source_.imageAtIndex(index);
-    return photo ? photo->urlFor(MockPhoto::Version::large) : QString();
+    const PhotoItem* photo = source_.photoAt(index);
+    return photo ? photo->urlFor(PhotoItem::Version::large) : QString();
 }
 
 void PhotoPager::moveTo(int index) {
-    index = std::max(0, std::min(index, source_.totalOfPhotos() - 1));
+    index = std::max(0, std::min(index, source_.photoCount() - 1));
     pageSize_ = {};  // the offset says nothing until it is set
     setCenterIndex(index);
-    setContentSize({double(source_.totalOfPhotos()) * width(), double(height())});
+    setContentSize({double(source_.photoCount()) * width(), double(height())});
     setOffset({double(index) * width(), 0});
     pageSize_ = size();
 }
@@ -97,7 +97,7 @@ void PhotoPager::showEvent(QShowEvent* event) {
 void PhotoPager::offsetChanged() {
     update();
     if (size() != pageSize_ || pageSize_.isEmpty()) return;
-    const int index = std::max(0, std::min(qRound(offset().x() / width()), source_.totalOfPhotos() - 1));
+    const int index = std::max(0, std::min(qRound(offset().x() / width()), source_.photoCount() - 1));
     if (index != centerIndex_) setCenterIndex(index);
 }
 
@@ -111,7 +111,7 @@ void PhotoPager::setCenterIndex(int index) {
 
 void PhotoPager::loadImages() {
     QStringList addresses;
-    const int count = source_.totalOfPhotos();
+    const int count = source_.photoCount();
     for (const int step : {0, 1, -1, 2}) {
         // Slide shows go on with the first photo after the last.
         const QString address = addressAt((centerIndex_ + step * direction_) % std::max(count, 1));

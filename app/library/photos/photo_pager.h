@@ -1,7 +1,7 @@
 #pragma once
 
-#include "app/library/photos/mock_photo_source.h"
 #include "app/library/photos/photo_cache.h"
+#include "app/library/photos/photo_list.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/touch/scroll_view.h"
 
@@ -13,7 +13,7 @@ class PhotoPager : public ScrollView {
     Q_OBJECT
   public:
     // Starts at the first photo. The source must outlive it.
-    PhotoPager(MockPhotoSource& source, QWidget* parent);
+    PhotoPager(PhotoList& source, QWidget* parent);
 
     int centerIndex() const { return centerIndex_; }
     void moveTo(int index);                                                      // or the nearest that there is
@@ -43,7 +43,7 @@ class PhotoPager : public ScrollView {
     void showImages();
     void paintPlaceholder(QPainter& painter, const QRectF& page);
 
-    MockPhotoSource& source_;
+    PhotoList& source_;
     PhotoCache cache_;
     PhotoZoomView* zoomView_;  // covers the pages while zoomed in
     ActivityIndicator* busy_;

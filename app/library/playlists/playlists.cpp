@@ -3,10 +3,10 @@
 #include <QFile>
 #include <algorithm>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/notification_center.h"
@@ -27,7 +27,7 @@ State& state() {
 }
 
 PropertyList& store() {
-    return PropertyList::at(KavendorUtility::newPlaylistConfigFilePath());
+    return PropertyList::at(LibraryFiles::playlistsFile());
 }
 
 PlaylistItem itemOf(const QVariantMap& record) {
@@ -37,10 +37,10 @@ PlaylistItem itemOf(const QVariantMap& record) {
 QVariantList recordsOf(const QList<Playlist>& playlists) {
     QVariantList records;
     for (const Playlist& playlist : playlists) {
-        QVariantMap record{{"MovieName", playlist.movieName}};
+        QVariantMap record{{"MovieName", playlist.title}};
         QVariantList items;
-        for (const PlaylistItem& item : playlist.movieDetail)
-            items.append(QVariantMap{{"MovieName", item.movieName}, {"MoviePath", item.moviePath}});
+        for (const PlaylistItem& item : playlist.items)
+            items.append(QVariantMap{{"MovieName", item.title}, {"MoviePath", item.address}});
         if (!items.isEmpty()) record["MovieDetail"] = items;
         records.append(record);
     }
@@ -50,9 +50,9 @@ QVariantList recordsOf(const QList<Playlist>& playlists) {
 // Takes these over, and keeps the mark on the playlist that plays.
 void show(QList<Playlist> playlists) {
     std::stable_sort(playlists.begin(), playlists.end(),
-                     [](const Playlist& a, const Playlist& b) { return nameComesBefore(a.movieName, b.movieName); });
-    if (auto* application = VesmiraAppDelegate::sharedAppDelegate()) {
-        int& current = application->currentPlaylistIndex;
+                     [](const Playlist& a, const Playlist& b) { return nameComesBefore(a.title, b.title); });
+    if (auto* application = SharedState::shared()) {
+        int& current = application->playingPlaylist;
         const int playing = current >= 0 ? state().playlists.value(current).id : -1;
         const auto now = std::find_if(playlists.begin(), playlists.end(),
                                       [playing](const Playlist& playlist) { return playlist.id == playing; });
@@ -67,10 +67,9 @@ void read(const QVariantList& records) {
     for (const QVariant& one : records) {
         const QVariantMap record = one.toMap();
         Playlist playlist{0, record.value("MovieName").toString(), {}};
-        for (const QVariant& item : record.value("MovieDetail").toList())
-            playlist.movieDetail.append(itemOf(item.toMap()));
+        for (const QVariant& item : record.value("MovieDetail").toList()) playlist.items.append(itemOf(item.toMap()));
         const auto known = std::find_if(before.begin(), before.end(),
-                                        [&](const Playlist& one) { return one.movieName == playlist.movieName; });
+                                        [&](const Playlist& one) { return one.title == playlist.title; });
         playlist.id = known == before.end() ? ++state().lastId : known->id;
         if (known != before.end()) before.erase(known);
         playlists.append(playlist);
@@ -101,21 +100,21 @@ bool editAndTell(const std::function<void(QList<Playlist>&)>& change) {
 
 // There used to be a single list without a name.
 void takeOverOldList() {
-    const QString path = KavendorUtility::newConfigFilePath(".PlayList.plist");
+    const QString path = LibraryFiles::storeFile(".PlayList.plist");
     if (!QFile::exists(path)) return;
     PropertyList& old = PropertyList::at(path);
     if (old.state() == PropertyList::State::damaged) old.setList({});  // which sets it aside
     if (old.state() != PropertyList::State::good) return;
     Playlist playlist{++state().lastId, "Default", {}};
-    for (const QVariant& item : old.list()) playlist.movieDetail.append(itemOf(item.toMap()));
-    const bool kept =
-        playlist.movieDetail.isEmpty() || edit([&](QList<Playlist>& playlists) {
-            // It may be there already, if we were ended before the old file was gone.
-            const bool known = std::any_of(playlists.begin(), playlists.end(), [&](const Playlist& other) {
-                return other.movieName == playlist.movieName && other.movieDetail == playlist.movieDetail;
-            });
-            if (!known) playlists.prepend(playlist);
-        });
+    for (const QVariant& item : old.list()) playlist.items.append(itemOf(item.toMap()));
+    const bool kept = playlist.items.isEmpty() || edit([&](QList<Playlist>& playlists) {
+                          // It may be there already, if we were ended before the old file was gone.
+                          const bool known =
+                              std::any_of(playlists.begin(), playlists.end(), [&](const Playlist& other) {
+                                  return other.title == playlist.title && other.items == playlist.items;
+                              });
+                          if (!known) playlists.prepend(playlist);
+                      });
     if (kept) QFile::remove(path);
 }
 
@@ -142,7 +141,7 @@ std::optional<Playlist> find(int id) {
 bool isTaken(const QString& name) {
     const QList<Playlist> playlists = all();
     return std::any_of(playlists.begin(), playlists.end(),
-                       [&](const Playlist& playlist) { return playlist.movieName == name; });
+                       [&](const Playlist& playlist) { return playlist.title == name; });
 }
 
 bool add(const QString& name) {
@@ -151,7 +150,7 @@ bool add(const QString& name) {
 
 bool rename(int id, const QString& name) {
     return editAndTell([&](QList<Playlist>& playlists) {
-        if (const auto found = findId(playlists, id); found != playlists.end()) found->movieName = name;
+        if (const auto found = findId(playlists, id); found != playlists.end()) found->title = name;
     });
 }
 
@@ -164,25 +163,24 @@ bool remove(int id) {
 bool append(int id, const QList<PlaylistItem>& items) {
     runInBackground([items] {  // the credential store may ask its user
         for (const PlaylistItem& item : items) {
-            if (item.moviePath != withoutPassword(item.moviePath)) keepPassword(item.moviePath);
+            if (item.address != withoutPassword(item.address)) keepPassword(item.address);
         }
     });
     return change(id, [&](QList<PlaylistItem>& all) {
-        for (const PlaylistItem& item : items)
-            all.append({withoutPassword(item.movieName), withoutPassword(item.moviePath)});
+        for (const PlaylistItem& item : items) all.append({withoutPassword(item.title), withoutPassword(item.address)});
     });
 }
 
 bool change(int id, const std::function<void(QList<PlaylistItem>& items)>& edit) {
     return editAndTell([&](QList<Playlist>& playlists) {
-        if (const auto found = findId(playlists, id); found != playlists.end()) edit(found->movieDetail);
+        if (const auto found = findId(playlists, id); found != playlists.end()) edit(found->items);
     });
 }
 
 }  // namespace Playlists
 
 PlaylistItem playlistItemFor(const QString& libraryFile) {
-    return {libraryFile.section('/', -1), KavendorUtility::recordKey(libraryFile)};
+    return {libraryFile.section('/', -1), LibraryFiles::recordKey(libraryFile)};
 }
 
 bool isGuarded(const PlaylistItem& item) {
@@ -190,5 +188,5 @@ bool isGuarded(const PlaylistItem& item) {
 }
 
 QString addressOf(const PlaylistItem& item) {
-    return item.moviePath.startsWith(u'/') ? KavendorUtility::newRootDocPath() + item.moviePath : item.moviePath;
+    return item.address.startsWith(u'/') ? LibraryFiles::libraryFolder() + item.address : item.address;
 }

@@ -6,16 +6,16 @@
 #include <optional>
 
 struct PlaylistItem {
-    QString movieName;  // as shown
-    QString moviePath;  // below the library, such as "/Series/One.mkv", or an address
+    QString title;    // as shown
+    QString address;  // below the library, such as "/Series/One.mkv", or an address
 
     bool operator==(const PlaylistItem&) const = default;
 };
 
 struct Playlist {
     int id = 0;  // for as long as Vesmira runs, whatever it is called
-    QString movieName;
-    QList<PlaylistItem> movieDetail;
+    QString title;
+    QList<PlaylistItem> items;
 
     bool operator==(const Playlist&) const = default;
 };
@@ -24,7 +24,7 @@ struct Playlist {
 // "PlaylistsChangedKey" goes out; one that can't be kept answers false and changes nothing. Main thread.
 namespace Playlists {
 
-// In the order of their names. VesmiraAppDelegate::currentPlaylistIndex counts in it, and follows its playlist.
+// In the order of their names. SharedState::playingPlaylist counts in it, and follows its playlist.
 QList<Playlist> all();
 std::optional<Playlist> find(int id);
 

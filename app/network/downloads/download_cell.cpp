@@ -10,8 +10,8 @@ DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
 }
 
 void DownloadCell::showRecord(const DownloadRecord& record) {
-    const bool isCompleted = record.fileStatus == FileStatusCompleted, hasFailed = !record.failure.isEmpty();
-    const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.fileDesiredLen;
+    const bool isCompleted = record.status == DownloadCompleted, hasFailed = !record.failure.isEmpty();
+    const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.expectedSize;
     QString detail = progressText(size, total, "/");
     if (isCompleted) detail = record.filePath;
     if (hasFailed) detail = record.failure;

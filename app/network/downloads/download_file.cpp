@@ -8,7 +8,7 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/disk_names.h"
@@ -97,7 +97,7 @@ QString makeFreeFile(const QString& folder, const QString& name,
 }
 
 QString downloadFolder(const char* setting) {
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
     QDir().mkpath(root);
     const QString folder = LibraryPaths::confine(root, SettingsStore::text(setting));
     if (folder.isEmpty()) return root;

@@ -1,6 +1,6 @@
 #include "app/network/downloads/download_list_store.h"
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/network/passwords.h"
 #include "platform/foundation/address.h"
@@ -10,19 +10,18 @@
 namespace {
 
 PropertyList& file() {
-    return PropertyList::at(KavendorUtility::newConfigFilePath(".Downloading.plist"));
+    return PropertyList::at(LibraryFiles::storeFile(".Downloading.plist"));
 }
 
 DownloadRecord read(QVariantMap keys) {
     const QString url = keys.take("FileURL").toString(), oldPassword = keys.take("RemotePassword").toString();
     DownloadRecord record{.downloadType = keys.take("DownloadType").toString(),
                           .fileURL = withoutPassword(url),
-                          .fileDesiredLen = keys.take("FileDesiredLen").toLongLong(),
+                          .expectedSize = keys.take("FileDesiredLen").toLongLong(),
                           .remoteUsername = keys.take("RemoteUsername").toString(),
                           .remoteHost = keys.take("RemoteHost").toString(),
                           .filePath = keys.take("FilePath").toString()};
-    record.fileStatus =
-        keys.take("FileStatus").toInt() == FileStatusCompleted ? FileStatusCompleted : FileStatusStopped;
+    record.status = keys.take("FileStatus").toInt() == DownloadCompleted ? DownloadCompleted : DownloadStopped;
     record.otherKeys = keys;
     const QString password = oldPassword.isEmpty() ? Passwords::writtenIn(url) : oldPassword;
     if (!password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(record), password);
@@ -33,18 +32,18 @@ QVariantMap written(const DownloadRecord& record) {
     QVariantMap keys = record.otherKeys;
     keys.insert({{"DownloadType", record.downloadType},
                  {"FileURL", withoutPassword(record.fileURL)},
-                 {"FileDesiredLen", record.fileDesiredLen},
+                 {"FileDesiredLen", record.expectedSize},
                  {"RemoteUsername", record.remoteUsername},
                  {"RemoteHost", record.remoteHost},
                  {"FilePath", record.filePath},
-                 {"FileStatus", qlonglong(record.fileStatus)}});
+                 {"FileStatus", qlonglong(record.status)}});
     return keys;
 }
 
 }  // namespace
 
 QString DownloadRecord::localFile() const {
-    const QString root = KavendorUtility::newRootDocPath(), path = LibraryPaths::confine(root, filePath);
+    const QString root = LibraryFiles::libraryFolder(), path = LibraryPaths::confine(root, filePath);
     return path == root ? QString() : path;
 }
 

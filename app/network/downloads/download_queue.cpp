@@ -5,7 +5,8 @@
 #include <cstdio>
 #include <thread>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/network/passwords.h"
 #include "app/shell/network_activity.h"
@@ -21,7 +22,7 @@ namespace {
 DownloadQueue* newest = nullptr;
 
 QString keyOf(const QString& localFile) {
-    return localFile.mid(KavendorUtility::newRootDocPath().size());
+    return localFile.mid(LibraryFiles::libraryFolder().size());
 }
 
 QString passwordFor(const DownloadRecord& row) {
@@ -35,8 +36,8 @@ QString serverOf(const DownloadRecord& row) {
 
 // Nobody would find a film that has lost its ending.
 bool lacksEnding(const QString& name, const QString& asked) {
-    const bool isPlayable = KavendorUtility::isMoviesType(asked) || KavendorUtility::isMusicType(asked) ||
-                            KavendorUtility::isSubtitleType(asked);
+    const bool isPlayable =
+        FileKinds::isFilmName(asked) || FileKinds::isMusicName(asked) || FileKinds::isSubtitleName(asked);
     return isPlayable && asked.startsWith(name + u'.');
 }
 
@@ -82,7 +83,7 @@ DownloadQueue& DownloadQueue::shared() {
 QString DownloadQueue::add(const DownloadRequest& request) {
     DownloadRecord row = request.record;
     row.fileURL = withoutPassword(row.fileURL);
-    row.fileStatus = FileStatusQueued;
+    row.status = DownloadQueued;
     row.filePath = makeFile(downloadFolder(request.folderSetting), request.name);
     if (row.filePath.isEmpty()) {
         tell(LibraryPaths::safeName(request.name), localized("Nothing can be written to this folder."));
@@ -99,7 +100,7 @@ QString DownloadQueue::add(const DownloadRequest& request) {
 QString DownloadQueue::makeFile(const QString& folder, const QString& name) {
     const QString key = keyOf(makeFreeFile(folder, name, [this](const QString& path) {
         const DownloadRecord* row = find(keyOf(path));
-        return row && row->fileStatus != FileStatusCompleted;
+        return row && row->status != DownloadCompleted;
     }));
     if (!key.isEmpty()) store_.removeIf([&](const DownloadRecord& row) { return row.filePath == key; });
     return key;
@@ -108,14 +109,14 @@ QString DownloadQueue::makeFile(const QString& folder, const QString& name) {
 void DownloadQueue::pause(const QString& filePath) {
     stop(filePath);
     store_.change(filePath, [](DownloadRecord& row) {
-        if (row.fileStatus != FileStatusCompleted) row.fileStatus = FileStatusStopped;
+        if (row.status != DownloadCompleted) row.status = DownloadStopped;
     });
 }
 
 void DownloadQueue::resume(const QString& filePath) {
     store_.change(filePath, [](DownloadRecord& row) {
-        if (row.fileStatus != FileStatusStopped) return;
-        row.fileStatus = FileStatusQueued;
+        if (row.status != DownloadStopped) return;
+        row.status = DownloadQueued;
         row.failure.clear();
     });
     startWaiting();
@@ -127,7 +128,7 @@ void DownloadQueue::remove(const QString& filePath) {
     const DownloadRecord gone = *found;
     stop(gone.filePath);
     askedNames_.remove(gone.filePath);
-    if (gone.fileStatus != FileStatusCompleted && !gone.localFile().isEmpty())
+    if (gone.status != DownloadCompleted && !gone.localFile().isEmpty())
         std::remove(DiskNames::pathOnDisk(gone.localFile()).constData());
     store_.removeIf([&](const DownloadRecord& row) { return row.filePath == gone.filePath; });
 }
@@ -147,15 +148,14 @@ void DownloadQueue::follow(const PathRecords::Places& places) {
 }
 
 void DownloadQueue::clearCompleted() {
-    store_.removeIf([](const DownloadRecord& row) { return row.fileStatus == FileStatusCompleted; });
+    store_.removeIf([](const DownloadRecord& row) { return row.status == DownloadCompleted; });
 }
 
 // Transfers
 
 void DownloadQueue::startWaiting() {
     for (const DownloadRecord& row : rows()) {
-        if (row.fileStatus != FileStatusQueued || std::ranges::count(transfers_, row.filePath, &Transfer::filePath))
-            continue;
+        if (row.status != DownloadQueued || std::ranges::count(transfers_, row.filePath, &Transfer::filePath)) continue;
         const qsizetype room = mostOfServer_.value(serverOf(row), transfersOfOneKind);
         if (std::ranges::count(transfers_, serverOf(row), &Transfer::server) < room &&
             std::ranges::count(transfers_, row.downloadType, &Transfer::downloadType) < transfersOfOneKind)
@@ -191,13 +191,13 @@ void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& name)
     const QString asked = askedNames_.take(transfer.filePath);
     if (!asked.isNull() && !name.isEmpty() && name != asked && !lacksEnding(name, asked)) rename(transfer, name);
     store_.change(transfer.filePath, [&](DownloadRecord& row) {
-        row.fileStatus = FileStatusDownloading;
-        if (total >= 0) row.fileDesiredLen = total;
+        row.status = DownloadRunning;
+        if (total >= 0) row.expectedSize = total;
     });
 }
 
 void DownloadQueue::rename(Transfer& transfer, const QString& name) {
-    const QString root = KavendorUtility::newRootDocPath(), old = root + transfer.filePath;
+    const QString root = LibraryFiles::libraryFolder(), old = root + transfer.filePath;
     const QString key = makeFile(QFileInfo(old).path(), name);
     if (key.isEmpty()) return;
     const QByteArray place = DiskNames::pathOnDisk(root + key);
@@ -212,7 +212,7 @@ void DownloadQueue::rename(Transfer& transfer, const QString& name) {
 bool DownloadQueue::mustWait(const Transfer& transfer, const QString& failure) {
     const qsizetype others = std::ranges::count(transfers_, transfer.server, &Transfer::server) - 1;
     const bool loginWorks = std::ranges::any_of(rows(), [&](const DownloadRecord& row) {
-        return row.fileStatus == FileStatusDownloading && serverOf(row) == transfer.server;
+        return row.status == DownloadRunning && serverOf(row) == transfer.server;
     });
     if (others == 0 || !(isServerBusy(failure) || (isLoginRefusal(failure) && loginWorks))) return false;
     mostOfServer_[transfer.server] = others;
@@ -221,10 +221,10 @@ bool DownloadQueue::mustWait(const Transfer& transfer, const QString& failure) {
 
 void DownloadQueue::ended(Transfer& transfer, const QString& failure) {
     if (!transfer.isStopped() && mustWait(transfer, failure)) {
-        store_.change(transfer.filePath, [](DownloadRecord& row) { row.fileStatus = FileStatusQueued; });
+        store_.change(transfer.filePath, [](DownloadRecord& row) { row.status = DownloadQueued; });
     } else if (!transfer.isStopped()) {  // else the row is the user's, or the next transfer's
         store_.change(transfer.filePath, [&](DownloadRecord& row) {
-            row.fileStatus = failure.isEmpty() ? FileStatusCompleted : FileStatusStopped;
+            row.status = failure.isEmpty() ? DownloadCompleted : DownloadStopped;
             row.failure = failure;
         });
         if (const DownloadRecord* row = find(transfer.filePath); row && !failure.isEmpty())

@@ -2,17 +2,17 @@
 
 #include <QVariantMap>
 
-enum FileStatus { FileStatusStopped, FileStatusQueued, FileStatusDownloading, FileStatusCompleted };
+enum DownloadStatus { DownloadStopped, DownloadQueued, DownloadRunning, DownloadCompleted };
 
 // A row of the download list. How far it has come is the size of its file.
 struct DownloadRecord {
-    QString downloadType;        // "SMB", "FTP", "HTTP" or "Dropbox"
-    QString fileURL;             // as its transport wants it; never with a password
-    qint64 fileDesiredLen = -1;  // below 0 when unknown
-    QString remoteUsername;      // unless the address names the user
-    QString remoteHost;          // of Dropbox: the account
-    QString filePath;            // the row's key: below the library, such as "/Films/One.mkv"
-    FileStatus fileStatus = FileStatusQueued;
+    QString downloadType;      // "SMB", "FTP", "HTTP" or "Dropbox"
+    QString fileURL;           // as its transport wants it; never with a password
+    qint64 expectedSize = -1;  // below 0 when unknown
+    QString remoteUsername;    // unless the address names the user
+    QString remoteHost;        // of Dropbox: the account
+    QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
+    DownloadStatus status = DownloadQueued;
     QVariantMap otherKeys;  // stored as they are
     QString failure;        // why it stopped, localized; not stored
 

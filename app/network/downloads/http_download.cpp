@@ -66,15 +66,15 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
         const ContentRange range = rangeOf(head);
         if (head.status == 200) {
             // It starts anew, or excuses itself for not sending the file: that mustn't take the place of what is here.
-            const bool isOther = present > 0 && record.fileDesiredLen > 0 && head.length() != record.fileDesiredLen;
+            const bool isOther = present > 0 && record.expectedSize > 0 && head.length() != record.expectedSize;
             return isOther ? file.failAsChanged() : file.begin(0, head.length(), head.fileName());
         }
         if (head.status == 206 && range.first == present) {
             return hasChangedSince(file.lastWritten(), head) ? file.failAsChanged()
-                                                             : file.goOn(record.fileDesiredLen, range.total);
+                                                             : file.goOn(record.expectedSize, range.total);
         }
-        if (head.status == 416 && present == (range.total >= 0 ? range.total : record.fileDesiredLen)) {
-            file.goOn(record.fileDesiredLen, present);  // all is here already
+        if (head.status == 416 && present == (range.total >= 0 ? range.total : record.expectedSize)) {
+            file.goOn(record.expectedSize, present);  // all is here already
             return false;
         }
         refusal = head.status == 416 ? TransferError::cannotResume : HttpClient::errorOfStatus(head.status);

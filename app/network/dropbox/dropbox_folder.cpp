@@ -23,7 +23,7 @@ std::shared_ptr<const RemoteFolder> DropboxFolder::subfolder(const FileEntry& fo
 }
 
 DownloadRequest DropboxFolder::downloadOf(const FileEntry& file) const {
-    return {{.downloadType = "Dropbox", .fileURL = file.path, .fileDesiredLen = qint64(file.size), .remoteHost = uid_},
+    return {{.downloadType = "Dropbox", .fileURL = file.path, .expectedSize = qint64(file.size), .remoteHost = uid_},
             file.name};
 }
 

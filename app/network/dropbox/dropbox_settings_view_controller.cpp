@@ -34,12 +34,12 @@ DropboxSettingsViewController::~DropboxSettingsViewController() {
 void DropboxSettingsViewController::viewDidLoad() {
     saveButton_ = new Button(localized("Save"), ButtonStyle::Bar);
     saveButton_->setEnabled(editIndex_.has_value());
-    connect(saveButton_, &Button::tapped, this, &DropboxSettingsViewController::saveFile);
+    connect(saveButton_, &Button::tapped, this, &DropboxSettingsViewController::saveServer);
     setRightItems({saveButton_});
     if (editIndex_) {
-        auto* cancelView = new Button(localized("Cancel"), ButtonStyle::Bar);
-        connect(cancelView, &Button::tapped, this, [this] { dismiss(); });
-        setLeftItems({cancelView});
+        auto* closeTransfer = new Button(localized("Cancel"), ButtonStyle::Bar);
+        connect(closeTransfer, &Button::tapped, this, [this] { dismiss(); });
+        setLeftItems({closeTransfer});
     }
     table_ = new TableView(TableStyle::Grouped, view());
     table_->setSource(this);
@@ -91,7 +91,7 @@ bool DropboxSettingsViewController::canTap(RowIndex row) {
     return row.section == signIn && serverConfig_.host.isEmpty() && !isLinking_ && !application_.key.isEmpty();
 }
 
-void DropboxSettingsViewController::saveFile() {
+void DropboxSettingsViewController::saveServer() {
     if (!refreshToken_.isEmpty()) DropboxAccounts::keep(serverConfig_.host, refreshToken_);
     ServerLists::save(serverConfig_, editIndex_);
     dismiss();

@@ -22,7 +22,7 @@ class DropboxSettingsViewController : public ViewController, private TableSource
     DropboxSettingsViewController(const ServerRecord& record, std::optional<int> editIndex);
     void redeem(const QByteArray& secret, const QString& code);
     void linked(const DropboxClient::Link& link);
-    void saveFile();
+    void saveServer();
 
     int sectionCount() override { return 2; }
     int rowCount(int section) override { return 1; }

@@ -60,7 +60,7 @@ std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::
     FtpClient::Request request = requestFor(server_, ftpCurrentPath_, login_);
     request.isActive = SettingsStore::isOn("FtpMode");
 
-    const QByteArray charset = FtpNames::getFTPEncoding();
+    const QByteArray charset = FtpNames::serverCharset();
     const auto pass = [&](const QList<FtpListingEntry>& found) {
         QList<FileEntry> entries;
         for (const FtpListingEntry& entry : found) {
@@ -105,7 +105,7 @@ QString fetchFromFtp(const DownloadRecord& record, const QString& password, Down
                                             {server.userName(), password});
     request.from = file.size();
     const FtpClient::Receiver receiver{
-        .begin = [&](qint64 total) { return file.goOn(record.fileDesiredLen, total); },
+        .begin = [&](qint64 total) { return file.goOn(record.expectedSize, total); },
         .take = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); }};
     TransferError error = FtpClient::fetch(request, receiver, stop);
     const bool isBlocked = error == TransferError::noDataConnection || error == TransferError::silent;

@@ -7,7 +7,7 @@
 
 namespace FtpNames {
 
-QByteArray getFTPEncoding() {
+QByteArray serverCharset() {
     const TextEncoding* chosen = TextEncodings::named(SettingsStore::text("FTPEncodingKey"));
     return (chosen ? *chosen : TextEncodings::utf8()).charset;
 }
@@ -20,7 +20,7 @@ QString decoded(const QByteArray& bytes, const QByteArray& charset) {
 QByteArray bytesOfStored(const QString& path) {
     static const QRegularExpression escaped("^(?:[-A-Za-z0-9._~/]|%[0-9A-F]{2})*+$");
     if (escaped.match(path).hasMatch()) return QByteArray::fromPercentEncoding(path.toLatin1());
-    return TextEncodings::encode(path, getFTPEncoding()).value_or(path.toUtf8());
+    return TextEncodings::encode(path, serverCharset()).value_or(path.toUtf8());
 }
 
 }  // namespace FtpNames

@@ -6,10 +6,10 @@
 // so that a name that is shown wrongly still opens its file. Any thread.
 namespace FtpNames {
 
-QByteArray getFTPEncoding();
+QByteArray serverCharset();
 
 // As Windows-1252 where the bytes aren't valid in the charset.
-QString decoded(const QByteArray& bytes, const QByteArray& charset = getFTPEncoding());
+QString decoded(const QByteArray& bytes, const QByteArray& charset = serverCharset());
 
 // The bytes of a path, or a part of one, from the download list. Older versions stored them as readable text.
 QByteArray bytesOfStored(const QString& path);

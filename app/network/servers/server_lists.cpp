@@ -1,6 +1,6 @@
 #include "app/network/servers/server_lists.h"
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/network/passwords.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/notification_center.h"
@@ -15,10 +15,13 @@ constexpr struct {
     QString ServerRecord::*field;
     bool isAlwaysWritten;
 } keys[] = {
-    {"ServerType", &ServerRecord::type, true},          {"ServerTitle", &ServerRecord::title, true},
-    {"ServerHost", &ServerRecord::host, true},          {"ServerPort", &ServerRecord::port, false},
-    {"ServerUsername", &ServerRecord::username, true},  {"ServerHostname", &ServerRecord::hostname, false},
-    {"ServerFindType", &ServerRecord::findType, false},
+    {"ServerType", &ServerRecord::type, true},
+    {"ServerTitle", &ServerRecord::title, true},
+    {"ServerHost", &ServerRecord::host, true},
+    {"ServerPort", &ServerRecord::port, false},
+    {"ServerUsername", &ServerRecord::username, true},
+    {"ServerHostname", &ServerRecord::hostname, false},
+    {"ServerFindType", &ServerRecord::discoveredBy, false},
 };
 
 ServerRecord recordOf(const QVariant& stored) {
@@ -45,7 +48,7 @@ Credentials::Account accountOf(const ServerRecord& record) {
 
 // Without the passwords that older versions kept in it.
 PropertyList& file(const char* name) {
-    PropertyList& file = PropertyList::at(KavendorUtility::newConfigFilePath(name));
+    PropertyList& file = PropertyList::at(LibraryFiles::storeFile(name));
     QVariantList list = file.list();
     bool hadPasswords = false;
     for (QVariant& stored : list) {

@@ -12,8 +12,8 @@ struct ServerRecord {
     QString username;  // empty: anonymous
     // Lives in the credential store: absent until ServerLists::withPassword() has found it.
     std::optional<QString> password;
-    QString hostname;  // under which it was discovered
-    QString findType;  // how: "0" by Bonjour, "1" by NetBIOS
+    QString hostname;      // under which it was discovered
+    QString discoveredBy;  // how: "0" by Bonjour, "1" by NetBIOS
 
     bool operator==(const ServerRecord&) const = default;
 };

@@ -48,7 +48,7 @@ void ServerSettingsViewController::viewDidLoad() {
     table_ = new TableView(TableStyle::Grouped, view());
     table_->setSource(this);
     saveButton_ = new Button(localized("Save"), ButtonStyle::Bar);
-    connect(saveButton_, &Button::tapped, this, &ServerSettingsViewController::saveFile);
+    connect(saveButton_, &Button::tapped, this, &ServerSettingsViewController::saveServer);
     setRightItems({saveButton_});
     if (isEdit_) {
         auto* cancel = new Button(localized("Cancel"), ButtonStyle::Bar);
@@ -126,7 +126,7 @@ TableCell* ServerSettingsViewController::cellForRow(TableView& table, RowIndex r
     return cell;
 }
 
-void ServerSettingsViewController::saveFile() {
+void ServerSettingsViewController::saveServer() {
     ServerRecord record = serverConfig_;
     record.host = values_[host].trimmed();
     record.port = values_[port].trimmed();

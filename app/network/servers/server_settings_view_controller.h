@@ -26,7 +26,7 @@ class ServerSettingsViewController : public ViewController, private TableSource 
     bool isFromAutoScan() const { return !serverConfig_.hostname.isEmpty(); }
     bool isEditable(Field field) const;
     void updateSaveButton();
-    void saveFile();
+    void saveServer();
 
     int sectionCount() override { return 3; }
     int rowCount(int section) override { return section == 2 ? 1 : 2; }

@@ -20,18 +20,18 @@ QString readable(const QString& netBiosName) {
         .value_or(netBiosName);
 }
 
-ServerRecord recordFor(const QString& name, const QHostAddress& address, const char* findType) {
+ServerRecord recordFor(const QString& name, const QHostAddress& address, const char* discoveredBy) {
     return {.type = "SAMBA",
-            .title = findType == byNetBios ? readable(name) : name,
+            .title = discoveredBy == byNetBios ? readable(name) : name,
             .host = address.toString(),
             .port = "139",
             .hostname = name,
-            .findType = findType};
+            .discoveredBy = discoveredBy};
 }
 
 QList<ServerRecord> askNetBios(std::stop_token stop) {
-    const QStringList names = NetBios::smbtree_main(stop);
-    const QMap<QString, QHostAddress> addresses = NetBios::nmblookup_main(names, stop);
+    const QStringList names = NetBios::findHosts(stop);
+    const QMap<QString, QHostAddress> addresses = NetBios::findAddresses(names, stop);
     QList<ServerRecord> hosts;
     for (const QString& name : names) {
         if (addresses.contains(name)) hosts.append(recordFor(name, addresses[name], byNetBios));
@@ -66,7 +66,7 @@ QList<ServerRecord> DiscoveredHosts::hosts() const {
     return hosts;
 }
 
-void DiscoveredHosts::initSambaTree() {
+void DiscoveredHosts::startSearch() {
     if (loading_) return;
     loading_.emplace(SmbState::isLoading);
     netBiosHosts_.clear();
@@ -76,13 +76,13 @@ void DiscoveredHosts::initSambaTree() {
         this, [stop = stop_.get_token()] { return askNetBios(stop); },
         [this](const QList<ServerRecord>& hosts) {
             netBiosHosts_ = hosts;
-            bonjourFind();
+            startBonjour();
             loading_.reset();
             emit changed();
         });
 }
 
-void DiscoveredHosts::bonjourFind() {
+void DiscoveredHosts::startBonjour() {
     bonjour_ = std::make_unique<ServiceBrowser>("_smb._tcp");
     connect(bonjour_.get(), &ServiceBrowser::changed, this, &DiscoveredHosts::changed);
 }

@@ -20,14 +20,14 @@ class DiscoveredHosts : public QObject {
 
     QList<ServerRecord> hosts() const;  // each address once
     bool isLoading() const { return loading_.has_value(); }
-    void initSambaTree();  // starts a run with an empty list, unless one is under way
+    void startSearch();  // starts a run with an empty list, unless one is under way
 
   signals:
     void changed();
 
   private:
     DiscoveredHosts();
-    void bonjourFind();
+    void startBonjour();
 
     QList<ServerRecord> netBiosHosts_;
     std::unique_ptr<ServiceBrowser> bonjour_;

@@ -69,7 +69,7 @@ QString SmbFolder::withLogin(const QString& url) const {
 }
 
 std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::stop_token stop) const {
-    const SmbState::Activity::Scope busy(SmbState::isSambaBusy);
+    const SmbState::Activity::Scope busy(SmbState::isTransferring);
     const auto pass = [&](const std::vector<SmbConnection::Entry>& found) {
         QList<FileEntry> entries;
         for (const SmbConnection::Entry& entry : found) {
@@ -105,12 +105,12 @@ QString smbLoginRefusal() {
 }
 
 QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
-    const SmbState::Activity::Scope busy(SmbState::isSambaBusy);
+    const SmbState::Activity::Scope busy(SmbState::isTransferring);
     const Login login{record.remoteUsername, password};
     SmbConnection connection = connectionFor(login, stop);
     const int64_t size = connection.open(escaped(record.fileURL).toStdString());
     if (size < 0) return reasonFor(size, record.fileURL, login);
-    if (!file.goOn(record.fileDesiredLen, size)) return {};
+    if (!file.goOn(record.expectedSize, size)) return {};
     const auto write = [&](const char* bytes, int64_t count) { return file.write(bytes, count); };
     return connection.copy(file.size(), size, write) < 0 ? localized("The connection to the server was lost.")
                                                          : QString();

@@ -1,6 +1,6 @@
 #include "app/network/web/address_list.h"
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/network/passwords.h"
 #include "platform/foundation/property_list.h"
 
@@ -25,8 +25,7 @@ std::optional<QString> AddressList::nameOf(const QString& entry) {
     return marker < 0 ? std::nullopt : std::optional(entry.mid(marker + nameMarker.size()));
 }
 
-AddressList::AddressList(const QString& fileName)
-    : file_(PropertyList::at(KavendorUtility::newConfigFilePath(fileName))) {
+AddressList::AddressList(const QString& fileName) : file_(PropertyList::at(LibraryFiles::storeFile(fileName))) {
     if (file_.list().isEmpty()) return;
     file_.changeList([](QVariantList& list) {
         for (const QVariant& entry : std::exchange(list, {})) addTo(list, entry.toString());

@@ -23,14 +23,14 @@ void BookmarkViewController::viewDidLayout() {
 
 void BookmarkViewController::addURL() {
     bookmarks_.add(newURL_);
-    bookmarkArray_ = bookmarks_.entries();
+    shownBookmarks_ = bookmarks_.entries();
     table_->reload();
 }
 
 TableCell* BookmarkViewController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell();
     cell->setIcon("open-url");
-    cell->setText(bookmarkArray_[row.row]);
+    cell->setText(shownBookmarks_[row.row]);
     cell->textLabel()->setLines(1);
     cell->textLabel()->setElide(Qt::ElideMiddle);
     return cell;
@@ -38,10 +38,10 @@ TableCell* BookmarkViewController::cellForRow(TableView& table, RowIndex row) {
 
 void BookmarkViewController::rowTapped(RowIndex row) {
     table_->deselect();
-    emit chosen(bookmarkArray_[row.row]);
+    emit chosen(shownBookmarks_[row.row]);
 }
 
 void BookmarkViewController::deleteRow(RowIndex row) {
-    bookmarks_.remove(bookmarkArray_.takeAt(row.row));
+    bookmarks_.remove(shownBookmarks_.takeAt(row.row));
     table_->deleteRows({row});
 }

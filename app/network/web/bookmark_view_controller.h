@@ -20,7 +20,7 @@ class BookmarkViewController : public ViewController, private TableSource {
   private:
     void addURL();
 
-    int rowCount(int section) override { return int(bookmarkArray_.size()); }
+    int rowCount(int section) override { return int(shownBookmarks_.size()); }
     TableCell* cellForRow(TableView& table, RowIndex row) override;
     void rowTapped(RowIndex row) override;
     EditStyle editStyle(RowIndex row) override { return EditStyle::Delete; }
@@ -28,6 +28,6 @@ class BookmarkViewController : public ViewController, private TableSource {
 
     const QString newURL_;
     AddressList bookmarks_{".BrowserBookmarks.plist"};
-    QStringList bookmarkArray_ = bookmarks_.entries();
+    QStringList shownBookmarks_ = bookmarks_.entries();
     TableView* table_ = nullptr;
 };

@@ -5,7 +5,7 @@
 #include <QMimeDatabase>
 #include <algorithm>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
 #include "app/data/settings_store.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/network/downloads/http_download.h"
@@ -38,8 +38,8 @@ bool isOnServer(const QString& address) {
 // The web engine shows what it can itself, so these may be more than those that are told by their addresses.
 bool isForPlayer(const QString& fileName) {
     const bool isPlaylist = QStringList{"m3u8", "pls", "ram", "wax", "wvx"}.contains(QFileInfo(fileName).suffix());
-    return isPlaylist || isSupportedFile(fileName) || KavendorUtility::isMoviesType(fileName) ||
-           KavendorUtility::isMusicType(fileName) || KavendorUtility::isSubtitleType(fileName);
+    return isPlaylist || leadsToMedia(fileName) || FileKinds::isFilmName(fileName) ||
+           FileKinds::isMusicName(fileName) || FileKinds::isSubtitleName(fileName);
 }
 
 // "download.php" may be a film too: then the server tells its kind.
@@ -198,7 +198,7 @@ void BrowserViewController::bookmark() {
 
 bool BrowserViewController::shouldStartLoad(const QUrl& url) {
     const QString address = url.toString(QUrl::FullyEncoded);
-    if (!isOnServer(address) || !isSupportedFile(address)) return true;
+    if (!isOnServer(address) || !leadsToMedia(address)) return true;
     offer(url, url.fileName());
     return false;
 }
@@ -228,7 +228,7 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName) {
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
     showAddress(address);
     QStringList buttons{localized("Play the file")};
-    if (movieUrl.scheme().startsWith(u"http") && downloadSwitch_.offers(address))
+    if (movieUrl.scheme().startsWith(u"http") && downloadPermission_.offers(address))
         buttons.append(localized("Download the file"));
     const int cancel = int(buttons.size());
     offer_ = new ActionSheet({}, buttons << localized("Cancel"), cancel);

@@ -3,9 +3,9 @@
 #include <QElapsedTimer>
 #include <QUrl>
 
-#include "app/network/web/download_switch.h"
+#include "app/network/web/download_permission.h"
 #include "app/shell/network_activity.h"
-#include "app/shell/right_view_controller.h"
+#include "app/shell/pane_view_controller.h"
 #include "platform/ui/delayed_calls.h"
 
 class ActionSheet;
@@ -15,7 +15,7 @@ class Label;
 class WebView;
 
 // The web browser. A link to a film isn't opened as a page: it is offered to be played or downloaded.
-class BrowserViewController : public RightViewController {
+class BrowserViewController : public PaneViewController {
     Q_OBJECT
   public:
     BrowserViewController();
@@ -49,7 +49,7 @@ class BrowserViewController : public RightViewController {
 
     QString startURL_;  // to be shown when the pane appears; it follows the pages, and never has a password
     QUrl login_;        // the last address that had one
-    DownloadSwitch downloadSwitch_;
+    DownloadPermission downloadPermission_;
     BrowserBar* bar_ = nullptr;
     WebView* browserView_ = nullptr;
     Label *hintTitle_ = nullptr, *hintDetail_ = nullptr;  // in place of a blank page

@@ -33,7 +33,7 @@ constexpr char extensions[] =
 
 }  // namespace
 
-bool isSupportedFile(const QString& address) {
+bool leadsToMedia(const QString& address) {
     for (const auto& [setting, pattern, isFile] : fileHostRules) {
         const QString domain = SettingsStore::text(setting), text = QString(pattern).arg(domain);
         if (!domain.isEmpty() && (isFile ? address.contains(text) : address.startsWith(text))) return isFile;

@@ -1,10 +1,10 @@
 #include "app/network/web/play_address.h"
 
 #include "app/data/settings_store.h"
-#include "app/player/movie_player_view_controller.h"
-#include "app/player/play_view_controller.h"
-#include "app/shell/unlock_view_controller.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/player/playback_view_controller.h"
+#include "app/player/system_player_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
+#include "app/shell/shared_state.h"
 
 namespace {
 
@@ -17,13 +17,13 @@ QString addressForEngine(QString address) {
 }
 
 void play(const QString& address) {
-    if (MoviePlayerViewController::isWantedFor(address)) {
-        MoviePlayerViewController::playMovieAtURL(address);
+    if (SystemPlayerViewController::isWantedFor(address)) {
+        SystemPlayerViewController::playBySystemPlayer(address);
         return;
     }
-    VesmiraAppDelegate* application = VesmiraAppDelegate::sharedAppDelegate();
-    application->currentPlaylistIndex = application->currentPlaylistDetailIndex = -1;
-    PlayViewController::play({.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress});
+    SharedState* application = SharedState::shared();
+    application->playingPlaylist = application->playingPlaylistItem = -1;
+    PlaybackViewController::play({.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress});
 }
 
 }  // namespace

@@ -101,12 +101,12 @@ void GlVideoSurface::initializeGL() {
     format_ = version >= 3 ? GL_RED : GL_LUMINANCE;
     internalFormat_ = version >= 3 ? 0x8229 /* GL_R8 */ : GL_LUMINANCE;
 
-    InitShader();
-    CreateSimpleTexture2D();
+    makeProgram();
+    makeTextures();
     changed_ = true;
 }
 
-void GlVideoSurface::InitShader() {
+void GlVideoSurface::makeProgram() {
     program_ = std::make_unique<QOpenGLShaderProgram>();
     if (!program_->addShaderFromSourceCode(QOpenGLShader::Vertex, vShaderStr) ||
         !program_->addShaderFromSourceCode(QOpenGLShader::Fragment, fShaderStr))
@@ -116,7 +116,7 @@ void GlVideoSurface::InitShader() {
     if (!program_->link()) qWarning("Error linking program:\n%s", qPrintable(program_->log()));
 }
 
-void GlVideoSurface::CreateSimpleTexture2D() {
+void GlVideoSurface::makeTextures() {
     const auto check = [this](const char* step) {
         if (const GLenum error = glGetError()) qWarning("Error: Could not %s: %d", step, int(error));
     };

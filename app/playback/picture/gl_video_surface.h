@@ -20,8 +20,8 @@ class GlVideoSurface final : public QOpenGLWidget, public VideoSurface, private 
     void paintGL() override;
 
   private:
-    void InitShader();
-    void CreateSimpleTexture2D();
+    void makeProgram();
+    void makeTextures();
     void release();
     void upload();
 

@@ -10,7 +10,7 @@ PlayerView::PlayerView(QWidget* parent) : View(parent), surface_(VideoSurface::c
 
 PlayerView::~PlayerView() = default;
 
-void PlayerView::startUpdateSreen() {
+void PlayerView::startPictures() {
     updating_ = true;
     if (missed_) showPicture(std::exchange(missed_, nullptr));
 }
@@ -20,12 +20,12 @@ void PlayerView::showPicture(std::shared_ptr<const shown_picture> picture) {
     if (updating_) draw();
 }
 
-void PlayerView::clearScreen() {
+void PlayerView::clearPicture() {
     picture_ = missed_ = nullptr;
     draw();
 }
 
-void PlayerView::setAspectRadio(PictureAspect aspect) {
+void PlayerView::setAspect(PictureAspect aspect) {
     aspect_ = aspect;
     draw();
 }
@@ -50,7 +50,7 @@ void PlayerView::layoutChildren() {
     draw();
 }
 
-QImage PlayerView::getMovieClip() const {
+QImage PlayerView::currentPicture() const {
     if (!picture_ || picture_->width <= 1 || picture_->height <= 1) return {};
     return PictureConverter().convert(*picture_, QRect(0, 0, picture_->width, picture_->height),
                                       QSize(picture_->width, picture_->height));

@@ -18,21 +18,21 @@ class PlayerView : public View {
     ~PlayerView() override;
 
     // Pictures are shown only between these two. The last that was missed comes at the start: a pause sends no other.
-    void startUpdateSreen();
-    void stopUpdateSreen() { updating_ = false; }
+    void startPictures();
+    void stopPictures() { updating_ = false; }
 
     void showPicture(std::shared_ptr<const shown_picture> picture);
-    void clearScreen();  // black, until the next picture
+    void clearPicture();  // black, until the next picture
     bool hasPicture() const { return picture_ != nullptr; }
 
-    PictureAspect aspectRadio() const { return aspect_; }
-    void setAspectRadio(PictureAspect aspect);
+    PictureAspect aspect() const { return aspect_; }
+    void setAspect(PictureAspect aspect);
     void setFullScreen(bool fills);  // fills the view and is cut, or fits into it
 
     QRectF pictureRect() const;  // in this view; empty without a picture
 
     // The picture as it is, without the view's cuts; null before the first one.
-    QImage getMovieClip() const;
+    QImage currentPicture() const;
 
   protected:
     void layoutChildren() override;

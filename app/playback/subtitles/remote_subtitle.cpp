@@ -4,7 +4,7 @@
 #include <QDir>
 #include <QUrl>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/smb_state.h"
 #include "app/playback/player_log.h"
 #include "app/playback/subtitles/subtitle_files.h"
@@ -75,7 +75,7 @@ QStringList remoteSubtitleAddresses(const QString& film, const QStringList& list
 }
 
 QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel) {
-    QDir folder(KavendorUtility::newRootDocPath() + "/.RemoteSubtitle");
+    QDir folder(LibraryFiles::libraryFolder() + "/.RemoteSubtitle");
     for (const QString& address : addresses) {
         if (cancel && cancel->cancelled()) break;
         const QString path = folder.filePath(localCopy(address));

@@ -4,7 +4,8 @@
 #include <QFileInfo>
 #include <algorithm>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
@@ -60,7 +61,7 @@ Text read(const QByteArray& bytes, const QString& encoding, const QString& prefe
 
 // Only the newest copy is kept, and the engine may still be reading it: it is replaced in one go.
 QString keep(const QString& name, const QByteArray& utf8) {
-    QDir folder(KavendorUtility::newRootDocPath() + "/.TempSubtitle");
+    QDir folder(LibraryFiles::libraryFolder() + "/.TempSubtitle");
     for (const QString& old : folder.entryList(QDir::Files | QDir::Hidden))
         if (old != name) folder.remove(old);
     const QString path = folder.filePath(name);
@@ -69,12 +70,12 @@ QString keep(const QString& name, const QByteArray& utf8) {
 
 }  // namespace
 
-QString getSubFromMoviePath(const QString& moviePath) {
-    const QFileInfo movie(moviePath);
+QString subtitleBeside(const QString& filmPath) {
+    const QFileInfo movie(filmPath);
     QStringList names = DiskNames::filesIn(movie.path());
     if (!names.contains(movie.fileName()) && !movie.exists()) return {};
     names.removeIf([&](const QString& name) {
-        return !KavendorUtility::isSubtitleType(name) ||
+        return !FileKinds::isSubtitleName(name) ||
                !isSameName(QFileInfo(name).completeBaseName(), movie.completeBaseName());
     });
     names.sort(Qt::CaseInsensitive);
@@ -94,7 +95,7 @@ bool isVobSub(const QString& path) {
     return content->isOpen() && content->read(4) == QByteArray("\0\0\1\xBA", 4);
 }
 
-Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& encoding, const QString& preferred) {
+Utf8Subtitle subtitleAsUtf8(const QString& path, const QString& encoding, const QString& preferred) {
     const auto file = DiskNames::open(path);
     if (!file->isOpen() || file->size() > largestFile) return {};
     const Text text = read(file->readAll(), encoding, preferred);

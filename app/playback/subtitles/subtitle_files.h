@@ -4,7 +4,7 @@
 #include <QString>
 
 // The subtitle file that lies beside a film and has its name, whatever the case; empty when there is none.
-QString getSubFromMoviePath(const QString& moviePath);
+QString subtitleBeside(const QString& filmPath);
 // Pictures of subtitles, which the engine opens by itself. Other ".sub" files are texts.
 bool isVobSub(const QString& path);
 
@@ -14,4 +14,4 @@ struct Utf8Subtitle {
 };
 // `encoding` is the one that the user has chosen for this file, if any; `preferred` the one for all files. Both may be
 // empty or "Auto Detect". What plainly is Unicode is read as such unless the user has chosen.
-Utf8Subtitle convertTextSubsAndEncodings(const QString& path, const QString& encoding, const QString& preferred);
+Utf8Subtitle subtitleAsUtf8(const QString& path, const QString& encoding, const QString& preferred);

@@ -21,7 +21,7 @@ bool isSubtitle(const Utf8Subtitle& file) {
 
 QString fileFor(const SubtitleLoader::Item& item, const std::shared_ptr<cancel_token>& cancel) {
     if (!Paths::isLocal(item.url)) return fetchSubtitle(remoteSubtitleAddresses(item.url, item.listed), cancel);
-    const QString file = getSubFromMoviePath(Paths::fromUrl(item.url));
+    const QString file = subtitleBeside(Paths::fromUrl(item.url));
     return isVobSub(file) ? QString() : file;  // the engine opens those by itself
 }
 
@@ -56,7 +56,7 @@ void SubtitleLoader::forget() {
     unreadable_.clear();
 }
 
-void SubtitleLoader::loadSubFile(const QString& encoding) {
+void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
     nextTurn();
     item_.encoding = encoding;
     if (!item_.fileKey.isEmpty())
@@ -75,10 +75,10 @@ void SubtitleLoader::start() {
         const QString file = known.isEmpty() ? fileFor(item, cancel) : known;
         if (file.isEmpty()) return {};
         if (isVobSub(file)) return {file, {.path = file}};
-        Utf8Subtitle subtitle = convertTextSubsAndEncodings(file, item.encoding, preferred);
+        Utf8Subtitle subtitle = subtitleAsUtf8(file, item.encoding, preferred);
         if (isSubtitle(subtitle)) return {file, subtitle};
         // With the wrong encoding a file may make no sense at all.
-        subtitle = convertTextSubsAndEncodings(file, automatic, preferred);
+        subtitle = subtitleAsUtf8(file, automatic, preferred);
         if (isSubtitle(subtitle)) return {file, subtitle};
         // Some web servers answer any address that is guessed with a page.
         return Paths::isLocal(item.url) || !item.listed.isEmpty() ? Found{file, {}} : Found();

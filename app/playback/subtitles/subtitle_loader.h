@@ -22,9 +22,9 @@ class SubtitleLoader : public QObject {
     explicit SubtitleLoader(QObject* parent = nullptr);
     ~SubtitleLoader() override;
 
-    void load(const Item& item);                // it has begun to play
-    void forget();                              // another item comes; what is on its way is dropped
-    void loadSubFile(const QString& encoding);  // the user wants this encoding, now and for this file
+    void load(const Item& item);                    // it has begun to play
+    void forget();                                  // another item comes; what is on its way is dropped
+    void readSubtitlesIn(const QString& encoding);  // the user wants this encoding, now and for this file
 
     QString encoding() const;      // as it is stored: "Auto Detect" or one of the list
     QString encodingText() const;  // as people read it, with what was detected

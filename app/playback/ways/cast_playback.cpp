@@ -2,9 +2,9 @@
 
 #include <QSysInfo>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/file_kinds.h"
 #include "app/playback/cast/cast_log.h"
-#include "app/playback/cast/chromecast_device_controller.h"
+#include "app/playback/cast/cast_receivers.h"
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
@@ -14,25 +14,25 @@ namespace {
 
 constexpr quint16 usualPort = 55555;
 
-ChromecastDeviceController& controller() {
-    return ChromecastDeviceController::shared();
+CastReceivers& controller() {
+    return CastReceivers::shared();
 }
 
 }  // namespace
 
 bool CastPlayback::canPlay(const PlayItem& item) {
-    return KavendorUtility::isChromecastType(item.url) && item.currentConvertIndex != ConvertMethod::hybrid;
+    return FileKinds::canBeCast(item.url) && item.conversionKind != ConversionKind::hybrid;
 }
 
 bool CastPlayback::takes(const PlayItem& item) {
-    return controller().chromecast_out && canPlay(item);
+    return controller().sendsFilms && canPlay(item);
 }
 
 CastPlayback::CastPlayback(QObject* parent)
     : Playback(parent), channel_(controller().deviceManager().mediaControlChannel()) {
     connect(&channel_, &CastMediaChannel::statusChanged, this, &CastPlayback::statusChanged);
     connect(&channel_, &CastMediaChannel::ended, this, &CastPlayback::mediaEnded);
-    connect(&controller(), &ChromecastDeviceController::didDisconnect, this, &CastPlayback::comeBack);
+    connect(&controller(), &CastReceivers::didDisconnect, this, &CastPlayback::comeBack);
 }
 
 CastPlayback::~CastPlayback() {
@@ -47,7 +47,7 @@ void CastPlayback::open(const PlayItem& item, double position, const Adjustments
     const QString type = item.url.endsWith(".mp4", Qt::CaseInsensitive) ? "video/mp4" : "video/webm";
     const bool local = Paths::isLocal(item.url);
     if (!local) qCDebug(castLog, "http stream url cast.");
-    const QUrl url = local ? startup_httpserver_for_chromecast(type) : QUrl(item.url).adjusted(QUrl::RemoveUserInfo);
+    const QUrl url = local ? serveFilm(type) : QUrl(item.url).adjusted(QUrl::RemoveUserInfo);
     if (url.isEmpty()) return delayed_.after(0, "failed", [this] { mediaEnded(CastMediaChannel::End::failed); });
     const QUrl logged = url.adjusted(QUrl::RemoveQuery);  // which may hold a token
     qCDebug(castLog, "[start_time:%f] [url_str:%s] [url:%s].", position, logged.toEncoded().constData(),
@@ -55,7 +55,7 @@ void CastPlayback::open(const PlayItem& item, double position, const Adjustments
     channel_.load({.url = url, .mimeType = type, .startTime = position, .autoPlay = !paused_});
 }
 
-QUrl CastPlayback::startup_httpserver_for_chromecast(const QString& mimeType) {
+QUrl CastPlayback::serveFilm(const QString& mimeType) {
     httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), usualPort);
     if (httpServer_->port() == 0) return {};
     awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
@@ -108,8 +108,8 @@ void CastPlayback::mediaEnded(CastMediaChannel::End end) {
         return emit ended();
     }
     if (end == failed) {
-        const QString name = ChromecastDeviceController::friendlyName(*controller().selectedDevice());
-        ChromecastDeviceController::showError(localized("%1 can't play this film.").arg(name));
+        const QString name = CastReceivers::friendlyName(*controller().selectedDevice());
+        CastReceivers::showError(localized("%1 can't play this film.").arg(name));
     }
     comeBack(end == takenAway);
 }
@@ -117,7 +117,7 @@ void CastPlayback::mediaEnded(CastMediaChannel::End end) {
 // Whoever stops a film at the television, or leaves the room, doesn't want to hear it go on in his pocket.
 void CastPlayback::comeBack(bool paused) {
     if (!isOpen_) return;
-    controller().chromecast_out = false;
+    controller().sendsFilms = false;
     if (paused) emit pausedByItself(true);
     emit handsOver(chooseWay(item_));
 }

@@ -29,7 +29,7 @@ class CastPlayback : public Playback {
     Capabilities capabilities() const override { return {false, false, false, false}; }
 
   private:
-    QUrl startup_httpserver_for_chromecast(const QString& mimeType);  // empty when it can't
+    QUrl serveFilm(const QString& mimeType);  // empty when it can't
     void statusChanged();
     void mediaEnded(CastMediaChannel::End end);
     void comeBack(bool paused);

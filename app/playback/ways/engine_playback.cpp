@@ -29,7 +29,7 @@ void EnginePlayback::open(const PlayItem& item, double position, const Adjustmen
     if (!hasEngine()) EngineBridge::setListener(this);
     item_ = item;
     item_.configuration.load.serial = next_load_serial();
-    item_.configuration.load.seek_to_sec = position;
+    item_.configuration.load.start = position;
     tracks_ = {};
     playing_ = false;
     wanted_ = adjustments;
@@ -61,7 +61,7 @@ void EnginePlayback::load(const QString& address) {
 void EnginePlayback::stop() {
     playing_ = false;
     if (!hasEngine()) return;
-    CorePlayerStop();
+    stop_playing();
     EngineBridge::setListener(nullptr);
     EngineBridge::setLogin({});
 }
@@ -77,10 +77,9 @@ void EnginePlayback::applyAdjustments() {
         sendToEngine("sub_delay", {applied_.subtitleDelay - wanted_.subtitleDelay}, PAUSING_KEEP);
     if (wanted_.audioDelay != applied_.audioDelay)
         sendToEngine("audio_delay", {applied_.audioDelay - wanted_.audioDelay}, PAUSING_KEEP);
-    if (wanted_.speed != applied_.speed) CorePlayerSetSpeed(wanted_.speed);
+    if (wanted_.speed != applied_.speed) set_speed(wanted_.speed);
     if (wanted_.paused != applied_.paused) sendToEngine("pause");
-    if (wanted_.balance != applied_.balance)
-        sendToEngine("balance", {wanted_.balance - CorePlayerBalance}, PAUSING_KEEP);
+    if (wanted_.balance != applied_.balance) sendToEngine("balance", {wanted_.balance - engine_balance}, PAUSING_KEEP);
     applied_ = wanted_;
 }
 
@@ -108,15 +107,15 @@ bool EnginePlayback::addSubtitleFile(const QString& path, bool selected) {
 }
 
 double EnginePlayback::position() const {
-    return CorePlayerPlayingTime;
+    return engine_position;
 }
 
 double EnginePlayback::length() const {
-    return CorePlayerFileLength;
+    return engine_length;
 }
 
 bool EnginePlayback::isAudioOnly() const {
-    return CorePlayerAudioOnly;
+    return engine_has_only_sound;
 }
 
 void EnginePlayback::setPictureSize(QSize pixels) {
@@ -129,26 +128,26 @@ void EnginePlayback::answerRepairQuestion(bool repair) {
 
 // What the engine tells
 
-void EnginePlayback::movieLoadedDoneNotify() {
+void EnginePlayback::engineLoaded() {
     playing_ = true;
     applied_ = {.subtitleDelay = wanted_.subtitleDelay};
     sendToEngine("sub_delay", {-wanted_.subtitleDelay}, PAUSING_KEEP);
-    sendToEngine(item_.configuration.maxmizeVolume ? "af_add" : "af_del", {"volnorm"});
+    sendToEngine(item_.configuration.boostsSound ? "af_add" : "af_del", {"volnorm"});
     applyAdjustments();
     emit loaded();
 }
 
-void EnginePlayback::moviePlayDoneNotify() {
+void EnginePlayback::engineEnded() {
     playing_ = false;
     emit ended();
 }
 
-void EnginePlayback::moviePlayErrorNotify(const QString& reason, bool serverIsAway) {
+void EnginePlayback::engineFailed(const QString& reason, bool serverIsAway) {
     playing_ = false;
     emit failed(reason, serverIsAway);
 }
 
-void EnginePlayback::subLoadedSuccessfulNotify() {
+void EnginePlayback::engineAddedSubtitles() {
     emit tracksChanged();
 }
 
@@ -172,17 +171,17 @@ void EnginePlayback::addTextSubTrack(int id, const QString& path) {
     emit tracksChanged();
 }
 
-void EnginePlayback::getSelectedVideo(int id) {
+void EnginePlayback::videoTrackSelected(int id) {
     tracks_.select(TrackKind::video, id);
     emit tracksChanged();
 }
 
-void EnginePlayback::getSelectedAudio(int id) {
+void EnginePlayback::audioTrackSelected(int id) {
     tracks_.select(TrackKind::audio, id);
     emit tracksChanged();
 }
 
-void EnginePlayback::getSelectedSub(int id) {
+void EnginePlayback::subtitleTrackSelected(int id) {
     tracks_.select(TrackKind::subtitles, id);
     emit tracksChanged();
 }
@@ -191,7 +190,7 @@ void EnginePlayback::showPicture(std::shared_ptr<const shown_picture> picture) {
     emit pictureReady(std::move(picture));
 }
 
-void EnginePlayback::renderSubtitle(const std::vector<ass_event_t>& events) {
+void EnginePlayback::showSubtitles(const std::vector<ass_event_t>& events) {
     emit subtitleChanged(subtitleText(events));
 }
 
@@ -199,10 +198,10 @@ void EnginePlayback::showCacheStatus(double percent) {
     emit filling(percent);
 }
 
-void EnginePlayback::renderSlider() {
+void EnginePlayback::engineMoved() {
     emit positionMoved();
 }
 
-void EnginePlayback::show_alert_repair() {
+void EnginePlayback::askForRepair() {
     emit repairQuestion();
 }

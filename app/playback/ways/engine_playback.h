@@ -31,23 +31,23 @@ class EnginePlayback : public Playback, private EngineListener {
     void applyAdjustments();
 
     unsigned loadSerial() const override { return item_.configuration.load.serial; }
-    void movieLoadedDoneNotify() override;
-    void moviePlayDoneNotify() override;
-    void moviePlayErrorNotify(const QString& reason, bool serverIsAway) override;
-    void subLoadedSuccessfulNotify() override;
+    void engineLoaded() override;
+    void engineEnded() override;
+    void engineFailed(const QString& reason, bool serverIsAway) override;
+    void engineAddedSubtitles() override;
     void playlistFound(const QList<ListedItem>& items) override { emit listed(items); }
     void addVideoTrack(int id, const QString& name) override;
     void addAudioTrack(int id, const QString& name) override;
     void addSubTrack(int id, const QString& name) override;
     void addTextSubTrack(int id, const QString& path) override;
-    void getSelectedVideo(int id) override;
-    void getSelectedAudio(int id) override;
-    void getSelectedSub(int id) override;
+    void videoTrackSelected(int id) override;
+    void audioTrackSelected(int id) override;
+    void subtitleTrackSelected(int id) override;
     void showPicture(std::shared_ptr<const shown_picture> picture) override;
-    void renderSubtitle(const std::vector<ass_event_t>& events) override;
+    void showSubtitles(const std::vector<ass_event_t>& events) override;
     void showCacheStatus(double percent) override;
-    void renderSlider() override;
-    void show_alert_repair() override;
+    void engineMoved() override;
+    void askForRepair() override;
 
     PlayItem item_;
     PlayerTracks tracks_;

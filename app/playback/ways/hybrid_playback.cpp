@@ -14,7 +14,7 @@ OwnedMoviePlayer playerFor(const Slice& slice, double position, double end) {
     OwnedMoviePlayer player(new MoviePlayer({.address = slice.path.toStdString(),
                                              .position = position,
                                              .sound = false,
-                                             .pieceStart = double(slice.times.firstKeyFrame) / 1e6,
+                                             .pieceStart = double(slice.times.firstKeyFrameTime) / 1e6,
                                              .end = end}));
     player->setHidden(true);
     return player;
@@ -27,27 +27,27 @@ double HybridPlayback::Stretch::end() const {
 }
 
 HybridPlayback::~HybridPlayback() {
-    cleanConvert();
+    dropSlices();
 }
 
 void HybridPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
     conversion_.reset();
     mNextPlayer_.reset();
     visible_ = next_ = std::nullopt;
-    is_convert_for_seek_ = false;
+    beginsBeforeStart_ = false;
     ownsFolder_ = true;
     MixedPlayback::open(item, position, adjustments);
 }
 
 void HybridPlayback::stop() {
-    cleanConvert();
+    dropSlices();
     MixedPlayback::stop();
 }
 
 // Before the players close: files that are still open are gone at once, and their room is freed in the background.
-void HybridPlayback::cleanConvert() {
+void HybridPlayback::dropSlices() {
     conversion_.reset();
-    if (std::exchange(ownsFolder_, false)) deleteConvertFolder();
+    if (std::exchange(ownsFolder_, false)) deleteSlices();
     mNextPlayer_.reset();
 }
 
@@ -70,31 +70,31 @@ void HybridPlayback::movePicture(double position) {
     sliceHasEnded_ = false;
     if (const Stretch first{item().firstSlice}; !visible_ && first.holds(position) && QFile::exists(first.slice.path))
         return showStretch(first, playerFor(first.slice, position, first.end()));
-    if (is_convert_for_seek_ || !visible_) return doConvertForSeek(position);
+    if (beginsBeforeStart_ || !visible_) return makeSliceAt(position);
     if (visible_->holds(position)) return currentPlayer()->seek(position);
-    if (!next_ || !next_->holds(position)) return doConvertForSeek(position);
+    if (!next_ || !next_->holds(position)) return makeSliceAt(position);
     mNextPlayer_->seek(position);
-    switchVideo();
+    showNextSlice();
 }
 
-void HybridPlayback::doConvertForSeek(double position) {
-    is_convert_for_seek_ = true;
+void HybridPlayback::makeSliceAt(double position) {
+    beginsBeforeStart_ = true;
     conversion_.reset();
-    const QString destination = newFirstSlicePath();
+    const QString destination = emptiedSliceFolderFile();
     mNextPlayer_.reset();
     next_.reset();
     // What it had still to tell is about a place that has been left.
     if (currentPlayer()) currentPlayer()->blockSignals(true);
     conversion_ = Conversion::sliceAt(Paths::fromUrl(item().url), destination, int64_t(position) * 1'000'000);
     connect(conversion_.get(), &Conversion::finished, this,
-            [this, position](ConvertErrno outcome) { convertForSeekComplete(outcome, position); });
+            [this, position](ConversionOutcome outcome) { sliceReady(outcome, position); });
 }
 
-void HybridPlayback::convertForSeekComplete(ConvertErrno outcome, double position) {
-    is_convert_for_seek_ = false;
+void HybridPlayback::sliceReady(ConversionOutcome outcome, double position) {
+    beginsBeforeStart_ = false;
     const Stretch made{conversion_->slice(), std::floor(position)};
     conversion_.reset();
-    if (outcome == ConvertErrno::none) return showStretch(made, playerFor(made.slice, position, made.end()));
+    if (outcome == ConversionOutcome::none) return showStretch(made, playerFor(made.slice, position, made.end()));
     if (!visible_) return emit handsOver(Way::engine);
 
     // The old slice goes on where it was; its player has kept the file.
@@ -103,23 +103,23 @@ void HybridPlayback::convertForSeekComplete(ConvertErrno outcome, double positio
     const double back = std::min(currentPlayer()->position(), visible_->end());
     headFor(back);
     currentPlayer()->seek(back);
-    convertNextMovie();
+    makeNextSlice();
 }
 
 void HybridPlayback::showStretch(const Stretch& stretch, OwnedMoviePlayer player) {
     visible_ = stretch;
     next_.reset();
-    convertNextMovie();
+    makeNextSlice();
     show(std::move(player));
 }
 
-void HybridPlayback::convertNextMovie() {
+void HybridPlayback::makeNextSlice() {
     if (!visible_->slice.times.joint) return;
-    conversion_ = Conversion::sliceAfter(Paths::fromUrl(item().url), visible_->slice, item().convert_duration_time);
-    connect(conversion_.get(), &Conversion::finished, this, [this](ConvertErrno outcome) {
+    conversion_ = Conversion::sliceAfter(Paths::fromUrl(item().url), visible_->slice, item().sliceLength);
+    connect(conversion_.get(), &Conversion::finished, this, [this](ConversionOutcome outcome) {
         const Slice slice = conversion_->slice();
         conversion_.reset();
-        if (outcome == ConvertErrno::none) return startNextPlayer(slice);
+        if (outcome == ConversionOutcome::none) return startNextPlayer(slice);
         showNotice(localized("Can't hardware decoding this file"), "close");
         emit handsOver(Way::engine);
     });
@@ -129,17 +129,17 @@ void HybridPlayback::startNextPlayer(const Slice& slice) {
     next_ = Stretch{slice, visible_->end()};
     mNextPlayer_ = playerFor(slice, next_->from, next_->end());
     connect(mNextPlayer_.get(), &MoviePlayer::failed, this, [this] { emit handsOver(Way::engine); });
-    if (sliceHasEnded_) switchVideo();
+    if (sliceHasEnded_) showNextSlice();
 }
 
 void HybridPlayback::picturesEnded() {
     if (!visible_->slice.times.joint) return MixedPlayback::picturesEnded();
     sliceHasEnded_ = true;
     if (!mNextPlayer_ || !mNextPlayer_->isReady()) awaitPicture();
-    if (mNextPlayer_) switchVideo();
+    if (mNextPlayer_) showNextSlice();
 }
 
-void HybridPlayback::switchVideo() {
+void HybridPlayback::showNextSlice() {
     sliceHasEnded_ = false;
     mNextPlayer_->disconnect(this);
     showStretch(Stretch(*next_), std::move(mNextPlayer_));

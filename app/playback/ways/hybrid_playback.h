@@ -27,18 +27,18 @@ class HybridPlayback : public MixedPlayback {
 
     void movePicture(double position) override;
     void picturesEnded() override;
-    void doConvertForSeek(double position);
-    void convertForSeekComplete(ConvertErrno outcome, double position);
-    void convertNextMovie();
+    void makeSliceAt(double position);
+    void sliceReady(ConversionOutcome outcome, double position);
+    void makeNextSlice();
     void startNextPlayer(const Slice& slice);
-    void switchVideo();
+    void showNextSlice();
     void showStretch(const Stretch& stretch, OwnedMoviePlayer player);
-    void cleanConvert();
+    void dropSlices();
 
     std::optional<Stretch> visible_, next_;
     OwnedMoviePlayer mNextPlayer_;
     std::unique_ptr<Conversion> conversion_;
-    bool is_convert_for_seek_ = false;
+    bool beginsBeforeStart_ = false;
     bool sliceHasEnded_ = false;  // before the next one was there
     bool ownsFolder_ = false;
 };

@@ -26,7 +26,7 @@ MixedPlayback::MixedPlayback(QObject* parent) : Playback(parent) {
 void MixedPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
     MixedPlayback::stop();
     item_ = item;
-    LoadConfigurationOnlyAudio(item_.configuration, item.currentConvertIndex == ConvertMethod::hybrid);
+    keepOnlySound(item_.configuration, item.conversionKind == ConversionKind::hybrid);
     adjustments_ = adjustments;
     target_ = position;
     awaitsPicture_ = true;
@@ -93,7 +93,7 @@ void MixedPlayback::applyAdjustments() {
 void MixedPlayback::seekTo(double position) {
     position = std::max(length() > 0 && position >= length() ? length() - 0.5 : position, 0.0);
     if (soundHasEnded_)  // the engine has closed the file
-        return emit handsOver(item_.currentConvertIndex == ConvertMethod::hybrid ? Way::hybrid : Way::mixed);
+        return emit handsOver(item_.conversionKind == ConversionKind::hybrid ? Way::hybrid : Way::mixed);
     picturesHaveEnded_ = false;
     awaitPicture();
     headFor(position);
@@ -125,7 +125,7 @@ void MixedPlayback::followSound() {
         currentPlayer_->setPaused(adjustments_.paused);
         return emit positionMoved();
     }
-    const engine_clock sound = CorePlayerClock();
+    const engine_clock sound = current_clock();
     if (seeking_.isValid() && sound.speed > 0 &&
         (std::abs(sound.position - target_) < nearTarget || seeking_.hasExpired(longestSeek)))
         seeking_.invalidate();
@@ -147,12 +147,12 @@ void MixedPlayback::selectTrack(TrackKind kind, int id) {
 
 double MixedPlayback::position() const {
     if (soundHasEnded_) return currentPlayer_->position();
-    return soundIsOpen_ && !seeking_.isValid() ? CorePlayerClock().position : target_;
+    return soundIsOpen_ && !seeking_.isValid() ? current_clock().position : target_;
 }
 
 PlayerTracks MixedPlayback::tracks() const {
     PlayerTracks tracks = sound_.tracks();
-    tracks.videoTrackArray.clear();
+    tracks.videoTracks.clear();
     captions_.addTo(tracks);
     return tracks;
 }

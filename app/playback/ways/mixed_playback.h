@@ -4,7 +4,7 @@
 #include <QTimer>
 
 #include "app/playback/ways/engine_playback.h"
-#include "app/playback/ways/movie_parts.h"
+#include "app/playback/ways/system_player_parts.h"
 
 // The system player shows the pictures; the engine plays the sound and the subtitles, and sets the pace. While the
 // pictures aren't there, the sound waits. Where it ends before them, they go on alone.

@@ -11,8 +11,8 @@ struct PlayItem {
     ItemConfiguration configuration;
     bool inMoviePlayer = false;
 
-    ConvertMethod currentConvertIndex = ConvertMethod::none;
-    QString originalConvertPath;
+    ConversionKind conversionKind = ConversionKind::none;
+    QString convertedFrom;
     Slice firstSlice;
-    int64_t convert_duration_time = 0;
+    int64_t sliceLength = 0;
 };

@@ -4,7 +4,7 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/playback/subtitles/subtitle_label.h"
-#include "engine/control/hardware_subtitles.h"
+#include "engine/control/system_player_subtitles.h"
 #include "engine/subtitles/markup.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
@@ -31,7 +31,7 @@ SystemPlayback::~SystemPlayback() {
 void SystemPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
     stop();
     url_ = item.url;
-    fileKey_ = QString::fromStdString(item.configuration.load.my_file_name_as_key);
+    fileKey_ = QString::fromStdString(item.configuration.load.settings_key);
     tracks_ = {};
     subtitleFiles_.clear();
     subtitle_.clear();
@@ -41,7 +41,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::ready, &SystemPlayback::playerIsReady);
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
     on(&MoviePlayer::arrived, &SystemPlayback::moved);
-    on(&MoviePlayer::textsCame, [this] { check_subtitle(this->position()); });
+    on(&MoviePlayer::textsCame, [this] { showDueSubtitle(this->position()); });
     on(&MoviePlayer::ended, [this, position] {
         // The engine can say why there was nothing to see or hear.
         const bool hasPlayed = hasShown_ || this->position() > position + 0.05;
@@ -51,7 +51,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
         hasShown_ = true;
         emit pictureReady(shownPicture(picture));
         if (isLoaded_ && captions_.appearIn(picture)) emit tracksChanged();
-        check_subtitle(std::max(picture.time, this->position()));
+        showDueSubtitle(std::max(picture.time, this->position()));
     });
     adjust(adjustments);
 }
@@ -62,7 +62,7 @@ void SystemPlayback::stop() {
     timeObserver_.stop();
     isLoaded_ = hasShown_ = false;
     captions_ = {};
-    clear_subtitles_for_hardwaredecoding(serial_ = next_load_serial());
+    clear_system_player_subtitles(serial_ = next_load_serial());
 }
 
 void SystemPlayback::handOver(Way way) {
@@ -118,7 +118,7 @@ void SystemPlayback::adjust(const Adjustments& adjustments) {
         timeObserver_.stop();
     else
         timeObserver_.start();
-    check_subtitle(position());
+    showDueSubtitle(position());
 }
 
 void SystemPlayback::seekTo(double position) {
@@ -131,7 +131,7 @@ void SystemPlayback::selectTrack(TrackKind kind, int id) {
     if (kind == TrackKind::subtitles) {
         tracks_.select(kind, id);
         subtitle_.clear();
-        return check_subtitle(position());
+        return showDueSubtitle(position());
     }
     const std::vector<MovieTrack>& all = currentPlayer_->info().tracks;
     const auto track = std::ranges::find(all, id, &MovieTrack::id);
@@ -145,8 +145,8 @@ void SystemPlayback::selectTrack(TrackKind kind, int id) {
 
 bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
     const double rate = currentPlayer_->info().frameRate;
-    const auto read = [file = path.toStdString(), rate = rate > 0 ? float(rate) : hardware_subtitle_fps] {
-        return add_subtitles_for_hardwaredecoding(file, rate, true);
+    const auto read = [file = path.toStdString(), rate = rate > 0 ? float(rate) : assumed_film_rate] {
+        return add_system_player_subtitles(file, rate, true);
     };
     runInBackground(this, read, [this, path, selected, serial = serial_](bool added) {
         if (!added || serial != serial_) return;
@@ -160,12 +160,12 @@ bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
     return true;
 }
 
-void SystemPlayback::check_subtitle(double position) {
+void SystemPlayback::showDueSubtitle(double position) {
     const int id = tracks_.selectedSubID;
     const double time = position - adjustments_.subtitleDelay;
     QString text;
     if (id >= PlayerTracks::firstFile) {
-        text = subtitleText(hardware_subtitles_at(id - PlayerTracks::firstFile, time));
+        text = subtitleText(system_player_subtitles_at(id - PlayerTracks::firstFile, time));
     } else if (id >= 0 && currentPlayer_) {
         text = subtitleText({{.Text = subassconvert_plain(currentPlayer_->textAt(id, time))}});
     }
@@ -173,7 +173,7 @@ void SystemPlayback::check_subtitle(double position) {
 }
 
 void SystemPlayback::moved() {
-    check_subtitle(position());
+    showDueSubtitle(position());
     emit positionMoved();
 }
 

@@ -2,9 +2,9 @@
 
 #include <QTimer>
 
-#include "app/playback/ways/movie_parts.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/playback.h"
+#include "app/playback/ways/system_player_parts.h"
 
 // Plays through the system player alone. It never fails: what it can't do, it hands over.
 class SystemPlayback : public Playback {
@@ -29,7 +29,7 @@ class SystemPlayback : public Playback {
     void listTracks();
     void rememberFile();
     void moved();
-    void check_subtitle(double position);
+    void showDueSubtitle(double position);
     void handOver(Way way);
 
     QString url_, fileKey_;

@@ -24,9 +24,7 @@ Playback* make(QObject* parent) {
 constexpr Row ways[] = {
     {Way::cast, CastPlayback::takes, make<CastPlayback>},
     {Way::hybrid,
-     [](const PlayItem& item) {
-         return item.currentConvertIndex == ConvertMethod::hybrid && !needsEnginePictures(item);
-     },
+     [](const PlayItem& item) { return item.conversionKind == ConversionKind::hybrid && !needsEnginePictures(item); },
      make<HybridPlayback>},
     {Way::system, systemPlayerTakes, make<SystemPlayback>},
     {Way::mixed, nullptr, make<MixedPlayback>},

@@ -1,10 +1,10 @@
 #include "app/player/output/output_view_controller.h"
 
 #include "app/playback/cast/cast_log.h"
-#include "app/playback/cast/chromecast_device_controller.h"
-#include "app/player/output/play_output.h"
+#include "app/playback/cast/cast_receivers.h"
+#include "app/player/output/film_output.h"
 #include "platform/foundation/localization.h"
-#include "platform/ui/screens/screen_mirroring.h"
+#include "platform/ui/screens/second_screen.h"
 
 namespace {
 
@@ -12,13 +12,12 @@ constexpr QSize panelSize(380, 240);
 constexpr int highestPanel = 480;
 
 bool hasConnection() {
-    return ScreenMirroring::shared().currentExternalScreen() ||
-           ChromecastDeviceController::shared().isMediaControlChannelOn();
+    return SecondScreen::shared().otherScreen() || CastReceivers::shared().isReceiverReady();
 }
 
 }  // namespace
 
-OutputViewController::OutputViewController(PlayOutput& output) : output_(&output) {
+OutputViewController::OutputViewController(FilmOutput& output) : output_(&output) {
     setTitle(localized("TV Out"));
     setPreferredSize(panelSize);
 }
@@ -27,7 +26,7 @@ void OutputViewController::viewDidLoad() {
     table_ = new TableView(TableStyle::Grouped, view());
     table_->resize(panelSize);
     table_->setSource(this);
-    connect(output_, &PlayOutput::changed, this, &OutputViewController::reload);
+    connect(output_, &FilmOutput::changed, this, &OutputViewController::reload);
     reload();
 }
 
@@ -36,64 +35,63 @@ void OutputViewController::viewDidLayout() {
 }
 
 void OutputViewController::reload() {
-    ChromecastDeviceController& cast = ChromecastDeviceController::shared();
-    tvoutArray_.clear();
-    for (const QSize mode : ScreenMirroring::shared().availableModes())
-        tvoutArray_.prepend({Target::secondScreen, QString("TV : %1x%2").arg(mode.width()).arg(mode.height()), mode});
-    if (output_->isCastType() && cast.isMediaControlChannelOn())
-        tvoutArray_.append({Target::receiver, "TV : " + localized("Cast Video")});
-    if (!tvoutArray_.isEmpty()) tvoutArray_.prepend({Target::device, "iPad"});
+    CastReceivers& cast = CastReceivers::shared();
+    rows_.clear();
+    for (const QSize mode : SecondScreen::shared().availableModes())
+        rows_.prepend({Target::secondScreen, QString("TV : %1x%2").arg(mode.width()).arg(mode.height()), mode});
+    if (output_->canCast() && cast.isReceiverReady())
+        rows_.append({Target::receiver, "TV : " + localized("Cast Video")});
+    if (!rows_.isEmpty()) rows_.prepend({Target::device, "iPad"});
     table_->reload();
     setPreferredSize(
         {panelSize.width(), std::clamp(int(table_->contentSize().height()), panelSize.height(), highestPanel)});
 
     // A receiver that is connected can always be left.
-    const bool offersCast = cast.selectedDevice() || (output_->isCastType() && !cast.devices().isEmpty());
+    const bool offersCast = cast.selectedDevice() || (output_->canCast() && !cast.devices().isEmpty());
     if (offersCast && !castButton_) {
         qCDebug(castLog, "infoView did discover device.");
         castButton_ = new Button("cast", localized("Connect to Device"));
-        connect(castButton_, &Button::tapped, this,
-                [this] { ChromecastDeviceController::shared().chooseDevice(castButton_); });
+        connect(castButton_, &Button::tapped, this, [this] { CastReceivers::shared().chooseDevice(castButton_); });
         setRightItems({castButton_});
     } else if (!offersCast && castButton_) {
         setRightItems({});
         castButton_ = nullptr;
     }
     if (!castButton_) return;
-    if (cast.isMediaControlChannelOn() && !castButton_->isActive()) qCDebug(castLog, "infoView dis connect to Device.");
-    castButton_->setActive(cast.isMediaControlChannelOn());
+    if (cast.isReceiverReady() && !castButton_->isActive()) qCDebug(castLog, "infoView dis connect to Device.");
+    castButton_->setActive(cast.isReceiverReady());
 }
 
 OutputViewController::Target OutputViewController::targetInUse() const {
     if (output_ && output_->isCasting()) return Target::receiver;
-    return output_ && output_->inTvoutMode() ? Target::secondScreen : Target::device;
+    return output_ && output_->isOnSecondScreen() ? Target::secondScreen : Target::device;
 }
 
 TableCell* OutputViewController::cellForRow(TableView& table, RowIndex index) {
-    const Row& row = tvoutArray_[index.row];
+    const Row& row = rows_[index.row];
     TableCell* cell = table.cell();
     cell->setStyle(CellStyle::Plain);
     cell->setText(row.text);
     cell->setAccessory(Accessory::Check);
-    const bool inItsMode = row.mode.isEmpty() || row.mode == ScreenMirroring::shared().currentMode();
+    const bool inItsMode = row.mode.isEmpty() || row.mode == SecondScreen::shared().currentMode();
     cell->setChecked(row.target == targetInUse() && inItsMode);
     return cell;
 }
 
 QString OutputViewController::headerText(int) {
-    const ChromecastDeviceController& cast = ChromecastDeviceController::shared();
-    if (cast.selectedDevice() && !cast.isMediaControlChannelOn())
-        return localized("Connecting to %1…").arg(ChromecastDeviceController::friendlyName(*cast.selectedDevice()));
+    const CastReceivers& cast = CastReceivers::shared();
+    if (cast.selectedDevice() && !cast.isReceiverReady())
+        return localized("Connecting to %1…").arg(CastReceivers::friendlyName(*cast.selectedDevice()));
     return hasConnection() ? QString() : localized("No Connection");
 }
 
 QString OutputViewController::footerText(int) {
-    if (hasConnection()) return tvoutArray_.isEmpty() ? localized("Only MP4 and WebM films can be cast.") : QString();
-    if (ChromecastDeviceController::shared().selectedDevice()) return {};  // it is being connected to
+    if (hasConnection()) return rows_.isEmpty() ? localized("Only MP4 and WebM films can be cast.") : QString();
+    if (CastReceivers::shared().selectedDevice()) return {};  // it is being connected to
     QString hint = localized("On this device, use a cable or a Chromecast. It has no AirPlay.");
-    if (output_ && !ChromecastDeviceController::shared().devices().isEmpty())
-        hint += "\n\n" + (output_->isCastType() ? localized("Tap the button above to choose a Chromecast.")
-                                                : localized("Only MP4 and WebM films can be cast."));
+    if (output_ && !CastReceivers::shared().devices().isEmpty())
+        hint += "\n\n" + (output_->canCast() ? localized("Tap the button above to choose a Chromecast.")
+                                             : localized("Only MP4 and WebM films can be cast."));
     return localized(
                "You can use one of the following ways to stream content to TV:\n1) AirPlay with Mirroring on.\n"
                "2) HDMI wire + Digital AV Adapter.\n3) VGA wire + Apple VGA Adapter.\n4) Apple Composite AV.\n"
@@ -104,7 +102,7 @@ QString OutputViewController::footerText(int) {
 void OutputViewController::rowTapped(RowIndex row) {
     table_->deselect();
     if (!output_) return;
-    const Row chosen = tvoutArray_[row.row];
-    output_->enableTvout(chosen.target == Target::secondScreen, chosen.mode);
-    output_->enableChromeCastout(chosen.target == Target::receiver);
+    const Row chosen = rows_[row.row];
+    output_->setOnSecondScreen(chosen.target == Target::secondScreen, chosen.mode);
+    output_->setCasting(chosen.target == Target::receiver);
 }

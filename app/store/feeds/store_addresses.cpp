@@ -4,9 +4,9 @@
 #include <QRegularExpression>
 #include <QUrl>
 
-#include "app/store/feeds/kv_country_helper.h"
-#include "app/store/feeds/kv_genre_helper.h"
 #include "app/store/feeds/store_configuration.h"
+#include "app/store/feeds/store_country_choice.h"
+#include "app/store/feeds/store_genres.h"
 
 namespace {
 
@@ -45,15 +45,15 @@ QString address(const char* path, const QString& first, const More&... more) {
 
 QString store_address::ofList(StoreContentType type) {
     return address(listPaths.value(type),
-                   isAlbumFeed(type) ? KVCountryHelper::getLastStorefrontID() : KVCountryHelper::getLastCountryCode());
+                   isAlbumFeed(type) ? StoreCountryChoice::chosenStorefront() : StoreCountryChoice::chosenCode());
 }
 
 QString store_address::ofGenreChart(StoreContentType type, const QString& genreID) {
-    return address(genreChartPaths.value(type), KVCountryHelper::getLastCountryCode(), genreID);
+    return address(genreChartPaths.value(type), StoreCountryChoice::chosenCode(), genreID);
 }
 
 QString store_address::ofSearch(StoreContentType type, const QString& term) {
-    return address(searchPaths.value(type), KVCountryHelper::getLastCountryCode(),
+    return address(searchPaths.value(type), StoreCountryChoice::chosenCode(),
                    QString::fromLatin1(QUrl::toPercentEncoding(term)));
 }
 
@@ -62,5 +62,5 @@ QString store_address::withoutMedia(QString search) {
 }
 
 QString store_address::ofGenres(const QString& superGenre) {
-    return address(genresPath, KVGenreHelper::getGenreIDFromName(superGenre));
+    return address(genresPath, StoreGenres::numberOfGenre(superGenre));
 }

@@ -1,7 +1,7 @@
 #include "app/store/feeds/store_models.h"
 
-#include "app/store/feeds/kv_feed_parser.h"
 #include "app/store/feeds/store_addresses.h"
+#include "app/store/feeds/store_answer_parser.h"
 
 namespace {
 
@@ -40,13 +40,13 @@ void StoreModel::setState(State state) {
     emit changed();
 }
 
-StoreRequest::Reader KVITunesFeedMode::reader() const {
-    return [type = type_](const QByteArray& body) { return contentOf(KVFeedParser::parse(body, type)); };
+StoreRequest::Reader StoreListModel::reader() const {
+    return [type = type_](const QByteArray& body) { return contentOf(StoreAnswerParser::parse(body, type)); };
 }
 
-void KVITunesFeedMode::start(CachePolicy policy) {
+void StoreListModel::start(CachePolicy policy) {
     request(query(), policy, reader(), [this, policy](const std::any& content) {
-        const auto found = listIn<KVFeeds>(content);
+        const auto found = listIn<StoreItems>(content);
         if (type_ == StoreContentType::movieSearch && content.has_value() && found.isEmpty())
             return searchAllMedia(policy);
         feeds_ = found;
@@ -54,17 +54,19 @@ void KVITunesFeedMode::start(CachePolicy policy) {
 }
 
 // The store has been seen to find no films when asked for films alone, but to list them among everything else.
-void KVITunesFeedMode::searchAllMedia(CachePolicy policy) {
+void StoreListModel::searchAllMedia(CachePolicy policy) {
     request(store_address::withoutMedia(query()), policy, reader(), [this](const std::any& content) {
-        feeds_ = listIn<KVFeeds>(content);
+        feeds_ = listIn<StoreItems>(content);
         feeds_.removeIf(
-            [](const auto& feed) { return static_cast<const KVSearchFeed&>(*feed).kind != "feature-movie"; });
+            [](const auto& feed) { return static_cast<const SearchResult&>(*feed).kind != "feature-movie"; });
     });
 }
 
-void KVFeedGenreMode::start(CachePolicy policy) {
+void GenreListModel::start(CachePolicy policy) {
     request(
         query(), policy,
-        [genre = superGenre_](const QByteArray& body) { return contentOf(KVFeedParser::parseGenres(body, genre)); },
-        [this](const std::any& content) { subGenres_ = listIn<QList<KVFeedGenre>>(content); });
+        [genre = superGenre_](const QByteArray& body) {
+            return contentOf(StoreAnswerParser::parseGenres(body, genre));
+        },
+        [this](const std::any& content) { subGenres_ = listIn<QList<StoreGenre>>(content); });
 }

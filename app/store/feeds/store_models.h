@@ -1,7 +1,7 @@
 // The store's lists as they are loaded. Main thread.
 #pragma once
 
-#include "app/store/feeds/kv_feed.h"
+#include "app/store/feeds/store_item.h"
 #include "app/store/feeds/store_request.h"
 
 class StoreModel : public QObject {
@@ -35,11 +35,11 @@ class StoreModel : public QObject {
 };
 
 // A chart, an album feed or what a search found.
-class KVITunesFeedMode : public StoreModel {
+class StoreListModel : public StoreModel {
   public:
-    KVITunesFeedMode(const QString& RSSQuery, StoreContentType type) : StoreModel(RSSQuery), type_(type) {}
+    StoreListModel(const QString& RSSQuery, StoreContentType type) : StoreModel(RSSQuery), type_(type) {}
 
-    const KVFeeds& feeds() const { return feeds_; }  // those of the last load until the next has ended
+    const StoreItems& feeds() const { return feeds_; }  // those of the last load until the next has ended
 
   private:
     void start(CachePolicy policy) override;
@@ -47,18 +47,18 @@ class KVITunesFeedMode : public StoreModel {
     StoreRequest::Reader reader() const;
 
     const StoreContentType type_;
-    KVFeeds feeds_;
+    StoreItems feeds_;
 };
 
-class KVFeedGenreMode : public StoreModel {
+class GenreListModel : public StoreModel {
   public:
-    KVFeedGenreMode(const QString& query, const QString& superGenre) : StoreModel(query), superGenre_(superGenre) {}
+    GenreListModel(const QString& query, const QString& superGenre) : StoreModel(query), superGenre_(superGenre) {}
 
-    const QList<KVFeedGenre>& subGenres() const { return subGenres_; }
+    const QList<StoreGenre>& subGenres() const { return subGenres_; }
 
   private:
     void start(CachePolicy policy) override;
 
     const QString superGenre_;
-    QList<KVFeedGenre> subGenres_;
+    QList<StoreGenre> subGenres_;
 };

@@ -15,7 +15,7 @@ QString priceText(const QString& price, const char* none = noPrice) {
     return price.isEmpty() || price.startsWith('-') ? none : price;
 }
 
-QString priceText(const KVSearchFeed& found) {
+QString priceText(const SearchResult& found) {
     if (found.trackPrice <= 0) return noPrice;
     const QString amount = QString::number(found.trackPrice, 'f', QLocale::FloatingPointShortest);
     return QString("%1 %2 %3").arg(localized("BUY"), amount, found.currency);
@@ -25,7 +25,7 @@ QString songsText(const QString& count) {
     return count.isEmpty() ? QString() : localized("%1 songs").arg(count);
 }
 
-QString nameOf(const KVChartEntry& entry) {
+QString nameOf(const ChartItem& entry) {
     return entry.title.isEmpty() ? QString() : entry.im_name;
 }
 
@@ -69,7 +69,7 @@ void ArtworkCell::layoutContent(const QRect& content) {
     constexpr int titleHeight = 20, lineHeight = 16;
     picture_->move(0, (content.height() - picture_->height()) / 2);
     const int left = picture_->width() + gap, width = content.width() - left;
-    const int spacing = content.height() > KVMusicTableCell::rowHeight ? measure::unit : 0;
+    const int spacing = content.height() > MusicCell::rowHeight ? measure::unit : 0;
     const int top = (content.height() - titleHeight - 2 * (lineHeight + spacing)) / 2;
     const QRect second(left, top + titleHeight + spacing, width, lineHeight);
     textLabel()->setGeometry(left, top, width, titleHeight);
@@ -77,40 +77,40 @@ void ArtworkCell::layoutContent(const QRect& content) {
     placePair(detailLabel(), genreLabel_, second.translated(0, lineHeight + spacing));
 }
 
-KVMusicTableCell::KVMusicTableCell() : ArtworkCell({48, 48}, "music") {}
+MusicCell::MusicCell() : ArtworkCell({48, 48}, "music") {}
 
-void KVMusicTableCell::setObject(const KVFeed& feed) {
+void MusicCell::setObject(const StoreItem& feed) {
     const bool sharp = devicePixelRatioF() > 1;
-    if (const auto* music = dynamic_cast<const KVMusic*>(&feed)) {
+    if (const auto* music = dynamic_cast<const StoreMusic*>(&feed)) {
         const bool isAlbum = feed.feedType == StoreContentType::topAlbums;
         setContent({nameOf(*music), music->im_artist, music->category,
                     isAlbum ? songsText(QString::number(music->im_itemCount)) : music->im_collection,
                     priceText(music->im_price), music->im_image.value(sharp ? "170" : "60")});
-    } else if (const auto* album = dynamic_cast<const KVAlbumXML*>(&feed)) {
+    } else if (const auto* album = dynamic_cast<const FeedAlbum*>(&feed)) {
         setContent({album->album_name, album->artist, album->category, songsText(album->album_count),
                     priceText(album->album_price), album->coverImageDic.value(sharp ? "100" : "60")});
-    } else if (const auto* found = dynamic_cast<const KVSearchFeed*>(&feed)) {
+    } else if (const auto* found = dynamic_cast<const SearchResult*>(&feed)) {
         setContent({found->trackName, found->artistName, found->primaryGenreName, found->collectionName,
                     priceText(*found), found->artworkUrl100});
     }
 }
 
-KVMovieTableCell::KVMovieTableCell() : ArtworkCell({54, 80}, "video") {}
+FilmCell::FilmCell() : ArtworkCell({54, 80}, "video") {}
 
-void KVMovieTableCell::setObject(const KVFeed& feed) {
-    if (const auto* movie = dynamic_cast<const KVMovie*>(&feed)) {
+void FilmCell::setObject(const StoreItem& feed) {
+    if (const auto* movie = dynamic_cast<const StoreFilm*>(&feed)) {
         const QString price = feed.feedType == StoreContentType::topVideoRentals
                                   ? localized("RENT") + ' ' + priceText(movie->im_rentalPrice)
                                   : localized("BUY") + ' ' + priceText(movie->im_price);
         setContent({nameOf(*movie), movie->im_artist, movie->category_label, movie->im_releaseDate_label, price,
                     movie->im_image.value("170")});
-    } else if (const auto* found = dynamic_cast<const KVSearchFeed*>(&feed)) {
+    } else if (const auto* found = dynamic_cast<const SearchResult*>(&feed)) {
         setContent({found->trackName, found->artistName, found->primaryGenreName, found->releaseDate.left(10),
                     priceText(*found), found->artworkUrl100});
     }
 }
 
-KVIMixTableCell::KVIMixTableCell()
+MixCell::MixCell()
     : countLabel_(addLabel(this, TextStyle::Caption, ColorRole::Secondary)),
       priceLabel_(addLabel(this, TextStyle::Detail, ColorRole::Accent)) {
     detailLabel()->setLines(2);
@@ -118,8 +118,8 @@ KVIMixTableCell::KVIMixTableCell()
     detailLabel()->setAlignment(Qt::AlignLeft | Qt::AlignTop);
 }
 
-void KVIMixTableCell::setObject(const KVFeed& feed) {
-    const auto* mix = dynamic_cast<const KVMusic*>(&feed);
+void MixCell::setObject(const StoreItem& feed) {
+    const auto* mix = dynamic_cast<const StoreMusic*>(&feed);
     if (!mix) return;
     setText(mix->title);
     setDetail(mix->summary.simplified());
@@ -128,7 +128,7 @@ void KVIMixTableCell::setObject(const KVFeed& feed) {
     layoutContent(content()->rect());
 }
 
-void KVIMixTableCell::layoutContent(const QRect& content) {
+void MixCell::layoutContent(const QRect& content) {
     textLabel()->setGeometry(0, 6, content.width(), 20);
     detailLabel()->setGeometry(0, 27, content.width(), 34);
     placePair(countLabel_, priceLabel_, {0, 61, content.width(), 16});

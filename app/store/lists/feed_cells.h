@@ -1,7 +1,7 @@
 // The rows of the store's lists.
 #pragma once
 
-#include "app/store/feeds/kv_feed.h"
+#include "app/store/feeds/store_item.h"
 #include "platform/ui/tables/table_cell.h"
 
 class NetworkImageView;
@@ -23,25 +23,25 @@ class ArtworkCell : public TableCell {
 };
 
 // Songs, albums, and the music that a search found.
-class KVMusicTableCell : public ArtworkCell {
+class MusicCell : public ArtworkCell {
   public:
     static constexpr int rowHeight = 62;
-    KVMusicTableCell();
-    void setObject(const KVFeed& feed);
+    MusicCell();
+    void setObject(const StoreItem& feed);
 };
 
-class KVMovieTableCell : public ArtworkCell {
+class FilmCell : public ArtworkCell {
   public:
     static constexpr int rowHeight = 96;
-    KVMovieTableCell();
-    void setObject(const KVFeed& feed);
+    FilmCell();
+    void setObject(const StoreItem& feed);
 };
 
-class KVIMixTableCell : public TableCell {
+class MixCell : public TableCell {
   public:
     static constexpr int rowHeight = 82;
-    KVIMixTableCell();
-    void setObject(const KVFeed& feed);
+    MixCell();
+    void setObject(const StoreItem& feed);
 
   protected:
     void layoutContent(const QRect& content) override;

@@ -8,7 +8,7 @@
 namespace {
 
 template <class Cell>
-TableCell* cellShowing(TableView& table, const char* kind, const KVFeed& feed) {
+TableCell* cellShowing(TableView& table, const char* kind, const StoreItem& feed) {
     auto* cell = table.cell<Cell>(kind);
     cell->setObject(feed);
     return cell;
@@ -20,39 +20,37 @@ QString StoreDataSource::titleForEmpty() const {
     return localized("No media in your country or region");
 }
 
-KVITunesFeedDataSource::KVITunesFeedDataSource(StoreContentType type)
-    : type_(type), model_(store_address::ofList(type), type) {}
+StoreItemRows::StoreItemRows(StoreContentType type) : type_(type), model_(store_address::ofList(type), type) {}
 
-KVITunesFeedDataSource::KVITunesFeedDataSource(StoreContentType type, const KVFeedGenre& genre)
+StoreItemRows::StoreItemRows(StoreContentType type, const StoreGenre& genre)
     : type_(type), model_(store_address::ofGenreChart(type, genre.genreID), type) {}
 
-KVITunesFeedDataSource::KVITunesFeedDataSource(StoreContentType type, const QString& searchTerm)
+StoreItemRows::StoreItemRows(StoreContentType type, const QString& searchTerm)
     : type_(type), model_(store_address::ofSearch(type, searchTerm), type) {}
 
-int KVITunesFeedDataSource::rowHeight() const {
-    if (type_ == StoreContentType::topIMixes) return KVIMixTableCell::rowHeight;
-    return hasMovies() ? KVMovieTableCell::rowHeight : KVMusicTableCell::rowHeight;
+int StoreItemRows::rowHeight() const {
+    if (type_ == StoreContentType::topIMixes) return MixCell::rowHeight;
+    return hasMovies() ? FilmCell::rowHeight : MusicCell::rowHeight;
 }
 
-TableCell* KVITunesFeedDataSource::cellForRow(TableView& table, int row) const {
-    const KVFeed& feed = *model_.feeds()[row];
-    if (type_ == StoreContentType::topIMixes) return cellShowing<KVIMixTableCell>(table, "KVIMixTableCell", feed);
-    if (hasMovies()) return cellShowing<KVMovieTableCell>(table, "KVMovieTableCell", feed);
-    return cellShowing<KVMusicTableCell>(table, "KVMusicTableCell", feed);
+TableCell* StoreItemRows::cellForRow(TableView& table, int row) const {
+    const StoreItem& feed = *model_.feeds()[row];
+    if (type_ == StoreContentType::topIMixes) return cellShowing<MixCell>(table, "MixCell", feed);
+    if (hasMovies()) return cellShowing<FilmCell>(table, "FilmCell", feed);
+    return cellShowing<MusicCell>(table, "MusicCell", feed);
 }
 
-QString KVITunesFeedDataSource::titleForEmpty() const {
+QString StoreItemRows::titleForEmpty() const {
     return isSearch(type_) ? localized("No Result") : StoreDataSource::titleForEmpty();
 }
 
-KVFeedGenreDataSource::KVFeedGenreDataSource(const QString& superGenre)
-    : model_(store_address::ofGenres(superGenre), superGenre) {}
+GenreRows::GenreRows(const QString& superGenre) : model_(store_address::ofGenres(superGenre), superGenre) {}
 
-int KVFeedGenreDataSource::rowHeight() const {
+int GenreRows::rowHeight() const {
     return measure::row;
 }
 
-TableCell* KVFeedGenreDataSource::cellForRow(TableView& table, int row) const {
+TableCell* GenreRows::cellForRow(TableView& table, int row) const {
     auto* cell = table.cell();
     cell->setText(model_.subGenres()[row].genreName);
     cell->setAccessory(Accessory::Disclosure);

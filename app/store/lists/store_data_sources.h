@@ -17,13 +17,13 @@ class StoreDataSource {
     virtual QString titleForEmpty() const;
 };
 
-class KVITunesFeedDataSource : public StoreDataSource {
+class StoreItemRows : public StoreDataSource {
   public:
-    explicit KVITunesFeedDataSource(StoreContentType type);
-    KVITunesFeedDataSource(StoreContentType type, const KVFeedGenre& genre);
-    KVITunesFeedDataSource(StoreContentType type, const QString& searchTerm);
+    explicit StoreItemRows(StoreContentType type);
+    StoreItemRows(StoreContentType type, const StoreGenre& genre);
+    StoreItemRows(StoreContentType type, const QString& searchTerm);
 
-    KVITunesFeedMode& model() override { return model_; }
+    StoreListModel& model() override { return model_; }
     int rowCount() const override { return int(model_.feeds().size()); }
     int rowHeight() const override;
     TableCell* cellForRow(TableView& table, int row) const override;
@@ -33,18 +33,18 @@ class KVITunesFeedDataSource : public StoreDataSource {
     bool hasMovies() const { return isMovieChart(type_) || type_ == StoreContentType::movieSearch; }
 
     const StoreContentType type_;
-    KVITunesFeedMode model_;
+    StoreListModel model_;
 };
 
-class KVFeedGenreDataSource : public StoreDataSource {
+class GenreRows : public StoreDataSource {
   public:
-    explicit KVFeedGenreDataSource(const QString& superGenre);
+    explicit GenreRows(const QString& superGenre);
 
-    KVFeedGenreMode& model() override { return model_; }
+    GenreListModel& model() override { return model_; }
     int rowCount() const override { return int(model_.subGenres().size()); }
     int rowHeight() const override;
     TableCell* cellForRow(TableView& table, int row) const override;
 
   private:
-    KVFeedGenreMode model_;
+    GenreListModel model_;
 };

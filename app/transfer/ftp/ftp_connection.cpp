@@ -6,7 +6,7 @@
 #include <QRegularExpression>
 #include <filesystem>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/transfer/ftp/ftp_log.h"
 #include "app/transfer/ftp/ftp_server.h"
@@ -26,7 +26,7 @@ QString withoutLinks(const QString& path) {
 FtpConnection::FtpConnection(const TcpSocket& socket, FtpServer& server, std::atomic<bool>& isLoggedIn)
     : socket_(socket),
       server_(server),
-      baseDir_(KavendorUtility::newRootDocPath()),
+      baseDir_(LibraryFiles::libraryFolder()),
       isLoggedIn_(isLoggedIn),
       currentDir_(baseDir_) {}
 

@@ -61,14 +61,14 @@ QString lineOf(const SharedLibrary::Entry& entry) {
 
 }  // namespace
 
-QStringList createList(const QString& folder) {
+QStringList longListing(const QString& folder) {
     const std::vector<SharedLibrary::Entry> entries = SharedLibrary::entries(folder);
     QStringList lines{QStringLiteral("total %1\r\n").arg(entries.size())};
     for (const SharedLibrary::Entry& entry : entries) lines.append(lineOf(entry));
     return lines;
 }
 
-QStringList createNameList(const QString& folder) {
+QStringList nameListing(const QString& folder) {
     QStringList lines;
     for (const SharedLibrary::Entry& entry : SharedLibrary::entries(folder)) lines.append(entry.name + "\r\n");
     return lines;

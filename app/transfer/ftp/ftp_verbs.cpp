@@ -209,11 +209,11 @@ void FtpConnection::sendList(const QString& optionsAndName, QStringList (*linesO
 }
 
 void FtpConnection::doList(const QString& optionsAndName) {
-    sendList(optionsAndName, createList);
+    sendList(optionsAndName, longListing);
 }
 
 void FtpConnection::doNlst(const QString& optionsAndName) {
-    sendList(optionsAndName, createNameList);
+    sendList(optionsAndName, nameListing);
 }
 
 void FtpConnection::doRetr(const QString& name) {

@@ -80,7 +80,7 @@ QString rowsOf(const QString& folder) {
 
 }  // namespace
 
-QString createBrowseableIndex(const QString& folder, const QString& uri, const QString& notice) {
+QString folderPage(const QString& folder, const QString& uri, const QString& notice) {
     const QString help = SettingsStore::text("TransferHelpAddress");
     const QStringList names = uri.split(u'/', Qt::SkipEmptyParts);
     const QString path = names.isEmpty() ? "/" : u'/' + names.join(u'/') + u'/';

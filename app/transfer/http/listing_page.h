@@ -4,4 +4,4 @@
 
 // The transfer page for a folder of the library, which a browser knows as `uri` (decoded). `notice` tells of what has
 // just failed. Its frame is resources/transfer/page.html.
-QString createBrowseableIndex(const QString& folder, const QString& uri, const QString& notice = {});
+QString folderPage(const QString& folder, const QString& uri, const QString& notice = {});

@@ -19,7 +19,7 @@ struct shared_header {
 };
 
 struct export_priv {
-    std::string file_name = get_path("tovarin-af_export");
+    std::string file_name = config_file("tovarin-af_export");
     int size = 512, filled = 0;  // samples of each channel
     std::vector<int16_t> samples;
     std::shared_ptr<shared_header> shared;

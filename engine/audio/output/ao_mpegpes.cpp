@@ -26,8 +26,8 @@ bool open_file() {
     else if (card < 1 || card > 4)
         mp_msg(MSGT_VIDEOOUT, MSGL_ERR, "DVB card number must be between 1 and 4\n");
     else if (file.empty())
-        return bool(vo_mpegpes_fd);
-    else if (ao_mpegpes_fd.open(file))
+        return bool(mpegpes_pictures);
+    else if (mpegpes_sound.open(file))
         return true;
     else
         mp_msg(MSGT_VIDEOOUT, MSGL_ERR, "ao_mpegpes: %s\n", strerror(errno));
@@ -46,13 +46,13 @@ int init(int rate, int, int format, int) {
 }
 
 int get_space() {
-    if (!vo_mpegpes_fd || !vo_pts) return most_at_once;
+    if (!mpegpes_pictures || !vo_pts) return most_at_once;
     const int64_t behind = int64_t(ao_data.bps) * picture_lead(ao_data.pts) / 90000;
     return int(std::clamp<int64_t>(behind, 0, most_at_once)) / ao_data.outburst * ao_data.outburst;
 }
 
 int my_ao_write(const uint8_t* data, int len) {
-    return (ao_mpegpes_fd ? ao_mpegpes_fd : vo_mpegpes_fd).write(data, size_t(len)) ? len : 0;
+    return (mpegpes_sound ? mpegpes_sound : mpegpes_pictures).write(data, size_t(len)) ? len : 0;
 }
 
 int play(const void* data, int len, int) {
@@ -70,4 +70,4 @@ constexpr ao_info_t info = {"MPEG-PES audio output", "mpegpes", "", ""};
 }  // namespace
 
 extern const ao_functions_t audio_out_mpegpes = sound_writer(
-    &info, init, [](int) { ao_mpegpes_fd.close(); }, get_space, play);
+    &info, init, [](int) { mpegpes_sound.close(); }, get_space, play);

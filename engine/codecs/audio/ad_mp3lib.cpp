@@ -83,7 +83,11 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int, int maxlen) {
         mp_msg(MSGT_DECAUDIO, MSGL_V, "\nBroken frame at 0x%zX\n", s.MP3_fpos);
     using enum mpegaudio::heard_channels;
     int16_t samples[2 * most_samples];
-    s.decoder.decode(header, s.waiting().first(size), fakemono == 1 ? left : fakemono == 2 ? right : both, samples);
+    s.decoder.decode(header, s.waiting().first(size),
+                     heard_channel == 1   ? left
+                     : heard_channel == 2 ? right
+                                          : both,
+                     samples);
     s.drop(size);
     memcpy(buffer, samples, size_t(length));
     sh.pts_bytes += length;

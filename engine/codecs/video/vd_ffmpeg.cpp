@@ -93,11 +93,11 @@ AVDiscard str2AVDiscard(const std::string& text) {
 void choose_threads(AVCodecContext& avctx, const AVCodec& codec, const load_record_t& load, float fps) {
     const float rate = fast_mode ? 0 : fps;  // nobody watches: as many as help
     const int useful = decoderThreads(avctx.width, avctx.height, rate, avctx.codec_id == AV_CODEC_ID_H264);
-    avctx.thread_count = load.fix_thread_bug == 1 ? 1 : lavc_param_threads > 0 ? lavc_param_threads : useful;
+    avctx.thread_count = load.one_decoder_thread == 1 ? 1 : lavc_param_threads > 0 ? lavc_param_threads : useful;
     avctx.thread_type = FF_THREAD_FRAME | FF_THREAD_SLICE;
     // More threads hold more pictures back: not worth it for these, unless the user wants it for this file.
     const bool small_mpeg4 = !strcmp(codec.name, "mpeg4") && int64_t(avctx.width) * avctx.height <= 840000;
-    if (!load.has_threadcount_saved && (small_mpeg4 || areSlides(fps) || !strcmp(codec.name, "rv40")))
+    if (!load.has_fixed_threads && (small_mpeg4 || areSlides(fps) || !strcmp(codec.name, "rv40")))
         avctx.thread_type = FF_THREAD_SLICE;
 }
 
@@ -119,7 +119,7 @@ void apply_settings(AVCodecContext& avctx, const load_record_t& load) {
         avctx.err_recognition |= recognition[lavc_param_error_resilience];
     if (lavc_param_bitexact) avctx.flags |= AV_CODEC_FLAG_BITEXACT;
     if (lavc_param_gray) avctx.flags |= AV_CODEC_FLAG_GRAY;
-    if (load.lavc_param_fast) avctx.flags2 |= AV_CODEC_FLAG2_FAST;
+    if (load.decodes_roughly) avctx.flags2 |= AV_CODEC_FLAG2_FAST;
     avctx.workaround_bugs = lavc_param_workaround_bugs;
     avctx.idct_algo = lavc_param_idct_algo;
     avctx.error_concealment = lavc_param_error_concealment;
@@ -128,9 +128,9 @@ void apply_settings(AVCodecContext& avctx, const load_record_t& load) {
     if (lavc_param_vismv) avctx.export_side_data |= AV_CODEC_EXPORT_DATA_MVS;
     avctx.skip_top = lavc_param_skip_top;
     avctx.skip_bottom = lavc_param_skip_bottom;
-    avctx.skip_loop_filter = str2AVDiscard(load.lavc_param_skip_loop_filter_str);
+    avctx.skip_loop_filter = str2AVDiscard(load.skip_loop_filter);
     avctx.skip_idct = str2AVDiscard(lavc_param_skip_idct_str);
-    avctx.skip_frame = str2AVDiscard(load.lavc_param_skip_frame_str);
+    avctx.skip_frame = str2AVDiscard(load.skip_frames);
 }
 
 bool set_extradata(AVCodecContext& avctx, const uint8_t* data, size_t size) {
@@ -373,7 +373,7 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
 
 mp_image_t* decode(sh_video_t& sh, uint8_t* data, int len, int flags) {
     auto& ctx = sh.context.get<vd_ffmpeg_ctx>();
-    if ((len <= 0 && data) || !ContinueCacheLoop()) return nullptr;
+    if ((len <= 0 && data) || !may_wait()) return nullptr;
 
     ctx.avctx->skip_idct = ctx.skip_idct;
     ctx.avctx->skip_frame = ctx.skip_frame;

@@ -93,7 +93,7 @@ void take_apart(asf_priv_t& priv, std::span<const uint8_t> bytes) {
 bool read_asf_packet(demuxer_t& demuxer, asf_priv_t& priv, int64_t position) {
     priv.payloads.clear();
     const int64_t size = std::min<int64_t>(priv.packet_size, (demuxer.movi_end ? demuxer.movi_end : NO_END) - position);
-    if (size <= 0 || !ContinueCacheLoop()) return false;
+    if (size <= 0 || !may_wait()) return false;
     priv.window.seek(position);
     const byte_reader packet = priv.window.read(size_t(size));
     // A file that doesn't tell where its packets end runs into its index.

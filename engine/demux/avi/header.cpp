@@ -103,7 +103,7 @@ class header_reader {
 
 avi_layout header_reader::read() {
     demuxer_.movi_start = demuxer_.movi_end = 0;
-    for (next_ = stream_tell(stream_); ContinueCacheLoop();) {
+    for (next_ = stream_tell(stream_); may_wait();) {
         if (stream_->end_pos > 0 && next_ > stream_->end_pos - AVI_CHUNK_HEADER) break;
         if (!go_to_avi_position(stream_, next_)) break;
         const uint32_t id = stream_read_dword_le(stream_), size = stream_read_dword_le(stream_);

@@ -25,7 +25,7 @@ uint32_t id_at(stream_t* stream, int64_t position) {
 bool add_standard_index(stream_t* stream, uint64_t place, std::vector<AVIINDEXENTRY>& rows) {
     constexpr uint32_t NOT_KEY = 1u << 31;
     avistdindex_chunk header;
-    if (place >= uint64_t(stream->end_pos) || !ContinueCacheLoop() || !stream_seek(stream, int64_t(place)) ||
+    if (place >= uint64_t(stream->end_pos) || !may_wait() || !stream_seek(stream, int64_t(place)) ||
         stream_read(stream, &header, sizeof header) != sizeof header || !header.nEntriesInUse)
         return false;
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_avistdindex_chunk(header, MSGL_V);
@@ -120,12 +120,12 @@ double stated_length(const demuxer_t& demuxer, const avi_priv_t& priv, const avi
 }
 
 bool wants_repair(const demuxer_t& demuxer, const avi_layout& layout) {
-    if (!demuxer.load->my_actual_filesize) return true;  // no screen has opened the file
-    const uint64_t size = demuxer.load->my_actual_filesize;
+    if (!demuxer.load->file_size) return true;  // no screen has opened the file
+    const uint64_t size = demuxer.load->file_size;
     if (size >= uint64_t(layout.stated_end)) return false;
     mp_msg(MSGT_HEADER, MSGL_ERR, "\n custom_calculate_length=%" PRId64 "\n", layout.stated_end);
     mp_msg(MSGT_HEADER, MSGL_ERR, "\n my_actual_filesize=%" PRIu64 "\n", size);
-    const bool repair = alert_repair();
+    const bool repair = ask_for_repair();
     mp_msg(MSGT_HEADER, MSGL_ERR, "\n my_actual_filesize < custom_calculate_length \n");
     return repair;
 }

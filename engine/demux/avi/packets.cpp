@@ -52,7 +52,7 @@ demux_stream_t* demux_avi_select_stream(const demuxer_t& demuxer, uint32_t id) {
 }
 
 bool has_row(demuxer_t& demuxer, avi_priv_t& priv, size_t number) {
-    return ContinueCacheLoop() && (number < priv.index.size() || add_avi_row(demuxer, priv));
+    return may_wait() && (number < priv.index.size() || add_avi_row(demuxer, priv));
 }
 
 // A source that has failed ends the reading; the rows behind the place stay for when it is back.

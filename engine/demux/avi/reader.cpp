@@ -180,11 +180,12 @@ demuxer_t* demux_open_hack_avi(demuxer_t& demuxer) {
     check_wanted_tracks(demuxer, priv);
     announce_tracks(demuxer, priv);
     report_sizes(demuxer, priv);
-    if (demuxer.seekable && (force_ni || tracks_begin_apart(demuxer, priv))) {
-        if (force_ni && priv.finds_rows_on_the_way())
+    if (demuxer.seekable && (read_tracks_apart || tracks_begin_apart(demuxer, priv))) {
+        if (read_tracks_apart && priv.finds_rows_on_the_way())
             mp_msg(MSGT_DEMUX, MSGL_INFO, "Using NON-INTERLEAVED broken AVI file format.\n");
         else
-            mp_msg(MSGT_DEMUX, MSGL_INFO, "%s NON-INTERLEAVED AVI file format.\n", force_ni ? "Forced" : "Detected");
+            mp_msg(MSGT_DEMUX, MSGL_INFO, "%s NON-INTERLEAVED AVI file format.\n",
+                   read_tracks_apart ? "Forced" : "Detected");
         read_avi_tracks_apart(demuxer, priv);
     }
     read_ogg_headers(demuxer, priv);

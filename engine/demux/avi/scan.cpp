@@ -29,7 +29,7 @@ bool is_chunk(const avi_priv_t& priv, uint32_t id, uint32_t size, int64_t room, 
 std::optional<AVIINDEXENTRY> find_chunk(demuxer_t& demuxer, avi_priv_t& priv, int64_t& position, bool in_step = true) {
     stream_t* stream = demuxer.stream;
     const int64_t end = demuxer.movi_end ? demuxer.movi_end : NO_END;
-    while (position <= end - AVI_CHUNK_HEADER && ContinueCacheLoop() && go_to_avi_position(stream, position)) {
+    while (position <= end - AVI_CHUNK_HEADER && may_wait() && go_to_avi_position(stream, position)) {
         uint64_t header = stream_read_qword_le(stream);
         const auto room = [&] { return end - position - AVI_CHUNK_HEADER; };
         while (!stream_eof(stream) && !is_chunk(priv, uint32_t(header), uint32_t(header >> 32), room(), in_step)) {
@@ -37,7 +37,7 @@ std::optional<AVIINDEXENTRY> find_chunk(demuxer_t& demuxer, avi_priv_t& priv, in
             if (in_step)
                 mp_msg(MSGT_DEMUX, uint32_t(header) ? MSGL_V : MSGL_WARN, "Incomplete stream? Trying resync.\n");
             in_step = false;
-            if (room() <= 0 || (position % 4096 == 0 && !ContinueCacheLoop())) return {};
+            if (room() <= 0 || (position % 4096 == 0 && !may_wait())) return {};
             header = header >> 8 | uint64_t(stream_read_char(stream)) << 56;
             position++;
         }
@@ -68,7 +68,7 @@ bool add_avi_row(demuxer_t& demuxer, avi_priv_t& priv) {
     if (!row && follow_growth(demuxer)) row = find_chunk(demuxer, priv, priv.unindexed);
     if (!row) {
         // A lost connection may come back.
-        priv.index_is_whole = ContinueCacheLoop() && demuxer.stream->error.empty();
+        priv.index_is_whole = may_wait() && demuxer.stream->error.empty();
         if (priv.index_is_whole) {
             demuxer.duration = indexed_avi_length(demuxer, priv);
             demuxer.measured_size = demuxer.stream->end_pos;
@@ -97,7 +97,7 @@ void scan_avi(demuxer_t& demuxer, avi_priv_t& priv) {
         if (percent == shown) continue;
         shown = percent;
         mp_msg(MSGT_HEADER, MSGL_STATUS, "Generating Index: %3d %%     \r", percent);
-        updateCacheStatus(percent * 0.5);  // the screen shows twice as much
+        tell_prefill(percent * 0.5);  // the screen shows twice as much
     }
     mp_msg(MSGT_HEADER, MSGL_INFO, "AVI: Generated index table for %d chunks!\n", int(priv.index.size()));
 }

@@ -25,7 +25,7 @@ uint8_t* videobuffer(demux_stream_t* ds) {
 int sync_video_packet(demux_stream_t* ds) {
     if (ds->next_nal >= 0) return 0x100 + ds->next_nal;
     int skipped;
-    if (demux_pattern_3(ds, nullptr, SEARCH_LIMIT, &skipped, START_CODE)) return found_code(ds);
+    if (read_to_start_code(ds, nullptr, SEARCH_LIMIT, &skipped, START_CODE)) return found_code(ds);
     if (skipped == SEARCH_LIMIT) mp_msg(MSGT_DEMUXER, MSGL_ERR, "parse_es: could not sync video stream!\n");
     return 0;
 }
@@ -42,7 +42,7 @@ int read_video_packet(demux_stream_t* ds) {
     unit[2] = 1;
     unit[3] = uint8_t(ds->next_nal);
     int read;
-    bool found = demux_pattern_3(ds, unit + 4, VIDEOBUFFER_SIZE - ds->videobuf_len - 4, &read, START_CODE);
+    bool found = read_to_start_code(ds, unit + 4, VIDEOBUFFER_SIZE - ds->videobuf_len - 4, &read, START_CODE);
     int size = 4 + read - (found ? 3 : 0);
     ds->videobuf_len += size;
     ds->next_nal = -1;

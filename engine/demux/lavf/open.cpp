@@ -56,7 +56,7 @@ int mp_read(void* opaque, uint8_t* buffer, int size) {
 }
 
 int64_t mp_seek(void* opaque, int64_t offset, int whence) {
-    if (!ContinueCacheLoop()) return -1;
+    if (!may_wait()) return -1;
     const auto& demuxer = *static_cast<demuxer_t*>(opaque);
     stream_t* stream = demuxer.stream;
     mp_msg(MSGT_HEADER, MSGL_DBG2, "mp_seek(%p, %lld, %d)\n", static_cast<void*>(stream),
@@ -99,7 +99,7 @@ int64_t mp_read_seek(void* opaque, int stream_index, int64_t timestamp, int) {
 }
 
 int interrupted(void*) {
-    return !ContinueCacheLoop();
+    return !may_wait();
 }
 
 // Further addresses that a playlist names.

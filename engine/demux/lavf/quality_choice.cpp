@@ -85,7 +85,7 @@ void choose_quality(const stream_t& stream, lavf_priv& priv) {
         const AVIOInterruptCB& interrupt = priv.avfc->interrupt_callback;
         priv.qualities = read_qualities(fetch(interrupt, url).bytes);
         if (priv.qualities.empty()) return;
-        const int pixels = std::max(GetWidthOrHeight(0), GetWidthOrHeight(1));
+        const int pixels = std::max(view_size(0), view_size(1));
         priv.quality = best_quality(priv.qualities, pixels, 0);
         if (priv.quality + 1 < priv.qualities.size())
             priv.quality =

@@ -13,7 +13,7 @@ constexpr uint64_t LATEST_TIME = uint64_t(1) << 60;
 // Leaves the stream behind it.
 bool find_cluster_id(stream_t* stream, int64_t limit) {
     constexpr int FIRST_BYTE = ID_CLUSTER >> 24;
-    while (stream_tell(stream) < limit && ContinueCacheLoop()) {
+    while (stream_tell(stream) < limit && may_wait()) {
         if (stream->buf_pos >= stream->buf_len && !cache_stream_fill_buffer(stream)) return false;
         const void* found = memchr(stream->buffer + stream->buf_pos, FIRST_BYTE, stream->buf_len - stream->buf_pos);
         stream->buf_pos = found ? unsigned(static_cast<const uint8_t*>(found) - stream->buffer) + 1 : stream->buf_len;
@@ -90,7 +90,7 @@ bool block_walker::read_group(const ebml_element& group, const track_filter& wan
 }
 
 std::optional<mkv_block> block_walker::next(const track_filter& wants_data) {
-    while (ContinueCacheLoop()) {
+    while (may_wait()) {
         const auto element = ebml_read_element(stream_);
         if (element && element->id == ID_CLUSTER) {
             cluster_ = *element;

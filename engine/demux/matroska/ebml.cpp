@@ -121,7 +121,7 @@ int64_t ebml_read_vlen_int(byte_reader& bytes) {
 }
 
 std::optional<ebml_element> ebml_children::next() {
-    if (next_ >= end_ || !ContinueCacheLoop() || !stream_skip(stream_, next_ - stream_tell(stream_))) return {};
+    if (next_ >= end_ || !may_wait() || !stream_skip(stream_, next_ - stream_tell(stream_))) return {};
     const auto child = ebml_read_element(stream_);
     if (!child || child->end > end_ || child->end == NO_END) return {};
     next_ = child->end;

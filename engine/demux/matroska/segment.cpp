@@ -202,7 +202,7 @@ void read_segment(demuxer_t& demuxer, mkv_priv_t& priv) {
     stream_t* stream = demuxer.stream;
     segment_reader reader{demuxer, priv};
     int64_t next = priv.segment_start = stream_tell(stream);
-    while (ContinueCacheLoop()) {
+    while (may_wait()) {
         const auto element = ebml_read_element(stream);
         if (!element || element->id == ID_CLUSTER || element->end == NO_END) break;
         reader.read(*element);

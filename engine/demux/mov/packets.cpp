@@ -66,7 +66,7 @@ demux_packet_ptr read_sample(demuxer_t& demuxer, mov_track_t& track) {
 void queue_subtitles(demuxer_t& demuxer, mov_priv_t& priv, double until) {
     for (mov_track_t& track : priv.tracks) {
         if (track.type != track_type::generic || !track.sh) continue;
-        while (!track.at_end() && track.next_time() <= until && ContinueCacheLoop()) {
+        while (!track.at_end() && track.next_time() <= until && may_wait()) {
             demux_packet_ptr packet = read_sample(demuxer, track);
             if (packet && track.fourcc == fourcc("c608")) packet = as_caption_triplets(*packet);
             if (packet && demuxer.sub->sh == track.sh)
@@ -106,7 +106,7 @@ int demux_mov_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds) {
     demux_stream_t* wanted_queue = &ds == demuxer.sub ? demuxer.video : &ds;  // subtitles come along
     demux_stream_t* other_queue = wanted_queue == demuxer.video ? demuxer.audio : demuxer.video;
     mov_track_t *wanted = priv.track_of(wanted_queue), *other = priv.track_of(other_queue);
-    while (wanted && !wanted->at_end() && ContinueCacheLoop()) {
+    while (wanted && !wanted->at_end() && may_wait()) {
         const bool takes_other = other && comes_first(demuxer, *other, *other_queue, *wanted);
         mov_track_t& track = takes_other ? *other : *wanted;
         priv.last_time = track.next_time();

@@ -60,7 +60,7 @@ double bare_reader::untimed_length() {
     const int64_t size = demuxer_.movi_end - demuxer_.movi_start, position = tell();
     const int64_t pieces = stream.keeps_head ? COUNTED_REMOTE_PIECES : COUNTED_PIECES;
     int64_t fields = 0, counted = 0;
-    for (int64_t from = 0; from < size && ContinueCacheLoop(); from += std::max(size / pieces, COUNTED_PIECE)) {
+    for (int64_t from = 0; from < size && may_wait(); from += std::max(size / pieces, COUNTED_PIECE)) {
         window_.jump(demuxer_.movi_start + from);
         const byte_span bytes = window_.peek(COUNTED_PIECE + 8);
         const size_t end = std::min<size_t>(bytes.size(), COUNTED_PIECE);

@@ -25,7 +25,7 @@ int demux_mpg_gxf_fill_buffer(demuxer_t& demuxer, demux_stream_t&) {
     int length = 0;
     while (length < PACKET_SIZE && take_byte()) {
         if ((last | 3) == 0x1BF)
-            while (last != PICTURE_START && ContinueCacheLoop() && take_byte()) continue;
+            while (last != PICTURE_START && may_wait() && take_byte()) continue;
         packet->buffer[length++] = uint8_t(last);
     }
     if (!length) return 0;

@@ -23,7 +23,7 @@ constexpr int64_t LONGEST_OVERLAP = 8 << 20;  // bytes until all tracks of the n
 // Narrows it down to a few bytes; nothing where the times only seem to jump.
 std::optional<std::pair<seek_point, seek_point>> multiplex::find_jump(seek_point first, seek_point last, double much) {
     const auto jumps = [&] { return last.time < first.time - REORDERING || last.time - first.time > much; };
-    while (jumps() && ContinueCacheLoop()) {
+    while (jumps() && may_wait()) {
         if (last.pos - first.pos < WALKED) return std::pair(first, last);
         const int64_t middle = std::midpoint(first.pos, last.pos);
         const double time = first_time_in(middle, last.pos).value_or(last.time);
@@ -47,7 +47,7 @@ std::optional<seek_point> multiplex::add_recording(seek_point before, seek_point
         return added && std::ranges::all_of(joints, has_started);
     };
     jump(std::max(before.pos - 4 * WALKED, recordings_.back().pos));  // by the joint all tracks have told their times
-    for (piece next; !is_complete() && tell() < behind.pos + LONGEST_OVERLAP && ContinueCacheLoop();) {
+    for (piece next; !is_complete() && tell() < behind.pos + LONGEST_OVERLAP && may_wait();) {
         const found result = read_piece(next);
         if (result == found::end) break;
         if (result != found::piece || !next.pts || !next.of->smallest_step || next.of->program != leader_->program)

@@ -198,7 +198,7 @@ bool multiplex::read_on() {
         track.unit.insert(track.unit.end(), next.bytes.begin(), next.bytes.end());
         if ((next.ends && !lacks_more(track)) || track.unit.size() > LARGEST_UNIT) finish_unit(track);
     }
-    return ContinueCacheLoop();
+    return may_wait();
 }
 
 int multiplex::fill_buffer(demuxer_t& demuxer, demux_stream_t&) {

@@ -92,7 +92,7 @@ void multiplex::survey() {
     const int wanted = wanted_program();  // it only counts when it is there
     const auto is_of_wanted = [&](const auto& track) { return track->program == wanted; };
     double seconds = 0;
-    for (piece next; tell() < limit && ContinueCacheLoop();) {
+    for (piece next; tell() < limit && may_wait();) {
         const found result = read_piece(next);
         if (result == found::end) break;
         if (wanted && !program_ && std::ranges::any_of(tracks_, is_of_wanted)) program_ = wanted;

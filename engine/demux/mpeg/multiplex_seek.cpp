@@ -38,7 +38,7 @@ void drop_first(demux_stream_t& ds, int count) {
 // Of the leading track.
 std::optional<double> multiplex::first_time_in(int64_t from, int64_t limit) {
     jump(from);
-    for (piece next; tell() < std::min(limit, from + LONGEST_WITHOUT_TIME) && ContinueCacheLoop();) {
+    for (piece next; tell() < std::min(limit, from + LONGEST_WITHOUT_TIME) && may_wait();) {
         const found result = read_piece(next);
         if (result == found::end) break;
         if (result == found::piece && next.of == leader_ && next.pts)
@@ -60,7 +60,7 @@ double multiplex::end_time() {
         jump(from);
         piece next;
         for (found result; tell() < demuxer_.movi_end + tail && (result = read_piece(next)) != found::end;) {
-            if (!ContinueCacheLoop()) return MP_NOPTS_VALUE;
+            if (!may_wait()) return MP_NOPTS_VALUE;
             if (result != found::piece || next.of->program != leader_->program || !next.of->smallest_step) continue;
             ending& last = endings[next.of];
             if (next.pts) {

@@ -112,7 +112,7 @@ class tivo_reader : public multiplex {
 void tivo_reader::list_parts() {
     const int64_t end = demuxer_.stream->end_pos;
     mp_msg(MSGT_DEMUX, MSGL_DBG3, "Dumping tar contents\n");
-    for (int64_t at = 0; ContinueCacheLoop();) {
+    for (int64_t at = 0; may_wait();) {
         window_.jump(at);
         byte_reader header(window_.peek(TAR_BLOCK));
         if (header.left() < TAR_BLOCK || window_.tell() != at) return mp_msg(MSGT_DEMUX, MSGL_DBG3, "Read bad\n");

@@ -39,7 +39,7 @@ std::optional<ogg_found_page> ogg_page_finder::next() {
 }
 
 std::optional<ogg_found_page> ogg_page_finder::read(stream_t* stream, int64_t limit) {
-    while (position_ < limit && ContinueCacheLoop()) {
+    while (position_ < limit && may_wait()) {
         if (const auto page = next()) return page->pos < limit ? page : std::nullopt;
         char* room = ogg_sync_buffer(&sync_, step_);
         if (!room) break;

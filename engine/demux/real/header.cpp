@@ -150,7 +150,7 @@ bool header_scan::read_chunks() {
     mp_msg(MSGT_DEMUX, MSGL_V, "real: Header size: %u\nreal: Header object version: %u\nreal: File version: %d\n",
            head_size, object_version, int(file_head.be(head_size == 16 ? 2 : 4)));
     window.skip(int64_t(std::max(head_size, 16u)) - 4);
-    while (ContinueCacheLoop()) {
+    while (may_wait()) {
         const int64_t start = window.tell();
         byte_reader head = window.read(CHUNK_HEAD_SIZE);
         const uint32_t id = head.le32(), size = head.be32();

@@ -82,7 +82,7 @@ bool read_stretch(demuxer_t& demuxer, real_demux_state_t& state, real_track& tra
 
 std::optional<real_packet_head> find_real_packet(real_demux_state_t& state) {
     byte_window& window = state.window;
-    for (bool in_step = true; ContinueCacheLoop();) {
+    for (bool in_step = true; may_wait();) {
         byte_reader bytes(window.peek(HEAD_SIZE));
         if (bytes.left() < HEAD_SIZE) break;
         const uint32_t id = byte_reader(bytes).le32();

@@ -12,7 +12,7 @@ constexpr size_t MOST_ROWS = 4 << 20;
 
 void read_index_rows(byte_window& window, real_track& track, size_t rows) {
     key_index keys;
-    for (rows = std::min(rows, MOST_ROWS); rows && ContinueCacheLoop(); rows--) {
+    for (rows = std::min(rows, MOST_ROWS); rows && may_wait(); rows--) {
         byte_reader row = window.read(INDEX_ROW_SIZE);
         row.skip(2);
         const seek_point key{row.be32() * 0.001, row.be32()};
@@ -34,7 +34,7 @@ void read_index_rows(byte_window& window, real_track& track, size_t rows) {
 void parse_index_chunk(real_demux_state_t& state) {
     int64_t offset = std::exchange(state.index_chunk_offset, 0);
     if (index_mode == 0 || index_mode == 2) return;
-    while (offset && ContinueCacheLoop()) {
+    while (offset && may_wait()) {
         state.window.seek(offset);
         byte_reader head = state.window.read(INDEX_HEAD_SIZE);
         if (head.le32() != fourcc("INDX"))

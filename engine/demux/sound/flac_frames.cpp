@@ -115,7 +115,7 @@ bool begins_flac_frames(byte_window& window, size_t offset) {
 }
 
 std::optional<flac_frame> find_flac_frame(byte_window& window, const flac_frame& usual, int64_t limit) {
-    while (window.tell() < limit && ContinueCacheLoop()) {
+    while (window.tell() < limit && may_wait()) {
         if (const auto frame = flac_frame_at(window, 0)) {
             const bool as_usual = frame->sounds_like(usual) && frame->samples == usual.samples;
             if (as_usual || flac_frame_extent(window, 0, *frame).proven) return frame;

@@ -72,7 +72,7 @@ void read_picture(demuxer_t& demuxer, byte_reader block) {
 
 flac_metadata read_flac_metadata(demuxer_t& demuxer, byte_window& window) {
     flac_metadata metadata;
-    for (bool last = false; !last && ContinueCacheLoop();) {
+    for (bool last = false; !last && may_wait();) {
         byte_reader head = window.read(4);
         const int type = head.u8();
         const uint32_t size = head.be24();

@@ -27,7 +27,7 @@ bool frame_walk::is_followed(const frame_facts& frame) {
 }
 
 frame_facts frame_walk::find() {
-    for (bool in_step = true; ContinueCacheLoop(); in_step = false) {
+    for (bool in_step = true; may_wait(); in_step = false) {
         const frame_facts frame = frame_at(0);
         // Covers and damage are full of what looks like a header.
         if (frame.size && ((in_step && frame.samplerate == samplerate_) || is_followed(frame))) return frame;
@@ -102,7 +102,7 @@ double frame_walk::count_on() {
     const int64_t limit = counting_->here().pos + COUNTED_PLAYING;
     frame_facts frame;
     while ((frame = counting_->find()).size && counting_->here().pos < limit) counting_->pass(frame);
-    if (frame.size || !ContinueCacheLoop()) return 0;
+    if (frame.size || !may_wait()) return 0;
     marks_ = std::move(counting_->marks_);
     return std::exchange(counting_, nullptr)->time_;
 }

@@ -65,7 +65,7 @@ int64_t id3v2_tag_size(std::span<const uint8_t> bytes, std::string_view magic) {
 }
 
 void read_leading_id3v2(demuxer_t& demuxer, byte_window& window) {
-    while (ContinueCacheLoop()) {
+    while (may_wait()) {
         const int64_t size = id3v2_tag_size(window.peek(ID3V2_HEAD_SIZE)), start = window.tell();
         if (!size) return;
         read_id3v2(demuxer, window.read(size_t(std::min(size, LARGEST_READ))).rest());

@@ -17,7 +17,7 @@ const glyph_t& font_desc_t::glyph(int code) {
 std::unique_ptr<font_desc_t> load_font(const std::string& name, int width, int height, float scale) {
     if (font_fontconfig <= 0) {
         std::vector<std::string> paths = {name};
-        if (name.empty()) paths = {get_path("font/font.desc"), "/usr/local/share/tovarin/font/font.desc"};
+        if (name.empty()) paths = {config_file("font/font.desc"), "/usr/local/share/tovarin/font/font.desc"};
         for (const std::string& path : paths)
             if (auto font = read_font_desc(path, font_factor)) return font;
     }

@@ -209,7 +209,7 @@ face_ptr load_sub_face(const std::string& name) {
         if (!match) mp_msg(MSGT_OSD, MSGL_ERR, "Fontconfig failed to select a font. Trying without fontconfig...\n");
     }
     const font_file files[] = {
-        match.value_or(font_file{name}), {get_path("subfont.ttf")}, {"/usr/local/share/tovarin/subfont.ttf"}};
+        match.value_or(font_file{name}), {config_file("subfont.ttf")}, {"/usr/local/share/tovarin/subfont.ttf"}};
     FT_Face face = nullptr;
     for (const font_file& file : files)
         if (!file.path.empty() && !FT_New_Face(library, file.path.c_str(), file.index, &face)) return face_ptr(face);

@@ -106,7 +106,7 @@ bool is_blank(const screen_line& line) {
 }
 
 std::vector<screen_line> screen_lines(font_desc_t& font, int dxs, int dys) {
-    const int limit = dxs * sub_width_p / 100;
+    const int limit = dxs * subtitle_width_percent / 100;
     const size_t fitting = std::min(most_lines, size_t(dys / std::max(font.height, 1)));
     std::vector<screen_line> all;
     size_t room = most_codes;

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int scale_always = 16;  // a bit of `spu_aamode`
+constexpr int scale_always = 16;  // a bit of `drawn_subtitle_scaling`
 constexpr int64_t longest_side = 32768, most_pixels = 32 << 20;
 
 struct scaling {
@@ -145,7 +145,7 @@ void scale(const spu_packet_t& subtitle, osd_planes& to, int dxs, int dys) {
     to.x = int(x);
     to.y = int(y);
     to.allocate(int(w), int(h));
-    if (const size_t mode = spu_aamode & 15; mode < std::size(scalers))
+    if (const size_t mode = drawn_subtitle_scaling & 15; mode < std::size(scalers))
         scalers[mode]({subtitle, from, to, dxs, dys, scalex, scaley});
 }
 
@@ -155,7 +155,8 @@ void spudec_draw_scaled(spudec_handle_t& spu, int dxs, int dys, const draw_alpha
     if (!spudec_visible(spu) || dxs <= 0 || dys <= 0) return;
     const spu_packet_t& subtitle = *spu.visible;
     const bool same_size = subtitle.frame_width == dxs && subtitle.frame_height == dys;
-    if (subtitle.frame_width <= 0 || subtitle.frame_height <= 0 || (same_size && !(spu_aamode & scale_always)))
+    if (subtitle.frame_width <= 0 || subtitle.frame_height <= 0 ||
+        (same_size && !(drawn_subtitle_scaling & scale_always)))
         return draw_clipped(subtitle.image, dxs, dys, draw_alpha);
 
     osd_planes& scaled = spu.scaled;

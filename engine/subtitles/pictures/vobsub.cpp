@@ -73,8 +73,7 @@ void go_to(stream_t* sub, int64_t position) {
 // For want of an index: each subtitle has the time of its first packet.
 void index_by_packets(vobsub_t& set) {
     std::vector<uint8_t> begun[32];
-    while (const std::optional<fragment> next =
-               ContinueCacheLoop() ? mpeg_run(set.sub.get(), INT64_MAX) : std::nullopt) {
+    while (const std::optional<fragment> next = may_wait() ? mpeg_run(set.sub.get(), INT64_MAX) : std::nullopt) {
         std::vector<uint8_t>& subtitle = begun[next->track];
         std::vector<vobsub_entry>& entries = set.tracks[next->track].entries;
         if (subtitle.empty()) {
@@ -124,7 +123,7 @@ std::unique_ptr<vobsub_t> vobsub_open(const std::string& name, const std::string
     };
     stream_ptr index = open(".idx", ".IDX");
     if (!index && !force) return nullptr;
-    if (!index && !my_custom_idxfile.empty()) index = rar_open(my_custom_idxfile);
+    if (!index && !vobsub_index_file.empty()) index = rar_open(vobsub_index_file);
     if (!index) mp_msg(MSGT_VOBSUB, MSGL_ERR, "VobSub: Can't open IDX file\n");
     auto set = std::make_unique<vobsub_t>();
     set->sub = open(".sub", ".SUB");

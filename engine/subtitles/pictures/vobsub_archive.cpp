@@ -23,7 +23,7 @@ std::optional<std::vector<uint8_t>> unrar_get(const std::string& path, Wanted wa
     archive_read_support_format_rar5(reader.get());
     if (archive_read_open_filename(reader.get(), path.c_str(), 65536) != ARCHIVE_OK) return std::nullopt;
     archive_entry* entry;
-    while (ContinueCacheLoop()) {
+    while (may_wait()) {
         const int status = archive_read_next_header(reader.get(), &entry);
         if (status != ARCHIVE_OK && status != ARCHIVE_WARN) break;
         const char* const name = archive_entry_pathname(entry);
@@ -32,7 +32,7 @@ std::optional<std::vector<uint8_t>> unrar_get(const std::string& path, Wanted wa
             uint8_t block[65536];
             la_ssize_t length;
             while ((length = archive_read_data(reader.get(), block, sizeof block)) > 0) {
-                if (bytes.size() >= largest_member || !ContinueCacheLoop()) return std::nullopt;
+                if (bytes.size() >= largest_member || !may_wait()) return std::nullopt;
                 bytes.insert(bytes.end(), block, block + length);
             }
             if (length < 0) return std::nullopt;

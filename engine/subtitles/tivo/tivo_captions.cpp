@@ -227,7 +227,7 @@ subtitle_t shown;
 
 }  // namespace
 
-void ty_processuserdata(std::span<const uint8_t> data) {
+void tivo_caption_bytes(std::span<const uint8_t> data) {
     if (data.size() < 3) return;
     if (data[0] == 1) subcc_notice(data[1]);
     if (!subcc_channel()) return;

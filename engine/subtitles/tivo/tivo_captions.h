@@ -5,6 +5,6 @@
 #include <span>
 
 // The kind (1 captions, 2 XDS) and a pair of bytes without their parity. Shows nothing unless captions are on.
-void ty_processuserdata(std::span<const uint8_t> data);
+void tivo_caption_bytes(std::span<const uint8_t> data);
 void ty_clear_captions();
 void ty_end_captions();  // takes the page off the display, and forgets all

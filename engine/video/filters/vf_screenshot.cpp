@@ -8,7 +8,7 @@
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/geometry/vf_scale.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/longest_side.h"
 #include "engine/video/picture_history.h"
 #include "engine/video/png_picture.h"

@@ -25,11 +25,11 @@ int vo_query_format(vf_instance_t& vf, uint32_t fmt) {
 }
 
 void vo_start_slice(vf_instance_t& vf, mp_image_t& mpi) {
-    if (vo_config_count) driver(vf).control(VOCTRL_START_SLICE, &mpi);
+    if (output_configurations) driver(vf).control(VOCTRL_START_SLICE, &mpi);
 }
 
 void vo_draw_slice(vf_instance_t& vf, uint8_t** src, int* stride, int w, int h, int x, int y) {
-    if (vo_config_count) driver(vf).draw_slice(src, stride, w, h, x, y);
+    if (output_configurations) driver(vf).draw_slice(src, stride, w, h, x, y);
 }
 
 int vo_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t outfmt) {
@@ -52,18 +52,18 @@ int vo_config(vf_instance_t& vf, int width, int height, int d_width, int d_heigh
     if (config_video_out(vo, uint32_t(width), uint32_t(height), uint32_t(d_width), uint32_t(d_height), flags, "Tovarin",
                          outfmt))
         return 0;
-    vo_config_count++;
+    output_configurations++;
     vf.priv.get<vo_priv>().awaits_flip = false;
     return 1;
 }
 
 void vo_get_image(vf_instance_t& vf, mp_image_t& mpi) {
-    if (vo_config_count && (vo_directrendering || IMGFMT_IS_HWACCEL(mpi.imgfmt)))
+    if (output_configurations && (vo_directrendering || IMGFMT_IS_HWACCEL(mpi.imgfmt)))
         driver(vf).control(VOCTRL_GET_IMAGE, &mpi);
 }
 
 int vo_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
-    if (!vo_config_count) return 0;
+    if (!output_configurations) return 0;
     const vo_functions_t& vo = driver(vf);
     auto& p = vf.priv.get<vo_priv>();
     if (p.awaits_flip && vo.flip_page)  // a filter gives several pictures at once
@@ -95,20 +95,20 @@ int vo_control(vf_instance_t& vf, int request, void* data) {
     const vo_functions_t& vo = driver(vf);
     switch (request) {
         case VFCTRL_SET_EQUALIZER:
-            return vo_config_count && vo.control(VOCTRL_SET_EQUALIZER, data) == VO_TRUE;
+            return output_configurations && vo.control(VOCTRL_SET_EQUALIZER, data) == VO_TRUE;
         case VFCTRL_GET_EQUALIZER:
-            return vo_config_count && vo.control(VOCTRL_GET_EQUALIZER, data) == VO_TRUE;
+            return output_configurations && vo.control(VOCTRL_GET_EQUALIZER, data) == VO_TRUE;
         case VFCTRL_DRAW_OSD:
-            if (vo_config_count) vo.draw_osd();
-            return vo_config_count > 0;
+            if (output_configurations) vo.draw_osd();
+            return output_configurations > 0;
         case VFCTRL_FLIP_PAGE:
             vf.priv.get<vo_priv>().awaits_flip = false;
-            if (vo_config_count) vo.flip_page();
-            return vo_config_count > 0;
+            if (output_configurations) vo.flip_page();
+            return output_configurations > 0;
         case VFCTRL_INIT_EOSD:
             return CONTROL_TRUE;
         case VFCTRL_DRAW_EOSD:
-            return vo_config_count && draw_eosd(vf);
+            return output_configurations && draw_eosd(vf);
         case VFCTRL_GET_PTS:
             *static_cast<double*>(data) = vf.priv.get<vo_priv>().pts;
             return CONTROL_TRUE;

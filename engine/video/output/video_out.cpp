@@ -5,7 +5,7 @@
 #include "engine/video/output/drivers.h"
 #include "engine/video/output/window_fit.h"
 
-int vo_config_count = 0, vo_directrendering = 0;
+int output_configurations = 0, vo_directrendering = 0;
 std::string vo_subdevice;
 int vo_dx = 0, vo_dy = 0, vo_dwidth = 0, vo_dheight = 0, vo_screenwidth = 0, vo_screenheight = 0;
 float vo_fps = 0;
@@ -62,10 +62,10 @@ int config_video_out(const vo_functions_t& vo, uint32_t width, uint32_t height, 
     aspect_save_prescale(int(d_width), int(d_height));
     if (vo.control(VOCTRL_UPDATE_SCREENINFO, nullptr) == VO_TRUE) {
         int w = int(d_width), h = int(d_height);
-        aspect(&w, &h, A_NOZOOM);
+        fit_display_size(&w, &h, A_NOZOOM);
         vo_dx = (vo_screenwidth - w) / 2;
         vo_dy = (vo_screenheight - h) / 2;
-        geometry(&vo_dx, &vo_dy, &w, &h, vo_screenwidth, vo_screenheight);
+        place_window(&vo_dx, &vo_dy, &w, &h, vo_screenwidth, vo_screenheight);
         geometry_xy_changed |= xinerama_screen >= 0;
         vo_dx += xinerama_x;
         vo_dy += xinerama_y;

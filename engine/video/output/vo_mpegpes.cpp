@@ -15,7 +15,7 @@ namespace {
 int preinit(const char* arg) {
     const char* const name = arg ? arg : "grab.mpg";
     mp_msg(MSGT_VIDEOOUT, MSGL_INFO, "Saving PES stream to %s\n", name);
-    if (vo_mpegpes_fd.open(name)) return 0;
+    if (mpegpes_pictures.open(name)) return 0;
     mp_msg(MSGT_VIDEOOUT, MSGL_ERR, "vo_mpegpes: %s\n", strerror(errno));
     return -1;
 }
@@ -25,7 +25,7 @@ int config(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, const char*, uint32
 }
 
 int my_write(const uint8_t* data, int len) {
-    return vo_mpegpes_fd.write(data, size_t(len)) ? len : 0;
+    return mpegpes_pictures.write(data, size_t(len)) ? len : 0;
 }
 
 int control(uint32_t request, void* data) {
@@ -45,4 +45,5 @@ constexpr vo_info_t info = {"MPEG-PES file", "mpegpes", "", ""};
 
 }  // namespace
 
-const vo_functions_t video_out_mpegpes = picture_writer(&info, preinit, config, control, [] { vo_mpegpes_fd.close(); });
+const vo_functions_t video_out_mpegpes =
+    picture_writer(&info, preinit, config, control, [] { mpegpes_pictures.close(); });

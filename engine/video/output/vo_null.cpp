@@ -9,8 +9,7 @@
 #include "engine/video/output/drivers.h"
 #include "engine/video/vf.h"
 
-std::atomic<float> CorePlayerImageWidth = -1, CorePlayerImageHeight = -1, CorePlayerWindowWidth = -1,
-                   CorePlayerWindowHeight = -1, CorePlayerImageAspect = -1;
+std::atomic<float> shown_width = -1, shown_height = -1, view_width = -1, view_height = -1, shown_aspect = -1;
 
 namespace {
 
@@ -23,7 +22,7 @@ int preinit(const char* arg) {
 }
 
 void tell_size_on_screen(double aspect) {
-    const double width = std::min<double>(GetWidthOrHeight(1), GetWidthOrHeight(0) * aspect);
+    const double width = std::min<double>(view_size(1), view_size(0) * aspect);
     mp_msg(MSGT_VIDEOOUT, MSGL_V, "vo_dwidth2 = %d,vo_dheight2 = %d\n", FFALIGN(int(width + 0.5), 8),
            FFALIGN(int(width / aspect + 0.5), 2));
 }
@@ -33,16 +32,16 @@ int config(uint32_t width, uint32_t height, uint32_t d_width, uint32_t d_height,
     if (mp_msg_test(MSGT_VIDEOOUT, MSGL_V) && width && height) tell_size_on_screen(double(width) / height);
     mp_msg(MSGT_VIDEOOUT, MSGL_V, "width = %u, height = %u, d_width = %u, d_height = %u   \n", width, height, d_width,
            d_height);
-    CorePlayerImageWidth = float(width);
-    CorePlayerImageHeight = float(height);
-    CorePlayerWindowWidth = float(d_width);
-    CorePlayerWindowHeight = float(d_height);
+    shown_width = float(width);
+    shown_height = float(height);
+    view_width = float(d_width);
+    view_height = float(d_height);
     float aspect = -1;
     if (d_width > 0 && d_height > 0)
         aspect = float(d_width) / float(d_height);
     else if (width > 0 && height > 0)
         aspect = float(width) / float(height);
-    CorePlayerImageAspect = aspect;
+    shown_aspect = aspect;
     next_picture.reset();
     vo_osd_requested = false;
     return 0;
@@ -84,7 +83,7 @@ void draw_image(const mp_image_t& mpi) {
     picture->height = mpi.h;
     picture->chroma_x_shift = mpi.chroma_x_shift;
     picture->chroma_y_shift = mpi.chroma_y_shift;
-    picture->aspect = CorePlayerImageAspect;
+    picture->aspect = shown_aspect;
     picture->full_range = mpi.color_range == AVCOL_RANGE_JPEG;
     picture->matrix = matrix(mpi);
     picture->pts = mpi.pts;

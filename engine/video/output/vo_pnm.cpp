@@ -39,7 +39,7 @@ int preinit(const char* arg) {
 }
 
 int config(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, const char*, uint32_t) {
-    return vo_config_count || prepare_output_folder("pnm", options.outdir, options.outdir != ".") ? 0 : -1;
+    return output_configurations || prepare_output_folder("pnm", options.outdir, options.outdir != ".") ? 0 : -1;
 }
 
 // One run of samples: as they are, or as lines of 15 numbers.

@@ -51,7 +51,7 @@ void aspect_save_screenres(int w, int h) {
         monitor_aspect = monitor_pixel_aspect * float(w) / float(h);
 }
 
-void aspect(int* w, int* h, int zoom) {
+void fit_display_size(int* w, int* h, int zoom) {
     const auto& a = aspdat;
     int fit_w = a.prew, fit_h = a.preh;
     if (zoom == A_NOZOOM) {
@@ -78,7 +78,7 @@ void aspect(int* w, int* h, int zoom) {
     if (*h > 0) aspdat.asp = float(*w) / float(*h);
 }
 
-bool geometry(int* x, int* y, int* w, int* h, int scrw, int scrh) {
+bool place_window(int* x, int* y, int* w, int* h, int scrw, int scrh) {
     if (vo_geometry.empty()) return true;
     constexpr int unset = INT_MIN;
     int width, height, xoff, yoff, xper, yper;

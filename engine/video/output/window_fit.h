@@ -19,7 +19,7 @@ void panscan_init();
 void aspect_save_orig(int w, int h);       // the picture's stored size
 void aspect_save_prescale(int w, int h);   // the display size asked for
 void aspect_save_screenres(int w, int h);  // the screen's
-void aspect(int* w, int* h, int zoom);
+void fit_display_size(int* w, int* h, int zoom);
 // Applies the option to a window on a screen of scrw x scrh; x and y may be null. False, after a message, when the
 // option makes no sense.
-bool geometry(int* x, int* y, int* w, int* h, int scrw, int scrh);
+bool place_window(int* x, int* y, int* w, int* h, int scrw, int scrh);

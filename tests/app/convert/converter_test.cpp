@@ -31,7 +31,7 @@ class ConverterTest : public testing::Test {
     std::string place(const char* name) const { return folder.filePath(name).toStdString(); }
     static QStringList filesIn(const QString& path) { return QDir(path).entryList(QDir::Files | QDir::Hidden); }
     static int copy(const std::string& source, const std::string& destination, ConvertRun& run) {
-        return ffmpeg_main({"Vesmira", "-i", media + source, "-codec", "copy", destination}, run);
+        return runConverter({"Vesmira", "-i", media + source, "-codec", "copy", destination}, run);
     }
 
     QTemporaryDir folder;
@@ -40,11 +40,11 @@ class ConverterTest : public testing::Test {
 TEST_F(ConverterTest, CopiesEveryPacket) {
     for (const char* source : {"convert/film.mkv", "convert/open_groups.ts", "convert/film.avi"}) {
         SCOPED_TRACE(source);
-        ConvertRun run{.custom_file_size = uint64_t(QFile(QString::fromStdString(media + source)).size())};
+        ConvertRun run{.expectedSize = uint64_t(QFile(QString::fromStdString(media + source)).size())};
         ASSERT_EQ(copy(source, place("whole.mp4"), run), 0);
         EXPECT_EQ(packetsOf(place("whole.mp4"), "v").size(), 1000);
         EXPECT_EQ(packetsOf(place("whole.mp4"), "a").size(), packetsOf(media + source, "a").size());
-        EXPECT_GT(run.convertPercentage, 60);
+        EXPECT_GT(run.percentDone, 60);
         EXPECT_FALSE(run.times.joint);
         EXPECT_EQ(copy(source, place("whole.mp4"), run), 1) << "it is there already";
         EXPECT_TRUE(QFile::remove(folder.filePath("whole.mp4")));
@@ -61,15 +61,17 @@ TEST_F(ConverterTest, SlidesKeepTheirTimes) {
 }
 
 TEST_F(ConverterTest, RefusesAndLeavesNothing) {
-    const std::pair<const char*, ConvertErrno> cases[] = {
-        {"containers/film.avi", ConvertErrno::notH264}, {"cover.m4a", ConvertErrno::notH264},
-        {"convert/silent.mkv", ConvertErrno::noAudio},  {"convert/plain_sound.mkv", ConvertErrno::headerRefused},
-        {"missing.mkv", ConvertErrno::notWritten},
+    const std::pair<const char*, ConversionOutcome> cases[] = {
+        {"containers/film.avi", ConversionOutcome::notH264},
+        {"cover.m4a", ConversionOutcome::notH264},
+        {"convert/silent.mkv", ConversionOutcome::noAudio},
+        {"convert/plain_sound.mkv", ConversionOutcome::headerRefused},
+        {"missing.mkv", ConversionOutcome::notWritten},
     };
     for (const auto& [source, expected] : cases) {
         ConvertRun run;
         EXPECT_EQ(copy(source, place("film.mp4"), run), 1) << source;
-        EXPECT_EQ(run.convertErrno, expected) << source;
+        EXPECT_EQ(run.outcome, expected) << source;
         EXPECT_EQ(filesIn(folder.path()), QStringList()) << source;
     }
     ConvertRun run;
@@ -83,7 +85,7 @@ TEST_F(ConverterTest, WorksInAFolderWhoseNameIsntUtf8) {
     const std::string shown = DiskNames::pathAsText(old.c_str()).toStdString();
     ConvertRun run;
     const std::string film = shown + "/film.mkv", result = shown + "/film.mp4";
-    EXPECT_EQ(ffmpeg_main({"Vesmira", "-i", film, "-codec", "copy", result}, run), 0);
+    EXPECT_EQ(runConverter({"Vesmira", "-i", film, "-codec", "copy", result}, run), 0);
     EXPECT_GT(std::filesystem::file_size(old + "/film.mp4"), 0);
     EXPECT_EQ(DiskNames::filesIn(QString::fromStdString(shown)).size(), 2);
     std::filesystem::remove_all(old);
@@ -94,7 +96,7 @@ TEST_F(ConverterTest, AFullDiskLeavesNothing) {
     if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";
     ConvertRun run;
     EXPECT_EQ(copy("convert/film.mkv", disk.path().toStdString() + "/film.mp4", run), 1);
-    EXPECT_EQ(run.convertErrno, ConvertErrno::diskFull);
+    EXPECT_EQ(run.outcome, ConversionOutcome::diskFull);
     EXPECT_EQ(filesIn(disk.path()), QStringList());
 }
 
@@ -105,10 +107,10 @@ TEST_F(ConverterTest, RunsAloneAndLeavesNothingWhenCancelled) {
         EXPECT_EQ(copy("convert/film.mkv", place("other.mp4"), other), 1);
         removeUnfinishedConversion(folder.path());
         unfinished = filesIn(folder.path());
-        run.press_key_q = true;
+        run.isCancelled = true;
     };
     EXPECT_EQ(copy("convert/film.mkv", place("film.mp4"), run), 0);
-    EXPECT_EQ(other.convertErrno, ConvertErrno::busy);
+    EXPECT_EQ(other.outcome, ConversionOutcome::busy);
     EXPECT_EQ(filesIn(folder.path()), QStringList());
 
     ASSERT_EQ(unfinished.size(), 1);
@@ -131,10 +133,10 @@ TEST_F(ConverterTest, ASliceBeginsAtAKeyFrameAndGoesOnToOne) {
     };
     for (const Case& one : cases) {
         SCOPED_TRACE(std::string(one.source) + " " + one.start);
-        ConvertRun run{.is_convert_for_seek = one.forSeek};
-        ASSERT_EQ(ffmpeg_main({"Vesmira", "-ss", one.start, "-i", media + one.source, "-t", "10.000", "-vcodec", "copy",
-                               "-an", place("1.mp4")},
-                              run),
+        ConvertRun run{.beginsBeforeStart = one.forSeek};
+        ASSERT_EQ(runConverter({"Vesmira", "-ss", one.start, "-i", media + one.source, "-t", "10.000", "-vcodec",
+                                "copy", "-an", place("1.mp4")},
+                               run),
                   0);
         const QStringList packets = packetsOf(place("1.mp4"), "v");
         EXPECT_TRUE(packets.value(0).contains('K'));
@@ -170,15 +172,15 @@ TEST(SliceCutterTest, CutsAtTheLimitOrEarlyWhenTimeRunsOut) {
             tenth++;
         EXPECT_EQ(cutter.cut, one.cut * second / 10) << &one - cases;
         EXPECT_EQ(tenth - 1, one.lastCopied) << &one - cases;
-        EXPECT_EQ(cutter.first_frame_pts, -second / 10);
+        EXPECT_EQ(cutter.firstFrameTime, -second / 10);
     }
 }
 
 TEST(LibraryConverterTest, ChoosesByTheRoomThatIsLeft) {
-    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'300'000'000, true), ConvertMethod::hybrid);
-    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'300'000'000, false), ConvertMethod::preview);
-    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'000'000'000, false), ConvertMethod::wholeFile);
-    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 905'000'000, false), ConvertMethod::hybrid);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'300'000'000, true), ConversionKind::hybrid);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'300'000'000, false), ConversionKind::preview);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 1'000'000'000, false), ConversionKind::wholeFile);
+    EXPECT_EQ(LibraryConverter::chooseMethod(900'000'000, 905'000'000, false), ConversionKind::hybrid);
 }
 
 }  // namespace

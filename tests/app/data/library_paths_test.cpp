@@ -4,7 +4,7 @@
 
 #include <QDir>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ TEST(LibraryPathsTest, AnyNameBecomesOneThatAFileCanHave) {
 }
 
 TEST(LibraryPathsTest, NothingHiddenAndNothingOutside) {
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
     for (const char* folder : {"/a/b", "/.hidden", "2"}) ASSERT_TRUE(QDir().mkpath(root + folder));
     const std::pair<const char*, const char*> links[] = {
         {"/a/b", "/inside"},    {"2", "/outside"},       {"/a", "2/back"},

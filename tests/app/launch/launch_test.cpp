@@ -14,16 +14,16 @@
 #include <QProcess>
 #include <QTcpServer>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
-#include "app/library/local_view_controller.h"
-#include "app/library/photos/photo_test3_controller.h"
+#include "app/library/library_folder_view_controller.h"
+#include "app/library/photos/photo_view_controller.h"
 #include "app/network/web/play_address.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
+#include "app/shell/panes_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/navigation_controller.h"
@@ -73,12 +73,12 @@ bool leavesWhilePlaying(const QString& address, const std::function<bool()>& isS
 TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     ASSERT_TRUE(Passcodes::set(PasscodeOf::application, "1234"));
     Application delegate;
-    delegate.launch({KavendorUtility::newConfigFilePath("film.mkv")});
+    delegate.launch({LibraryFiles::storeFile("film.mkv")});
     RootViewController* root = delegate.rootController();
     ASSERT_TRUE(root->presented());
     EXPECT_FALSE(root->isVisible());
     delegate.open({});  // somebody taps our icon again
-    EXPECT_FALSE(delegate.globalPlayViewController());
+    EXPECT_FALSE(delegate.playbackScreen());
 
     auto* field = root->presented()->view()->findChild<TextField*>();
     EXPECT_TRUE(touch::waitFor([&] { return field->isEditing(); }));
@@ -87,46 +87,46 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     EXPECT_FALSE(root->view()->isAncestorOf(delegate.window()->focusWidget())) << "it lies behind the lock";
     field->setText("1234");
     emit field->returned();
-    EXPECT_TRUE(touch::waitFor([&] { return delegate.globalPlayViewController(); })) << "the film waited";
+    EXPECT_TRUE(touch::waitFor([&] { return delegate.playbackScreen(); })) << "the film waited";
 
     // As written, and as browsers pass it on.
     for (const char* link : {"vesmira://http://127.0.0.1:1/a.mkv", "Vesmiralite://http//127.0.0.1:1/a.mkv"}) {
         delegate.open({link});
-        EXPECT_EQ(delegate.globalPlayViewController()->url(), "http://127.0.0.1:1/a.mkv");
+        EXPECT_EQ(delegate.playbackScreen()->url(), "http://127.0.0.1:1/a.mkv");
     }
     Passcodes::set(PasscodeOf::application, {});
 
     // What is no film opens where one looks at it, and an old message isn't in the way.
-    const QString folder = KavendorUtility::newRootDocPath();
+    const QString folder = LibraryFiles::libraryFolder();
     ASSERT_TRUE(QDir(folder).mkpath("Series/One"));
     const QPointer<Alert> message = new Alert({}, "That film is damaged", {"OK"});
     message->show();
     delegate.open({folder + "/Series/One/"});
     EXPECT_FALSE(message && message->isVisible());
-    const NavigationController* pane = root->stackScrollViewController()->panes().last();
-    EXPECT_EQ(qobject_cast<LocalViewController*>(pane->top())->currentDir(), folder + "/Series/One");
-    EXPECT_TRUE(touch::waitFor([&] { return !delegate.isPlayingOnTop; }));
+    const NavigationController* pane = root->panesController()->panes().last();
+    EXPECT_EQ(qobject_cast<LibraryFolderViewController*>(pane->top())->currentDir(), folder + "/Series/One");
+    EXPECT_TRUE(touch::waitFor([&] { return !delegate.isPlaybackInFront; }));
     delegate.open({"file://" + folder + "/a%20photo.jpg"});
     const auto* viewer = qobject_cast<NavigationController*>(root->presented());
     ASSERT_TRUE(viewer);
-    EXPECT_TRUE(qobject_cast<PhotoTest3Controller*>(viewer->top()));
+    EXPECT_TRUE(qobject_cast<PhotoViewController*>(viewer->top()));
 }
 
 TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
     Passcodes::set(PasscodeOf::folders, "1234");
-    const QString folder = KavendorUtility::newConfigFilePath("Locked"), film = folder + "/film.mkv";
+    const QString folder = LibraryFiles::storeFile("Locked"), film = folder + "/film.mkv";
     Passcodes::setLocked(folder, true);
     Application delegate;
     delegate.launch({film});
     const auto isAsked = [&] {
-        const bool asked = delegate.rootController()->presented() && !delegate.globalPlayViewController();
+        const bool asked = delegate.rootController()->presented() && !delegate.playbackScreen();
         delegate.rootController()->dismiss();
         return asked;
     };
     EXPECT_TRUE(isAsked());
     delegate.open({"http://127.0.0.1:1/a.mkv", "file://" + folder + "/../Locked/%66ilm.mkv"});
     EXPECT_TRUE(isAsked());
-    const QString link = KavendorUtility::newConfigFilePath("link.mkv");
+    const QString link = LibraryFiles::storeFile("link.mkv");
     QDir().mkpath(folder);
     EXPECT_TRUE(QFile(film).open(QIODevice::WriteOnly) && QFile::link(film, link));
     for (const QString& address : {film, "FILE://localhost" + film, QDir::current().relativeFilePath(film), link}) {
@@ -138,7 +138,7 @@ TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
 
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
-    const QString folder = KavendorUtility::newRootDocPath();
+    const QString folder = LibraryFiles::libraryFolder();
     qunsetenv("VESMIRA_HOME");  // with a library of its own, each start stands alone
     Application delegate;
     delegate.launch();
@@ -151,14 +151,14 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     delegate.window()->showMinimized();
     EXPECT_EQ(startAgain({}), 0);
     EXPECT_FALSE(delegate.window()->isMinimized());
-    EXPECT_FALSE(delegate.globalPlayViewController());
+    EXPECT_FALSE(delegate.playbackScreen());
 
     QTcpServer silent;  // so that the player waits
     silent.listen(QHostAddress::LocalHost);
     const QString address = QString("http://127.0.0.1:%1/a.mkv").arg(silent.serverPort());
     EXPECT_EQ(startAgain({address, "50% off #1.mkv"}), 0);
-    ASSERT_TRUE(delegate.globalPlayViewController());
-    EXPECT_EQ(delegate.globalPlayViewController()->playlistArray(), (QStringList{address, folder + "/50% off #1.mkv"}));
+    ASSERT_TRUE(delegate.playbackScreen());
+    EXPECT_EQ(delegate.playbackScreen()->playlist(), (QStringList{address, folder + "/50% off #1.mkv"}));
 }
 
 TEST(LaunchTest, NobodyWhoNeverAnswersKeepsItFromLeaving) {
@@ -169,7 +169,7 @@ TEST(LaunchTest, NobodyWhoNeverAnswersKeepsItFromLeaving) {
         EXPECT_TRUE(touch::waitFor([&] { return keyring.calls.contains("Dismiss"); })) << "the question stays open";
     }
 
-    const QString disk = KavendorUtility::newConfigFilePath("pipe.mp4");
+    const QString disk = LibraryFiles::storeFile("pipe.mp4");
     const QByteArray name = disk.toUtf8();
     ASSERT_EQ(mkfifo(name.constData(), 0600), 0);
     const int end = open(name.constData(), O_RDWR | O_CLOEXEC);

@@ -13,7 +13,7 @@
 #include <thread>
 
 #include "app/data/file_settings_record.h"
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/library/file_entry.h"
@@ -50,7 +50,7 @@ class FileOperationsTest : public testing::Test {
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
     }
 
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
 };
 
 TEST_F(FileOperationsTest, NamesThatArentUtf8BecomeOrdinaryOnes) {
@@ -165,7 +165,7 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     QDir().mkpath(path("b"));
     for (const char* folder : {"a/L", "a/L/sub", "a/Lx"}) Passcodes::setLocked(path(folder), true);
     ResumeRecords::save(path("a/L/x.avi"), {600, 3600});
-    PropertyList& playlists = PropertyList::at(KavendorUtility::newPlaylistConfigFilePath());
+    PropertyList& playlists = PropertyList::at(LibraryFiles::playlistsFile());
     const auto playlist = [](const char* name, const char* place) {
         const QVariantMap item{{"MovieName", name}, {"MoviePath", place}};
         return QVariantList{QVariantMap{{"MovieName", "Evening"}, {"MovieDetail", QVariantList{item}}}};
@@ -197,7 +197,7 @@ TEST_F(FileOperationsTest, ARenamedFilmDoesntTakeOverWhatADeletedOneLeft) {
         FileOperations::remove({path("gone.avi")});
         ASSERT_TRUE(FileOperations::move(other, path("gone.avi")));
         PathRecords::follow({{other, path("gone.avi")}});
-        const auto recent = PropertyList::at(KavendorUtility::recentPlayedFilePath()).list();
+        const auto recent = PropertyList::at(LibraryFiles::recentlyPlayedFile()).list();
         EXPECT_EQ(recent.size(), other == unseen ? 0 : 1);
     }
     EXPECT_FALSE(ResumeRecords::find(path("gone.avi")));
@@ -296,7 +296,7 @@ TEST_F(FileOperationsTest, BetweenDisks) {
 }
 
 TEST_F(FileOperationsTest, PlaylistsThatCouldntBeStoredFollowAtTheNextLaunch) {
-    const QString file = KavendorUtility::newPlaylistConfigFilePath(), wayToWrite = file + ".new";
+    const QString file = LibraryFiles::playlistsFile(), wayToWrite = file + ".new";
     PropertyList& playlists = PropertyList::at(file);
     playlists.setList({QVariantMap{{"MovieDetail", QVariantList{QVariantMap{{"MoviePath", "/a/1.avi"}}}}}});
     const auto place = [&] {
@@ -310,7 +310,7 @@ TEST_F(FileOperationsTest, PlaylistsThatCouldntBeStoredFollowAtTheNextLaunch) {
     ASSERT_TRUE(QDir().rmdir(wayToWrite));
     PathRecords::followAnnounced();
     EXPECT_EQ(place(), "/b/1.avi");
-    EXPECT_FALSE(QFile::exists(KavendorUtility::newConfigFilePath(".Moving.plist")));
+    EXPECT_FALSE(QFile::exists(LibraryFiles::storeFile(".Moving.plist")));
 }
 
 // Power goes whenever it likes.
@@ -325,7 +325,7 @@ TEST_F(FileOperationsTest, NothingIsLostWhenItIsEndedHalfWay) {
         make("/a/" + QString::number(i) + ".avi", "mine");
         make("/b/" + QString::number(i * 3) + ".avi", "yours");
     }
-    PropertyList& playlists = PropertyList::at(KavendorUtility::newPlaylistConfigFilePath());
+    PropertyList& playlists = PropertyList::at(LibraryFiles::playlistsFile());
     playlists.setList({QVariantMap{{"MovieName", "Everything"}, {"MovieDetail", items}}});
     for (int round = 0; round < 10; round++) {
         const QDir from(path(round % 2 ? "b" : "a"));

@@ -5,14 +5,14 @@
 
 #include <QDir>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "app/launch/application.h"
-#include "app/library/local_view_controller.h"
-#include "app/player/play_view_controller.h"
+#include "app/library/library_folder_view_controller.h"
+#include "app/player/playback_view_controller.h"
 #include "app/shell/menu_view_controller.h"
+#include "app/shell/panes_view_controller.h"
 #include "app/shell/root_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
 #include "engine/control/engine.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/controls/text_field.h"
@@ -56,13 +56,13 @@ class LibraryTestScreen : public testing::Test {
     }
 
     static RootViewController& screens() { return *app->rootController(); }
-    static PlayViewController* player() { return app->globalPlayViewController(); }
+    static PlaybackViewController* player() { return app->playbackScreen(); }
     // What the player got, below the library: the item to start with has a star.
     std::string playlist() const {
         if (!player()) return "nothing";
         QStringList names;
-        for (int i = 0; i < player()->playlistArray().size(); i++) {
-            QString name = player()->playlistArray()[i];
+        for (int i = 0; i < player()->playlist().size(); i++) {
+            QString name = player()->playlist()[i];
             if (name.startsWith(root)) name = name.mid(root.size() + 1);
             names.append(i == player()->playlistIndex() ? '*' + name : name);
         }
@@ -76,7 +76,7 @@ class LibraryTestScreen : public testing::Test {
     // The top screen of the last pane.
     template <class Screen>
     static Screen* top() {
-        return qobject_cast<Screen*>(screens().stackScrollViewController()->panes().last()->top());
+        return qobject_cast<Screen*>(screens().panesController()->panes().last()->top());
     }
     // The screen on the newest sheet.
     static QWidget* sheet() {
@@ -125,5 +125,5 @@ class LibraryTestScreen : public testing::Test {
     }
 
     static inline Application* app = nullptr;
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
 };

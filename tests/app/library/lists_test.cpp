@@ -4,8 +4,8 @@
 
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
+#include "app/library/file_name_view_controller.h"
 #include "app/library/files/file_task.h"
-#include "app/library/new_name_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
@@ -14,10 +14,10 @@ namespace {
 
 class ListsTest : public LibraryTestScreen {
   protected:
-    LocalViewController* open() {
+    LibraryFolderViewController* open() {
         openMenu("Sources");
-        list = top<LocalViewController>();
-        table = list->fileListTableView();
+        list = top<LibraryFolderViewController>();
+        table = list->table();
         return list;
     }
     // The rows once a search or another thread's work is over.
@@ -25,7 +25,7 @@ class ListsTest : public LibraryTestScreen {
         std::string now;
         const auto read = [&] {
             QStringList names;
-            for (const FileEntry& file : list->fileArray()) names.append(file.name);
+            for (const FileEntry& file : list->shownFiles()) names.append(file.name);
             now = names.join(' ').toStdString();
             return now == expected;
         };
@@ -37,7 +37,7 @@ class ListsTest : public LibraryTestScreen {
         return button && button->isEnabled();
     }
 
-    LocalViewController* list = nullptr;
+    LibraryFolderViewController* list = nullptr;
     TableView* table = nullptr;
 };
 
@@ -104,8 +104,8 @@ TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
 TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     write("Series/More/a.avi");
     open();
-    for (const char* folder : {"Series", "More"}) tapRow(top<LocalViewController>()->fileListTableView(), folder);
-    list = top<LocalViewController>();
+    for (const char* folder : {"Series", "More"}) tapRow(top<LibraryFolderViewController>()->table(), folder);
+    list = top<LibraryFolderViewController>();
     ASSERT_TRUE(shows("a.avi"));
     list->setEditing(true);
     const auto says = [&](const char* text) {
@@ -129,8 +129,8 @@ TEST_F(ListsTest, FollowFoldersWhoseNamesArentUtf8) {
     std::filesystem::create_directories(inner);
     open();
     tapRow(table, "café");
-    tapRow(top<LocalViewController>()->fileListTableView(), "Zoë");
-    list = top<LocalViewController>();
+    tapRow(top<LibraryFolderViewController>()->table(), "Zoë");
+    list = top<LibraryFolderViewController>();
     ASSERT_TRUE(shows(""));
     std::ofstream(inner / "a.avi") << "film";
     EXPECT_TRUE(shows("a.avi"));
@@ -159,7 +159,7 @@ TEST_F(ListsTest, RememberTheirOrder) {
     const auto tapped = [&](int column) {
         auto* order = list->view()->findChild<SegmentedControl*>();
         order->tap(column);
-        return order->accessibleTitle(column).toStdString() + ' ' + list->fileArray()[0].name.toStdString();
+        return order->accessibleTitle(column).toStdString() + ' ' + list->shownFiles()[0].name.toStdString();
     };
     EXPECT_EQ(tapped(2), "Size a.avi") << "the largest first";
     EXPECT_EQ(tapped(2), "Size b.avi");
@@ -185,7 +185,7 @@ TEST_F(ListsTest, CutAndPaste) {
     EXPECT_TRUE(shows("Series x.avi y.avi z.avi")) << "nothing has moved yet";
 
     tapRow(table, "Series");
-    list = top<LocalViewController>();
+    list = top<LibraryFolderViewController>();
     list->setEditing(true);
     tap(list->view(), "Paste files");
     EXPECT_TRUE(shows("x 2.avi x.avi y.avi"));
@@ -193,7 +193,7 @@ TEST_F(ListsTest, CutAndPaste) {
     EXPECT_EQ(filesIn(), "Series z.avi");
 
     // Somebody else may have written this.
-    PropertyList& clipboard = PropertyList::at(KavendorUtility::newConfigFilePath(".Clipboard.plist"));
+    PropertyList& clipboard = PropertyList::at(LibraryFiles::storeFile(".Clipboard.plist"));
     clipboard.setList({root + "/.Settings.plist", root + "/Series/../z.avi", "/etc/hostname"});
     list->setEditing(false);
     list->setEditing(true);
@@ -216,12 +216,12 @@ TEST_F(ListsTest, NewNamesAndNewFolders) {
 
 TEST_F(ListsTest, WhatPlaysBehindThemFollowsItsFiles) {
     for (const char* name : {"Songs/a.mp3", "Songs/b.mp3"}) write(name);
-    tap(row(open()->fileListTableView(), "Songs"), "Play");
+    tap(row(open()->table(), "Songs"), "Play");
     ASSERT_EQ(playlist(), "*Songs/a.mp3 Songs/b.mp3");
     player()->showPlaylist();
     ASSERT_TRUE(touch::waitFor([] { return !screens().presented(); }));
     for (const auto& [from, to] : {std::pair("Songs", "Music"), {"Music/a.mp3", "Music/c.mp3"}}) {
-        screens().presentSheet(NewNameViewController::forRename(root + '/' + from));
+        screens().presentSheet(FileNameViewController::forRename(root + '/' + from));
         type(sheet(), QString(to).section('/', -1));
         tap(sheet(), "Save");
     }
@@ -257,7 +257,7 @@ TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
     open();
     type(list->view(), "clip");
     ASSERT_TRUE(shows("clip.avi"));
-    EXPECT_EQ(list->fileArray()[0].path, root + "/Films2/clip.avi");
+    EXPECT_EQ(list->shownFiles()[0].path, root + "/Films2/clip.avi");
     type(list->view(), "films");
     EXPECT_TRUE(shows("Films Films2"));
     type(list->view(), "");
@@ -265,13 +265,13 @@ TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
 
     tapRow(table, "Films");
     tap(sheet(), "Cancel");
-    EXPECT_EQ(top<LocalViewController>(), list);
+    EXPECT_EQ(top<LibraryFolderViewController>(), list);
     tap(row(table, "Films"), "Play");
     EXPECT_EQ(playlist(), "nothing");
     type(sheet(), "12");
     write("A new film before it.avi");  // rows may change while it is asked for
     write("Earlier/film.avi");
-    list->readDir();
+    list->readRows();
     type(sheet(), "1234");
     EXPECT_TRUE(touch::waitFor([] { return player(); }));
     EXPECT_EQ(playlist(), "*Films/clip.avi");
@@ -279,14 +279,14 @@ TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
 
     tapRow(table, "Films");
     type(sheet(), "1234");
-    ASSERT_TRUE(touch::waitFor([&] { return top<LocalViewController>() != list; }));
-    list = top<LocalViewController>();
+    ASSERT_TRUE(touch::waitFor([&] { return top<LibraryFolderViewController>() != list; }));
+    list = top<LibraryFolderViewController>();
     EXPECT_TRUE(shows("Sub clip.avi"));
     type(list->view(), "clip");
     EXPECT_TRUE(shows("clip.avi clip2.avi"));
     SettingsStore::setOn("FolderPasswordOn", false);
-    tapRow(open()->fileListTableView(), "Films");
-    EXPECT_NE(top<LocalViewController>(), list) << "switched off, nothing is asked";
+    tapRow(open()->table(), "Films");
+    EXPECT_NE(top<LibraryFolderViewController>(), list) << "switched off, nothing is asked";
 }
 
 TEST_F(ListsTest, LinksLeadNobodyRoundALock) {
@@ -296,11 +296,11 @@ TEST_F(ListsTest, LinksLeadNobodyRoundALock) {
     for (const auto& [name, target] : links) ASSERT_TRUE(QFile::link(root + target, root + "/Links/" + name));
     Passcodes::set(PasscodeOf::folders, "1234");
     Passcodes::setLocked(root + "/Films", true);
-    tapRow(open()->fileListTableView(), "Links");
-    list = top<LocalViewController>(), table = list->fileListTableView();
+    tapRow(open()->table(), "Links");
+    list = top<LibraryFolderViewController>(), table = list->table();
     for (const char* link : {"All", "Part", "b.avi"}) {
         tapRow(table, link);
-        EXPECT_EQ(top<LocalViewController>(), list) << link;
+        EXPECT_EQ(top<LibraryFolderViewController>(), list) << link;
         EXPECT_FALSE(player()) << link;
         tap(sheet(), "Cancel");
     }
@@ -314,15 +314,15 @@ TEST_F(ListsTest, LinksLeadNobodyRoundALock) {
     player()->closeScreen();
 
     tapRow(table, "Top");
-    list = top<LocalViewController>(), table = list->fileListTableView();
+    list = top<LibraryFolderViewController>(), table = list->table();
     type(list->view(), "clip");
     EXPECT_TRUE(shows(""));
     type(list->view(), "");
     tapRow(table, "Films");
-    EXPECT_EQ(top<LocalViewController>(), list);
+    EXPECT_EQ(top<LibraryFolderViewController>(), list);
     type(sheet(), "1234");
-    ASSERT_TRUE(touch::waitFor([&] { return top<LocalViewController>() != list; }));
-    tapRow(top<LocalViewController>()->fileListTableView(), "Sub");
+    ASSERT_TRUE(touch::waitFor([&] { return top<LibraryFolderViewController>() != list; }));
+    tapRow(top<LibraryFolderViewController>()->table(), "Sub");
     EXPECT_FALSE(screens().presented()) << "whoever is in there isn't asked again";
 }
 
@@ -351,7 +351,7 @@ TEST_F(ListsTest, UnpackArchives) {
     tapRow(table, "Broken.zip");
     EXPECT_TRUE(answer("OK"));
     tapRow(table, "Inbox");
-    tapRow(top<LocalViewController>()->fileListTableView(), "Sent.zip");
+    tapRow(top<LibraryFolderViewController>()->table(), "Sent.zip");
     EXPECT_TRUE(answer());
     EXPECT_EQ(filesIn("Inbox") + ' ' + filesIn(), "Sent.zip Broken.zip Inbox Series Series.zip a.avi");
 }
@@ -394,7 +394,7 @@ TEST_F(ListsTest, EscapeCancelsTheInnermostThing) {
     EXPECT_FALSE(screens().presented());
 
     tapRow(table, "Series");
-    list = top<LocalViewController>();
+    list = top<LibraryFolderViewController>();
     type(list->view(), "b");
     list->view()->findChild<SearchBar*>()->setText("b");
     ASSERT_TRUE(shows("b.avi"));
@@ -403,10 +403,10 @@ TEST_F(ListsTest, EscapeCancelsTheInnermostThing) {
     EXPECT_FALSE(list->isEditing());
     EXPECT_TRUE(list->isSearching());
     escape();
-    ASSERT_EQ(top<LocalViewController>(), list);
+    ASSERT_EQ(top<LibraryFolderViewController>(), list);
     EXPECT_TRUE(shows("a.avi b.avi"));
     escape();
-    EXPECT_EQ(top<LocalViewController>()->currentDir(), root);
+    EXPECT_EQ(top<LibraryFolderViewController>()->currentDir(), root);
     Passcodes::setLocked(root + "/Secret", false);
 }
 

@@ -1,10 +1,10 @@
 #include "app/library/playlists/playlists.h"
 
 #include "app/data/passcodes.h"
-#include "app/library/playlists/add_to_play_list_view_controller.h"
-#include "app/library/playlists/play_list_detail_view_controller.h"
-#include "app/library/playlists/play_list_view_controller.h"
-#include "app/library/playlists/smart_playlist_detail.h"
+#include "app/library/playlists/choose_playlist_view_controller.h"
+#include "app/library/playlists/playlist_view_controller.h"
+#include "app/library/playlists/playlists_view_controller.h"
+#include "app/library/playlists/recently_played_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/library/library_test_screen.h"
 
@@ -16,18 +16,18 @@ QVariantMap record(const char* name, const char* path) {
 
 class PlaylistsTest : public LibraryTestScreen {
   protected:
-    static PropertyList& store() { return PropertyList::at(KavendorUtility::newPlaylistConfigFilePath()); }
+    static PropertyList& store() { return PropertyList::at(LibraryFiles::playlistsFile()); }
     static std::string items(int playlist) {
         QStringList names;
-        const QList<PlaylistItem> items = Playlists::all().value(playlist).movieDetail;
-        for (const PlaylistItem& item : items) names.append(item.movieName);
+        const QList<PlaylistItem> items = Playlists::all().value(playlist).items;
+        for (const PlaylistItem& item : items) names.append(item.title);
         return names.join(' ').toStdString();
     }
-    static TableView* pane() { return top<PlayListViewController>()->playListTableView(); }
+    static TableView* pane() { return top<PlaylistsViewController>()->table(); }
 };
 
 TEST_F(PlaylistsTest, TakeOverTheOldList) {
-    const QString path = KavendorUtility::newConfigFilePath(".PlayList.plist");
+    const QString path = LibraryFiles::storeFile(".PlayList.plist");
     const QVariantList old{record("a.avi", "/a.avi"), record("b.avi", "/b.avi")};
     for (int start = 0; start < 2; start++) {  // as if the first one had been ended before the file was gone
         PropertyList::at(path).setList(old);
@@ -56,11 +56,11 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
     Passcodes::setLocked(root + "/Secret/Sub", true);
 
     openMenu("Sources");
-    auto* list = top<LocalViewController>();
+    auto* list = top<LibraryFolderViewController>();
     list->setEditing(true);
     tap(list->view()->window(), "Add to Playlist");
     EXPECT_FALSE(screens().presented()) << "nothing is chosen";
-    list->selectAllFile();
+    list->toggleAllSelected();
     tap(list->view()->window(), "Add to Playlist");
     tap(sheet(), "Add Playlist");  // there is none yet
     type(sheet(), "Evening");
@@ -70,7 +70,7 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
     EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt") << "not what is locked, nor what holds it";
     list->setEditing(false);
 
-    tap(row(list->fileListTableView(), "Secret"), "Add to Playlist");
+    tap(row(list->table(), "Secret"), "Add to Playlist");
     type(sheet(), "1234");
     ASSERT_TRUE(touch::waitFor([] { return sheet()->findChild<TableView*>(); }));
     tapRow(sheet()->findChild<TableView*>(), "Evening");
@@ -92,13 +92,13 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     EXPECT_EQ(rows(pane()), "Recently Played, a2, A10, b");
     TableView* playlists = pane();
     tapRow(playlists, "A10");
-    TableView* films = top<PlayListDetailViewController>()->playListTableView();
+    TableView* films = top<PlaylistViewController>()->table();
     EXPECT_EQ(films->visibleCell({0, 2})->detailLabel()->text(), "smb://host/2.avi");
     tapRow(films, "1.srt");
     EXPECT_EQ(playlist(), "nothing");
     tapRow(films, "3.avi");
     EXPECT_EQ(playlist(), "1.avi smb://me@host/2.avi *3.avi");
-    EXPECT_EQ(app->currentPlaylistIndex, 1);
+    EXPECT_EQ(app->playingPlaylist, 1);
 
     // The mark stays with what plays, whatever happens around it.
     const auto marked = [](TableView* table) {
@@ -118,7 +118,7 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     touch::settle();
     EXPECT_EQ(rows(playlists), "Recently Played, b, z");
     EXPECT_EQ(marked(playlists) + '/' + marked(films), "z/3.avi");
-    EXPECT_EQ(app->currentPlaylistIndex, 1);
+    EXPECT_EQ(app->playingPlaylist, 1);
 }
 
 TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
@@ -130,11 +130,11 @@ TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
     app->window()->resize(390, 844);
     openMenu("Playlists");
     tapRow(pane(), "Evening");
-    auto* list = top<PlayListDetailViewController>();
+    auto* list = top<PlaylistViewController>();
     list->setEditing(true);
     touch::settle();
-    for (const RowIndex row : list->playListTableView()->visibleRows()) {
-        const TableCell* cell = list->playListTableView()->visibleCell(row);
+    for (const RowIndex row : list->table()->visibleRows()) {
+        const TableCell* cell = list->table()->visibleCell(row);
         const Label* name = cell->textLabel();
         EXPECT_EQ(cell->height() > measure::row, name->height() > name->minimumSizeHint().height()) << row.row;
     }
@@ -156,7 +156,7 @@ TEST_F(PlaylistsTest, AreMadeRenamedAndDeleted) {
     tap(app->window(), "OK");  // it says so
     tap(sheet(), "Cancel");
 
-    auto* playlists = top<PlayListViewController>();
+    auto* playlists = top<PlaylistsViewController>();
     playlists->setEditing(true);
     tap(row(pane(), "Evening"), "Rename");
     type(sheet(), "Night");
@@ -164,33 +164,33 @@ TEST_F(PlaylistsTest, AreMadeRenamedAndDeleted) {
     EXPECT_EQ(rows(pane()), "Recently Played, Morning, Night");
     playlists->setEditing(false);
 
-    tapRow(playlists->playListTableView(), "Night");
-    EXPECT_EQ(screens().stackScrollViewController()->panes().size(), 2);
-    const QRect place = playlists->playListTableView()->rowRect({0, 2});
-    touch::drag(playlists->playListTableView(), place.center(), place.center() - QPoint(150, 0));
-    tap(playlists->playListTableView(), "Delete");
-    EXPECT_EQ(rows(playlists->playListTableView()), "Recently Played, Morning");
-    EXPECT_EQ(screens().stackScrollViewController()->panes().size(), 1) << "its films went, the playlists stayed";
+    tapRow(playlists->table(), "Night");
+    EXPECT_EQ(screens().panesController()->panes().size(), 2);
+    const QRect place = playlists->table()->rowRect({0, 2});
+    touch::drag(playlists->table(), place.center(), place.center() - QPoint(150, 0));
+    tap(playlists->table(), "Delete");
+    EXPECT_EQ(rows(playlists->table()), "Recently Played, Morning");
+    EXPECT_EQ(screens().panesController()->panes().size(), 1) << "its films went, the playlists stayed";
 }
 
 TEST_F(PlaylistsTest, RecentlyPlayed) {
-    PropertyList& recent = PropertyList::at(KavendorUtility::recentPlayedFilePath());
+    PropertyList& recent = PropertyList::at(LibraryFiles::recentlyPlayedFile());
     const auto entry = [](const char* name, const char* url) {
         return QVariantMap{{"RecentPlayedName", name}, {"RecentPlayedUrl", url}};
     };
     recent.setList({entry("1.avi", "/1.avi"), entry("x.srt", "/x.srt"), entry("2.avi", "/Series/2.avi")});
     openMenu("Playlists");
     tapRow(pane(), "Recently Played");
-    auto* list = top<SmartPlaylistDetail>();
-    EXPECT_EQ(rows(list->playListTableView()), "1.avi, x.srt, 2.avi");
-    tapRow(list->playListTableView(), "2.avi");
+    auto* list = top<RecentlyPlayedViewController>();
+    EXPECT_EQ(rows(list->table()), "1.avi, x.srt, 2.avi");
+    tapRow(list->table(), "2.avi");
     EXPECT_EQ(playlist(), "1.avi *Series/2.avi");
     player()->closeScreen();
     touch::settle();
 
-    const QRect place = list->playListTableView()->rowRect({0, 0});
-    touch::drag(list->playListTableView(), place.center(), place.center() - QPoint(150, 0));
-    tap(list->playListTableView(), "Delete");
+    const QRect place = list->table()->rowRect({0, 0});
+    touch::drag(list->table(), place.center(), place.center() - QPoint(150, 0));
+    tap(list->table(), "Delete");
     EXPECT_EQ(recent.list(), (QVariantList{entry("x.srt", "/x.srt"), entry("2.avi", "/Series/2.avi")}));
     tap(app->window(), "Clear");
     tap(app->window(), "OK");

@@ -2,9 +2,9 @@
 
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
-#include "app/library/playlists/play_list_detail_view_controller.h"
-#include "app/library/playlists/play_list_view_controller.h"
-#include "app/library/playlists/smart_playlist_detail.h"
+#include "app/library/playlists/playlist_view_controller.h"
+#include "app/library/playlists/playlists_view_controller.h"
+#include "app/library/playlists/recently_played_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/controls/label.h"
 #include "tests/app/library/library_test_screen.h"
@@ -25,7 +25,7 @@ class StoresTest : public LibraryTestScreen {
     }
     void openPlaylist(const char* name) const {
         openMenu("Playlists");
-        tapRow(top<PlayListViewController>()->playListTableView(), name);
+        tapRow(top<PlaylistsViewController>()->table(), name);
     }
 };
 
@@ -48,11 +48,11 @@ TEST_F(StoresTest, AFullDiskIsMentionedOnceAndKeepsThePasscode) {
     QFile::remove(root + "/.filler");
     EXPECT_TRUE(SettingsStore::setOn("SimpleUI", true));
     openMenu("Sources");
-    auto* list = top<LocalViewController>();
-    ASSERT_TRUE(touch::waitFor([&] { return list->fileListTableView()->rowCount(0) == 1; }, 30000));
+    auto* list = top<LibraryFolderViewController>();
+    ASSERT_TRUE(touch::waitFor([&] { return list->table()->rowCount(0) == 1; }, 30000));
     ASSERT_EQ(mount("", qPrintable(root), "", MS_REMOUNT | MS_RDONLY, ""), 0);
     list->setEditing(true);
-    list->selectAllFile();
+    list->toggleAllSelected();
     tap(app->window(), "Cut files");
     EXPECT_EQ(timesShown("couldn't be cut"), 1);
     EXPECT_EQ(timesShown("The disk is full"), 1);
@@ -92,7 +92,7 @@ TEST_F(StoresTest, RecentlyPlayedLeavesOutWhatWasLockedSince) {
         addToRecentPlayedList(QFileInfo(name).fileName(), root + '/' + name);
     lockSecret();
     openPlaylist("Recently Played");
-    TableView* table = top<SmartPlaylistDetail>()->playListTableView();
+    TableView* table = top<RecentlyPlayedViewController>()->table();
     EXPECT_EQ(rows(table), "a.avi, b.avi");
     const QPoint first = table->rowRect({0, 0}).center();
     touch::drag(table, first, first - QPoint(150, 0));
@@ -100,7 +100,7 @@ TEST_F(StoresTest, RecentlyPlayedLeavesOutWhatWasLockedSince) {
     Passcodes::setLocked(root + "/Secret", false);
     openMenu("Sources");
     openPlaylist("Recently Played");
-    EXPECT_EQ(rows(top<SmartPlaylistDetail>()->playListTableView()), "x.avi, b.avi");
+    EXPECT_EQ(rows(top<RecentlyPlayedViewController>()->table()), "x.avi, b.avi");
 }
 
 TEST_F(StoresTest, PlaylistsAskForThePasscode) {
@@ -108,7 +108,7 @@ TEST_F(StoresTest, PlaylistsAskForThePasscode) {
     Playlists::append(Playlists::all()[0].id, {{"x.avi", "/Secret/x.avi"}, {"a.avi", "/a.avi"}, {"b.avi", "/b.avi"}});
     lockSecret();
     openPlaylist("Evening");
-    TableView* table = top<PlayListDetailViewController>()->playListTableView();
+    TableView* table = top<PlaylistViewController>()->table();
     tapRow(table, "a.avi");
     ASSERT_EQ(playlist(), "*a.avi b.avi");
     player()->closeScreen();

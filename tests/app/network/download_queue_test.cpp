@@ -47,8 +47,8 @@ class DownloadQueueTest : public NetworkTestScreen {
     }
 
     QString add(const QString& name) { return queue->add({{"SMB", "smb://nas/films/" + name}, name}); }
-    bool reaches(const QString& path, FileStatus status) {
-        return waitFor([&] { return queue->find(path) && queue->find(path)->fileStatus == status; });
+    bool reaches(const QString& path, DownloadStatus status) {
+        return waitFor([&] { return queue->find(path) && queue->find(path)->status == status; });
     }
 
     QSemaphore bytes;
@@ -90,7 +90,7 @@ TEST_F(DownloadQueueTest, TakesTheNameThatTheServerGives) {
         nameOnServer = given;
         bytes.release(10);
         add(asked);
-        ASSERT_TRUE(reaches(path, FileStatusCompleted)) << path;
+        ASSERT_TRUE(reaches(path, DownloadCompleted)) << path;
         EXPECT_EQ(contentOf(root + path), film);
     }
     EXPECT_EQ(filesIn(), "Film 2.mp4 Film.mkv Song.mp3");
@@ -104,7 +104,7 @@ TEST_F(DownloadQueueTest, FillsAFolderWhoseNameIsntUtf8) {
     nameOnServer = "Film.mkv";
     bytes.release(10);
     add("get.php");
-    ASSERT_TRUE(reaches("/Zoë/Film.mkv", FileStatusCompleted));
+    ASSERT_TRUE(reaches("/Zoë/Film.mkv", DownloadCompleted));
     EXPECT_EQ(std::filesystem::file_size(folder + "/Film.mkv"), 10);
     EXPECT_EQ(DiskNames::entriesIn(root + "/Zoë").size(), 1);
 }
@@ -112,13 +112,13 @@ TEST_F(DownloadQueueTest, FillsAFolderWhoseNameIsntUtf8) {
 TEST_F(DownloadQueueTest, ResumesOnlyWhenTheOldTransferHasEnded) {
     deaf = true;
     const QString path = add("a.avi");
-    ASSERT_TRUE(reaches(path, FileStatusDownloading));
+    ASSERT_TRUE(reaches(path, DownloadRunning));
     queue->pause(path);
     queue->resume(path);
     touch::settle(50);
-    EXPECT_EQ(queue->find(path)->fileStatus, FileStatusQueued);
+    EXPECT_EQ(queue->find(path)->status, DownloadQueued);
     bytes.release(20);
-    ASSERT_TRUE(reaches(path, FileStatusCompleted));
+    ASSERT_TRUE(reaches(path, DownloadCompleted));
     EXPECT_EQ(contentOf(root + path), film);
     EXPECT_EQ(closeAlert(), "no alert");
 }
@@ -129,7 +129,7 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     ASSERT_TRUE(waitFor([&] { return contentOf(root + path).size() == 4; }));
     ASSERT_TRUE(QDir(root).mkdir("Series") && QFile::rename(root + path, root + moved));
     PathRecords::follow({{root + path, root + moved}});
-    ASSERT_TRUE(reaches(moved, FileStatusDownloading));
+    ASSERT_TRUE(reaches(moved, DownloadRunning));
     DownloadCell cell;
     cell.showRecord(*queue->find(moved));
     EXPECT_EQ(cell.textLabel()->text(), "One.avi");
@@ -137,7 +137,7 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
     queue->resume(moved);
     bytes.release(6);
-    ASSERT_TRUE(reaches(moved, FileStatusCompleted));
+    ASSERT_TRUE(reaches(moved, DownloadCompleted));
     EXPECT_EQ(contentOf(root + moved), film);
     EXPECT_EQ(queue->rows().size(), 1);
 }
@@ -145,12 +145,12 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
 TEST_F(DownloadQueueTest, TheTwentyFirstWaitsForItsTurn) {
     QStringList paths;
     for (int i = 0; i < 21; i++) paths.append(add("a.avi"));
-    for (int i = 0; i < 20; i++) ASSERT_TRUE(reaches(paths[i], FileStatusDownloading));
-    EXPECT_EQ(queue->find(paths[20])->fileStatus, FileStatusQueued);
+    for (int i = 0; i < 20; i++) ASSERT_TRUE(reaches(paths[i], DownloadRunning));
+    EXPECT_EQ(queue->find(paths[20])->status, DownloadQueued);
     queue->remove(paths[0]);
     EXPECT_FALSE(QFile::exists(root + paths[0]));
     bytes.release(300);
-    ASSERT_TRUE(reaches(paths[20], FileStatusCompleted));
+    ASSERT_TRUE(reaches(paths[20], DownloadCompleted));
     queue->remove(paths[20]);
     EXPECT_EQ(contentOf(root + paths[20]), film) << "a complete file outlives its row";
 }
@@ -159,10 +159,10 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
     mostVisitors = 2;
     QStringList paths;
     for (int i = 0; i < 5; i++) paths.append(add("a.avi"));
-    const auto isUnderWay = [&](const QString& path) { return queue->find(path)->fileStatus == FileStatusDownloading; };
+    const auto isUnderWay = [&](const QString& path) { return queue->find(path)->status == DownloadRunning; };
     ASSERT_TRUE(waitFor([&] { return std::ranges::count_if(paths, isUnderWay) == mostVisitors; }));
     bytes.release(50);
-    for (const QString& path : paths) EXPECT_TRUE(reaches(path, FileStatusCompleted));
+    for (const QString& path : paths) EXPECT_TRUE(reaches(path, DownloadCompleted));
     EXPECT_EQ(closeAlert(), "no alert");
 
     mostVisitors = 3;
@@ -170,10 +170,10 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
     EXPECT_TRUE(waitFor([&] { return std::ranges::count_if(paths, isUnderWay) == mostVisitors; }))
         << "it has more room";
     bytes.release(50);
-    for (const QString& path : paths) EXPECT_TRUE(reaches(path, FileStatusCompleted));
+    for (const QString& path : paths) EXPECT_TRUE(reaches(path, DownloadCompleted));
 
     mostVisitors = 0;
-    EXPECT_TRUE(reaches(add("b.avi"), FileStatusStopped));
+    EXPECT_TRUE(reaches(add("b.avi"), DownloadStopped));
     EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | The server is busy.");
 }
 
@@ -181,21 +181,21 @@ TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {
     total = 12;
     bytes.release(10);
     const QString path = add("a.avi");
-    ASSERT_TRUE(reaches(path, FileStatusStopped));
+    ASSERT_TRUE(reaches(path, DownloadStopped));
     EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | The connection was lost.");
     total = 4;
     queue->resume(path);
-    ASSERT_TRUE(reaches(path, FileStatusStopped));
+    ASSERT_TRUE(reaches(path, DownloadStopped));
     EXPECT_NE(closeAlert().find("has changed"), std::string::npos);
     EXPECT_EQ(contentOf(root + path), film);
 }
 
 TEST_F(DownloadQueueTest, AFileThatIsDeletedMeanwhileHasNotArrived) {
     const QString path = add("a.avi");
-    ASSERT_TRUE(reaches(path, FileStatusDownloading));
+    ASSERT_TRUE(reaches(path, DownloadRunning));
     QFile::remove(root + path);
     bytes.release(10);
-    ASSERT_TRUE(reaches(path, FileStatusStopped));
+    ASSERT_TRUE(reaches(path, DownloadStopped));
     EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | The file was deleted meanwhile.");
 }
 
@@ -206,7 +206,7 @@ TEST_F(DownloadQueueTest, AFullDiskStopsTheRow) {
     write("Small/filler", QByteArray(4096, 'x'));
     SettingsStore::set("DownloadPath", "/Small");
     bytes.release(10);
-    EXPECT_TRUE(reaches(add("a.avi"), FileStatusStopped));
+    EXPECT_TRUE(reaches(add("a.avi"), DownloadStopped));
     EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | There is no room left on this disk.");
     umount2(small, MNT_DETACH);
 }
@@ -224,13 +224,13 @@ TEST_F(DownloadQueueTest, AnOldListIsStoppedAndLosesItsPasswords) {
              row("FTP", "ftp://ben:geheim:2@host:21/b.avi", "/b.avi", 3), row("SMB", "smb://nas/c", "/.secret", 1)});
     restart();
     EXPECT_FALSE(stores().contains("geheim"));
-    EXPECT_EQ(queue->find("/a.avi")->fileStatus, FileStatusStopped);
-    EXPECT_EQ(queue->find("/b.avi")->fileStatus, FileStatusCompleted);
+    EXPECT_EQ(queue->find("/a.avi")->status, DownloadStopped);
+    EXPECT_EQ(queue->find("/b.avi")->status, DownloadCompleted);
     EXPECT_EQ(Passwords::find({"ftp", "host:21", "ben"}), "geheim:2");
 
     bytes.release(6);
     queue->resume("/a.avi");
-    ASSERT_TRUE(reaches("/a.avi", FileStatusCompleted));
+    ASSERT_TRUE(reaches("/a.avi", DownloadCompleted));
     EXPECT_EQ(contentOf(root + "/a.avi"), film);
     queue->remove("/.secret");
     EXPECT_TRUE(QFile::exists(root + "/.secret"));

@@ -58,7 +58,7 @@ class NetworkTestScreen : public LibraryTestScreen {
 
     void openSources() {
         openMenu("Sources");
-        sources = qobject_cast<SourcesViewController*>(screens().stackScrollViewController()->panes().first()->top());
+        sources = qobject_cast<SourcesViewController*>(screens().panesController()->panes().first()->top());
         waitFor([] { return !SmbState::isLoading; });
     }
     static RemoteFolderViewController* browser() { return top<RemoteFolderViewController>(); }
@@ -67,8 +67,8 @@ class NetworkTestScreen : public LibraryTestScreen {
         if (!waitFor([] { return browser() && !browser()->isListing() && !browser()->isReading(); }))
             return "no listing";
         const std::string status = browser()->status().toStdString();
-        if (textsIn(browser()->fileListTableView()).find(status) == std::string::npos) return "another status is shown";
-        return status + ": " + rows(browser()->fileListTableView());
+        if (textsIn(browser()->table()).find(status) == std::string::npos) return "another status is shown";
+        return status + ": " + rows(browser()->table());
     }
 
     SourcesViewController* sources = nullptr;

@@ -59,14 +59,14 @@ TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     EXPECT_FALSE(touch::button(sheet(), "Save")->isEnabled());
     fill(sheet(), {{"Host", host}, {"Username", "root"}, {"Password", "geheim"}});
     tap(sheet(), "Save");
-    DiscoveredHosts::shared()->initSambaTree();  // a tap during a search waits for its end
+    DiscoveredHosts::shared()->startSearch();  // a tap during a search waits for its end
     tapRow(sources->table(), host + " [SAMBA]");
     EXPECT_EQ(listing(), "File Listing Successful: closed, open");
-    tapRow(browser()->fileListTableView(), "closed");
+    tapRow(browser()->table(), "closed");
     EXPECT_EQ(listing(), "File Listing Successful: 100% #1");
-    tapRow(browser()->fileListTableView(), "100% #1");
+    tapRow(browser()->table(), "100% #1");
     ASSERT_EQ(listing(), "File Listing Successful: Фильм 2.avi, Фильм 2.srt, Фильм 10.avi");
-    TableView* table = browser()->fileListTableView();
+    TableView* table = browser()->table();
     EXPECT_TRUE(row(table, "Фильм 10.avi")->detailLabel()->text().startsWith("3.0 MB"));
 
     tap(row(table, "Фильм 10.avi"), "Download");
@@ -74,7 +74,7 @@ TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     EXPECT_TRUE(contentOf(root + "/Фильм 10.avi") == film);
 
     {
-        const SmbState::Activity::Scope downloading(SmbState::isSambaBusy);
+        const SmbState::Activity::Scope downloading(SmbState::isTransferring);
         tapRow(table, "Фильм 10.avi");
         EXPECT_TRUE(closeAlert().starts_with("Samba is under download status"));
     }
@@ -83,8 +83,8 @@ TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     tapRow(table, "Фильм 10.avi");
     ASSERT_TRUE(player());
     EXPECT_EQ(player()->playlistIndex(), 1);
-    ASSERT_EQ(player()->playlistArray().size(), 2);
-    EXPECT_EQ(readByEngine(player()->playlistArray()[0]), "text");
+    ASSERT_EQ(player()->playlist().size(), 2);
+    EXPECT_EQ(readByEngine(player()->playlist()[0]), "text");
     EXPECT_FALSE(stores().contains("geheim"));
 }
 
@@ -101,7 +101,7 @@ TEST_F(SmbTest, NamesThatLookEscapedOpenTheirOwnFile) {
         addToRecentPlayedList(file.name, file.path);
         addToRecentPlayedList(file.name, folder.playlistAddressOf(file));
     }
-    EXPECT_EQ(PropertyList::at(KavendorUtility::recentPlayedFilePath()).list().size(), names.size());
+    EXPECT_EQ(PropertyList::at(LibraryFiles::recentlyPlayedFile()).list().size(), names.size());
 }
 
 TEST_F(SmbTest, FailuresAreToldApart) {
@@ -137,7 +137,7 @@ TEST_F(SmbTest, ASilentServerHoldsUpNobody) {
     EXPECT_EQ(readByEngine("smb://" + host + "/open/a"), "text");
     EXPECT_EQ(browser()->status(), "Receiving");
     tapRow(sources->table(), "My Documents");
-    EXPECT_TRUE(waitFor([] { return !SmbState::isSambaBusy; }));
+    EXPECT_TRUE(waitFor([] { return !SmbState::isTransferring; }));
 }
 
 TEST_F(SmbTest, ADownloadAbove4GiBGoesOnAfterItsServerWasKilled) {

@@ -13,15 +13,15 @@ using Record = FileSettingsRecord;
 using ConfigurationTest = PlayerTestScreen;
 
 ItemConfiguration configure(const QString& url, bool local = true) {
-    return LoadConfiguration(url, local);
+    return configurationOf(url, local);
 }
 
 TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     const QString path = film("a.mkv");
     SettingsStore::set("VideoSkipBeginning", 1);
     SettingsStore::set("VideoSkipBeginningTime", 10);
-    EXPECT_EQ(configure(path).load.seek_to_sec, 7) << "nothing was ever left";
-    EXPECT_EQ(configure(film("a.mp3")).load.seek_to_sec, 0) << "songs have no leader";
+    EXPECT_EQ(configure(path).load.start, 7) << "nothing was ever left";
+    EXPECT_EQ(configure(film("a.mp3")).load.start, 0) << "songs have no leader";
 
     const struct {
         qint64 position, end;
@@ -31,15 +31,15 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     for (const auto& [position, end, skip, start] : cases) {
         ResumeRecords::save(path, {position, end, 0, 1.5});
         SettingsStore::set("VideoSkipBeginningTime", skip);
-        EXPECT_EQ(configure(path).load.seek_to_sec, start) << position;
-        EXPECT_EQ(configure(path).mySubDelay, 1.5);
+        EXPECT_EQ(configure(path).load.start, start) << position;
+        EXPECT_EQ(configure(path).shownSubtitleDelay, 1.5);
     }
     SettingsStore::set("VideoSkipEnding", 1);
     SettingsStore::set("VideoSkipEndingTime", 20);
     ResumeRecords::save(path, {110, 120, 0, 0});
-    EXPECT_EQ(configure(path).load.seek_to_sec, 7) << "left in its trailer, it begins again";
+    EXPECT_EQ(configure(path).load.start, 7) << "left in its trailer, it begins again";
     SettingsStore::setOn("VideoStartPlace", true);
-    EXPECT_EQ(configure(path).load.seek_to_sec, 0);
+    EXPECT_EQ(configure(path).load.start, 0);
 }
 
 TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
@@ -54,14 +54,14 @@ TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
         PropertyList::at(Record::storePath()).setMap({{Record::keyOf(path, 13), record}});
         PlayItem item{.url = path, .local = true, .configuration = configure(path)};
         EXPECT_EQ(chooseWay(item), needsEngine ? Way::engine : Way::system) << record;
-        item.currentConvertIndex = ConvertMethod::hybrid;
+        item.conversionKind = ConversionKind::hybrid;
         EXPECT_EQ(chooseWay(item), needsEngine ? Way::engine : Way::hybrid) << record;
     }
 }
 
 TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
     const QString path = film("my film.avi");
-    EXPECT_EQ(configure(path).load.my_file_name_as_key, "myQuendar%20film.avi_13");
+    EXPECT_EQ(configure(path).load.settings_key, "myQuendar%20film.avi_13");
     EXPECT_EQ(configure(path).load.stream_cache_size, 2048);
     EXPECT_EQ(configure(film("clip.MP4")).load.stream_cache_size, 0);
 
@@ -80,10 +80,10 @@ TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
         const ItemConfiguration configuration = configure(path);
         EXPECT_EQ(configuration.load.stream_cache_size, cache) << record;
         if (std::thread::hardware_concurrency() >= 2) {
-            EXPECT_EQ(configuration.load.fix_thread_bug, threads) << record;
+            EXPECT_EQ(configuration.load.one_decoder_thread, threads) << record;
         }
-        EXPECT_EQ(configuration.load.mirrorSetting, mirror) << record;
-        EXPECT_EQ(configuration.maxmizeVolume, loud) << record;
+        EXPECT_EQ(configuration.load.is_mirrored, mirror) << record;
+        EXPECT_EQ(configuration.boostsSound, loud) << record;
     }
 }
 
@@ -113,9 +113,9 @@ TEST_F(ConfigurationTest, SendsAddressesAsTheSettingsSay) {
     SettingsStore::set("VideoSkipFrame", "1");
     const load_record_t load = configure("http://host/a.mp4", false).load;
     EXPECT_EQ(load.stream_cache_size, 40960);
-    EXPECT_EQ(load.lavc_param_skip_frame_str, "nonref");
+    EXPECT_EQ(load.skip_frames, "nonref");
     EXPECT_EQ(load.demuxer_name, "lavf");
-    EXPECT_EQ(load.my_actual_filesize, 0u);
+    EXPECT_EQ(load.file_size, 0u);
 
     const struct {
         const char* url;
@@ -131,7 +131,7 @@ TEST_F(ConfigurationTest, SendsAddressesAsTheSettingsSay) {
             ItemConfiguration configuration;
             EXPECT_EQ(engineAddress(url, configuration), url);
             configuration.useFFmpeg = true;
-            configuration.transferTypeForMMS = configuration.transferTypeForRtsp = other;
+            configuration.mmsOverHttp = configuration.rtspOverUdp = other;
             EXPECT_EQ(engineAddress(url, configuration), sent[other]);
         }
     }

@@ -13,13 +13,13 @@ class GesturesTest : public PlayerTestScreen {
   protected:
     void SetUp() override {
         PlayerTestScreen::SetUp();
-        delegate->full_screen = delegate->lockSubtitlePos = false;
+        delegate->filmFillsScreen = delegate->areSubtitlesLocked = false;
     }
     void start(double position = 60) {
         open({"a.mkv", "b.mkv"});
         loaded();
         playedTo(position);
-        screen->hideControls();
+        screen->toggleControls();
         touch::settle(350);
     }
     QString labelText(const QString& containing) {
@@ -70,11 +70,11 @@ TEST_F(GesturesTest, TapsShowFillAndPause) {
 
     touch::settle(400);
     touch::doubleTap(screen->view(), {300, 300});
-    EXPECT_TRUE(delegate->full_screen);
+    EXPECT_TRUE(delegate->filmFillsScreen);
     touch::settle(400);
     EXPECT_TRUE(controls->isVisible());
 
-    screen->hideControls();
+    screen->toggleControls();
     touch::settle(400);
     touch::tap(screen->view(), {512, 668});
     EXPECT_TRUE(screen->session().isPaused());
@@ -88,7 +88,7 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     ass_event_t event;
     event.Text = "{\\an8}When the ice came,\\Nthe light stayed on.";
     EngineListener* listener = EngineBridge::listener();
-    listener->renderSubtitle({event});
+    listener->showSubtitles({event});
     SubtitleLabel* label = screen->subtitleLabel();
     EXPECT_EQ(label->text(), "When the ice came,\nthe light stayed on.");
     EXPECT_EQ(label->y(), 600);
@@ -110,16 +110,16 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     touch::pinch(screen->view(), {500, 200}, 900, 100);
     EXPECT_DOUBLE_EQ(label->fontSize(), 10);
 
-    delegate->lockSubtitlePos = true;
+    delegate->areSubtitlesLocked = true;
     touch::pinch(screen->view(), {500, 200}, 100, 200);
     EXPECT_DOUBLE_EQ(label->fontSize(), 10);
 
     // The next film has them in the same place.
     const int y = label->y();
-    delegate->lockSubtitlePos = false;
+    delegate->areSubtitlesLocked = false;
     screen->session().playNext();
     commands();
-    EngineBridge::listener()->renderSubtitle({event});
+    EngineBridge::listener()->showSubtitles({event});
     EXPECT_NEAR(label->y(), y, 1);
 }
 
@@ -160,7 +160,7 @@ TEST_F(GesturesTest, AFingerOnTheLastFilmDoesntSeekInTheNext) {
     const auto nextOpens = [&] {
         notify(player_notice::MoviePlayedDone);
         commands();
-        CorePlayerLoadSerial = load->serial;
+        engine_load = load->serial;
         loaded(60);
     };
     slide({300, 300}, {-40, 0});
@@ -169,7 +169,7 @@ TEST_F(GesturesTest, AFingerOnTheLastFilmDoesntSeekInTheNext) {
     lift({260, 300});
     EXPECT_TRUE(commands().empty());
 
-    screen->hideControls();
+    screen->toggleControls();
     Slider* slider = screen->controls()->seekView->seekSlider();
     touch::drag(slider, {12, 20}, {40, 20}, 40, false);
     EXPECT_NE(labelText("Scrubbing"), "");
@@ -185,7 +185,7 @@ TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
     loaded();
     ass_event_t event;
     event.Text = "One\\Ntwo";
-    EngineBridge::listener()->renderSubtitle({event});
+    EngineBridge::listener()->showSubtitles({event});
     const int before = screen->subtitleLabel()->geometry().bottom();
     touch::tap(screen->controls()->moreInfoButton);
     touch::settle();
@@ -206,7 +206,7 @@ TEST_F(GesturesTest, SubtitlesKeepTheirSize) {
 TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
     open({"a.mkv"});
     loaded();
-    PlaySeekView* bar = screen->controls()->seekView;
+    SeekBar* bar = screen->controls()->seekView;
     Slider* slider = bar->seekSlider();
     const QPoint middle = slider->rect().center();
     touch::drag(slider, {12, middle.y()}, middle, 40, false);
@@ -229,12 +229,12 @@ TEST_F(GesturesTest, TheBarFollowsTheFingerAndNothingElse) {
 }
 
 TEST_F(GesturesTest, TheTimeLeftStaysWhenTheLengthIsToldAgain) {
-    PlaySeekView bar;
+    SeekBar bar;
     for (const double seconds : {10, 11}) {
-        bar.setSeekViewMaxValue(60);
-        bar.updateSeekViewValue(seconds);
+        bar.setLength(60);
+        bar.setPlace(seconds);
     }
-    bar.setSeekViewMaxValue(60);
+    bar.setLength(60);
     EXPECT_EQ(bar.leftTimeLabel()->text(), "-00:00:49");
 }
 
@@ -275,7 +275,7 @@ TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {
     EXPECT_TRUE(screen->controls()->isVisible());
     EXPECT_TRUE(screen->controls()->isAncestorOf(window.focusWidget())) << "on one of them";
 
-    for (int i = 0; i < 2; ++i) screen->hideControls();  // as a finger does
+    for (int i = 0; i < 2; ++i) screen->toggleControls();  // as a finger does
     QTest::keyClick(window.windowHandle(), Qt::Key_Up);
     touch::settle(5500);
     EXPECT_TRUE(screen->controls()->isVisible()) << "until the next tap";
@@ -286,9 +286,9 @@ TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
     open({"odd.mkv"});
     loaded();
     const PlayerTracks& tracks = screen->session().tracks();
-    ASSERT_TRUE(touch::waitFor([&] { return tracks.subTrackArray.contains("odd.srt"); }, 20'000));
-    touch::tap(screen->controls()->ccSubtitleButton);
-    auto* panel = screen->findChild<InfoViewController*>();
+    ASSERT_TRUE(touch::waitFor([&] { return tracks.subtitleTracks.contains("odd.srt"); }, 20'000));
+    touch::tap(screen->controls()->subtitleTrackButton);
+    auto* panel = screen->findChild<TracksViewController*>();
     ASSERT_TRUE(panel);
     panel->view()->findChild<TableView*>()->tap({1, 0});
     auto* picker = qobject_cast<PickerViewController*>(panel->navigationController()->top());
@@ -301,7 +301,7 @@ TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
     picker->table()->tap({0, 1});
     EXPECT_EQ(panel->navigationController()->top(), picker);
     EXPECT_TRUE(touch::waitFor([&] { return command().starts_with("pausing_keep sub_load"); }, 20'000));
-    EXPECT_FALSE(tracks.subTrackArray.contains("-2"));
+    EXPECT_FALSE(tracks.subtitleTracks.contains("-2"));
 }
 
 }  // namespace

@@ -5,8 +5,8 @@
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 
-#include "app/library/photos/photo_test3_controller.h"
-#include "app/player/movie_player_view_controller.h"
+#include "app/library/photos/photo_view_controller.h"
+#include "app/player/system_player_view_controller.h"
 #include "platform/foundation/paths.h"
 #include "tests/app/player/player_test_screen.h"
 #include "tests/support/session_bus.h"
@@ -66,7 +66,7 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     press("Next");
     EXPECT_EQ(screen->playlistIndex(), 1);
     press("Stop");
-    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_FALSE(delegate->playbackScreen());
 }
 
 // Turns the display off when nobody asks it not to.
@@ -99,13 +99,13 @@ TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
         }
     };
     SettingsStore::set("PauseBackground", "0");
-    ASSERT_TRUE(MoviePlayerViewController::playMovieAtURL(VESMIRA_MEDIA "/convert/tracks.mp4"));
+    ASSERT_TRUE(SystemPlayerViewController::playBySystemPlayer(VESMIRA_MEDIA "/convert/tracks.mp4"));
     ASSERT_TRUE(touch::waitFor([&] { return saver.asking == 1; }));
     expectItFollowsTheWindow();
-    MoviePlayerViewController::closeIfShown();
+    SystemPlayerViewController::closeIfShown();
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
 
-    auto* photos = new PhotoTest3Controller({"1.jpg", "2.jpg"}, 0);
+    auto* photos = new PhotoViewController({"1.jpg", "2.jpg"}, 0);
     window.root()->present(photos);
     touch::button(photos->view(), "Slide show")->click();
     expectItFollowsTheWindow();

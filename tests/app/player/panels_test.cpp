@@ -1,7 +1,7 @@
 #include "app/data/file_settings_record.h"
-#include "app/player/panels/file_settings_view_controller.h"
-#include "app/player/panels/info_view_controller.h"
+#include "app/player/panels/file_details_view_controller.h"
 #include "app/player/panels/step_panel.h"
+#include "app/player/panels/tracks_view_controller.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/player/player_test_screen.h"
@@ -37,12 +37,12 @@ class PanelsTest : public PlayerTestScreen {
 
 TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     film("greek.srt");
-    QFile subtitle(KavendorUtility::newRootDocPath() + "/greek.srt");
+    QFile subtitle(LibraryFiles::libraryFolder() + "/greek.srt");
     ASSERT_TRUE(subtitle.open(QIODevice::WriteOnly));
     subtitle.write("[10][20]\xC1\xE2\xE3\xE4\n");
     subtitle.close();
     open({"greek.mkv"});
-    const QString key = QString::fromStdString(load->my_file_name_as_key);
+    const QString key = QString::fromStdString(load->settings_key);
     Record::change(
         key, [](Record&) {}, Record::defaultsFor("greek.mkv"));
     notify(player_notice::MovieLoadedDone);
@@ -55,7 +55,7 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     copy();
     addTextSubTrack(10000, "greek.srt");
     touch::settle();
-    touch::tap(screen->controls()->ccSubtitleButton);
+    touch::tap(screen->controls()->subtitleTrackButton);
     for (TableView* table : window.findChildren<TableView*>())
         if (table->isVisible()) touch::tapRow(table, {1, 0});
     tapRow("Greek (ISO 8859-7)");
@@ -67,7 +67,7 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     screen->session().selectTrack(TrackKind::subtitles, -1);
     screen->session().switchTo(Way::engine, 10);
     commands();
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     notify(player_notice::MovieLoadedDone);
     copy();
     EXPECT_EQ(command(), "pausing_keep sub_select -1");
@@ -79,7 +79,7 @@ TEST_F(PanelsTest, ChooseTracks) {
     addAudioTrack(1, "eng");
     addAudioTrack(2, "Commentary [deu]");
     addSubTrack(3, nullptr);
-    getSelectedAudio(1);
+    audioTrackSelected(1);
     loaded();
     PlayerControls* controls = screen->controls();
 
@@ -88,18 +88,18 @@ TEST_F(PanelsTest, ChooseTracks) {
     tapRow("Left");
     EXPECT_EQ(commands(), (Commands{"pausing_keep switch_audio 2", "pausing_keep balance -1 0"}));
     closePopover();
-    touch::tap(controls->ccSubtitleButton);
+    touch::tap(controls->subtitleTrackButton);
     tapRow("Subtitle 1");
-    EXPECT_TRUE(controls->ccSubtitleButton->isActive());
+    EXPECT_TRUE(controls->subtitleTrackButton->isActive());
     tapRow("Disabled");
-    EXPECT_FALSE(controls->ccSubtitleButton->isActive());
+    EXPECT_FALSE(controls->subtitleTrackButton->isActive());
     EXPECT_EQ(commands(), (Commands{"pausing_keep sub_select 3", "pausing_keep sub_select -1"}));
     closePopover();
 
     addTextSubTrack(-2, "a.srt");
     addTextSubTrack(4, "a.srt");  // the engine has it now
     touch::settle();
-    touch::tap(controls->ccSubtitleButton);
+    touch::tap(controls->subtitleTrackButton);
     tapRow("a.srt");
     EXPECT_EQ(commands(), Commands{"pausing_keep sub_select 4"});
 }
@@ -115,7 +115,7 @@ TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
     closePopover();
     EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
 
-    screen->hideControls();
+    screen->toggleControls();
     const QPoint pause = touch::inWindow(controls->playPauseButton, controls->playPauseButton->rect().center());
     QWindow* const window = screen->view()->window()->windowHandle();
     QPointingDevice* const fingers = QTest::createTouchDevice();
@@ -141,11 +141,11 @@ TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
             if (label->text() == text) return true;
         return false;
     };
-    touch::tap(screen->controls()->ccSubtitleButton);
+    touch::tap(screen->controls()->subtitleTrackButton);
     tapRow("Show Subtitle Delay Panel");
     closePopover();
     ASSERT_TRUE(panel());
-    screen->session().pauseStream();
+    screen->session().togglePause();
     commands();
     for (int i = 0; i < 3; ++i) touch::tap(panel()->step(0));
     EXPECT_TRUE(shows("-0.3 s"));
@@ -170,7 +170,7 @@ TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
 }
 
 TEST_F(PanelsTest, ChooseAspectAndRepeatMode) {
-    PropertyList& state = PropertyList::at(KavendorUtility::newMergedConfigFilePath());
+    PropertyList& state = PropertyList::at(LibraryFiles::uiStateFile());
     SettingsStore::set("VideoAspectRadio", "4:3");
     open({"a.mkv"});
     loaded();
@@ -188,7 +188,7 @@ TEST_F(PanelsTest, ChooseAspectAndRepeatMode) {
 TEST_F(PanelsTest, FileSettingsKeepWhatOthersStore) {
     const QString path = film("my movie.avi"), key = "myQuendar%20movie.avi_13";
     PropertyList::at(Record::storePath()).setMap({});
-    window.root()->present(FileSettingsViewController::sheetFor(path, 13));
+    window.root()->present(FileDetailsViewController::sheetFor(path, 13));
     touch::settle();
     EXPECT_FALSE(Record::load(key));  // looking changes nothing
     tapRow("Flip Horizontal");
@@ -205,7 +205,7 @@ TEST_F(PanelsTest, FileSettingsKeepWhatOthersStore) {
     const Record record = *Record::load(key);
     EXPECT_EQ(record[Record::videoFourcc], "H264");
     EXPECT_EQ(record[Record::cacheSize], "40");
-    EXPECT_TRUE(record.isOn(Record::useSkipframe) && record.isOn(Record::mirrorSet));
+    EXPECT_TRUE(record.isOn(Record::skipsFrames) && record.isOn(Record::mirrorSet));
 }
 
 }  // namespace

@@ -23,20 +23,20 @@ std::string nameOf(const std::string& command) {
 
 TEST_F(PlaybackTest, OpensPlaysAndCloses) {
     const QString path = film("a \"b\"\t;c.mkv");
-    PlayViewController::play({.playlist = {path}});
+    PlaybackViewController::play({.playlist = {path}});
     touch::settle();
     EXPECT_EQ(command(), "loadfile " + path.toStdString() + " 0");
-    EXPECT_EQ(load->my_actual_filesize, 13u);
-    CorePlayerLoadSerial = load->serial;
+    EXPECT_EQ(load->file_size, 13u);
+    engine_load = load->serial;
     allow_engine_waits();
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm"}));
-    screen = delegate->globalPlayViewController();
+    screen = delegate->playbackScreen();
     EXPECT_TRUE(screen->session().isLoaded());
     touch::tap(screen->controls()->closeButton);
-    EXPECT_FALSE(ContinueCacheLoop());
+    EXPECT_FALSE(may_wait());
     EXPECT_EQ(command(), "stop");
-    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return !screen; }));
     notify(Notice::MoviePlayedDone);  // too late for anybody
 }
@@ -57,7 +57,7 @@ TEST_F(PlaybackTest, GoesOnByTheRepeatMode) {
     for (const auto& [mode, after, alone] : cases) {
         for (int start = 0; start < 4; ++start) {
             const bool single = start == 3;
-            PropertyList::at(KavendorUtility::newMergedConfigFilePath()).setMap({{"RepeatModeKey", mode}});
+            PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", mode}});
             open(single ? QStringList{"0"} : QStringList{"0", "1", "2"}, single ? 0 : start);
             loaded();
             notify(Notice::MoviePlayedDone);
@@ -118,18 +118,18 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     screen->session().playPrev();  // before the second one has opened: that one was never seen
     EXPECT_FALSE(ResumeRecords::find(film("b")));
     commands();
-    EXPECT_EQ(load->seek_to_sec, 39);
+    EXPECT_EQ(load->start, 39);
 
     // A file that can't be opened now may open tomorrow.
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     notify(Notice::MoviePlayError, failure_code::unknown_format);
     EXPECT_TRUE(ResumeRecords::find(a));
     commands();
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     loaded();
     screen->session().playPrev();
     commands();
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     loaded();
     notify(Notice::MoviePlayedDone);
     EXPECT_FALSE(ResumeRecords::find(a));
@@ -141,7 +141,7 @@ TEST_F(PlaybackTest, KeepsNothingOfAListsOtherFiles) {
         addAudioTrack(0, nullptr);
         loaded();
         playedTo(100);
-        screen->session().updateMoviePosition();
+        screen->session().keepPlace();
         EXPECT_EQ(ResumeRecords::find(film("a.m3u")).has_value(), file == 0);
         EXPECT_FALSE(screen->session().tracks().hasAudioChoice());
     }
@@ -152,7 +152,7 @@ TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
     setPreferredLanguage("ru");
     notify(Notice::MoviePlayError, {failure_code::no_server, "a.b"});
     setPreferredLanguage("en");
-    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     const QList<Label*> labels = window.findChildren<Label*>();
     EXPECT_TRUE(std::any_of(labels.begin(), labels.end(),
@@ -163,10 +163,10 @@ TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
 TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
     const auto opened = [&] {
         const std::string name = nameOf(commands().back());
-        CorePlayerLoadSerial = load->serial;
+        engine_load = load->serial;
         return name;
     };
-    PropertyList::at(KavendorUtility::newMergedConfigFilePath()).setMap({{"RepeatModeKey", "Repeat One"}});
+    PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat One"}});
     open({"0", "broken", "2"}, 1);
     notify(Notice::MoviePlayError, failure_code::empty_file);
     EXPECT_EQ(opened(), "2 0");
@@ -190,10 +190,10 @@ TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
     loaded();  // headers are there, and nothing behind them
     notify(Notice::MoviePlayError, failure_code::unknown_format);
     command();
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     loaded();
     notify(Notice::MoviePlayError, failure_code::unknown_format);
-    EXPECT_FALSE(delegate->globalPlayViewController());
+    EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     touch::tap(touch::button(&window, "OK"));
 }
@@ -202,10 +202,10 @@ TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
 TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     const auto next = [&] {
         const bool opens = touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; });
-        CorePlayerLoadSerial = load->serial;
+        engine_load = load->serial;
         return opens;
     };
-    screen = PlayViewController::play({.playlist = {"http://127.0.0.1/a.mkv", "http://127.0.0.1/b.mkv"}});
+    screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv", "http://127.0.0.1/b.mkv"}});
     ASSERT_TRUE(next());
     loaded();
     playedTo(100);
@@ -217,10 +217,10 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     }));
     touch::tap(screen->controls()->playPauseButton);
     ASSERT_TRUE(next());
-    EXPECT_EQ(load->seek_to_sec, 100);
+    EXPECT_EQ(load->start, 100);
     notify(Notice::MoviePlayError, failure_code::connection_refused);
     ASSERT_TRUE(next()) << "without anybody's help";
-    EXPECT_EQ(load->seek_to_sec, 100);
+    EXPECT_EQ(load->start, 100);
     loaded();
     EXPECT_FALSE(screen->session().isPaused());
 
@@ -233,7 +233,7 @@ TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
     takePlaylist({{"Rain", {"http://127.0.0.1/a"}}, {"", {"http://127.0.0.1/b", "http://127.0.0.1/c"}}});
     EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a 0"; }));
     EXPECT_EQ(screen->session().title(), "Rain");
-    EXPECT_EQ(screen->controls()->rightBarTopLabel->text(), "2 / 4");
+    EXPECT_EQ(screen->controls()->itemNumberLabel->text(), "2 / 4");
     screen->session().playNext();
     EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
     EXPECT_EQ(screen->session().title(), "b");
@@ -241,9 +241,9 @@ TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
 }
 
 TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {
-    screen = PlayViewController::play({.playlist = {"http://127.0.0.1:8000/a", "http://127.0.0.1:8010/b"}});
+    screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1:8000/a", "http://127.0.0.1:8010/b"}});
     ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a 0"; }));
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     notify(Notice::MoviePlayError, failure_code::connection_refused);
     EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
 }
@@ -252,7 +252,7 @@ TEST_F(PlaybackTest, APauseKeepsThePlace) {
     open({"a"});
     loaded();
     playedTo(100);
-    screen->session().pauseStream();
+    screen->session().togglePause();
     const auto kept = [] { return ResumeRecords::find(film("a")).value_or(ResumeRecord()).position; };
     EXPECT_TRUE(touch::waitFor([&] { return kept() == 100; }));
     screen->session().absoluteSeek(900);
@@ -267,9 +267,9 @@ TEST_F(PlaybackTest, AnotherWayGoesOnAsItWas) {
     session.setPaused(true);
     session.switchTo(Way::engine, 61.5);
     commands();
-    EXPECT_EQ(load->seek_to_sec, 61.5);
+    EXPECT_EQ(load->start, 61.5);
     EXPECT_EQ(session.position(), 61.5);
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm",
                                                     "pausing_keep audio_delay -0.5 0", "pause"}));
@@ -287,7 +287,7 @@ TEST_F(PlaybackTest, LendsItsPictureUntilItCloses) {
     EXPECT_EQ(screen->playerView()->geometry(), television.rect());
     EXPECT_TRUE(screen->playerView()->isVisible());
     EXPECT_EQ(screen->subtitleLabel()->width(), 1920);
-    EXPECT_EQ(GetWidthOrHeight(1), 1920);
+    EXPECT_EQ(view_size(1), 1920);
     screen->closeScreen();
     EXPECT_FALSE(television.findChild<PlayerView*>());
 }
@@ -335,9 +335,9 @@ TEST_F(PlaybackTest, DeletesOnlyTheFileThatWasAskedAbout) {
     ASSERT_TRUE(touch::waitFor([&] { return !touch::button(&window, "OK"); }));
 
     commands();
-    CorePlayerLoadSerial = load->serial;
+    engine_load = load->serial;
     loaded();
-    const QStringList files = screen->playlistArray();
+    const QStringList files = screen->playlist();
     screen->controls()->deleteButton->click();
     ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     touch::tap(touch::button(&window, "OK"));
@@ -346,7 +346,7 @@ TEST_F(PlaybackTest, DeletesOnlyTheFileThatWasAskedAbout) {
 }
 
 TEST_F(PlaybackTest, LeavesTheWindowAsItWas) {
-    for (const auto leave : {&PlayViewController::closeScreen, &PlayViewController::showPlaylist}) {
+    for (const auto leave : {&PlaybackViewController::closeScreen, &PlaybackViewController::showPlaylist}) {
         open({"a"});
         QTest::keyClick(window.windowHandle(), Qt::Key_F);
         ASSERT_TRUE(window.isFullScreen());
@@ -386,7 +386,7 @@ TEST_F(PlaybackTest, GivesTheWindowTheNameOfTheFilm) {
 
 TEST_F(PlaybackTest, AppliesAPauseToTheNextItem) {
     open({"a", "b"});
-    screen->session().pauseStream();
+    screen->session().togglePause();
     EXPECT_TRUE(commands().empty());
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands().back(), "pause");
@@ -396,7 +396,7 @@ TEST_F(PlaybackTest, AppliesAPauseToTheNextItem) {
 }
 
 TEST_F(PlaybackTest, AsksAboutIncompleteFilesButNeverForEver) {
-    const auto ask = [] { return std::async(std::launch::async, alert_repair); };
+    const auto ask = [] { return std::async(std::launch::async, ask_for_repair); };
     const auto answered = [](std::future<bool>& answer) {
         return touch::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
     };
@@ -438,7 +438,7 @@ TEST_F(PlaybackTest, PlaysOnInTheBackground) {
     playedTo(100);
     touch::tap(screen->controls()->playlistButton);
     const QString next = film("c.mkv");
-    EXPECT_EQ(PlayViewController::play({.playlist = {next}}), screen);
+    EXPECT_EQ(PlaybackViewController::play({.playlist = {next}}), screen);
     touch::settle();
     EXPECT_EQ(command(), "loadfile " + next.toStdString() + " 0");
     EXPECT_FALSE(screen->session().isPaused());
@@ -446,11 +446,11 @@ TEST_F(PlaybackTest, PlaysOnInTheBackground) {
 }
 
 TEST_F(PlaybackTest, KeepsAListOfWhatWasPlayed) {
-    PropertyList& list = PropertyList::at(KavendorUtility::recentPlayedFilePath());
-    PropertyList& locked = PropertyList::at(KavendorUtility::folderPwdConfigPath());
+    PropertyList& list = PropertyList::at(LibraryFiles::recentlyPlayedFile());
+    PropertyList& locked = PropertyList::at(LibraryFiles::lockedFoldersFile());
     SettingsStore::setOn("FolderPasswordOn", true);
     locked.setMap({{"/Secret", "1"}});
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
 
     addToRecentPlayedList("hidden", root + "/Secret/Deep/a.mkv");
     addToRecentPlayedList("web", "http://host/a.mkv");

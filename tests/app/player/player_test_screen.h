@@ -6,12 +6,12 @@
 #include <QFile>
 #include <sstream>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "app/playback/engine_bridge.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
-#include "app/shell/vesmira_app_delegate.h"
+#include "app/shell/shared_state.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/property_list.h"
@@ -41,63 +41,63 @@ class PlayerTestScreen : public testing::Test {
     }
 
     void SetUp() override {
-        static VesmiraAppDelegate& app = *new VesmiraAppDelegate;
+        static SharedState& app = *new SharedState;
         delegate = &app;
         animation::setEnabled(false);
         for (const char* file : {".Playing.plist", ".RecentPlayed.plist", ".NewMergedSettings.plist"})
-            QFile::remove(KavendorUtility::newConfigFilePath(file));
+            QFile::remove(LibraryFiles::storeFile(file));
         SettingsStore::file().setMap({{"HardwareDecoding", "0"}});
-        CorePlayerFileLength = 0;
-        CorePlayerPlayingTime = 0;
-        CorePlayerAudioOnly = false;
+        engine_length = 0;
+        engine_position = 0;
+        engine_has_only_sound = false;
         window.resize(1024, 768);
         window.setRoot(new ViewController);
         window.show();
         commands();
     }
     void TearDown() override {
-        if (delegate->globalPlayViewController()) delegate->globalPlayViewController()->closeScreen();
+        if (delegate->playbackScreen()) delegate->playbackScreen()->closeScreen();
         touch::settle();
         commands();
     }
 
     static QString film(const QString& name) {
-        const QString path = KavendorUtility::newRootDocPath() + '/' + name;
+        const QString path = LibraryFiles::libraryFolder() + '/' + name;
         QFile file(path);
         if (file.open(QIODevice::WriteOnly)) file.write("not read here");
         return path;
     }
 
     // Opens films and takes the load command of the first one.
-    PlayViewController* open(const QStringList& names, int index = 0) {
+    PlaybackViewController* open(const QStringList& names, int index = 0) {
         QStringList playlist;
         for (const QString& name : names) playlist << (name.contains("://") ? name : film(name));
-        screen = PlayViewController::play({.playlist = playlist, .index = index});
+        screen = PlaybackViewController::play({.playlist = playlist, .index = index});
         touch::settle();
         command();
-        CorePlayerLoadSerial = load->serial;
+        engine_load = load->serial;
         allow_engine_waits();  // as the engine does with each load
         return screen;
     }
 
     void notify(player_notice notice, const failure_t& failure = {}) {
-        postPlayerNotice(notice, CorePlayerLoadSerial, failure);
+        tell_player(notice, engine_load, failure);
         touch::settle();
     }
     // The engine has the film, of this length, and begins.
     void loaded(double length = 3600) {
-        CorePlayerFileLength = length;
+        engine_length = length;
         notify(player_notice::MovieLoadedDone);
         commands();
     }
     void playedTo(double seconds) {
-        CorePlayerPlayingTime = seconds;
-        updateSeekSlider();
+        engine_position = seconds;
+        position_moved();
         touch::settle();
     }
 
-    VesmiraAppDelegate* delegate = nullptr;
+    SharedState* delegate = nullptr;
     AppWindow window;
-    QPointer<PlayViewController> screen;
+    QPointer<PlaybackViewController> screen;
     std::shared_ptr<const load_record_t> load;
 };

@@ -16,22 +16,22 @@ TEST_F(SettingsEffectTest, ChangeWhatTheEngineIsToldOfAnAddress) {
         QVariant before, after;
     } cases[] = {
         {"CacheSizeKey", "40", [](auto& c) { return c.load.stream_cache_size; }, 20480, 40960},
-        {"VideoMultiThread", "0", [](auto& c) { return c.load.fix_thread_bug; }, several ? 2 : 1, 1},
-        {"VideoSkipLoopfilter", "1", [](auto& c) { return c.load.lavc_param_skip_loop_filter_str.c_str(); }, "", "all"},
-        {"VideoSkipFrame", "1", [](auto& c) { return c.load.lavc_param_skip_frame_str.c_str(); }, "", "nonref"},
+        {"VideoMultiThread", "0", [](auto& c) { return c.load.one_decoder_thread; }, several ? 2 : 1, 1},
+        {"VideoSkipLoopfilter", "1", [](auto& c) { return c.load.skip_loop_filter.c_str(); }, "", "all"},
+        {"VideoSkipFrame", "1", [](auto& c) { return c.load.skip_frames.c_str(); }, "", "nonref"},
         {"FFmpegPluginOn", "1", [](auto& c) { return engineAddress("http://a", c); }, "http://a", "ffmpeg://http://a"},
         {"AutoDemuxerOnOffKey", "1", [](auto& c) { return c.load.demuxer_name.c_str(); }, "lavf", ""},
         {"RtspProtocolKey", "Use RTP over RTSP(UDP)", [](auto& c) { return c.load.rtsp_over_tcp; }, true, false},
         {"MMSProtocolKey", "Use HTTP", [](auto& c) { return c.load.mms_over_http; }, false, true},
-        {"MaxVolumeKey", "1", [](auto& c) { return c.maxmizeVolume; }, false, true},
-        {"FlipHorKey", "1", [](auto& c) { return c.load.mirrorSetting; }, 0, 1},
-        {"FlipVerKey", "1", [](auto& c) { return c.load.flipSetting; }, 0, 1},
+        {"MaxVolumeKey", "1", [](auto& c) { return c.boostsSound; }, false, true},
+        {"FlipHorKey", "1", [](auto& c) { return c.load.is_mirrored; }, 0, 1},
+        {"FlipVerKey", "1", [](auto& c) { return c.load.is_flipped; }, 0, 1},
         {"SubtitleColor", "Yellow", [](auto& c) { return c.subtitleColor; }, QColor(Qt::white), QColor(Qt::yellow)},
         {"SubtitleBorderColor", "Blue", [](auto& c) { return c.subtitleBorderColor; }, QColor(Qt::black),
          QColor(Qt::blue)},
     };
     for (const auto& [key, value, read, before, after] : cases) {
-        const auto now = [&] { return read(LoadConfiguration("http://host/film.avi", false)); };
+        const auto now = [&] { return read(configurationOf("http://host/film.avi", false)); };
         EXPECT_EQ(now(), before) << key;
         SettingsStore::set(key, value);
         EXPECT_EQ(now(), after) << key;
@@ -43,7 +43,7 @@ TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
         open({"a.mkv"});
         loaded();
         playedTo(600);
-        screen->hideControls();
+        screen->toggleControls();
         touch::settle();
     };
     const auto slide = [&] {
@@ -74,7 +74,7 @@ TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
 }
 
 TEST_F(SettingsEffectTest, TellHowToReadSubtitleFiles) {
-    QFile subtitles(KavendorUtility::newConfigFilePath("foreign.srt"));
+    QFile subtitles(LibraryFiles::storeFile("foreign.srt"));
     ASSERT_TRUE(subtitles.open(QIODevice::WriteOnly));
     subtitles.write("1\n00:00:01,000 --> 00:00:02,000\n\xeb\xe9\xee\xef\n");
     subtitles.close();

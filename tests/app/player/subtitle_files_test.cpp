@@ -65,7 +65,7 @@ TEST(SubtitleFiles, AreReadInTheEncodingThatTheUserChooses) {
             continue;
         }
         const QString file = write(folder.filePath("a film.srt"), *bytes);
-        const Utf8Subtitle copy = convertTextSubsAndEncodings(file, encoding.name, "Greek (Mac)");
+        const Utf8Subtitle copy = subtitleAsUtf8(file, encoding.name, "Greek (Mac)");
         EXPECT_EQ(read(copy.path), text) << encoding.name;
         EXPECT_EQ(copy.encoding, encoding.name);
         EXPECT_TRUE(copy.path.endsWith("/a film.srt"));
@@ -82,7 +82,7 @@ TEST(SubtitleFiles, TellTheirEncodingMostly) {
         for (int i = 0; i < 5; i++) text += "[10][20]" + sentenceFor(encoding) + '\n';
         const TextEncoding* wanted = TextEncodings::named(encoding);
         const QString file = write(folder.filePath("film.txt"), *TextEncodings::encode(text, wanted->charset));
-        const Utf8Subtitle copy = convertTextSubsAndEncodings(file, "0", preferred);
+        const Utf8Subtitle copy = subtitleAsUtf8(file, "0", preferred);
         EXPECT_EQ(read(copy.path), text) << encoding;
         return copy.encoding;
     };
@@ -91,25 +91,25 @@ TEST(SubtitleFiles, TellTheirEncodingMostly) {
         found(encoding, "Auto Detect");
     EXPECT_EQ(found("Cyrillic (Windows-1251)", "Cyrillic (Windows-1251)"), "Cyrillic (Windows-1251)");
     EXPECT_EQ(found("Unicode (UTF-8)", "Cyrillic (Windows-1251)"), "Unicode (UTF-8)") << "plainly";
-    EXPECT_TRUE(convertTextSubsAndEncodings("/nowhere.srt", "", "").path.isEmpty());
+    EXPECT_TRUE(subtitleAsUtf8("/nowhere.srt", "", "").path.isEmpty());
 }
 
 TEST(SubtitleFiles, LieBesideTheirFilm) {
     const QTemporaryDir folder;
     const QString film = write(folder.filePath("Film.one.mkv"));
-    EXPECT_EQ(getSubFromMoviePath(film), "");
+    EXPECT_EQ(subtitleBeside(film), "");
     for (const char* other : {"Film.srt", "Film.one.jpg", "more/Film.one.srt"}) write(folder.filePath(other));
-    EXPECT_EQ(getSubFromMoviePath(film), "");
+    EXPECT_EQ(subtitleBeside(film), "");
     write(folder.filePath("Film.one.idx"));
     for (const char* better : {"Film.one.sub", "film.ONE.txt", "film.one.SRT"}) {
         const QString file = write(folder.filePath(better));
-        EXPECT_EQ(getSubFromMoviePath(film), file);
+        EXPECT_EQ(subtitleBeside(film), file);
     }
     EXPECT_TRUE(isVobSub(folder.filePath("Film.one.sub")));
     EXPECT_FALSE(isVobSub(write(folder.filePath("Film.sub")))) << "a text";
-    EXPECT_EQ(getSubFromMoviePath(folder.filePath("Film.two.mkv")), "");
+    EXPECT_EQ(subtitleBeside(folder.filePath("Film.two.mkv")), "");
     const QString composed = write(folder.filePath("Caf\u00e9.srt"));
-    EXPECT_EQ(getSubFromMoviePath(write(folder.filePath("Cafe\u0301.mkv"))), composed);
+    EXPECT_EQ(subtitleBeside(write(folder.filePath("Cafe\u0301.mkv"))), composed);
 }
 
 TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {

@@ -125,20 +125,20 @@ TEST(PlayerViewTest, KeepsWhatItShows) {
     PlayerView view;
     view.resize(400, 300);
     view.show();
-    EXPECT_TRUE(view.getMovieClip().isNull());
+    EXPECT_TRUE(view.currentPicture().isNull());
     view.showPicture(picture({320, 240}, shown_picture::bt601, false));
     touch::settle();
-    view.setAspectRadio(PictureAspect::square);  // nobody sends another picture
+    view.setAspect(PictureAspect::square);  // nobody sends another picture
     touch::settle();
     EXPECT_EQ(view.pictureRect(), QRectF(50, 0, 300, 300));
-    EXPECT_EQ(view.getMovieClip().size(), QSize(320, 240));
-    view.stopUpdateSreen();
+    EXPECT_EQ(view.currentPicture().size(), QSize(320, 240));
+    view.stopPictures();
     view.showPicture(picture({100, 100}, shown_picture::bt601, false));
-    EXPECT_EQ(view.getMovieClip().size(), QSize(320, 240));
-    view.startUpdateSreen();  // the film was paused meanwhile
-    EXPECT_EQ(view.getMovieClip().size(), QSize(100, 100));
-    view.clearScreen();
-    EXPECT_TRUE(view.getMovieClip().isNull());
+    EXPECT_EQ(view.currentPicture().size(), QSize(320, 240));
+    view.startPictures();  // the film was paused meanwhile
+    EXPECT_EQ(view.currentPicture().size(), QSize(100, 100));
+    view.clearPicture();
+    EXPECT_TRUE(view.currentPicture().isNull());
 }
 
 }  // namespace

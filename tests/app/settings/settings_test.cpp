@@ -6,23 +6,23 @@
 #include <QFile>
 #include <QUrl>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "app/data/settings_store.h"
 #include "app/library/folder_settings_view_controller.h"
 #include "app/settings/about_view_controller.h"
 #include "app/settings/contact.h"
-#include "app/settings/expert_settings_view_controller.h"
 #include "app/settings/general_settings_view_controller.h"
+#include "app/settings/help_menu_view_controller.h"
 #include "app/settings/help_text.h"
 #include "app/settings/help_view_controller.h"
 #include "app/settings/min_size_preview_controller.h"
 #include "app/settings/more_view_controller.h"
+#include "app/settings/network_settings_view_controller.h"
 #include "app/settings/settings_view_controller.h"
-#include "app/settings/simple_input_view_controller.h"
-#include "app/settings/skip_begin_end_view_controller.h"
+#include "app/settings/skip_settings_view_controller.h"
 #include "app/settings/subtitle_settings_view_controller.h"
-#include "app/settings/zu_help_view_controller.h"
+#include "app/settings/text_setting_view_controller.h"
 #include "app/shell/store_notices.h"
 #include "app/shell/theme_manager.h"
 #include "app/shell/tv_out_res_list_controller.h"
@@ -41,7 +41,7 @@ class SettingsTest : public testing::Test {
   protected:
     void SetUp() override {
         animation::setEnabled(false);
-        QFile::remove(KavendorUtility::settingsConfigFilePath());
+        QFile::remove(LibraryFiles::settingsFile());
         SettingsStore::complete();
         window.resize(1024, 768);
         window.show();
@@ -85,7 +85,7 @@ class SettingsTest : public testing::Test {
             picker->view();
             const RowIndex last{0, picker->table()->rowCount(0) - 1};
             picker->table()->tap(cell(picker, last)->isChecked() ? RowIndex{0, 0} : last);
-        } else if (auto* input = qobject_cast<SimpleInputViewController*>(navigation->top())) {
+        } else if (auto* input = qobject_cast<TextSettingViewController*>(navigation->top())) {
             QCoreApplication::processEvents();
             input->field()->setText("77");
         } else if (navigation->top() != screen) {
@@ -125,7 +125,7 @@ class SettingsTest : public testing::Test {
 using Lines = std::vector<std::string>;
 
 TEST_F(SettingsTest, EveryRowStoresItsSetting) {
-    EXPECT_EQ(changes(show<SkipBeginEndViewController>()),
+    EXPECT_EQ(changes(show<SkipSettingsViewController>()),
               (Lines{"Skip Leader: VideoSkipBeginning = \"1\"", "Skip Leader Time: VideoSkipBeginningTime = 77",
                      "Skip Trailer: VideoSkipEnding = \"1\"", "Skip Trailer Time: VideoSkipEndingTime = 77"}));
     EXPECT_EQ(changes(show<GeneralSettingsViewController>()),
@@ -138,10 +138,10 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
                      "Active Mode: FtpMode = \"1\"", "Start Page: BrowserStartPage = \"77\"",
                      "Save File To Path: BrowserDownloadPath = \"77\"", "Search Address: BrowserSearchAddress = \"77\"",
                      "App Key: DropboxAppKey = \"77\"", "Play Each Slide For: PhotoSlideTime = 6"}));
-    auto* skips = show<SkipBeginEndViewController>();
+    auto* skips = show<SkipSettingsViewController>();
     EXPECT_FALSE(cell(skips, {0, 0})->switchControl()->isEnabled()) << "films start from the beginning now";
     EXPECT_TRUE(cell(skips, {0, 0})->switchControl()->isOn());
-    EXPECT_EQ(changes(show<ExpertSettingsViewController>()),
+    EXPECT_EQ(changes(show<NetworkSettingsViewController>()),
               (Lines{"Cache Size: CacheSizeKey = \"100\"", "Dual-core Decoding: VideoMultiThread = \"0\"",
                      "Skip Loop Filter: VideoSkipLoopfilter = \"1\"", "Skip Frame: VideoSkipFrame = \"1\"",
                      "Use FFmpeg: FFmpegPluginOn = \"1\"", "Auto Select Demuxer: AutoDemuxerOnOffKey = \"1\"",
@@ -157,9 +157,9 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
                      "Simple Player Screen: SimpleUI = \"1\"", "Theme Color: ThemeNewStyleColor = \"Orange\"",
                      "General opens General", "Subtitle opens Subtitle", "Network opens Network",
                      "Set Application Password opens Passcode", "Set Folder Password opens Passcode"}));
-    EXPECT_EQ(ThemeManager::sharedInstance().currentTheme(), "Orange");
+    EXPECT_EQ(ThemeManager::shared().currentTheme(), "Orange");
     EXPECT_EQ(Theme::current().palette(), ThemeManager::paletteOf("Orange")) << "a theme shows at once";
-    ThemeManager::sharedInstance().changeTheme("Black");
+    ThemeManager::shared().changeTheme("Black");
 }
 
 TEST_F(SettingsTest, APasscodeIsSwitchedOnAndOffWithItself) {
@@ -191,7 +191,7 @@ TEST_F(SettingsTest, APasscodeIsSwitchedOnAndOffWithItself) {
 }
 
 TEST_F(SettingsTest, AFolderIsLockedOnlyWithThePasscode) {
-    const QString folder = KavendorUtility::newRootDocPath() + "/Series";
+    const QString folder = LibraryFiles::libraryFolder() + "/Series";
     ASSERT_TRUE(Passcodes::set(PasscodeOf::folders, "1234"));
     auto* sheet = new FolderSettingsViewController(folder);
     navigation = new NavigationController(sheet);
@@ -227,7 +227,7 @@ TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {
     };
     for (const auto& [keyboard, typed, stored] : cases) {
         SettingsScreen* screen = show<SubtitleSettingsViewController>();
-        auto* input = new SimpleInputViewController({"Some", "Some", "about:blank", keyboard, {}});
+        auto* input = new TextSettingViewController({"Some", "Some", "about:blank", keyboard, {}});
         navigation->push(input);
         QCoreApplication::processEvents();
         input->field()->setText(typed);
@@ -239,7 +239,7 @@ TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {
 TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
     {
         touch::Window closing(new ViewController);
-        auto* input = new SimpleInputViewController({"Some", "Some", {}, Keyboard::Number, "sec"});
+        auto* input = new TextSettingViewController({"Some", "Some", {}, Keyboard::Number, "sec"});
         closing.root()->present(new NavigationController(input));
         touch::tap(input->field());
         input->field()->setText("30");
@@ -251,7 +251,7 @@ TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
 }
 
 TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
-    PropertyList& records = PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+    PropertyList& records = PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
     const QVariantList kept{QVariantMap{{"FilePath", "/a.mkv"}}};
     records.setList(kept);
     auto* screen = show<GeneralSettingsViewController>();
@@ -272,23 +272,23 @@ TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
 
 TEST_F(SettingsTest, ADamagedStoreIsNotWrittenOver) {
     const QByteArray damaged = "<plist><di";
-    QFile file(KavendorUtility::settingsConfigFilePath());
+    QFile file(LibraryFiles::settingsFile());
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     file.write(damaged);
     file.close();
     changes(show<GeneralSettingsViewController>());
-    changes(show<ExpertSettingsViewController>());
+    changes(show<NetworkSettingsViewController>());
     QFile setAside(file.fileName() + ".damaged");
     ASSERT_TRUE(setAside.open(QIODevice::ReadOnly));
     EXPECT_EQ(setAside.readAll(), damaged);
 }
 
 TEST_F(SettingsTest, WhatAFullDiskRefusesGoesBackAndIsToldEachTime) {
-    ThemeManager::sharedInstance().changeTheme("Black");
+    ThemeManager::shared().changeTheme("Black");
     StoreNotices::watch();
     // A folder where the new file is written stands for the lack of room.
     const QStringList blocked{SettingsStore::file().path() + ".new",
-                              KavendorUtility::newConfigFilePath(".ThemeConfig.plist") + ".new"};
+                              LibraryFiles::storeFile(".ThemeConfig.plist") + ".new"};
     for (const QString& path : blocked) QDir().mkpath(path);
     const auto timesTold = [&] {
         touch::settle();
@@ -331,14 +331,14 @@ class UrlCatcher : public QObject {
 };
 
 TEST_F(SettingsTest, WaysToTheMakersShowOnceTheyAreKnown) {
-    auto* help = show<ZuHelpViewController>();
+    auto* help = show<HelpMenuViewController>();
     EXPECT_TRUE(find(help, "FAQ"));
     EXPECT_FALSE(find(help, "Follow us"));
 
     UrlCatcher catcher;
     Contact::current().feedbackMailAddress = "people@example.org";
     Contact::current().followUsPageURLs[1].address = "https://example.org/vesmira";
-    help = show<ZuHelpViewController>();
+    help = show<HelpMenuViewController>();
     sendFeedback();
     help->table()->tap(*find(help, "Follow us"));
     auto* pages = qobject_cast<PickerViewController*>(navigation->top());
@@ -353,7 +353,7 @@ TEST_F(SettingsTest, WaysToTheMakersShowOnceTheyAreKnown) {
 }
 
 TEST_F(SettingsTest, TheQuestionsShowAsHeadingsAndParagraphs) {
-    auto* help = show<ZuHelpViewController>();
+    auto* help = show<HelpMenuViewController>();
     help->table()->tap(*find(help, "FAQ"));
     QCoreApplication::processEvents();
     const QList<Label*> labels = navigation->top()->view()->findChildren<Label*>();
@@ -372,7 +372,7 @@ TEST_F(SettingsTest, TheHelpPageLeadsToItsChaptersAndBack) {
         setPreferredLanguage(language);
         auto* help = show<HelpViewController>();
         EXPECT_TRUE(helpText("help.htm").contains(QString("lang=\"%1\"").arg(language)));
-        PageView* page = help->myWebView();
+        PageView* page = help->page();
         touch::tap(page, {24, 26});  // the first link
         EXPECT_TRUE(touch::waitFor([&] { return page->offset().y() > 50; })) << language;
         touch::tap(help->rightItems().first());

@@ -3,8 +3,8 @@
 #include <QCoreApplication>
 #include <QTest>
 
-#include "app/shell/right_view_controller.h"
-#include "app/shell/stack_scroll_view_controller.h"
+#include "app/shell/pane_view_controller.h"
+#include "app/shell/panes_view_controller.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/navigation_controller.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-class Pane : public RightViewController {
+class Pane : public PaneViewController {
   public:
     explicit Pane(const char* title, bool narrow = false) {
         setTitle(title);
@@ -36,7 +36,7 @@ class PanesTest : public testing::Test {
 
     Pane* open(const char* title, ViewController* from, bool narrow = false) {
         auto* pane = new Pane(title, narrow);
-        stack->addViewInSlider(pane, from, !from);
+        stack->openPane(pane, from, !from);
         QCoreApplication::processEvents();
         return pane;
     }
@@ -53,7 +53,7 @@ class PanesTest : public testing::Test {
     }
 
     AppWindow window;
-    StackScrollViewController* stack = new StackScrollViewController;
+    PanesViewController* stack = new PanesViewController;
 };
 
 TEST_F(PanesTest, ShareTheWindow) {
@@ -82,7 +82,7 @@ TEST_F(PanesTest, SlideInAsTheySlideOut) {
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
     Pane* sources = open("Sources", nullptr, true);
     animation::setEnabled(true);
-    stack->addViewInSlider(new Pane("Server"), sources, false);
+    stack->openPane(new Pane("Server"), sources, false);
     QCoreApplication::sendPostedEvents();  // which is when the pane is laid out, before anything has moved
     EXPECT_EQ(stack->panes().last()->view()->x(), 948);
 }
@@ -127,7 +127,7 @@ TEST_F(PanesTest, CloseForOthersOpenedFromTheSamePlace) {
     open("Third server", inside);
     EXPECT_EQ(shown(), "Sources 0-345, Third server 345-948");
 
-    for (int i = 0; i < 3; ++i) stack->removeRightViewInSlide();
+    for (int i = 0; i < 3; ++i) stack->closeLastPane();
     EXPECT_TRUE(stack->panes().isEmpty());
 }
 

@@ -4,10 +4,10 @@
 
 #include <QCoreApplication>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
-#include "app/shell/password_view_controller.h"
-#include "app/shell/unlock_view_controller.h"
+#include "app/shell/passcode_change_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/controls/text_field.h"
@@ -51,14 +51,14 @@ class PasscodesTest : public testing::Test {
 };
 
 TEST_F(PasscodesTest, TheFirstLockedFolderChoosesThePasscode) {
-    const QString folder = KavendorUtility::newRootDocPath() + "/Series";
+    const QString folder = LibraryFiles::libraryFolder() + "/Series";
     const auto ask = [&](bool lock) {
-        auto* screen =
-            new PasswordViewController(PasscodeOf::folders, [folder, lock] { Passcodes::setLocked(folder, lock); });
+        auto* screen = new PasscodeChangeViewController(PasscodeOf::folders,
+                                                        [folder, lock] { Passcodes::setLocked(folder, lock); });
         show(screen);
         return screen;
     };
-    PasswordViewController* screen = ask(true);
+    PasscodeChangeViewController* screen = ask(true);
     type(screen, {"open it", "opne it"});
     EXPECT_TRUE(screen->view()->findChildren<TextField*>().last()->isEditing()) << "it is to be typed again";
     type(screen, {"", ""});
@@ -84,7 +84,7 @@ TEST_F(PasscodesTest, UnlockingTellsWhoeverAsked) {
         entered.append(notification.userInfo["UnlockFolderNameKey"].toString());
     });
     show(new ViewController);
-    auto* unlock = new UnlockViewController(QString("/Documents"));
+    auto* unlock = new PasscodeGateViewController(QString("/Documents"));
     root->present(unlock);
     QCoreApplication::processEvents();
     type(unlock, {"123"});

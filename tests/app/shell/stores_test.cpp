@@ -4,30 +4,30 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-#include "app/data/kavendor_utility.h"
-#include "app/data/kv_player_helper.h"
+#include "app/data/library_files.h"
+#include "app/data/playing_item_record.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
 
-TEST(KavendorUtilityTest, KeysFollowTheLibrary) {
-    const QString root = KavendorUtility::newRootDocPath();
+TEST(LibraryFilesTest, KeysFollowTheLibrary) {
+    const QString root = LibraryFiles::libraryFolder();
     EXPECT_TRUE(root.endsWith("/Documents"));
-    EXPECT_EQ(KavendorUtility::recordKey(root + "/Series/../Series//One.mkv"), "/Series/One.mkv");
-    EXPECT_EQ(KavendorUtility::recordKey("file://" + root + "/A%20b.mkv"), "/A b.mkv");
-    EXPECT_EQ(KavendorUtility::recordKey("/media/Documents/a.mkv"), "file:///media/Documents/a.mkv");
-    EXPECT_EQ(KavendorUtility::recordKey(root + "2/a.mkv"), "file://" + root + "2/a.mkv");
-    EXPECT_EQ(KavendorUtility::recordKey("smb://nas/Documents/a.mkv"), "smb://nas/Documents/a.mkv");
+    EXPECT_EQ(LibraryFiles::recordKey(root + "/Series/../Series//One.mkv"), "/Series/One.mkv");
+    EXPECT_EQ(LibraryFiles::recordKey("file://" + root + "/A%20b.mkv"), "/A b.mkv");
+    EXPECT_EQ(LibraryFiles::recordKey("/media/Documents/a.mkv"), "file:///media/Documents/a.mkv");
+    EXPECT_EQ(LibraryFiles::recordKey(root + "2/a.mkv"), "file://" + root + "2/a.mkv");
+    EXPECT_EQ(LibraryFiles::recordKey("smb://nas/Documents/a.mkv"), "smb://nas/Documents/a.mkv");
 
     QTemporaryDir elsewhere;
     const QString link = elsewhere.filePath("link");
     ASSERT_TRUE(QFile::link(root, link));
     QDir(root).mkdir("Series");
-    EXPECT_EQ(KavendorUtility::recordKey(link + "/Series"), "/Series");
+    EXPECT_EQ(LibraryFiles::recordKey(link + "/Series"), "/Series");
 }
 
-TEST(KavendorUtilityTest, TellsFilesByTheirNames) {
+TEST(LibraryFilesTest, TellsFilesByTheirNames) {
     const struct {
         const char* name;
         const char* kinds;  // film, music, text, picture, archive, system player, its films, convertible
@@ -43,41 +43,41 @@ TEST(KavendorUtilityTest, TellsFilesByTheirNames) {
         {"film.mp4/readme", "........"},
         {"mkv", "........"},
     };
-    using Utility = KavendorUtility;
+    using Utility = LibraryFiles;
     for (const auto& [name, kinds] : cases) {
-        const std::string found{Utility::isMoviesType(name) ? 'f' : '.',
-                                Utility::isMusicType(name) ? 'm' : '.',
-                                Utility::isSubtitleType(name) ? 't' : '.',
-                                Utility::isPictureType(name) ? 'p' : '.',
-                                Utility::isCompressType(name) ? 'a' : '.',
-                                Utility::quickTimeSupport(name) ? 's' : '.',
-                                Utility::isQuickTimeSupportMovie(name) ? 'q' : '.',
-                                Utility::isSupportConvertMovie(name) ? 'c' : '.'};
+        const std::string found{Utility::isFilmName(name) ? 'f' : '.',
+                                Utility::isMusicName(name) ? 'm' : '.',
+                                Utility::isSubtitleName(name) ? 't' : '.',
+                                Utility::isPictureName(name) ? 'p' : '.',
+                                Utility::isArchiveName(name) ? 'a' : '.',
+                                Utility::isForSystemPlayer(name) ? 's' : '.',
+                                Utility::isFilmForSystemPlayer(name) ? 'q' : '.',
+                                Utility::canBeConverted(name) ? 'c' : '.'};
         EXPECT_EQ(found, kinds) << name;
     }
-    EXPECT_TRUE(Utility::isiPodType("ipod-library://item/item.mp3?id=123"));
-    EXPECT_FALSE(Utility::isiPodType("/item.mp3"));
+    EXPECT_TRUE(Utility::isDeviceLibraryAddress("ipod-library://item/item.mp3?id=123"));
+    EXPECT_FALSE(Utility::isDeviceLibraryAddress("/item.mp3"));
 }
 
-TEST(KavendorUtilityTest, ListsAndMeasures) {
+TEST(LibraryFilesTest, ListsAndMeasures) {
     QTemporaryDir folder;
     for (const char* name : {"part 10.avi", "Part 2.avi", ".hidden"}) {
         QFile file(folder.filePath(name));
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     }
     QDir(folder.path()).mkdir("folder");
-    EXPECT_EQ(KavendorUtility::subFiles(folder.path()),
+    EXPECT_EQ(LibraryFiles::visibleFiles(folder.path()),
               (QStringList{folder.filePath("Part 2.avi"), folder.filePath("part 10.avi")}));
 
-    EXPECT_EQ(KavendorUtility::displayFileSize(1), "1 byte");
-    EXPECT_EQ(KavendorUtility::displayFileSize(999), "999 bytes");
-    EXPECT_EQ(KavendorUtility::displayFileSize(38'400), "38 KB");
-    EXPECT_EQ(KavendorUtility::displayFileSize(812'440'000), "812.4 MB");
-    EXPECT_EQ(KavendorUtility::displayFileSize(4'370'000'000), "4.37 GB");
+    EXPECT_EQ(LibraryFiles::fileSizeText(1), "1 byte");
+    EXPECT_EQ(LibraryFiles::fileSizeText(999), "999 bytes");
+    EXPECT_EQ(LibraryFiles::fileSizeText(38'400), "38 KB");
+    EXPECT_EQ(LibraryFiles::fileSizeText(812'440'000), "812.4 MB");
+    EXPECT_EQ(LibraryFiles::fileSizeText(4'370'000'000), "4.37 GB");
 }
 
 TEST(SettingsStoreTest, IsMadeAndCompletedAtLaunch) {
-    const QString path = KavendorUtility::settingsConfigFilePath();
+    const QString path = LibraryFiles::settingsFile();
     QFile::remove(path);
     EXPECT_EQ(SettingsStore::text("SeekInterval"), "10 SEC") << "a default needs no file";
     SettingsStore::complete();
@@ -105,18 +105,18 @@ TEST(SettingsStoreTest, IsMadeAndCompletedAtLaunch) {
     EXPECT_TRUE(QFile::exists(path + ".damaged"));
 }
 
-TEST(KVPlayerHelperTest, KeepsValuesInTheItemsRecord) {
-    PropertyList& records = PropertyList::at(KavendorUtility::newConfigFilePath(".Playing.plist"));
+TEST(PlayingItemRecordTest, KeepsValuesInTheItemsRecord) {
+    PropertyList& records = PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
     records.setList({QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70}}});
-    KVPlayerHelper& helper = KVPlayerHelper::getPlayingHelper();
-    helper.setUrl(KavendorUtility::newRootDocPath() + "/a.mkv");
+    PlayingItemRecord& helper = PlayingItemRecord::current();
+    helper.setUrl(LibraryFiles::libraryFolder() + "/a.mkv");
     EXPECT_TRUE(helper.isLocalFile());
-    EXPECT_EQ(helper.getPlayingSettingsValueForKey("FilePosition"), 70);
-    EXPECT_TRUE(helper.setPlayingSettingsValue(-1.0, "Key_PlayingFile_Balance"));
+    EXPECT_EQ(helper.storedValue("FilePosition"), 70);
+    EXPECT_TRUE(helper.storeValue(-1.0, "Key_PlayingFile_Balance"));
     helper.setUrl("http://host/a.mkv");
     EXPECT_FALSE(helper.isLocalFile());
-    EXPECT_FALSE(helper.getPlayingSettingsValueForKey("FilePosition").isValid());
-    EXPECT_FALSE(helper.setPlayingSettingsValue(1.0, "Key_PlayingFile_Balance"));
+    EXPECT_FALSE(helper.storedValue("FilePosition").isValid());
+    EXPECT_FALSE(helper.storeValue(1.0, "Key_PlayingFile_Balance"));
     ASSERT_EQ(records.list().size(), 1) << "remote items get no record";
     EXPECT_EQ(records.list()[0].toMap(),
               (QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70LL}, {"Key_PlayingFile_Balance", -1.0}}));

@@ -3,9 +3,9 @@
 #include <QLocale>
 
 #include "app/data/ui_state.h"
-#include "app/store/feeds/kv_country_helper.h"
-#include "app/store/feeds/kv_feed_parser.h"
+#include "app/store/feeds/store_answer_parser.h"
 #include "app/store/feeds/store_configuration.h"
+#include "app/store/feeds/store_country_choice.h"
 
 namespace {
 
@@ -30,39 +30,39 @@ TEST(StoreFeedsTest, TellAnEmptyAnswerFromABrokenOne) {
         {justAdded, "<rss><channel><item/><item>", broken},
     };
     for (const auto& [type, answer, records] : cases) {
-        const auto feeds = KVFeedParser::parse(answer, type);
+        const auto feeds = StoreAnswerParser::parse(answer, type);
         EXPECT_EQ(feeds ? feeds->size() : broken, records) << answer;
     }
 }
 
 TEST(StoreFeedsTest, AnAlbumFeedCannotQuoteLocalFiles) {
-    const auto feeds = KVFeedParser::parse(R"(<!DOCTYPE rss [<!ENTITY file SYSTEM "file:///etc/passwd">]>
+    const auto feeds = StoreAnswerParser::parse(R"(<!DOCTYPE rss [<!ENTITY file SYSTEM "file:///etc/passwd">]>
         <rss><channel><item><itms:album>&file;</itms:album></item><item/></channel></rss>)",
-                                           justAdded);
-    for (const auto& feed : feeds.value_or(KVFeeds()))
-        EXPECT_FALSE(static_cast<const KVAlbumXML&>(*feed).album_name.contains("root"));
+                                                justAdded);
+    for (const auto& feed : feeds.value_or(StoreItems()))
+        EXPECT_FALSE(static_cast<const FeedAlbum&>(*feed).album_name.contains("root"));
 }
 
 TEST(StoreFeedsTest, LinksCreditTheAffiliateOfTheCountry) {
-    KVCountryHelper::saveCountryName("France");
+    StoreCountryChoice::chooseCountry("France");
     StoreConfiguration::current() = {};
-    EXPECT_EQ(KVFeed::makeAffiliateLink("L"), "L");
+    EXPECT_EQ(StoreItem::makeAffiliateLink("L"), "L");
     StoreConfiguration::current() = {.storeAffiliateUserID = "AB1234567", .storeAffiliateToken = "abc123"};
-    EXPECT_EQ(KVFeed::makeAffiliateLink("L"), "L&partnerId=2003&tduid=AB1234567");
-    KVCountryHelper::saveCountryName("USA");
-    EXPECT_EQ(KVFeed::makeAffiliateLink("L"), "L&at=abc123");
-    EXPECT_EQ(KVFeed::makeAffiliateLink(""), "");
+    EXPECT_EQ(StoreItem::makeAffiliateLink("L"), "L&partnerId=2003&tduid=AB1234567");
+    StoreCountryChoice::chooseCountry("USA");
+    EXPECT_EQ(StoreItem::makeAffiliateLink("L"), "L&at=abc123");
+    EXPECT_EQ(StoreItem::makeAffiliateLink(""), "");
 }
 
 TEST(StoreFeedsTest, TheRegionIsTheCountryUntilOneIsChosen) {
     uiState().setMap({});
     for (const auto& [locale, country] : {std::pair{"fr_FR", "France"}, {"fo_FO", "USA"}, {"C", "USA"}}) {
         QLocale::setDefault(QLocale(locale));
-        EXPECT_EQ(KVCountryHelper::getLastCountryName(), country) << locale;
+        EXPECT_EQ(StoreCountryChoice::chosenName(), country) << locale;
     }
-    KVCountryHelper::saveCountryName("São Tomé & Príncipe");
-    KVCountryHelper::saveCountryName("");
-    EXPECT_EQ(KVCountryHelper::getLastCountryCode(), "st");
+    StoreCountryChoice::chooseCountry("São Tomé & Príncipe");
+    StoreCountryChoice::chooseCountry("");
+    EXPECT_EQ(StoreCountryChoice::chosenCode(), "st");
 }
 
 }  // namespace

@@ -1,9 +1,9 @@
 #include <QBuffer>
 
-#include "app/store/feeds/kv_country_helper.h"
-#include "app/store/kv_tabs_view_controller.h"
+#include "app/store/feeds/store_country_choice.h"
 #include "app/store/lists/network_image_view.h"
 #include "app/store/store_list_controller.h"
+#include "app/store/store_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "tests/app/library/library_test_screen.h"
@@ -37,18 +37,18 @@ class StoreTest : public LibraryTestScreen {
     void SetUp() override {
         LibraryTestScreen::SetUp();
         cache.removeRecursively();
-        KVCountryHelper::saveCountryName("USA");
+        StoreCountryChoice::chooseCountry("USA");
         openMenu("Store");
     }
     void TearDown() override { openMenu("Store"); }
 
     static bool waitFor(const std::function<bool()>& condition) { return touch::waitFor(condition); }
-    static NavigationController* firstPane() { return screens().stackScrollViewController()->panes().first(); }
+    static NavigationController* firstPane() { return screens().panesController()->panes().first(); }
     static TableView* menu() {
-        ViewController* shown = qobject_cast<KVTabsViewController*>(firstPane()->root())->selectedViewController();
-        return qobject_cast<KVTableViewController*>(shown)->tableView();
+        ViewController* shown = qobject_cast<StoreViewController*>(firstPane()->root())->selectedViewController();
+        return qobject_cast<StoreTableViewController*>(shown)->tableView();
     }
-    static TableView* list() { return top<KVTableViewController>()->tableView(); }
+    static TableView* list() { return top<StoreTableViewController>()->tableView(); }
     static void choose(const QString& tab, const QString& row) {
         firstPane()->bar()->findChild<SegmentedControl*>()->tap(tab == "Movies" ? 0 : 1);
         if (!row.isEmpty()) tapRow(menu(), row);
@@ -106,7 +106,7 @@ TEST_F(StoreTest, ShowsEveryChartAndAlbumFeed) {
     }
     EXPECT_EQ(store.asked.size(), qsizetype(std::size(lists)));
     choose("Movies", {});
-    EXPECT_EQ(screens().stackScrollViewController()->panes().size(), 1);
+    EXPECT_EQ(screens().panesController()->panes().size(), 1);
 }
 
 TEST_F(StoreTest, AsksOnceADayUnlessPulled) {
@@ -191,10 +191,10 @@ TEST_F(StoreTest, NamesCountriesInTheUsersLanguageAndStoresThemInEnglish) {
     choose("Movies", "Search");
     setPreferredLanguage("ru");
     const auto restore = qScopeGuard([] { setPreferredLanguage("en"); });
-    for (const QString& name : KVCountryHelper::getAllCountryArray()) EXPECT_NE(localized(name), name);
+    for (const QString& name : StoreCountryChoice::countryNames()) EXPECT_NE(localized(name), name);
     tapRow(menu(), "Choose country or region");
-    list()->tap({0, KVCountryHelper::favourites});
-    EXPECT_EQ(KVCountryHelper::getLastCountryName(), "Austria");
+    list()->tap({0, StoreCountryChoice::favourites});
+    EXPECT_EQ(StoreCountryChoice::chosenName(), "Austria");
     EXPECT_EQ(row(menu(), "Choose country or region")->detailLabel()->text(), QString("Австрия"));
 }
 
@@ -212,7 +212,7 @@ TEST_F(StoreTest, ListsGenresAndTheirChartsInTheChosenCountry) {
     tapRow(list(), "action");
     EXPECT_EQ(shown(), "Tide | May 4 | Ann | Drama | BUY $1.29");
 
-    KVCountryHelper::saveCountryName("Albania");  // has no storefront
+    StoreCountryChoice::chooseCountry("Albania");  // has no storefront
     choose("Music", "Just Added");
     EXPECT_EQ(shown(), "No media in your country or region");
     EXPECT_EQ(store.asked.size(), 2) << store.asked.join(' ').toStdString();

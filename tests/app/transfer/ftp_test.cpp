@@ -7,7 +7,7 @@
 
 #include "app/data/settings_store.h"
 #include "app/transfer/ftp/ftp_server.h"
-#include "app/transfer/wifi_upload_record.h"
+#include "app/transfer/upload_record.h"
 #include "tests/app/transfer/library_fixture.h"
 #include "tests/support/disk.h"
 
@@ -221,7 +221,7 @@ TEST_F(FtpServerTest, TellsOfAFullDisk) {
     EXPECT_TRUE(eventually([&] { return control->canReadLine(); }));
     EXPECT_EQ(reply().left(3), "452");
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
-    EXPECT_EQ(WIFIUploadRecord::all().last().failure, "There is no room left on this disk.");
+    EXPECT_EQ(UploadRecord::all().last().failure, "There is no room left on this disk.");
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 #include <QUrl>
 
 #include "app/transfer/http/multipart_reader.h"
-#include "app/transfer/http/my_http_connection.h"
+#include "app/transfer/http/transfer_site.h"
 #include "app/transfer/incoming_file.h"
-#include "app/transfer/wifi_upload_record.h"
+#include "app/transfer/upload_record.h"
 #include "platform/foundation/localization.h"
 #include "tests/app/transfer/library_fixture.h"
 #include "tests/support/disk.h"
@@ -28,14 +28,14 @@ class TransferSiteTest : public LibraryFixture {
             "", {"--data-binary", u'@' + sample, "-H", "x-file-name: " + escaped(name), "-H", "X-Folder: " + folder});
     }
 
-    HttpServer server{0, MyHTTPConnection::serve};
+    HttpServer server{0, TransferSite::serve};
 };
 
 TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
     ask("", {"-d", "createFolder=A+b%2B&folder=/"});
     EXPECT_EQ(upload(awkward, "/A%20b+/"), "{success:1}");
     EXPECT_EQ(read(at("A b+/" + awkward)), read(sample));
-    EXPECT_EQ(WIFIUploadRecord::all().value(0).path, at("A b+/" + awkward));
+    EXPECT_EQ(UploadRecord::all().value(0).path, at("A b+/" + awkward));
 
     const QByteArray page = ask("A%20b+");
     for (const char* piece : {"&quot;1&quot;  &lt;b&gt; it's", "&lt;b&gt; it\\'s 5%+.mkv', 2, 1)", "683.59 KB"})
@@ -186,18 +186,18 @@ TEST_F(TransferSiteTest, TheSecondOfTwoUploadsHearsThatItsNameIsTaken) {
         return (answer += late->readAll()).contains("{success:2}");
     }));
     EXPECT_EQ(read(at("two")), read(sample));
-    EXPECT_TRUE(WIFIUploadRecord::all()[0].failure.startsWith("This name is taken."));
+    EXPECT_TRUE(UploadRecord::all()[0].failure.startsWith("This name is taken."));
 }
 
 TEST_F(TransferSiteTest, LeavesNoHalfFile) {
     write(at(".Incoming-of-a-crash"), "half");
     auto socket =
         connectTo(server.port(), "POST / HTTP/1.1\r\nX-File-Name: cut\r\nX-Folder: /\r\nContent-Length: 9\r\n\r\nhalf");
-    ASSERT_TRUE(eventually([] { return WIFIUploadRecord::all().size() == 1; }));
+    ASSERT_TRUE(eventually([] { return UploadRecord::all().size() == 1; }));
     IncomingFile::removeLeftovers(root);
     EXPECT_EQ(halfFiles(), 1) << "the one that is arriving stays";
     socket.reset();
-    EXPECT_TRUE(eventually([] { return WIFIUploadRecord::all()[0].status == WIFIUploadRecord::stopped; }));
+    EXPECT_TRUE(eventually([] { return UploadRecord::all()[0].status == UploadRecord::stopped; }));
     EXPECT_EQ(halfFiles(), 0);
 
     const QString unended = "--b\r\nContent-Disposition: form-data; filename=\"cut\"\r\n\r\nhalf";
@@ -217,14 +217,14 @@ TEST_F(TransferSiteTest, TellsOfAFullDisk) {
 }
 
 TEST(UploadRecordsTest, EndWithTheOldestThatHaveArrived) {
-    WIFIUploadRecord::removeAll();
-    WIFIUploadRecord::notifyWIFIUpload("film", "/.film", 9);
-    for (int i = 0; i < 205; i++) WIFIUploadRecord::notifyWIFIUpload("song", "/song " + QString::number(i), 1);
-    const QList<WIFIUploadRecord> kept = WIFIUploadRecord::all();
+    UploadRecord::removeAll();
+    UploadRecord::uploadBegan("film", "/.film", 9);
+    for (int i = 0; i < 205; i++) UploadRecord::uploadBegan("song", "/song " + QString::number(i), 1);
+    const QList<UploadRecord> kept = UploadRecord::all();
     EXPECT_EQ(kept.size(), 200);
     EXPECT_EQ(kept.first().name, "film") << "is on its way";
     EXPECT_EQ(kept.last().path, "/song 204");
-    WIFIUploadRecord::removeAll();
+    UploadRecord::removeAll();
 }
 
 TEST(MultipartReaderTest, FindsTheFilesWhereverTheBodyIsCut) {

@@ -11,7 +11,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/support/program.h"
 
@@ -75,7 +75,7 @@ class LibraryFixture : public testing::Test {
         return socket;
     }
 
-    const QString root = KavendorUtility::newRootDocPath();
+    const QString root = LibraryFiles::libraryFolder();
     const QTemporaryDir outside;
     const QString sample = outside.filePath("sample");
     const QString awkward = "Фильм - \"1\"  <b> it's 5%+.mkv";

@@ -3,7 +3,7 @@
 #include <QTcpServer>
 
 #include "app/settings/more_view_controller.h"
-#include "app/transfer/zu_wifi_transfer_view_controller.h"
+#include "app/transfer/transfer_view_controller.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/transfer/library_fixture.h"
 #include "tests/support/touch.h"
@@ -24,7 +24,7 @@ class TransferScreenTest : public LibraryFixture {
     void open(QSize size) {
         auto* below = new ViewController;
         window.emplace(below, size);
-        below->present(new NavigationController(new ZuWIFITransferViewController), Presentation::FormSheet);
+        below->present(new NavigationController(new TransferViewController), Presentation::FormSheet);
     }
     QString text(const QString& start) {
         for (Label* label : window->findChildren<Label*>()) {
@@ -63,7 +63,7 @@ TEST_F(TransferScreenTest, ServesWhileItIsOpenAndShowsWhatArrives) {
     EXPECT_TRUE(eventually([] {
         return QTcpServer().listen(QHostAddress::AnyIPv4, 55555) && QTcpServer().listen(QHostAddress::AnyIPv4, 2121);
     }));
-    EXPECT_FALSE(QFile::exists(WIFIUploadRecord::storePath()));
+    EXPECT_FALSE(QFile::exists(UploadRecord::storePath()));
 }
 
 TEST_F(TransferScreenTest, FindsAFreePortAndWaitsForANetwork) {

@@ -28,10 +28,10 @@ film::film(const std::string& path) {
     if (!demuxer_ || !demuxer_->video->sh) return;
     sh = static_cast<sh_video_t*>(demuxer_->video->sh);
     if (!video_read_properties(sh)) return;
-    vo_config_count = 0;
+    output_configurations = 0;
     const vo_functions_t* const vo = init_best_video_out({});
     sh->vfilter = append_filters(vf_open_output(*vo));
-    if (!init_best_video_codec(sh, video_codec_list, video_fm_list))
+    if (!init_best_video_codec(sh, video_codec_list, video_driver_families))
         vf_uninit_filter_chain(std::exchange(sh->vfilter, nullptr));
 }
 

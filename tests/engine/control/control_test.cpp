@@ -17,7 +17,7 @@
 #include "engine/control/overlays.h"
 #include "engine/control/play_tree.h"
 #include "engine/demux/demuxer.h"
-#include "engine/demux/older/rawvideo.h"
+#include "engine/demux/small_containers/rawvideo.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
@@ -106,14 +106,14 @@ TEST(Commands, ReadyArgumentsStayAsTheyAre) {
 }
 
 TEST(Waits, EndAtOnceWhenAborted) {
-    const uint32_t start = GetTimer();
+    const uint32_t start = microseconds_now();
     std::thread stopper([] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         abort_engine_waits();
     });
     EXPECT_FALSE(wait_unless_aborted(60'000));
     EXPECT_FALSE(wait_unless_aborted(60'000));
-    EXPECT_LT(GetTimer() - start, 30'000'000u);
+    EXPECT_LT(microseconds_now() - start, 30'000'000u);
     stopper.join();
     allow_engine_waits();
     EXPECT_TRUE(wait_unless_aborted(1));
@@ -222,9 +222,9 @@ TEST(Options, CommandLineAndConfigurationFile) {
         EXPECT_EQ(parse_command_line(wrong, files), command_line_result::wrong) << wrong.back();
     for (const auto& [text, seconds] : {std::pair("90.5", 90.5), {"1:02", 62.0}, {"1:00:02.5", 3602.5}}) {
         EXPECT_EQ(parse_command_line({"-ss", text, "-rawvideo", "format=hm12"}, files), command_line_result::play);
-        EXPECT_EQ(default_load.seek_to_sec, seconds);
+        EXPECT_EQ(default_load.start, seconds);
     }
-    default_load.seek_to_sec = 0;
+    default_load.start = 0;
     rawvideo_settings = {};
     vf_settings.clear();
     movie_aspect = -1;

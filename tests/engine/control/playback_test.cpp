@@ -32,7 +32,7 @@ class Playback : public testing::Test {
         idle_mode = false;
     }
     void SetUp() override { reset_bridge(); }
-    void TearDown() override { CorePlayerStop(); }
+    void TearDown() override { stop_playing(); }
 
     static unsigned load(const std::string& place, load_record_t record = {}, const char* command = "loadfile") {
         record.serial = next_load_serial();
@@ -86,8 +86,8 @@ TEST_F(Playback, PlaysAFileToItsEnd) {
     const unsigned serial = load(name);
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
     unlink(name.c_str());
-    EXPECT_NEAR(CorePlayerFileLength, 3, 0.1);
-    EXPECT_FALSE(CorePlayerAudioOnly);
+    EXPECT_NEAR(engine_length, 3, 0.1);
+    EXPECT_FALSE(engine_has_only_sound);
     ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
     const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
     EXPECT_GT(took.count(), 2.9);
@@ -104,7 +104,7 @@ TEST_F(Playback, SeeksWhilePaused) {
         return wait_for(patience, [=](const engine_bridge& bridge) { return near(bridge.last_pts, position); });
     };
     turned_clock clock;  // stands: a slow player gives up on its way to a place
-    const unsigned serial = load(film, {.seek_to_sec = 1});
+    const unsigned serial = load(film, {.start = 1});
     send("pause");  // while it still opens
     ASSERT_TRUE(shows(1));
     EXPECT_GE(last_pts(), 1);
@@ -132,12 +132,12 @@ TEST_F(Playback, StepsBackOverAHoleInARecording) {
                                  " -f lavfi -i \"sine=d=28," + film.sound + " -vsync passthrough -c:v mpeg2video " +
                                  path;
         ASSERT_EQ(std::system(make.c_str()), 0);
-        const unsigned serial = load(path, {.seek_to_sec = film.start});
+        const unsigned serial = load(path, {.start = film.start});
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
-        ASSERT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 24; }));
+        ASSERT_TRUE(wait_for(patience, [](auto&) { return engine_position > 24; }));
         send("seek -3 0");
-        EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime < 24; }));
-        EXPECT_NEAR(CorePlayerPlayingTime, film.place, 4);
+        EXPECT_TRUE(wait_for(patience, [](auto&) { return engine_position < 24; }));
+        EXPECT_NEAR(engine_position, film.place, 4);
     }
     std::filesystem::remove(path);
 }
@@ -159,23 +159,23 @@ TEST_F(Playback, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
         send(("seek " + std::to_string(place) + " 2").c_str());
         EXPECT_TRUE(wait_for(patience, [&](auto&) { return std::abs(brightness - wanted) < 3; }));
         clock.run(1);
-        EXPECT_TRUE(wait_for(patience, [&](auto&) { return CorePlayerPlayingTime > place + 0.1; })) << "it plays on";
-        EXPECT_LT(CorePlayerPlayingTime, place + 5);
-        CorePlayerStop();
+        EXPECT_TRUE(wait_for(patience, [&](auto&) { return engine_position > place + 0.1; })) << "it plays on";
+        EXPECT_LT(engine_position, place + 5);
+        stop_playing();
     }
     with_bridge([](engine_bridge&) { picture_listener = nullptr; });  // the last film may not have stopped yet
 }
 
 TEST_F(Playback, TheFilmGoesOnUntilItsSoundBeginsHoursLater) {
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(VESMIRA_MEDIA "/places/late_sound.mkv")));
-    EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 0.5; }));
+    EXPECT_TRUE(wait_for(patience, [](auto&) { return engine_position > 0.5; }));
 }
 
 TEST_F(Playback, TellsWhatAFileHolds) {
-    for (const load_record_t& record : {load_record_t{.my_file_name_as_key = "whole"},
-                                        load_record_t{.my_file_name_as_key = "half", .only_play_audio = true}}) {
+    for (const load_record_t& record :
+         {load_record_t{.settings_key = "whole"}, load_record_t{.settings_key = "half", .only_play_audio = true}}) {
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film, record)));
-        CorePlayerStop();
+        stop_playing();
     }
     with_bridge([](engine_bridge& bridge) {
         ASSERT_EQ(bridge.files.size(), 1u);
@@ -206,10 +206,9 @@ TEST_F(Playback, OnlyTheFilmThatWantsItIsTurnedAndCutDown) {
             return std::pair(corners, pictures);
         };
         const auto [corners, pictures] = first_picture({});
-        const auto [turned, fewer] =
-            first_picture({.mirrorSetting = 1, .flipSetting = 1, .lavc_param_skip_frame_str = "nonkey"});
+        const auto [turned, fewer] = first_picture({.is_mirrored = 1, .is_flipped = 1, .skip_frames = "nonkey"});
         EXPECT_LT(fewer, pictures);
-        EXPECT_EQ(first_picture({.lavc_param_skip_frame_str = "nonkey", .skips_for_width = 1, .skips_for_height = 1}),
+        EXPECT_EQ(first_picture({.skip_frames = "nonkey", .skips_for_width = 1, .skips_for_height = 1}),
                   std::pair(corners, pictures))
             << "that was chosen for another film";
         EXPECT_EQ(first_picture({}), std::pair(corners, pictures));
@@ -221,7 +220,7 @@ TEST_F(Playback, OnlyTheFilmThatWantsItIsTurnedAndCutDown) {
 TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     std::atomic<double> sound = 0;  // seconds
     sound_listener = [&](const void*, int length) { sound = sound + double(length) / ao_data.bps; };
-    with_bridge([](engine_bridge& bridge) { bridge.when_loaded = [] { CorePlayerSetSpeed(2); }; });
+    with_bridge([](engine_bridge& bridge) { bridge.when_loaded = [] { set_speed(2); }; });
     const unsigned serial = load(film);
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
     // It stands while it has no sound, however long a busy machine needs to notice.
@@ -231,7 +230,7 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
         ASSERT_TRUE(wait_for(patience, [id = id](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
     }
     ASSERT_TRUE(notice(player_notice::MoviePlayedDone, serial));
-    CorePlayerStop();
+    stop_playing();
     sound_listener = nullptr;
     EXPECT_GT(sound, 1.2);
     EXPECT_LT(sound, 2);
@@ -311,7 +310,7 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     const local_server http("http", folder);
     turned_clock clock(1);
     const unsigned serial = load(http.url("film.m3u8"), {.playback_speed = 4});
-    EXPECT_TRUE(wait_for(patience, [](auto&) { return CorePlayerPlayingTime > 8; }));
+    EXPECT_TRUE(wait_for(patience, [](auto&) { return engine_position > 8; }));
     clock.turn(stream_cache::longest_silence);
     EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
 }
@@ -348,12 +347,12 @@ TEST_F(Playback, TheClockStandsWhileNoMoreSoundComes) {
     constexpr double corrected = 1.5;  // at most, on a busy machine
     double before = 0;
     for (double now = 0; !notice(player_notice::MoviePlayedDone, serial, 0); before = std::max(before, now)) {
-        now = CorePlayerClock().position;
+        now = current_clock().position;
         ASSERT_GT(now, before - corrected);
         ASSERT_TRUE(goes_on || now < 2.01) << now;
         usleep(5000);
     }
-    EXPECT_NEAR(CorePlayerClock().position, 4, corrected);
+    EXPECT_NEAR(current_clock().position, 4, corrected);
 }
 
 // Sources that are there and say nothing: a pipe, and the first piece of a film in pieces.
@@ -370,12 +369,12 @@ TEST_F(Playback, StopNeverWaits) {
         const unsigned stuck = load(place);
         usleep(500'000);
         const auto start = std::chrono::steady_clock::now();
-        CorePlayerStop();
+        stop_playing();
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(film)));
         const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
         EXPECT_LT(took.count(), patience / 2) << "loading the next file included";
         EXPECT_FALSE(notice(player_notice::MoviePlayError, stuck, 0)) << "a stop is no error";
-        CorePlayerStop();
+        stop_playing();
     }
     close(writer);
 }

@@ -65,11 +65,11 @@ TEST(Queues, FindPatternsAcrossPackets) {
     fake_file file({{'v', "ab\0"s}, {'v', "\0\1cd"s}, {'v', "\0\0\1e"s}});
     uint8_t bytes[16];
     int read;
-    EXPECT_TRUE(demux_pattern_3(file->video, bytes, 16, &read, 0x100));
+    EXPECT_TRUE(read_to_start_code(file->video, bytes, 16, &read, 0x100));
     EXPECT_EQ(std::string(bytes, bytes + read), "ab\0\0\1"s);
-    EXPECT_FALSE(demux_pattern_3(file->video, bytes, 4, &read, 0x100));  // ends inside the next one
+    EXPECT_FALSE(read_to_start_code(file->video, bytes, 4, &read, 0x100));  // ends inside the next one
     EXPECT_EQ(read, 4);
-    EXPECT_FALSE(demux_pattern_3(file->video, nullptr, 16, &read, 0x100));
+    EXPECT_FALSE(read_to_start_code(file->video, nullptr, 16, &read, 0x100));
     EXPECT_EQ(read, 2);
 }
 

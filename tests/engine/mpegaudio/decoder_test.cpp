@@ -77,7 +77,7 @@ class MpegAudio : public testing::Test {
   protected:
     static void SetUpTestSuite() { parse_codec_cfg(nullptr); }
     void TearDown() override {
-        fakemono = 0;
+        heard_channel = 0;
         for (const char* ending : {"", ".out"}) std::filesystem::remove(file + ending);
     }
 };
@@ -137,7 +137,7 @@ TEST_F(MpegAudio, PlaysOneChannelOnBoth) {
     const std::string bytes = encode("-f mp3");
     samples wanted = reference(bytes);
     for (size_t i = 0; i < wanted.size(); i += 2) wanted[i] = wanted[i + 1];
-    fakemono = 2;
+    heard_channel = 2;
     expect_close(decode(bytes).heard, wanted);
 }
 

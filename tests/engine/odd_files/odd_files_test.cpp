@@ -26,12 +26,12 @@ outcome play(const std::string& file, double from = 0, int exit_code = 0) {
     outcome result;
     reset_bridge();
     fast_mode = true;
-    default_load.seek_to_sec = from;
+    default_load.start = from;
     sound_listener = [&](const void*, int length) { result.sound += double(length) / ao_data.bps; };
     EXPECT_EQ(tovarin_main({"-quiet", file}), exit_code);
     sound_listener = nullptr;
     result.pictures = with_bridge([](engine_bridge& bridge) { return bridge.pictures_shown; });
-    result.length = CorePlayerFileLength;
+    result.length = engine_length;
     return result;
 }
 

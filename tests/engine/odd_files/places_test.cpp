@@ -33,7 +33,7 @@ TEST(Places, ShowWhatStandsThereAndAllThatFollows) {
             };
             sound_listener = [&](const void*, int length) { sound += double(length) / ao_data.bps; };
             default_load.demuxer_name = film.reader;
-            default_load.seek_to_sec = place;
+            default_load.start = place;
             EXPECT_EQ(tovarin_main({"-quiet", std::string(VESMIRA_MEDIA "/places/") + film.file}), 0);
             const double seen = std::max(place - film.first_picture, 0.0);
             const double before = std::floor(seen * film.pictures_a_second + 0.001);
@@ -45,5 +45,5 @@ TEST(Places, ShowWhatStandsThereAndAllThatFollows) {
     picture_listener = nullptr;
     sound_listener = nullptr;
     default_load.demuxer_name.clear();
-    default_load.seek_to_sec = 0;
+    default_load.start = 0;
 }

@@ -9,7 +9,7 @@
 #include "engine/base/globals.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
-#include "engine/control/hardware_subtitles.h"
+#include "engine/control/system_player_subtitles.h"
 #include "engine/demux/demuxer.h"
 #include "engine/subtitles/subtitles.h"
 #include "tests/support/engine_bridge.h"
@@ -25,7 +25,7 @@ class Subtitles : public testing::Test {
     static void SetUpTestSuite() { start_engine({"-idle", "-ass", "-subcp", "UTF-8", "-quiet"}); }
     static void TearDownTestSuite() { EXPECT_TRUE(stop_engine(30'000)); }
     void SetUp() override { reset_bridge(); }
-    void TearDown() override { CorePlayerStop(); }
+    void TearDown() override { stop_playing(); }
 
     static void send(const char* name, std::vector<mp_cmd_arg_t> arguments, mp_pausing pausing = PAUSING_KEEP) {
         mp_input_queue_cmd(*mp_input_make_cmd(name, std::move(arguments), pausing));
@@ -106,11 +106,11 @@ TEST_F(Subtitles, OfASeparateSourceAreReadInTime) {
     expect_texts({{0.5, "Good morning."}, {1.2, ""}, {1.5, "It is late."}, {2.5, ""}});
     reset_bridge();
     fast_mode = false;
-    load(film, {.seek_to_sec = 2.2});
+    load(film, {.start = 2.2});
     EXPECT_TRUE(reached([](const engine_bridge& bridge) {
         return std::ranges::any_of(bridge.subtitles, [](const auto& shown) { return shown.second == "It is late."; });
     }));
-    CorePlayerStop();
+    stop_playing();
     sub_stream.clear();
 }
 
@@ -161,15 +161,15 @@ TEST_F(Subtitles, ThatBeganLongBeforeASeekAreShown) {
         EXPECT_TRUE(shows("Amen"));
         send("sub_delay", {6.f, 0});
         EXPECT_TRUE(shows(""));
-        CorePlayerStop();
+        stop_playing();
     }
 }
 
 TEST_F(Subtitles, AStoppedEngineReadsThemForTheSystemPlayer) {
     load(film);
-    CorePlayerStop();
+    stop_playing();
     const unsigned serial = next_load_serial();
-    clear_subtitles_for_hardwaredecoding(serial);
+    clear_system_player_subtitles(serial);
     const std::string path = write("system.txt", "{30}{60}one\n{90}{120}two\n");
     send("sub_load", {path});
     ASSERT_TRUE(reached([&](const engine_bridge& bridge) {
@@ -177,13 +177,13 @@ TEST_F(Subtitles, AStoppedEngineReadsThemForTheSystemPlayer) {
                bridge.notices.back().serial == serial;
     }));
     for (const auto& [seconds, count] : {std::pair(0.999, 0u), {1, 1}, {1.999, 1}, {2, 0}, {3.5, 1}})
-        EXPECT_EQ(hardware_subtitles_at(0, seconds).size(), count) << seconds;
-    EXPECT_TRUE(hardware_subtitles_at(1, 1).empty());
+        EXPECT_EQ(system_player_subtitles_at(0, seconds).size(), count) << seconds;
+    EXPECT_TRUE(system_player_subtitles_at(1, 1).empty());
 
-    EXPECT_FALSE(add_subtitles_for_hardwaredecoding("/nowhere.srt", 30, true));
-    EXPECT_TRUE(add_subtitles_for_hardwaredecoding(path, 10, false));
+    EXPECT_FALSE(add_system_player_subtitles("/nowhere.srt", 30, true));
+    EXPECT_TRUE(add_system_player_subtitles(path, 10, false));
     EXPECT_EQ(set_of_sub_size_hardwaredecoding(), 1);
-    EXPECT_EQ(hardware_subtitles_at(0, 3.5).at(0).Text, "one");
+    EXPECT_EQ(system_player_subtitles_at(0, 3.5).at(0).Text, "one");
 }
 
 TEST_F(Subtitles, OfAFileAppearInTime) {
@@ -212,7 +212,7 @@ TEST_F(Subtitles, OfAFileAppearInTime) {
         return texts.size() == 3;
     }));
     EXPECT_EQ(texts, (std::vector<std::string>{"la", "la|lala", "lala"}));
-    EXPECT_GT(CorePlayerPlayingTime, 1.7);
+    EXPECT_GT(engine_position, 1.7);
     EXPECT_TRUE(shows(""));
     send("sub_load", {write("nothing.srt", "no subtitles\n")});
     send("sub_load", {"/nowhere.srt"});

@@ -192,7 +192,7 @@ TEST_F(chain, mirrors_by_name_or_while_the_screen_wants_it) {
             ASSERT_TRUE(configure(4, 2, c.fmt));
             mp_image_t& mpi = picture(4, 2, c.fmt);
             for (const int wanted : {1, 0}) {
-                load.mirrorSetting = wanted;
+                load.is_mirrored = wanted;
                 output.look = [&](const mp_image_t& shown) {
                     EXPECT_EQ(std::vector(shown.planes[0], shown.planes[0] + c.row.size()),
                               wanted || !follows_screen ? c.mirrored : c.row);

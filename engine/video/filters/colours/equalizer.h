@@ -3,7 +3,7 @@
 #include <array>
 #include <string_view>
 
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 
 // Makes an output that has new memory for the planes that change, and shares the others with the input.
 class changed_planes {

@@ -1,6 +1,6 @@
 // Exchanges the two planes of chroma.
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Limits luma and chroma to the levels that television allows.
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // field, any other the mean of both.
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/yuy2_packing.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// Mirrors pictures left to right: "auto=1" only while `mirrorSetting` is on, from one picture to the next.
+// Mirrors pictures left to right: "auto=1" only while `is_mirrored` is on, from one picture to the next.
 #include <algorithm>
 #include <cstring>
 
@@ -65,7 +65,7 @@ row_function packed_rows(const mp_image_t& mpi) {
 int mirror_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
     const row_function packed = planar ? nullptr : packed_rows(mpi);
-    const bool wanted = !vf.priv.get<mirror_priv>().follows_setting || vf.film.load->mirrorSetting > 0;
+    const bool wanted = !vf.priv.get<mirror_priv>().follows_setting || vf.film.load->is_mirrored > 0;
     if (!wanted || (!planar && !packed)) return vf_next_put_image(vf, mpi, pts);
 
     mp_image_t* const dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP,

@@ -119,8 +119,9 @@ void overlay_pipe::expect_pixels(int w, int h) {
 }
 
 bool overlay_pipe::read_pixels() {
-    const uint32_t start = GetTimer();
-    for (int patience = 0; missing_ && GetTimer() - start < time_for_pixels && has_bytes(patience); patience = 1) {
+    const uint32_t start = microseconds_now();
+    for (int patience = 0; missing_ && microseconds_now() - start < time_for_pixels && has_bytes(patience);
+         patience = 1) {
         const size_t count = size_t(std::min<uint64_t>(missing_, received_.size() - used_));
         if (!refused_) command_->pixels.insert(command_->pixels.end(), &received_[used_], &received_[used_] + count);
         used_ += count, missing_ -= count;

@@ -2,7 +2,7 @@
 
 #include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 
 namespace {
 

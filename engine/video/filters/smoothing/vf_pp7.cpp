@@ -6,7 +6,7 @@
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
 
 namespace {

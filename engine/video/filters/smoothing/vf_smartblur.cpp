@@ -3,7 +3,7 @@
 #include "engine/base/vectorised.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/gaussian_blur.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // that are dropped in a row, a negative one the least distance between two.
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/block_difference.h"
 #include "engine/video/picture_history.h"
 

@@ -7,7 +7,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/block_difference.h"
 #include "engine/video/filters/telecine/fields.h"
 #include "engine/video/filters/telecine/telecine_phases.h"

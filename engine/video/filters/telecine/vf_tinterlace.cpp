@@ -1,7 +1,7 @@
 // Makes fields of pictures. tinterlace=MODE
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
-#include "engine/video/filters/smoothing.h"
+#include "engine/video/filters/plane_filters.h"
 #include "engine/video/picture_history.h"
 
 namespace {

@@ -1,11 +1,12 @@
 #include <filesystem>
 
+#include "app/data/file_kinds.h"
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
-#include "app/library/device/zu_ipod_library_controller.h"
-#include "app/library/device/zu_ipod_movie_music_controller.h"
-#include "app/library/device/zu_photo_library_controller.h"
-#include "app/library/playlists/smart_playlist_detail.h"
+#include "app/library/device/camera_videos_view_controller.h"
+#include "app/library/device/device_library_view_controller.h"
+#include "app/library/device/device_media_view_controller.h"
+#include "app/library/playlists/recently_played_view_controller.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/library/media_address.h"
 #include "platform/media/library/media_notes.h"
@@ -26,7 +27,7 @@ class DeviceListsTest : public DeviceTestScreen {
     }
     void openSource(const char* name) {
         openMenu("Sources");
-        tapRow(screens().stackScrollViewController()->panes().first()->top()->view()->findChild<TableView*>(), name);
+        tapRow(screens().panesController()->panes().first()->top()->view()->findChild<TableView*>(), name);
         finishWork();
     }
     static TableView* table() { return top<ViewController>()->view()->findChild<TableView*>(); }
@@ -38,7 +39,7 @@ class DeviceListsTest : public DeviceTestScreen {
     static void sortBy(SortColumn column) { table()->findChild<SegmentedControl*>()->tap(int(column)); }
     static std::string titles() {
         QStringList all;
-        const QList<DeviceSongEntry> songs = *DeviceSongs::updateIPodLibrary(never);
+        const QList<DeviceSongEntry> songs = *DeviceSongs::renewedSnapshot(never);
         for (const DeviceSongEntry& song : songs) all.append(song.title);
         all.sort();
         return all.join(' ').toStdString();
@@ -75,16 +76,16 @@ TEST_F(DeviceListsTest, ListFilmsArtistsAndAlbumsAndPlayThem) {
     ASSERT_TRUE(touch::waitFor([] { return table()->rowCount(0) == 2; }, 30'000));
     go("First");
     ASSERT_TRUE(player());
-    ASSERT_EQ(player()->playlistArray().size(), 2);
+    ASSERT_EQ(player()->playlist().size(), 2);
     EXPECT_EQ(player()->playlistIndex(), 1);
     const QString address = player()->url();
-    EXPECT_TRUE(KavendorUtility::isiPodType(address));
+    EXPECT_TRUE(FileKinds::isDeviceLibraryAddress(address));
     EXPECT_EQ(MediaAddress::resolve(address), music + "/Some 100% & more/c.m4a");
     EXPECT_EQ(player()->session().title(), "First");
     player()->closeScreen();
 
     addToRecentPlayedList("First", address);
-    top<ViewController>()->navigationController()->push(new SmartPlaylistDetail);
+    top<ViewController>()->navigationController()->push(new RecentlyPlayedViewController);
     EXPECT_EQ(rows(table()), "First");
 }
 
@@ -102,7 +103,7 @@ TEST_F(DeviceListsTest, DeleteRowsButNoFiles) {
     EXPECT_EQ(rows(table()), "First, Last");
     EXPECT_FALSE(touch::button(list, "Cut files")) << "what was cut in the library can still be pasted";
     top<ViewController>()->setEditing(false);
-    top<FileListViewController>()->readDir();  // as after a search
+    top<FileListViewController>()->readRows();  // as after a search
     EXPECT_EQ(rows(table()), "First, Last");
     back();
     go("Blue");
@@ -112,11 +113,11 @@ TEST_F(DeviceListsTest, DeleteRowsButNoFiles) {
 TEST_F(DeviceListsTest, ShowTheStoredTitlesInPlaylistsOnceTheyAreRead) {
     if (DeviceSongs::snapshotInMemory()) GTEST_SKIP() << "needs a process of its own";
     const QString address = MediaAddress::ofLibraryItem({MediaFolder::music, "song.mp3"}, false);
-    PropertyList::at(DeviceSongs::ipodSongFilePath())
+    PropertyList::at(DeviceSongs::deviceSongsFile())
         .setList({QVariantMap{{"ipodSongTitle", "Alone"}, {"ipodSongURL", address}}});
-    EXPECT_EQ(DeviceSongs::getSongTitleByURL(address), "song.mp3");
+    EXPECT_EQ(DeviceSongs::titleOfSong(address), "song.mp3");
     addToRecentPlayedList("song.mp3", address);
-    top<ViewController>()->navigationController()->push(new SmartPlaylistDetail);
+    top<ViewController>()->navigationController()->push(new RecentlyPlayedViewController);
     finishWork();
     EXPECT_EQ(rows(table()), "Alone");
 }
@@ -156,7 +157,7 @@ TEST_F(DeviceListsTest, KeepTheDateOnlyWithTheSnapshot) {
     put("bob.mp3", music + "/song.mp3");
     const auto isDated = [] { return !titles().empty() && uiState().contains("iPodLibraryLastModifiedDate"); };
     ASSERT_TRUE(touch::waitFor(isDated, 30'000));
-    const QString file = DeviceSongs::ipodSongFilePath();
+    const QString file = DeviceSongs::deviceSongsFile();
     QFile::remove(file);
     QDir().mkpath(file);  // now it can't be written
     EXPECT_EQ(titles(), "Alone");
@@ -205,7 +206,7 @@ TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
     ASSERT_TRUE(Playlists::add("Holiday"));
     tap(row(table(), "b.mov"), "Add to Playlist");
     tapRow(sheet()->findChild<TableView*>(), "Holiday");
-    EXPECT_EQ(Playlists::all().first().movieDetail, (QList<PlaylistItem>{{"b.mov", video.albumVideoURL}}));
+    EXPECT_EQ(Playlists::all().first().items, (QList<PlaylistItem>{{"b.mov", video.albumVideoURL}}));
 }
 
 TEST_F(DeviceListsTest, TellWhenTheFolderForPicturesCantBeRead) {

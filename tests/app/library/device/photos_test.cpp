@@ -2,7 +2,7 @@
 #include <QScopeGuard>
 #include <filesystem>
 
-#include "app/library/photos/photo_test3_controller.h"
+#include "app/library/photos/photo_view_controller.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/pictures/picture_file.h"
 #include "tests/app/library/device/device_test_screen.h"
@@ -17,8 +17,8 @@ class PhotosTest : public DeviceTestScreen {
     void open(const char* name) {
         app->window()->resize(800, 768);
         openMenu("Sources");
-        tapRow(top<LocalViewController>()->fileListTableView(), name);
-        viewer = qobject_cast<PhotoTest3Controller*>(qobject_cast<NavigationController*>(screens().presented())->top());
+        tapRow(top<LibraryFolderViewController>()->table(), name);
+        viewer = qobject_cast<PhotoViewController*>(qobject_cast<NavigationController*>(screens().presented())->top());
         pager = viewer->pager();
     }
     void TearDown() override {
@@ -34,7 +34,7 @@ class PhotosTest : public DeviceTestScreen {
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
 
-    PhotoTest3Controller* viewer = nullptr;
+    PhotoViewController* viewer = nullptr;
     PhotoPager* pager = nullptr;
 };
 
@@ -263,15 +263,15 @@ TEST_F(PhotosTest, StayInMemoryFiveAtATime) {
 }
 
 TEST(PhotoSourceTest, DeliversASecondPartInPlaceOfEmptySlots) {
-    MockPhotoSource source(MockPhotoSource::variableCount, {}, {std::nullopt, MockPhoto{"a"}},
-                           MockPhotoSource::Photos{MockPhoto{"b"}, MockPhoto{"c"}});
-    EXPECT_EQ(source.totalOfPhotos(), 2);
-    EXPECT_FALSE(source.imageAtIndex(0));
-    source.fakeLoadReady();
-    ASSERT_EQ(source.totalOfPhotos(), 3);
-    EXPECT_EQ(source.imageAtIndex(1)->url, "b");
-    EXPECT_EQ(source.imageAtIndex(1)->index, 1);
-    EXPECT_FALSE(source.imageAtIndex(3));
+    PhotoList source(PhotoList::variableCount, {}, {std::nullopt, PhotoItem{"a"}},
+                     PhotoList::Photos{PhotoItem{"b"}, PhotoItem{"c"}});
+    EXPECT_EQ(source.photoCount(), 2);
+    EXPECT_FALSE(source.photoAt(0));
+    source.deliverPhotos();
+    ASSERT_EQ(source.photoCount(), 3);
+    EXPECT_EQ(source.photoAt(1)->url, "b");
+    EXPECT_EQ(source.photoAt(1)->index, 1);
+    EXPECT_FALSE(source.photoAt(3));
 }
 
 }  // namespace

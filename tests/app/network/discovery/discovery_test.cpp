@@ -22,7 +22,7 @@ class DiscoveryTest : public NetworkTestScreen {
         lan->setProcessChannelMode(QProcess::ForwardedErrorChannel);
         lan->start("/usr/bin/python3", {VESMIRA_TEST_SUPPORT "/lan.py"});
         ASSERT_TRUE(lan->waitForReadyRead(120'000));
-        NetBios::askOnly(std::nullopt);
+        NetBios::limitTo(std::nullopt);
         NetworkTestScreen::SetUpTestSuite();
     }
     static void TearDownTestSuite() {
@@ -88,7 +88,7 @@ TEST_F(DiscoveryTest, HostsAppearAndLoginsThatWorkAreRemembered) {
     EXPECT_FALSE(ServerLists::remembered("CELLAR"));
 
     openMenu("Playlists");
-    const SmbState::Activity::Scope busy(SmbState::isSambaBusy);
+    const SmbState::Activity::Scope busy(SmbState::isTransferring);
     openSources();
     EXPECT_EQ(found(), "CELLAR, Attic") << "no search can run now";
 }

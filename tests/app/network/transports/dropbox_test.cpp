@@ -54,9 +54,9 @@ TEST_F(DropboxTest, AnAccountIsLinkedBrowsedDownloadedFromAndUnlinked) {
 
     tapRow(sources->table(), "Dropbox");
     ASSERT_EQ(listing(), "File Listing Successful: Я, A, b, Ep2, Ep10, film.avi");
-    tapRow(browser()->fileListTableView(), "Я");
+    tapRow(browser()->table(), "Я");
     ASSERT_EQ(listing(), "File Listing Successful: \"🎬\".avi");
-    tap(row(browser()->fileListTableView(), "\"🎬\".avi"), "Download");
+    tap(row(browser()->table(), "\"🎬\".avi"), "Download");
     EXPECT_EQ(outcome(), "whole");
     EXPECT_FALSE(stores().contains("geheim"));
 

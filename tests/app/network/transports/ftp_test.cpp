@@ -65,17 +65,17 @@ TEST_F(FtpTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     tapRow(sources->table(), "ftp://127.0.0.1 [FTP]");
     ASSERT_EQ(listing(), "File Listing Successful: Кино #1, film.avi");
     SettingsStore::setOn("FtpMode", true);
-    tapRow(browser()->fileListTableView(), "Кино #1");
+    tapRow(browser()->table(), "Кино #1");
     ASSERT_EQ(listing(), "File Listing Successful: Я a%41;?.avi");
 
-    tap(row(browser()->fileListTableView(), "Я a%41;?.avi"), "Download");
+    tap(row(browser()->table(), "Я a%41;?.avi"), "Download");
     EXPECT_EQ(outcome(), "whole");
     EXPECT_EQ(filesIn(), "Я a%41;?.avi");
 
-    tapRow(browser()->fileListTableView(), "Я a%41;?.avi");
+    tapRow(browser()->table(), "Я a%41;?.avi");
     ASSERT_TRUE(player());
     failure_t failure;
-    const stream_ptr stream(open_stream(player()->playlistArray()[0].toStdString(), nullptr, &failure));
+    const stream_ptr stream(open_stream(player()->playlist()[0].toStdString(), nullptr, &failure));
     ASSERT_TRUE(stream) << failure.text();
     QByteArray start(100, 0);
     stream_read(stream.get(), start.data(), 100);
@@ -121,7 +121,7 @@ TEST_F(FtpTest, APasswordThatIsGoneIsAskedForOnceForAllItsDownloads) {
     alert()->findChild<TextField*>()->setText("geheim");
     tap(alert(), "Connect");
     EXPECT_EQ(outcome(), "whole");
-    EXPECT_EQ(queue().find(first)->fileStatus, FileStatusCompleted);
+    EXPECT_EQ(queue().find(first)->status, DownloadCompleted);
 }
 
 TEST_F(FtpTest, AServerThatIsFullSaysSo) {

@@ -1,4 +1,4 @@
-#include "app/network/downloads/downloading_view_controller.h"
+#include "app/network/downloads/downloads_view_controller.h"
 #include "app/network/downloads/http_download.h"
 #include "platform/net/web_cookies.h"
 #include "tests/app/network/served_folder_test_screen.h"
@@ -83,7 +83,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
     };
     for (const auto& [path, present, formerTotal, expected] : cases) {
         DownloadRequest request = link(path);
-        request.record.fileDesiredLen = formerTotal;
+        request.record.expectedSize = formerTotal;
         resumeWith(request, film.left(present));
         EXPECT_EQ(outcome(), expected) << path << ' ' << present;
         EXPECT_GE(QFileInfo(queue().rows().last().localFile()).size(), present);
@@ -117,7 +117,7 @@ TEST_F(HttpDownloadTest, TheScreenPausesResumesAndDeletes) {
     ASSERT_TRUE(waitFor([&] { return QFileInfo(root + filePath).size() == film.size() / 2; }));
 
     openMenu("Downloader");
-    auto* screen = screens().menuViewController()->view()->findChild<DownloadingViewController*>();
+    auto* screen = screens().menuViewController()->view()->findChild<DownloadsViewController*>();
     ASSERT_TRUE(screen);
     TableView* table = screen->table();
     EXPECT_TRUE(waitFor([&] { return textsIn(row(table, "film.avi")) == "film.avi | 488.3KB/976.6KB"; }));

@@ -5,7 +5,7 @@
 #include "app/network/web/bookmark_view_controller.h"
 #include "app/network/web/browser_view_controller.h"
 #include "app/network/web/media_links.h"
-#include "app/network/web/remote_view_controller.h"
+#include "app/network/web/open_address_view_controller.h"
 #include "platform/net/web_view.h"
 #include "tests/app/network/served_folder_test_screen.h"
 
@@ -54,15 +54,15 @@ TEST_F(WebTest, LinksToFilmsAreToldFromPages) {
         {"http://a.org/x.Mp4", true},          {"http://a.org/x.srt", true},        {"http://a.org/x.mp4?t=1", false},
         {"http://www.c.cn/file/x.avi", false}, {"http://d1.c.cn/download/7", true}, {"http://a./dl/7", false},
     };
-    for (const auto& [address, isFile] : cases) EXPECT_EQ(isSupportedFile(address), isFile) << address;
+    for (const auto& [address, isFile] : cases) EXPECT_EQ(leadsToMedia(address), isFile) << address;
 }
 
 TEST_F(WebTest, CheckPagesSwitchDownloadsOff) {
-    EXPECT_TRUE(DownloadSwitch().offers("http://a.org/x.avi"));
+    EXPECT_TRUE(DownloadPermission().offers("http://a.org/x.avi"));
     SettingsStore::set("BrowserLocalCheckPage", url("gone-local.html"));
-    EXPECT_FALSE(DownloadSwitch().offers("http://192.168.1.2/x.avi"));  // before the answer
+    EXPECT_FALSE(DownloadPermission().offers("http://192.168.1.2/x.avi"));  // before the answer
     SettingsStore::set("BrowserInternalCheckPage", url("film.avi"));
-    const DownloadSwitch onlyLocal;
+    const DownloadPermission onlyLocal;
     EXPECT_TRUE(waitFor([&] { return onlyLocal.offers("http://192.168.1.2/x.avi"); }));
     QThreadPool::globalInstance()->waitForDone();
     touch::settle();
@@ -72,7 +72,7 @@ TEST_F(WebTest, CheckPagesSwitchDownloadsOff) {
 TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
     openSources();
     tapRow(sources->table(), "Open URL");
-    auto* screen = top<RemoteViewController>();
+    auto* screen = top<OpenAddressViewController>();
     const std::pair<const char*, const char*> cases[] = {
         {"http://h/a b.avi&friendly_name=me@home", "http://h/a%20b.avi"},
         {"rtsp://anna:geh%40im@h:554/live?", "ffmpeg://rtsp://anna:geh%40im@h:554/live?tcp"},

@@ -1,8 +1,8 @@
 #include <QDir>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/resume_records.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "platform/media/library/media_address.h"
 #include "tests/app/player/engine/running_app.h"
@@ -17,8 +17,8 @@ TEST(DeviceItemsTest, PlayFromTheirFilesAndOnlyTheLibrarysAreRemembered) {
         ASSERT_TRUE(QDir().mkpath(pathOf(file.folder)) && QFile::copy(VESMIRA_MEDIA "/film.mkv", path));
         const QString address =
             fromCamera ? MediaAddress::ofCameraVideo(file) : MediaAddress::ofLibraryItem(file, true);
-        PlayViewController::play({{address}});
-        PlayViewController* player = RunningApp::delegate->globalPlayViewController();
+        PlaybackViewController::play({{address}});
+        PlaybackViewController* player = RunningApp::delegate->playbackScreen();
         player->session().setPaused(true);
         ASSERT_TRUE(touch::waitFor([&] { return player->session().length() > 0; }, 60'000));
         EXPECT_EQ(player->session().title(), "A film.mkv");
@@ -28,7 +28,7 @@ TEST(DeviceItemsTest, PlayFromTheirFilesAndOnlyTheLibrarysAreRemembered) {
         EXPECT_EQ(ResumeRecords::find(path).has_value(), !fromCamera);
         const QVariantMap recent{{"RecentPlayedName", address}, {"RecentPlayedUrl", address}};
         const auto isListed = [&] {
-            return PropertyList::at(KavendorUtility::recentPlayedFilePath()).list().contains(recent);
+            return PropertyList::at(LibraryFiles::recentlyPlayedFile()).list().contains(recent);
         };
         EXPECT_EQ(fromCamera ? isListed() : touch::waitFor(isListed), !fromCamera);
     }

@@ -3,35 +3,34 @@
 
 #include <QFile>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/playback/subtitles/subtitle_label.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/local_server.h"
 #include "tests/support/touch.h"
 
 TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
-    VesmiraAppDelegate& delegate = *RunningApp::delegate;
+    SharedState& delegate = *RunningApp::delegate;
     const QString text = QString::fromUtf8("Где ключ? Я ждал тебя здесь всю ночь."),
-                  folder = KavendorUtility::newRootDocPath();
+                  folder = LibraryFiles::libraryFolder();
     const auto write = [&](const char* name, const QByteArray& bytes) {
         QFile file(folder + '/' + name);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(bytes);
     };
     const auto shows = [&](const QString& words) {
-        return touch::waitFor([&] { return delegate.globalPlayViewController()->subtitleLabel()->text() == words; },
-                              10'000);
+        return touch::waitFor([&] { return delegate.playbackScreen()->subtitleLabel()->text() == words; }, 10'000);
     };
 
     write("film one.srt",
           "1\n00:00:00,000 --> 00:00:09,000\n" + *TextEncodings::encode("{\\an8}" + text, "windows-1251") + "\n");
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/film one.mkv");
-    PlayViewController* screen = PlayViewController::play({.playlist = {folder + "/film one.mkv"}});
+    PlaybackViewController* screen = PlaybackViewController::play({.playlist = {folder + "/film one.mkv"}});
     EXPECT_TRUE(shows(text));
     EXPECT_TRUE(screen->subtitleLabel()->isVisible());
-    screen->session().pauseStream();
+    screen->session().togglePause();
     screen->session().absoluteSeek(0.5);
     EXPECT_EQ(screen->subtitleLabel()->text(), "");
     EXPECT_TRUE(shows(text)) << "also after a seek within it";
@@ -39,8 +38,8 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     write("far.ssa", "Dialogue: 0,0:00:00.00,0:00:09.00,Default,,0,0,0,,From afar\n");
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/far.mkv");
     const local_server server("http", folder.toStdString());
-    PlayViewController::play({.playlist = {QString::fromStdString(server.url("far.mkv"))}});
-    screen->session().pauseStream();
+    PlaybackViewController::play({.playlist = {QString::fromStdString(server.url("far.mkv"))}});
+    screen->session().togglePause();
     EXPECT_TRUE(shows("From afar"));
-    delegate.globalPlayViewController()->closeScreen();
+    delegate.playbackScreen()->closeScreen();
 }

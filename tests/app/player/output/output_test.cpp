@@ -6,19 +6,19 @@
 #include <QSignalSpy>
 #include <QUrlQuery>
 
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/settings_store.h"
-#include "app/playback/cast/chromecast_device_controller.h"
+#include "app/playback/cast/cast_receivers.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
-#include "app/player/output/play_output.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/output/film_output.h"
+#include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/file_server.h"
 #include "platform/ui/animation.h"
-#include "platform/ui/screens/screen_mirroring.h"
 #include "platform/ui/screens/screen_modes.h"
+#include "platform/ui/screens/second_screen.h"
 #include "tests/app/player/engine/running_app.h"
 #include "tests/support/program.h"
 #include "tests/support/touch.h"
@@ -70,13 +70,13 @@ class OutputTest : public testing::Test {
     }
     void TearDown() override {
         if (screen()) screen()->closeScreen();
-        cast().disconnectFromDevice();
+        cast().leaveReceiver();
         touch::settle();
     }
 
-    static PlayViewController* screen() { return RunningApp::delegate->globalPlayViewController(); }
+    static PlaybackViewController* screen() { return RunningApp::delegate->playbackScreen(); }
     static PlaySession& session() { return screen()->session(); }
-    static ChromecastDeviceController& cast() { return ChromecastDeviceController::shared(); }
+    static CastReceivers& cast() { return CastReceivers::shared(); }
     static QWidget* window() { return AppWindow::main(); }
     static void tap(const char* button) { touch::tap(touch::button(window(), button)); }
     static Label* label(const QString& text) {
@@ -86,7 +86,7 @@ class OutputTest : public testing::Test {
     }
 
     static QString film(const QString& name) {
-        const QString path = KavendorUtility::newRootDocPath() + "/Sub folder/" + name;
+        const QString path = LibraryFiles::libraryFolder() + "/Sub folder/" + name;
         QDir().mkpath(QFileInfo(path).path());
         QFile::copy(name.endsWith("mkv") ? VESMIRA_MEDIA "/convert/film.mkv" : VESMIRA_MEDIA "/convert/tracks.mp4",
                     path);
@@ -96,29 +96,29 @@ class OutputTest : public testing::Test {
         return eventually([way] { return screen() && session().isLoaded() && session().way() == way; });
     }
     static void openPaused(const QStringList& playlist) {
-        PlayViewController::play({.playlist = playlist, .start = 12});
+        PlaybackViewController::play({.playlist = playlist, .start = 12});
         session().setPaused(true);
         ASSERT_TRUE(eventually([] { return session().isLoaded() && screen()->playerView()->hasPicture(); }));
     }
     static void connectTo(const Receiver& receiver) {
-        cast().connectToDevice({"id", QHostAddress::LocalHost, receiver.port, {{"fn", "Living room"}}});
+        cast().connectToReceiver({"id", QHostAddress::LocalHost, receiver.port, {{"fn", "Living room"}}});
     }
     static void castTo(const Receiver& receiver) {
         connectTo(receiver);
-        ASSERT_TRUE(eventually([] { return cast().isMediaControlChannelOn(); }));
-        screen()->output()->enableChromeCastout(true);
+        ASSERT_TRUE(eventually([] { return cast().isReceiverReady(); }));
+        screen()->output()->setCasting(true);
     }
 };
 
-TEST(ScreenMirroringTest, OnlyABuiltInPanelGivesItsFilmAway) {
+TEST(SecondScreenTest, OnlyABuiltInPanelGivesItsFilmAway) {
     const std::tuple<const char*, const char*, bool> cases[] = {{"eDP-1", "HDMI-A-1", true}, {"DSI-1", "DP-1", true},
                                                                 {"LVDS1", "VGA1", true},     {"DP-1", "DP-2", false},
                                                                 {"HDMI-1", "eDP-1", false},  {"eDP-1", "eDP-2", false}};
     for (const auto& [own, other, moves] : cases)
-        EXPECT_EQ(ScreenMirroring::leadsToTelevision(own, other), moves) << own << " to " << other;
+        EXPECT_EQ(SecondScreen::leadsToTelevision(own, other), moves) << own << " to " << other;
 }
 
-TEST(ScreenMirroringTest, AScreenChangesItsModeAndGetsTheDesktopsBack) {
+TEST(SecondScreenTest, AScreenChangesItsModeAndGetsTheDesktopsBack) {
     QProcess server;
     server.start("Xvfb", {"-displayfd", "1", "-noreset", "-screen", "0", "1280x720x24"});
     ASSERT_TRUE(eventually([&] { return server.canReadLine(); }));
@@ -175,17 +175,17 @@ TEST_F(OutputTest, FilmAndSubtitlesMoveToTheTelevisionAndBack) {
         EXPECT_EQ(picture->window(), window());
         EXPECT_TRUE(picture->isVisible() && picture->hasPicture());
 
-        screen()->output()->enableTvout(true);
+        screen()->output()->setOnSecondScreen(true);
         screen()->closeScreen();
-        EXPECT_FALSE(ScreenMirroring::shared().currentMirroringWindow());
+        EXPECT_FALSE(SecondScreen::shared().secondWindow());
         touch::settle();
     }
 }
 
 TEST_F(OutputTest, AReceiverPlaysUnderOurControl) {
     openPaused({film("My 100% film.MP4"), film("next.mp4")});
-    screen()->output()->enableChromeCastout(true);
-    EXPECT_FALSE(cast().chromecast_out) << "without a receiver";
+    screen()->output()->setCasting(true);
+    EXPECT_FALSE(cast().sendsFilms) << "without a receiver";
 
     Receiver receiver;
     connectTo(receiver);
@@ -207,14 +207,14 @@ TEST_F(OutputTest, AReceiverPlaysUnderOurControl) {
     session().setPaused(true);
     session().absoluteSeek(30);
     EXPECT_EQ(receiver.heard("SEEK"), "PLAY player-1\nPAUSE player-1\nSEEK player-1\n");
-    screen()->output()->enableChromeCastout(false);
+    screen()->output()->setCasting(false);
     EXPECT_EQ(receiver.heard("STOP"), "STOP player-1\n");
     ASSERT_TRUE(playsBy(Way::system));
     EXPECT_TRUE(session().isPaused());
     EXPECT_NEAR(session().position(), 30, 1);
     EXPECT_NE(curl({address}).code, 0);
 
-    screen()->output()->enableChromeCastout(true);
+    screen()->output()->setCasting(true);
     ASSERT_TRUE(playsBy(Way::cast));
     receiver.write("{\"playerState\": \"PLAYING\"}\n");
     EXPECT_TRUE(eventually([] { return !session().isPaused(); }));
@@ -246,8 +246,8 @@ TEST_F(OutputTest, TheFilmComesBackFromAReceiverThatFails) {
         EXPECT_TRUE(eventually([] { return screen()->playerView()->hasPicture(); }));
         tap("OK");
         EXPECT_NEAR(session().position(), place, 1);
-        EXPECT_FALSE(cast().chromecast_out);
-        cast().disconnectFromDevice();
+        EXPECT_FALSE(cast().sendsFilms);
+        cast().leaveReceiver();
     }
 
     Receiver receiver;

@@ -7,14 +7,14 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/convert/converting_view_controller.h"
-#include "app/data/kavendor_utility.h"
+#include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/library/library_converter.h"
 #include "app/playback/subtitles/subtitle_label.h"
-#include "app/player/movie_player_view_controller.h"
-#include "app/player/play_view_controller.h"
+#include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
+#include "app/player/system_player_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "engine/base/player_bridge.h"
 #include "platform/foundation/property_list.h"
@@ -36,20 +36,20 @@ class WaysTest : public testing::Test {
         touch::settle();
     }
 
-    static QString inLibrary(const QString& name) { return KavendorUtility::newRootDocPath() + '/' + name; }
+    static QString inLibrary(const QString& name) { return LibraryFiles::libraryFolder() + '/' + name; }
     static QString film(const QString& sample, const QString& name = {}) {
         const QString path = inLibrary(name.isEmpty() ? sample.section('/', -1) : name);
         QFile::copy(VESMIRA_MEDIA "/" + sample, path);
         return path;
     }
-    static PlayViewController* screen() { return RunningApp::delegate->globalPlayViewController(); }
+    static PlaybackViewController* screen() { return RunningApp::delegate->playbackScreen(); }
     static PlaySession& session() { return screen()->session(); }
     static bool playsBy(Way way) {
         return eventually([way] { return screen() && session().isLoaded() && session().way() == way; });
     }
 
     void play(const PlayRequest& request) {
-        PlayViewController::play(request);
+        PlaybackViewController::play(request);
         shown.clear();
         QObject::connect(&session(), &PlaySession::pictureReady, &watcher,
                          [this](const auto& picture) { shown.push_back(picture->pts); });
@@ -58,10 +58,7 @@ class WaysTest : public testing::Test {
         return eventually([&] { return !shown.empty() && shown.back() >= time; });
     }
     void playInSlices(const QString& path, double start) {
-        play({.playlist = {path},
-              .start = start,
-              .currentConvertIndex = ConvertMethod::hybrid,
-              .convert_duration_time = 1'500'000});
+        play({.playlist = {path}, .start = start, .conversionKind = ConversionKind::hybrid, .sliceLength = 1'500'000});
     }
 
     std::vector<double> shown;
@@ -83,7 +80,7 @@ TEST_F(WaysTest, CaptionsInsideThePicturesAreOfferedAndTakeTheEngine) {
             play({.playlist = {file.fileName()}});
         if (way == Way::mixed) session().switchTo(way, 0);
         ASSERT_TRUE(playsBy(way));
-        ASSERT_TRUE(eventually([] { return session().tracks().subTrackArray.contains("CC"); }));
+        ASSERT_TRUE(eventually([] { return session().tracks().subtitleTracks.contains("CC"); }));
         session().selectTrack(TrackKind::subtitles, PlayerTracks::captions);
         ASSERT_TRUE(playsBy(Way::engine));
         EXPECT_TRUE(eventually([] { return session().tracks().selectedSubID == PlayerTracks::captions; }));
@@ -116,10 +113,9 @@ TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
     ASSERT_TRUE(playsBy(Way::system));
     const auto soundName = [] {
         const PlayerTracks& tracks = session().tracks();
-        return tracks.audioTrackArray.value(tracks.audioTrackArray.indexOf(QString::number(tracks.selectedAudioID)) +
-                                            1);
+        return tracks.soundTracks.value(tracks.soundTracks.indexOf(QString::number(tracks.selectedAudioID)) + 1);
     };
-    session().selectTrack(TrackKind::audio, session().tracks().audioTrackArray[2].toInt());
+    session().selectTrack(TrackKind::audio, session().tracks().soundTracks[2].toInt());
     for (const Way way : {Way::engine, Way::system}) {
         screen()->controls()->hardwareButton->click();
         ASSERT_TRUE(playsBy(way));
@@ -127,9 +123,9 @@ TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
         EXPECT_TRUE(session().isPaused());
         EXPECT_LT(std::abs(session().position() - 13), 2);
     }
-    session().selectTrack(TrackKind::audio, session().tracks().audioTrackArray[4].toInt());  // AC-3
+    session().selectTrack(TrackKind::audio, session().tracks().soundTracks[4].toInt());  // AC-3
     ASSERT_TRUE(playsBy(Way::mixed));
-    EXPECT_EQ(session().tracks().selectedAudioID, session().tracks().audioTrackArray[4].toInt());
+    EXPECT_EQ(session().tracks().selectedAudioID, session().tracks().soundTracks[4].toInt());
     screen()->controls()->hardwareButton->click();
     session().absoluteSeek(30);
     EXPECT_TRUE(playsBy(Way::engine));
@@ -147,7 +143,7 @@ TEST_F(WaysTest, SubtitlesComeFromTheFilmAndFromBesideIt) {
         EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Beside"; }));
         if (way == Way::system) {
             session().setPaused(true);
-            session().selectTrack(TrackKind::subtitles, session().tracks().subTrackArray[2].toInt());
+            session().selectTrack(TrackKind::subtitles, session().tracks().subtitleTracks[2].toInt());
             session().setSubtitleDelay(20);
             session().absoluteSeek(21);
             EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Good morning."; }));
@@ -236,7 +232,7 @@ TEST_F(WaysTest, SubtitlesThatAreDrawnTakeTheEngine) {
         }
         playInSlices(path, 1);
         ASSERT_TRUE(playsBy(Way::hybrid));
-        session().selectTrack(TrackKind::subtitles, session().tracks().subTrackArray.value(2).toInt());
+        session().selectTrack(TrackKind::subtitles, session().tracks().subtitleTracks.value(2).toInt());
         if (drawn)
             EXPECT_TRUE(playsBy(Way::engine));
         else
@@ -278,8 +274,7 @@ TEST_F(WaysTest, TheListOfConversionsFollowsTheOneThatRuns) {
     auto* list = new ConvertingViewController;
     RunningApp::delegate->rootController()->present(list);
     auto* table = list->view()->findChild<TableView*>();
-    BackgroundConversion::shared().convertFullMovie(film("convert/film.mkv", "long.mkv"),
-                                                    inLibrary("long_Preview.mp4"));
+    BackgroundConversion::shared().startConversion(film("convert/film.mkv", "long.mkv"), inLibrary("long_Preview.mp4"));
     EXPECT_EQ(table->visibleRows().size(), 1);
     EXPECT_TRUE(eventually([&] { return table->visibleRows().isEmpty(); }));
     EXPECT_TRUE(QFile::remove(inLibrary("long.mp4")));
@@ -321,8 +316,8 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     const QString preview = film("convert/ac3.mp4", "long_Preview.mp4");
     play({.playlist = {preview},
           .start = 9,
-          .currentConvertIndex = ConvertMethod::preview,
-          .originalConvertPath = film("convert/film.mkv", "long.mkv")});
+          .conversionKind = ConversionKind::preview,
+          .convertedFrom = film("convert/film.mkv", "long.mkv")});
     ASSERT_TRUE(playsBy(Way::system));
     EXPECT_EQ(session().url(), inLibrary("long.mp4"));
     EXPECT_GE(session().position(), 8.9);
@@ -331,7 +326,7 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     // Left before that was ready: it says how far one has seen, but not how long the film is.
     play({.playlist = {film("convert/tracks.mp4", "left_Preview.mp4")},
           .start = 9,
-          .currentConvertIndex = ConvertMethod::preview});
+          .conversionKind = ConversionKind::preview});
     ASSERT_TRUE(playsBy(Way::system));
     session().close();
     const auto left = ResumeRecords::find(inLibrary("left.mp4"));
@@ -343,7 +338,7 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
 TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
     const QString path = film("convert/tracks.mp4");
     ResumeRecords::save(path, {20, 40});
-    auto* player = MoviePlayerViewController::playMovieAtURL(path, MoviePlayerViewController::Resume::yes);
+    auto* player = SystemPlayerViewController::playBySystemPlayer(path, SystemPlayerViewController::Resume::yes);
     ASSERT_TRUE(eventually([&] { return player->session().position() > 21; }));
     for (const bool pauses : {false, true}) {
         SettingsStore::setOn("PauseBackground", pauses);
@@ -352,7 +347,7 @@ TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
     }
     player->session().close();
     EXPECT_GE(ResumeRecords::find(path).value_or(ResumeRecord()).position, 21);
-    EXPECT_FALSE(MoviePlayerViewController::playMovieAtURL(film("convert/film.mkv")));
+    EXPECT_FALSE(SystemPlayerViewController::playBySystemPlayer(film("convert/film.mkv")));
 }
 
 TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
@@ -363,7 +358,7 @@ TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
     beside.close();
     const FileServer web(path, "video/mp4");
     for (const QString& address : {web.url(QHostAddress::LocalHost).toString(), path}) {
-        const QPointer player = MoviePlayerViewController::playMovieAtURL(address);
+        const QPointer player = SystemPlayerViewController::playBySystemPlayer(address);
         ASSERT_TRUE(eventually([&] { return player->session().position() > 0.1; }));
         EXPECT_EQ(player->session().way(), Way::system);
         player->session().setPaused(true);
@@ -372,8 +367,8 @@ TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
             const auto* subtitle = player->view()->findChild<SubtitleLabel*>();
             ASSERT_TRUE(eventually([&] { return subtitle->text() == "Beside"; }));
             touch::button(player->view(), "Subtitle")->click();
-            ASSERT_TRUE(eventually([&] { return player->findChild<InfoViewController*>(); }));
-            player->findChild<InfoViewController*>()->table()->tap({0, 0});
+            ASSERT_TRUE(eventually([&] { return player->findChild<TracksViewController*>(); }));
+            player->findChild<TracksViewController*>()->table()->tap({0, 0});
             EXPECT_EQ(subtitle->text(), "");
         }
         player->session().absoluteSeek(39.8);
@@ -388,7 +383,7 @@ TEST_F(WaysTest, TheMoviePlayerScreenTellsThatItsServerIsAway) {
     const QString address = web->url(QHostAddress::LocalHost).toString();
     const quint16 port = web->port();
     web.reset();
-    auto* player = MoviePlayerViewController::playMovieAtURL(address);
+    auto* player = SystemPlayerViewController::playBySystemPlayer(address);
     ASSERT_TRUE(eventually([&] { return player->session().awaitsServer(); }));
     const auto isTold = [player, absence = player->session().absence()] {
         return std::ranges::any_of(player->view()->findChildren<Label*>(),
@@ -412,12 +407,12 @@ TEST_F(WaysTest, NothingHangsOrBreaksInImpatientHands) {
     const std::function<void()> actions[] = {
         [&] { session().playNext(); },
         [&] { screen()->closeScreen(); },
-        [&] { session().rePlay(); },
-        [&] { session().rePlay(); },
+        [&] { session().switchDecoder(); },
+        [&] { session().switchDecoder(); },
         [&] { session().absoluteSeek(upTo(410) / 10.0); },
         [&] { session().absoluteSeek(upTo(410) / 10.0); },
         [&] { session().relativeSeek(upTo(21) - 10); },
-        [&] { session().pauseStream(); },
+        [&] { session().togglePause(); },
         [&] { session().setSpeed(0.1 + upTo(20) / 10.0); },
         [&] { session().setAudioDelay(upTo(5) - 2); },
         [&] { session().selectTrack(TrackKind(upTo(3)), upTo(5)); },

@@ -76,7 +76,7 @@ double next_pts(demux_stream_t* ds) {
 class Avi : public testing::Test {
     void SetUp() override { reset_bridge(); }
     void TearDown() override {
-        default_load.my_actual_filesize = force_ni = 0;
+        default_load.file_size = read_tracks_apart = 0;
         index_file_save = index_file_load = "";
     }
 };
@@ -109,7 +109,7 @@ TEST_F(Avi, ReadsAndSeeksWhateverTheIndexAndTheOrder) {
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
-        force_ni = row.forced_apart;
+        read_tracks_apart = row.forced_apart;
         const opened_file file(row.avi.file().stream());
         ASSERT_TRUE(file);
         EXPECT_EQ(next_pts(file->audio), 0);
@@ -155,7 +155,7 @@ TEST_F(Avi, AsksOnlyAboutCutFilesAndSeeksEitherWay) {
         reset_bridge();
         with_bridge([&](engine_bridge& bridge) { bridge.repair = row.answer; });
         byte_composer data = composed_avi{.frames = 100, .frame_size = 4000}.file();
-        data.resize(default_load.my_actual_filesize = size_t(double(data.size()) * row.kept));
+        data.resize(default_load.file_size = size_t(double(data.size()) * row.kept));
         const opened_file file(data.stream());
         ASSERT_TRUE(file);
         EXPECT_EQ(with_bridge([](engine_bridge& bridge) { return bridge.cache_percent; }), row.scans ? 50 : 0);
@@ -193,7 +193,7 @@ TEST_F(Avi, KeepsItsIndexInAFile) {
     ASSERT_TRUE(opened_file(data.stream()));
     EXPECT_EQ(std::filesystem::file_size(path), 10u + 16 * 40);
     index_file_load = std::exchange(index_file_save, "");
-    force_ni = 1;
+    read_tracks_apart = 1;
     EXPECT_STREQ(opened_file(data.stream())->desc->name, "avini");
     std::filesystem::resize_file(path, 100);
     EXPECT_STREQ(opened_file(data.stream())->desc->name, "avinini");

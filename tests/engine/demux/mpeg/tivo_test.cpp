@@ -65,7 +65,7 @@ byte_composer tar_member(const std::string& name, const byte_composer& content) 
 
 // The lines of the display that aren't blank, with their numbers.
 std::string shown_after(int kind, std::string_view pairs) {
-    for (size_t at = 0; at < pairs.size(); at += 2) ty_processuserdata(bytes().u8(kind).text(pairs.substr(at, 2)));
+    for (size_t at = 0; at < pairs.size(); at += 2) tivo_caption_bytes(bytes().u8(kind).text(pairs.substr(at, 2)));
     std::string result;
     for (size_t i = 0; vo_sub && i < vo_sub->text.size(); i++) {
         const std::string& line = vo_sub->text[i];

@@ -126,7 +126,7 @@ TEST_F(Drawn, BlendsEachLayoutOfPixels) {
 
 TEST_F(Drawn, ShowsADvdSubtitleAtItsTimeAndPlace) {
     const int64_t late = spu_ticks(20 * 3600);
-    for (spu_aamode = 0; spu_aamode <= 4; spu_aamode++) {
+    for (drawn_subtitle_scaling = 0; drawn_subtitle_scaling <= 4; drawn_subtitle_scaling++) {
         vo_spudec = spudec_new_scaled(std::nullopt, 0, 0, white);
         spudec_assemble(*vo_spudec, dvd_subtitle({100, 400, 700, 40}), late);
         EXPECT_EQ(shown_at(late - 1, 720, 576), area());
@@ -134,10 +134,10 @@ TEST_F(Drawn, ShowsADvdSubtitleAtItsTimeAndPlace) {
         EXPECT_EQ(shown_at(late, 720, 576), area({100, 400, 620, 40}));
         ASSERT_EQ(shown_at(late, 1280, 720), area({177, 500, 1103, 50}));
         const osd_planes piece = vo_osd_layer(1280, 720)->front();
-        EXPECT_NEAR(piece.brightness[piece.at(500, 25)], 235, 4) << spu_aamode;
-        EXPECT_NEAR(piece.transparency[piece.at(500, 25)], 2, 1) << spu_aamode;
+        EXPECT_NEAR(piece.brightness[piece.at(500, 25)], 235, 4) << drawn_subtitle_scaling;
+        EXPECT_NEAR(piece.transparency[piece.at(500, 25)], 2, 1) << drawn_subtitle_scaling;
     }
-    spu_aamode = 3;
+    drawn_subtitle_scaling = 3;
     vo_spudec->larger_frames = {{1280, 720}, {1920, 1080}};
     spudec_assemble(*vo_spudec, dvd_subtitle({100, 900, 700, 40}), late);
     EXPECT_EQ(shown_at(late, 960, 540), area({50, 450, 350, 20}));

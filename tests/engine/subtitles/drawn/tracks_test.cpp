@@ -96,8 +96,7 @@ void send(const std::string& line) {
 // Waits for a picture of that second that `fits`.
 bool screen_shows(double second, const std::function<bool(const shown_picture&)>& fits) {
     return wait_for_bridge(30'000, [&](const engine_bridge& bridge) {
-        return !bridge.pictures.empty() && std::abs(CorePlayerPlayingTime - second) < 0.3 &&
-               fits(*bridge.pictures.back());
+        return !bridge.pictures.empty() && std::abs(engine_position - second) < 0.3 && fits(*bridge.pictures.back());
     });
 }
 
@@ -216,7 +215,7 @@ TEST_P(NumberedTrack, IsFoundByAnotherReader) {
     });
     start_engine(split("-quiet -ass -sid 0 -demuxer mpegts " + folder + "film", ' '));
     EXPECT_TRUE(screen_shows(4, has_subtitle));
-    dvdsub_id = -1;
+    wanted_subtitles = -1;
 }
 INSTANTIATE_TEST_SUITE_P(, NumberedTrack, testing::Values(tracks[3]), testing::PrintToStringParamName());
 

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QString>
+
+// What kind of file a name stands for, by its end: paths and addresses will do, and no file is looked at. Any thread.
+namespace FileKinds {
+
+bool isFilmName(const QString& name);
+bool isMusicName(const QString& name);
+bool isSubtitleName(const QString& name);
+bool isPictureName(const QString& name);
+bool isArchiveName(const QString& name);
+bool canBeConverted(const QString& name);
+bool isForSystemPlayer(const QString& name);      // the system player plays it
+bool isFilmForSystemPlayer(const QString& name);  // and it is a film
+bool isDeviceLibraryAddress(const QString& url);  // an item of the device's media library
+bool canBeCast(const QString& url);
+
+}  // namespace FileKinds

@@ -1,0 +1,85 @@
+#include "app/data/library_files.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QUrl>
+#include <algorithm>
+
+#include "platform/foundation/address.h"
+#include "platform/foundation/decimal_text.h"
+#include "platform/foundation/disk_names.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+#include "platform/foundation/text_order.h"
+
+QString LibraryFiles::libraryFolder() {
+    return Paths::documents();
+}
+
+QString LibraryFiles::storeFile(const QString& fileName) {
+    return libraryFolder() + u'/' + fileName;
+}
+QString LibraryFiles::settingsFile() {
+    return storeFile(".Settings.plist");
+}
+QString LibraryFiles::uiStateFile() {
+    return storeFile(".NewMergedSettings.plist");
+}
+QString LibraryFiles::playlistsFile() {
+    return storeFile(".NewPlaylistSettings.plist");
+}
+QString LibraryFiles::recentlyPlayedFile() {
+    return storeFile(".RecentPlayed.plist");
+}
+QString LibraryFiles::lockedFoldersFile() {
+    return storeFile(".folderpwdconfig.plist");
+}
+
+QString LibraryFiles::canonicalPath(const QString& path) {
+    if (!Paths::isLocal(path)) return path;
+    const QString clean = QDir::cleanPath(Paths::fromUrl(path));
+    const QString root = libraryFolder();
+    if (clean == root || clean.startsWith(root + u'/')) return clean;
+    // The library may be reached through a link, or be one.
+    const QString real = QFileInfo(clean).canonicalFilePath(), realRoot = QFileInfo(root).canonicalFilePath();
+    if (!real.isEmpty() && (real == realRoot || real.startsWith(realRoot + u'/'))) {
+        return root + real.mid(realRoot.size());
+    }
+    return clean;
+}
+
+QString LibraryFiles::recordKey(const QString& pathOrUrl) {
+    if (!Paths::isLocal(pathOrUrl)) return withoutPassword(pathOrUrl);
+    const QString path = canonicalPath(pathOrUrl), root = libraryFolder();
+    if (path == root) return QStringLiteral("/");
+    if (path.startsWith(root + u'/')) return path.mid(root.size());
+    return QUrl::fromLocalFile(path).toString();
+}
+
+QStringList LibraryFiles::visibleFiles(const QString& folder) {
+    if (folder.isEmpty()) return {};
+    QStringList names = DiskNames::filesIn(folder);
+    std::sort(names.begin(), names.end(), nameComesBefore);
+    for (QString& name : names) name = folder + u'/' + name;
+    return names;
+}
+
+bool LibraryFiles::isBlankText(const QString& text) {
+    return text.startsWith(QChar(u'\0')) || text.trimmed().isEmpty();
+}
+
+qint64 LibraryFiles::freeSpaceForLibrary() {
+    return Paths::freeSpace(libraryFolder());
+}
+
+QString LibraryFiles::fileSizeText(quint64 bytes) {
+    if (bytes == 1) return localized("1 byte");
+    if (bytes < 1000) return localized("%1 bytes").arg(bytes);
+    const struct {
+        double unit;
+        const char* name;
+        int decimals;
+    } units[] = {{1e3, "%1 KB", 0}, {1e6, "%1 MB", 1}, {1e9, "%1 GB", 2}};
+    const auto& unit = units[bytes < 1'000'000 ? 0 : bytes < 1'000'000'000 ? 1 : 2];
+    return localized(unit.name).arg(decimalText(double(bytes) / unit.unit, unit.decimals));
+}

@@ -1,0 +1,54 @@
+#include "app/library/device/camera_videos_view_controller.h"
+
+#include "app/player/system_player_view_controller.h"
+#include "platform/foundation/localization.h"
+#include "platform/ui/layers/alert.h"
+
+CameraVideosViewController::CameraVideosViewController() {
+    setTitle(localized("Camera Videos"));
+    setEmptyText(localized("No videos yet"),
+                 localized("Videos in your folder for pictures appear here.") + "\n\n" + pathOf(MediaFolder::pictures));
+}
+
+void CameraVideosViewController::viewDidLoad() {
+    DeviceListViewController::viewDidLoad();
+    readCameraVideos();
+}
+
+void CameraVideosViewController::readCameraVideos() {
+    read(readCameraRoll, [this](const std::optional<QList<CameraVideoEntry>>& videos) {
+        makeRows(videos.value_or(QList<CameraVideoEntry>()));
+        if (!videos) showDeniedAccessAlert();
+    });
+}
+
+void CameraVideosViewController::makeRows(const QList<CameraVideoEntry>& videos) {
+    QList<FileEntry> rows;
+    for (const CameraVideoEntry& video : videos) {
+        rows.append({video.albumVideoURL, video.albumVideoName, quint64(video.size), false, video.albumVideoDate});
+        thumbnails_.insert(video.albumVideoURL, video.albumVideoThumbImage);
+    }
+    setRows(rows);
+}
+
+void CameraVideosViewController::showDeniedAccessAlert() {
+    constexpr int deniedTag = 5100;
+    (new Alert(localized("User defined access"),
+               localized("The User has denied the application access to their media.\n\nGo into Privacy item of the "
+                         "Settings app and make sure that Photos is allowed for the Vesmira app"),
+               {localized("Close")}, deniedTag))
+        ->show();
+}
+
+void CameraVideosViewController::fillCell(FileCell& cell, const FileEntry& entry) {
+    const QImage thumbnail = QImage::fromData(thumbnails_.value(entry.path), "JPEG");
+    cell.setIcon(thumbnail.isNull() ? iconOf(entry.name) : Icon(thumbnail));
+    cell.setText(entry.name);
+    cell.setDetail(cameraDateText(entry.date));
+    cell.setAccessory(Accessory::None);
+    offerAddToPlaylist(cell, entry);
+}
+
+void CameraVideosViewController::openFile(const FileEntry& file) {
+    if (!SystemPlayerViewController::playBySystemPlayer(file.path)) play({file});
+}

@@ -1,0 +1,398 @@
+#include "app/library/library_folder_view_controller.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <cerrno>
+#include <filesystem>
+
+#include "app/convert/unfinished_conversion.h"
+#include "app/data/file_kinds.h"
+#include "app/data/library_files.h"
+#include "app/data/library_paths.h"
+#include "app/data/passcodes.h"
+#include "app/library/file_name_view_controller.h"
+#include "app/library/files/archive.h"
+#include "app/library/files/clipboard.h"
+#include "app/library/files/file_operations.h"
+#include "app/library/files/file_task.h"
+#include "app/library/files/work_folder.h"
+#include "app/library/folder_settings_view_controller.h"
+#include "app/library/library_converter.h"
+#include "app/library/photos/photo_view_controller.h"
+#include "app/library/playlists/choose_playlist_view_controller.h"
+#include "app/player/panels/file_details_view_controller.h"
+#include "app/player/system_player_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
+#include "app/shell/root_view_controller.h"
+#include "app/shell/shared_state.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/media/library/media_folders.h"
+#include "platform/ui/layers/alert.h"
+
+namespace {
+
+RootViewController& root() {
+    return *SharedState::shared()->rootController();
+}
+
+bool isFolder(const QString& path) {
+    return DiskNames::kindOf(path) == DiskNames::Kind::folder;
+}
+
+bool canBeRead(const QString& folder) {
+    std::error_code error;
+    std::filesystem::directory_iterator(DiskNames::pathOnDisk(folder).toStdString(), error);
+    return !error;
+}
+
+bool leadsIntoLocked(const FileEntry& file) {
+    return file.isLink && Passcodes::isGuarded(file.path);
+}
+
+void tell(const QString& message) {
+    (new Alert({}, message, {localized("OK")}))->show();
+}
+
+void tellUnpacked(bool intoParent) {
+    constexpr int unpackedTag = 4100;
+    const QString message =
+        intoParent ? localized("Decompress file to parent folder completed") : localized("Decompress File Completed");
+    (new Alert({}, message, {localized("Ok")}, unpackedTag))->show();
+}
+
+// Names the first of the files that something couldn't be done with.
+void tellOfFailures(const QStringList& paths, const char* one, const char* several) {
+    if (paths.isEmpty()) return;
+    const QString name = paths.first().section('/', -1);
+    tell(paths.size() == 1 ? localized(one).arg(name)
+                           : localized(several).arg(name, QString::number(paths.size() - 1)));
+}
+
+// The watcher finds folders by texts only. While the handle is open, one leads to a folder of any name.
+QString nameForWatcher(const QString& folder, std::vector<int>& handles) {
+    const QByteArray place = DiskNames::pathOnDisk(folder);
+    if (place.isValidUtf8()) return folder;
+    const int handle = open(place.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (handle < 0) return folder;
+    handles.push_back(handle);
+    return "/proc/self/fd/" + QString::number(handle);
+}
+
+}  // namespace
+
+LibraryFolderViewController::LibraryFolderViewController(const QString& folder)
+    : currentDir_(folder.isEmpty() ? LibraryFiles::libraryFolder() : folder) {
+    if (folder.isEmpty()) {
+        QDir().mkpath(currentDir_);
+        Clipboard::clear();
+        const QString advice =
+            localized("Send films and music from a computer with \"Wi-Fi\", or copy them into this folder:");
+        setEmptyText(localized("No films yet"), advice + "\n\n" + QDir::toNativeSeparators(currentDir_));
+    } else {
+        setTitle(QDir(folder).dirName());
+    }
+}
+
+LibraryFolderViewController::~LibraryFolderViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
+}
+
+void LibraryFolderViewController::viewDidLoad() {
+    WorkFolder::removeLeftovers(currentDir_);
+    runInBackground([folder = currentDir_] { removeUnfinishedConversion(folder); });
+    converter_ = new LibraryConverter(this);
+    watchFolder();
+    FileListViewController::viewDidLoad();
+
+    auto& notices = NotificationCenter::defaultCenter();
+    for (const char* name : {"FileNameChangedKey", "PasteOperationKey"})
+        notices.addObserver(this, name, [this](const Notification&) { readRows(); });
+    notices.addObserver(this, "PasswordEnter", [this](const Notification& notice) {
+        goOnUnlocked(notice.userInfo["UnlockFolderNameKey"].toString());
+    });
+
+    // Files come and go in other ways too. A download changes its folder many times a second.
+    rereadDelay_.setSingleShot(true);
+    rereadDelay_.setInterval(300);
+    connect(&rereadDelay_, &QTimer::timeout, this, [this] {
+        if (!isEditing()) return readRows();
+        if (!isThere_) setEditing(false);
+    });
+    connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, [this](const QString& changed) {
+        const bool wasThere = isThere_, isOurs = changed == watchedAs_;
+        const bool isWatched = watcher_.directories().contains(watchedAs_);  // another one may have taken its place
+        if (isFolder(currentDir_) != wasThere || (wasThere && !isWatched)) watchFolder();
+        if ((isOurs || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
+    });
+}
+
+// A folder that gets another name or goes doesn't hear of it itself: the folders above it do.
+void LibraryFolderViewController::watchFolder() {
+    const QString library = LibraryFiles::libraryFolder();
+    if (!watcher_.directories().isEmpty()) watcher_.removePaths(watcher_.directories());
+    std::vector<int> handles;
+    const auto watch = [&](const QString& folder) {
+        const QString name = nameForWatcher(folder, handles);
+        watcher_.addPath(name);
+        return name;
+    };
+    watchedAs_ = watch(currentDir_);
+    for (QString folder = currentDir_; folder.startsWith(library + u'/');) {
+        folder = QFileInfo(folder).path();
+        watch(folder);
+    }
+    for (const int handle : handles) close(handle);  // it goes on watching, and disks can be taken out
+    isThere_ = isFolder(currentDir_);
+    if (currentDir_ == library) return;
+    if (isThere_)
+        setEmptyText(localized("This folder is empty"), {});
+    else
+        setEmptyText(localized("This folder is gone"), localized("It was moved or deleted, or has another name now."));
+}
+
+void LibraryFolderViewController::foundNothing() {
+    if (currentDir_ != LibraryFiles::libraryFolder()) {
+        // Whoever took it for an empty one might delete it.
+        const char* reason = canBeRead(currentDir_) ? "This folder is empty" : "This folder can't be shown";
+        if (isThere_) setEmptyText(localized(reason), {});
+        return;
+    }
+    // Whoever starts for the first time may have films already, where the desktop keeps them.
+    if (std::exchange(hasLookedForFilms_, true)) return;
+    const auto findFilms = [] {
+        return findMediaFiles({MediaFolder::movies}, FileKinds::isFilmName, [] { return false; }).files.size();
+    };
+    runInBackground(this, findFilms, [this](qsizetype films) {
+        if (films == 0) return;
+        setEmptyText(
+            localized("Your films are in “%1”").arg(localized("iPod Library")),
+            localized("Choose it among the sources. It shows this folder:") + "\n\n" + pathOf(MediaFolder::movies));
+    });
+}
+
+// Rows
+
+FileListViewController::Rows LibraryFolderViewController::rowsFor(const QString& search) {
+    if (search.isEmpty()) return [folder = currentDir_](const auto&) { return readFolder(folder); };
+    const QString place = Passcodes::placeOf(currentDir_);
+    // What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
+    QStringList locked = Passcodes::guardedPlaces();
+    locked.removeIf([&](const QString& one) { return LibraryPaths::isAtOrIn(place, one); });
+    return [folder = currentDir_, search, place, locked](const std::function<bool()>& cancelled) {
+        const auto isHidden = [&](const QString& path) {
+            const QString found = place + path.mid(folder.size());
+            return std::ranges::any_of(locked, [&](const QString& one) { return LibraryPaths::isAtOrIn(found, one); });
+        };
+        return searchFolder(folder, search, isHidden, cancelled);
+    };
+}
+
+void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entry) {
+    FileListViewController::fillCell(cell, entry);
+    // What a search finds may lie deeper, under a name that many folders have.
+    if (const QString folder = QFileInfo(entry.path).path(); folder != currentDir_) {
+        // The size stands first: behind a name in Arabic or Hebrew, it would be torn apart.
+        const QString size = entry.isFolder ? QString() : LibraryFiles::fileSizeText(entry.size) + "   ";
+        cell.setDetail(size + folder.mid(currentDir_.size() + 1));
+    }
+    if (isEditing()) {
+        // The row's end is taken by its mark.
+        if (entry.isFolder && Passcodes::isGuarded(entry.path)) cell.setIcon("folder-locked");
+        return cell.setActions(
+            {{"rename", localized("Rename"), [entry] {
+                  root().presentSheet(entry.isFolder
+                                          ? static_cast<ViewController*>(new FolderSettingsViewController(entry.path))
+                                          : FileNameViewController::forRename(entry.path));
+              }}});
+    }
+    if (entry.isFolder) {
+        if (Passcodes::isGuarded(entry.path)) cell.setAccessoryIcon("lock", localized("Locked"));
+        return cell.setActions({{"add-to-playlist", localized("Add to Playlist"),
+                                 [this, entry] { withPasscode(Action::addToPlaylist, entry); }},
+                                {"play", localized("Play"), [this, entry] { withPasscode(Action::play, entry); }}});
+    }
+    QList<FileCell::Action> actions;
+    const bool isOpen = !leadsIntoLocked(entry);
+    if (isOpen && FileKinds::canBeConverted(entry.name) && currentDir_ != LibraryFiles::libraryFolder() + "/Inbox")
+        actions.append({"hardware", localized("hardware decoder"), [this, entry] { converter_->offer(entry.path); }});
+    if (isOpen && FileKinds::isArchiveName(entry.name))
+        actions.append({"unpack", localized("Decompress"), [this, entry] { unpackArchive(entry); }});
+    actions.append({"more", localized("File info"), [entry] {
+                        root().present(FileDetailsViewController::sheetFor(entry.path, entry.size),
+                                       Presentation::FormSheet);
+                    }});
+    cell.setActions(actions);
+}
+
+QList<FileEntry> LibraryFolderViewController::filesIn(const QString& folder) const {
+    QList<FileEntry> files = readFolder(folder);
+    files.removeIf([](const FileEntry& entry) { return entry.isFolder || leadsIntoLocked(entry); });
+    sortAsShown(files);
+    return files;
+}
+
+QList<PlaylistItem> LibraryFolderViewController::playlistItemsOf(const FileEntry& entry) {
+    if (!entry.isFolder) return {playlistItemFor(entry.path)};
+    if (Passcodes::isGuarded(entry.path, Passcodes::Or::below)) return {};
+    QList<PlaylistItem> items;
+    for (const FileEntry& file : filesIn(entry.path)) items.append(playlistItemFor(file.path));
+    return items;
+}
+
+// Opening
+
+void LibraryFolderViewController::openFile(const FileEntry& file) {
+    if (FileKinds::isSubtitleName(file.name)) return;
+    if (leadsIntoLocked(file))
+        return openWithPasscode(true, [list = QPointer(this), file] {
+            if (list) list->openAmong({file}, file);
+        });
+    // Without the passcode, nobody gets there by going on to the next one either.
+    QList<FileEntry> files = shownFiles();
+    files.removeIf(leadsIntoLocked);
+    openAmong(files, file);
+}
+
+void LibraryFolderViewController::openAmong(const QList<FileEntry>& files, const FileEntry& file) {
+    if (FileKinds::isPictureName(file.name)) {
+        showPictures(files, file);
+    } else if (FileKinds::isArchiveName(file.name)) {
+        unpackArchive(file);
+    } else if (SystemPlayerViewController::isWantedFor(file.path)) {
+        SystemPlayerViewController::playBySystemPlayer(file.path, SystemPlayerViewController::Resume::yes);
+    } else {
+        play(files, file.path);
+    }
+}
+
+void LibraryFolderViewController::showPictures(const QList<FileEntry>& files, const FileEntry& first) {
+    QStringList paths;
+    for (const FileEntry& entry : files) {
+        if (!entry.isFolder && FileKinds::isPictureName(entry.name)) paths.append(entry.path);
+    }
+    PhotoViewController::present(paths, int(paths.indexOf(first.path)));
+}
+
+void LibraryFolderViewController::withPasscode(Action action, const FileEntry& folder) {
+    const auto others = action == Action::addToPlaylist ? Passcodes::Or::below : Passcodes::Or::nothing;
+    if (!Passcodes::isGuarded(folder.path, others)) return run(action, folder);
+    pending_ = {action, folder};
+    root().present(new PasscodeGateViewController(currentDir_));
+}
+
+void LibraryFolderViewController::goOnUnlocked(const QString& folderName) {
+    if (folderName != currentDir_ || !pending_) return;
+    const auto [action, folder] = *std::exchange(pending_, std::nullopt);
+    run(action, folder);
+}
+
+void LibraryFolderViewController::run(Action action, const FileEntry& folder) {
+    if (action == Action::open) return goTo(new LibraryFolderViewController(folder.path));
+    const QList<FileEntry> files = filesIn(folder.path);
+    if (action == Action::play) return play(files);
+    QList<PlaylistItem> items;
+    for (const FileEntry& file : files) items.append(playlistItemFor(file.path));
+    ChoosePlaylistViewController::present(items);
+}
+
+void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
+    if (task_) return;
+    const bool fromInbox = currentDir_.endsWith("/Inbox");
+    const QString folder = fromInbox ? LibraryFiles::libraryFolder() : QFileInfo(archive.path).path();
+    const QString newFolder = fromInbox ? QString() : QFileInfo(archive.name).completeBaseName();
+    const auto outcome = std::make_shared<Archive::Outcome>();
+    const auto work = [=, path = archive.path](FileTask::State& state) {
+        *outcome = Archive::unpack(path, folder, newFolder, [&](double progress) {
+            state.progress = progress;
+            return !state.cancelled;
+        });
+    };
+    const auto done = [=, this] {
+        readRows();
+        switch (*outcome) {
+            case Archive::Outcome::done:
+                return tellUnpacked(fromInbox);
+            case Archive::Outcome::cancelled:
+                return;
+            case Archive::Outcome::diskFull:
+                return tell(localized("There isn't enough room to decompress this file."));
+            case Archive::Outcome::notWritable:
+                return tell(localized("Nothing can be written to this folder."));
+            case Archive::Outcome::locked:
+                return tell(localized("Archives with a password can't be decompressed."));
+            case Archive::Outcome::damaged:
+                return tell(localized("This archive is damaged and can't be decompressed."));
+        }
+    };
+    task_ = new FileTask(localized("Decompressing"), true, work, done, this);
+}
+
+// Choosing several
+
+void LibraryFolderViewController::setEditing(bool editing) {
+    FileListViewController::setEditing(editing);
+    if (editing) {
+        pasteFilesButton_->setEnabled(!Clipboard::files().isEmpty());
+    } else {
+        readRows();  // what has changed meanwhile
+    }
+}
+
+QList<Button*> LibraryFolderViewController::makeEditButtons() {
+    auto* newFolderButton = makeEditButton("new-folder", localized("New Folder"), localized("New Folder"));
+    connect(newFolderButton, &Button::tapped, this,
+            [this] { root().presentSheet(FileNameViewController::forNewFolder(currentDir_)); });
+    pasteFilesButton_ = makeEditButton("paste", localized("Paste"), localized("Paste files"));
+    connect(pasteFilesButton_, &Button::tapped, this, &LibraryFolderViewController::pasteFiles);
+    return {newFolderButton, makeCutButton(), pasteFilesButton_,
+            makeDeleteButton(localized("Delete selected files?"),
+                             [this](const QList<FileEntry>& files) { deleteFiles(files); })};
+}
+
+void LibraryFolderViewController::pasteFiles() {
+    if (task_) return;
+    const auto pasted = std::make_shared<FileOperations::Pasted>();
+    task_ = new FileTask(
+        localized("Moving"), true,
+        [pasted, paths = Clipboard::files(), folder = currentDir_](FileTask::State& state) {
+            *pasted = FileOperations::paste(paths, folder, [&](double progress) {
+                state.progress = progress;
+                return !state.cancelled;
+            });
+        },
+        [this, pasted] {
+            NotificationCenter::defaultCenter().post("PasteOperationKey");
+            if (pasted->error == ECANCELED) return;  // the rest can still be pasted
+            Clipboard::clear();
+            pasteFilesButton_->setEnabled(false);
+            const bool full = pasted->error == ENOSPC || pasted->error == EDQUOT || pasted->error == EFBIG;
+            tellOfFailures(pasted->left, full ? "There is no room for %1 on this disk." : "%1 couldn't be moved.",
+                           "%1 and %2 more couldn't be moved.");
+        },
+        this);
+}
+
+void LibraryFolderViewController::deleteRow(RowIndex row) {
+    deleteFiles({shownFiles()[row.row]});
+}
+
+void LibraryFolderViewController::deleteFiles(const QList<FileEntry>& files) {
+    if (task_) return;
+    const QStringList paths = pathsOf(files);
+    const auto left = std::make_shared<QStringList>();
+    task_ = new FileTask(
+        localized("Deleting"), false, [paths, left](FileTask::State&) { *left = FileOperations::remove(paths); },
+        [this, paths, left] {
+            const QSet<QString> stay(left->begin(), left->end());
+            QStringList gone = paths;
+            gone.removeIf([&](const QString& path) { return stay.contains(path); });
+            removeRows(gone);
+            tellOfFailures(*left, "%1 couldn't be deleted.", "%1 and %2 more couldn't be deleted.");
+        },
+        this);
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QFileSystemWatcher>
+#include <optional>
+
+#include "app/library/file_list_view_controller.h"
+
+class FileTask;
+class LibraryConverter;
+
+// A folder of the library: its files can be opened, put in order and deleted, and its locked folders ask for the
+// passcode.
+class LibraryFolderViewController : public FileListViewController {
+    Q_OBJECT
+  public:
+    explicit LibraryFolderViewController(const QString& folder = {});  // the whole library by default
+    ~LibraryFolderViewController() override;
+
+    const QString& currentDir() const { return currentDir_; }
+    void setEditing(bool editing) override;
+
+  protected:
+    void viewDidLoad() override;
+
+    Rows rowsFor(const QString& search) override;
+    void foundNothing() override;
+    void openFile(const FileEntry& file) override;
+    void openFolder(const FileEntry& folder) override { withPasscode(Action::open, folder); }
+    void fillCell(FileCell& cell, const FileEntry& entry) override;
+    QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
+    QList<Button*> makeEditButtons() override;
+
+    EditStyle editStyle(RowIndex row) override { return isEditing() ? EditStyle::None : EditStyle::Delete; }
+    void deleteRow(RowIndex row) override;
+
+  private:
+    // What may have to wait for the passcode of a locked folder.
+    enum class Action { open, play, addToPlaylist };
+    void withPasscode(Action action, const FileEntry& folder);
+    void run(Action action, const FileEntry& folder);
+    void goOnUnlocked(const QString& folderName);
+
+    void watchFolder();
+    void openAmong(const QList<FileEntry>& files, const FileEntry& file);
+    void showPictures(const QList<FileEntry>& files, const FileEntry& first);
+    void pasteFiles();
+    void deleteFiles(const QList<FileEntry>& files);
+    void unpackArchive(const FileEntry& archive);
+    QList<FileEntry> filesIn(const QString& folder) const;
+
+    const QString currentDir_;
+    QFileSystemWatcher watcher_;
+    QString watchedAs_;  // what it calls the folder
+    bool isThere_ = true, hasLookedForFilms_ = false;
+    QTimer rereadDelay_;
+    std::optional<std::pair<Action, FileEntry>> pending_;
+    LibraryConverter* converter_ = nullptr;
+    QPointer<FileTask> task_;  // one at a time: fingers tap twice before its overlay keeps them off
+    Button* pasteFilesButton_ = nullptr;
+};

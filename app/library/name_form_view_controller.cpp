@@ -1,0 +1,55 @@
+#include "app/library/name_form_view_controller.h"
+
+#include <QLineEdit>
+
+#include "platform/foundation/localization.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/navigation_controller.h"
+
+namespace {
+
+constexpr int aroundField = 20;
+
+}  // namespace
+
+NameFormViewController::NameFormViewController(const QString& title, const QString& oldName) : oldName_(oldName) {
+    setTitle(title);
+    setPreferredSize({400, measure::touch + 2 * aroundField});
+}
+
+void NameFormViewController::viewDidLoad() {
+    if (navigationController()->root() == this) {
+        auto* cancel = new Button(localized("Cancel"), ButtonStyle::Bar);
+        connect(cancel, &Button::tapped, this, &NameFormViewController::close);
+        setLeftItems({cancel});
+    }
+    save_ = new Button(localized("Save"), ButtonStyle::Bar);
+    save_->setEnabled(false);
+    connect(save_, &Button::tapped, this, [this] {
+        const QString problem = save(newName_->text());
+        if (problem.isEmpty()) return close();
+        (new Alert({}, problem, {localized("OK")}))->show(view());
+    });
+    setRightItems({save_});
+
+    newName_ = new TextField(view());
+    newName_->setText(oldName_);
+    newName_->setClearButton(true);
+    connect(newName_, &TextField::edited, this, [this](const QString& name) { save_->setEnabled(isPossible(name)); });
+    connect(newName_, &TextField::returned, this, [this] { save_->click(); });
+}
+
+void NameFormViewController::viewDidAppear() {
+    newName_->beginEditing();
+    newName_->input()->setSelection(0, int(replaceable()));
+}
+
+void NameFormViewController::viewDidLayout() {
+    newName_->setGeometry(measure::margin, aroundField, view()->width() - 2 * measure::margin, measure::touch);
+}
+
+void NameFormViewController::close() {
+    const NavigationController* navigation = navigationController();
+    navigation && navigation->root() == this ? dismiss() : goBack();
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+
+#include "app/library/photos/photo_pager.h"
+#include "platform/ui/delayed_calls.h"
+#include "platform/ui/screens/view_controller.h"
+
+class KeepAwake;
+
+// The photo viewer: pictures of the library one at a time, with a slide show and a button that saves to the album.
+class PhotoViewController : public ViewController {
+    Q_OBJECT
+  public:
+    // Above everything, starting with the picture at `curIndex` among these paths.
+    static void present(const QStringList& paths, int curIndex);
+
+    PhotoViewController(const QStringList& paths, int curIndex);
+    ~PhotoViewController() override;
+
+    void setSlideTime(int seconds) { slideTime_ = std::clamp(seconds, 1, 3600); }  // from the next slide show on
+    PhotoPager* pager() const { return pager_; }
+
+  protected:
+    void viewDidLoad() override;
+    void viewDidLayout() override;
+    void viewWillDisappear() override;
+    bool keyPressed(QKeyEvent* event) override;
+
+  private:
+    void makeToolbar();
+    void updateChrome();
+    void showBars(bool shown);
+    void step(int by);
+    void setSlideShow(bool running);
+    bool isSlideShowOn() const { return slideShow_.isPending("next"); }
+    void keepAwake();
+    void savePicture();
+
+    const QStringList paths_;
+    const int curIndex_;
+    PhotoList photoSource_;
+    int slideTime_ = 2;
+    DelayedCalls slideShow_;
+    std::unique_ptr<KeepAwake> awake_;  // while the slide show is watched
+    bool barsShown_ = true;
+
+    QPointer<PhotoPager> pager_;
+    View* toolbar_ = nullptr;
+    Button* previousButton_ = nullptr;
+    Button* playButton_ = nullptr;
+    Button* nextButton_ = nullptr;
+    Button* saveButton_ = nullptr;
+};

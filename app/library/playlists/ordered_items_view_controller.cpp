@@ -1,0 +1,188 @@
+#include "app/library/playlists/ordered_items_view_controller.h"
+
+#include <QPointer>
+#include <QUrl>
+
+#include "app/data/device_songs.h"
+#include "app/data/file_kinds.h"
+#include "app/data/passcodes.h"
+#include "app/library/file_cell.h"
+#include "app/library/file_list_view_controller.h"
+#include "app/library/playlists/choose_playlist_view_controller.h"
+#include "app/player/smb_turns.h"
+#include "app/player/system_player_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
+#include "platform/foundation/address.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/paths.h"
+#include "platform/media/library/media_address.h"
+#include "platform/ui/tables/row_measures.h"
+
+namespace {
+
+RemoteStream streamOf(const QString& path) {
+    return path.startsWith("smb://") ? smbShare : path.startsWith("ftp://") ? ftpServer : localItem;
+}
+
+// Where it is, without anybody's name or password.
+QString placeOf(const QString& path) {
+    if (streamOf(path) == localItem) return MediaAddress::resolve(path);
+    const QString address = withoutPassword(path),
+                  place = QUrl(address).toDisplayString(QUrl::RemoveUserInfo | QUrl::PreferLocalFile);
+    return place.isEmpty() ? address : place;
+}
+
+void openPlayer(const PlayRequest& request) {
+    const QString url = request.playlist.value(request.index);
+    if (MediaAddress::isCameraVideo(url) && SystemPlayerViewController::playBySystemPlayer(url)) return;
+    if (Paths::isLocal(url) && SystemPlayerViewController::isWantedFor(url))
+        SystemPlayerViewController::playBySystemPlayer(url, SystemPlayerViewController::Resume::yes);
+    else
+        PlaybackViewController::play(request);
+}
+
+}  // namespace
+
+PlayRequest requestFor(const QList<PlaylistItem>& items, int row) {
+    PlayRequest request;
+    for (int i = 0; i < items.size(); i++) {
+        const PlaylistItem& item = items[i];
+        if (i == row) request.index = int(request.playlist.size());
+        if (isPlayable(item.title)) {
+            request.playlist.append(addressOf(item));
+        } else if (FileKinds::isSubtitleName(item.title) && streamOf(item.address) != localItem) {
+            request.subtitles.append(item.address);
+        }
+    }
+    request.remoteStreamType = streamOf(items[row].address);
+    return request;
+}
+
+OrderedItemsViewController::~OrderedItemsViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
+    MainThread::release(this);
+}
+
+void OrderedItemsViewController::viewDidLoad() {
+    setRightItems({editButton()});
+    table_ = new TableView(TableStyle::Plain, view());
+    table_->setEmptyText(emptyTitle_, emptyDetail_);
+    items_ = readItems();
+    table_->setSource(this);
+    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "PlaylistsChangedKey"}) {
+        NotificationCenter::defaultCenter().addObserver(
+            this, notice, [this](const Notification&) { MainThread::post(this, [this] { reloadTable(); }); });
+    }
+}
+
+void OrderedItemsViewController::viewWillAppear() {
+    reloadTable();
+}
+
+void OrderedItemsViewController::viewDidLayout() {
+    table_->setGeometry(view()->rect());
+}
+
+void OrderedItemsViewController::reloadTable() {
+    const QList<PlaylistItem> items = readItems();
+    if (items == items_) {  // rows may still be on the move
+        for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
+    } else {
+        items_ = items;
+        table_->reload();
+    }
+    readSongTitles();
+}
+
+// For the rows, and for the player that they open. A large library takes a moment.
+void OrderedItemsViewController::readSongTitles() {
+    const auto isSong = [](const PlaylistItem& item) { return MediaAddress::isLibraryItem(item.address); };
+    if (DeviceSongs::snapshotInMemory() || std::ranges::none_of(items(), isSong)) return;
+    runInBackground(this, DeviceSongs::snapshot, [this](const auto&) { reloadTable(); });
+}
+
+void OrderedItemsViewController::setEditing(bool editing) {
+    PaneViewController::setEditing(editing);
+    if (editing) {
+        auto* clearAll = new Button(localized("Clear All"), ButtonStyle::Bar);
+        connect(clearAll, &Button::tapped, this, [this, clearAll] { askToClear(clearAll); });
+        setLeftItems({clearAll});
+    } else {
+        setLeftItems({});
+    }
+    table_->setEditing(editing);
+    table_->reload();
+}
+
+int OrderedItemsViewController::rowHeight(RowIndex row) {
+    const QString& name = items_[row.row].title;
+    if (FileKinds::isDeviceLibraryAddress(name)) return measure::row;  // it shows the song's title
+    const int controls = isEditing() ? 2 * row_measures::editWidth : 0;
+    return FileCell::heightFor(name, table_->width() - controls, 0, !isEditing());
+}
+
+TableCell* OrderedItemsViewController::cellForRow(TableView& table, RowIndex row) {
+    const PlaylistItem& item = items_[row.row];
+    auto* cell = table.cell<FileCell>();
+    cell->setIcon(iconOf(item.title));
+    const bool isSong = FileKinds::isDeviceLibraryAddress(item.title);
+    cell->setText(isSong ? DeviceSongs::titleOfSong(item.address) : item.title);
+    cell->setNeighbours(items_.value(row.row - 1).title, items_.value(row.row + 1).title);
+    cell->setDetail(placeOf(item.address));
+    cell->setAccessory(Accessory::None);
+    cell->setPlaying(!isEditing() && playingRow() == row.row);
+    return cell;
+}
+
+void OrderedItemsViewController::rowTapped(RowIndex row) {
+    table_->deselect();
+    if (isEditing() || !isPlayable(items_[row.row].title)) return;
+    if (streamOf(items_[row.row].address) == smbShare && !SmbTurns::mayPlayFromList()) return;
+    if (isGuarded(items_[row.row])) return playWithPasscode(row.row);
+    // Without the passcode, the player mustn't get to locked films by going on to the next one either.
+    const QStringList guarded = Passcodes::guardedPlaces();
+    QList<PlaylistItem> open;
+    int start = 0;
+    for (int i = 0; i < items_.size(); i++) {
+        if (i == row.row) start = int(open.size());
+        if (!Passcodes::guardsFile(addressOf(items_[i]), guarded)) open.append(items_[i]);
+    }
+    willPlay(row.row);
+    openPlayer(requestFor(open, start));
+}
+
+void OrderedItemsViewController::playWithPasscode(int row) {
+    const auto play = [list = QPointer(this), request = requestFor(items_, row), row] {
+        if (list) list->willPlay(row);
+        openPlayer(request);
+    };
+    openWithPasscode(true, play);
+}
+
+// Changes
+
+void OrderedItemsViewController::change(const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    if (!changeItems(edit)) tellThatPlaylistsCantBeSaved();
+    items_ = readItems();
+}
+
+void OrderedItemsViewController::deleteRow(RowIndex row) {
+    change([row, item = items_[row.row]](QList<PlaylistItem>& items) {
+        if (items.value(row.row) == item) items.removeAt(row.row);
+    });
+    table_->deleteRows({row});  // or asks for everything again, if it is still there
+}
+
+void OrderedItemsViewController::rowMoved(RowIndex from, RowIndex to) {
+    change([=, item = items_[from.row]](QList<PlaylistItem>& items) {
+        if (items.value(from.row) == item && to.row < items.size()) items.move(from.row, to.row);
+    });
+}
+
+void OrderedItemsViewController::clear() {
+    change([](QList<PlaylistItem>& items) { items.clear(); });
+    table_->reload();
+}

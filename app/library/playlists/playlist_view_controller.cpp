@@ -1,0 +1,62 @@
+#include "app/library/playlists/playlist_view_controller.h"
+
+#include "app/data/library_files.h"
+#include "app/shell/shared_state.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/layers/alert.h"
+
+PlaylistViewController::PlaylistViewController(const Playlist& playlist) : playlist_(playlist.id) {
+    setTitle(playlist.title);
+    setEmptyText(localized("This playlist is empty"),
+                 localized("Tap “Edit” in a list of films, choose some, and add them to this playlist."));
+}
+
+QList<PlaylistItem> PlaylistViewController::readItems() {
+    const std::optional<Playlist> playlist = Playlists::find(playlist_);
+    if (!playlist) return {};
+    setTitle(playlist->title);
+    return playlist->items;
+}
+
+bool PlaylistViewController::changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    return Playlists::change(playlist_, edit);
+}
+
+void PlaylistViewController::askToClear(QWidget* button) {
+    auto* sheet = new ActionSheet({}, {localized("OK"), localized("Cancel")}, 1, 0);
+    connect(sheet, &ActionSheet::chosen, this, [this](int chosen) {
+        if (chosen == 0) clear();
+    });
+    sheet->show(button);
+}
+
+int PlaylistViewController::playListIndex() const {
+    const QList<Playlist> all = Playlists::all();
+    const auto found =
+        std::find_if(all.begin(), all.end(), [this](const Playlist& one) { return one.id == playlist_; });
+    return found == all.end() ? -1 : int(found - all.begin());
+}
+
+// By its address, since rows may have moved after the player got them.
+std::optional<int> PlaylistViewController::playingRow() const {
+    const SharedState* application = SharedState::shared();
+    const PlaybackViewController* player = application->playbackScreen();
+    if (!player || application->playingPlaylist < 0 || application->playingPlaylist != playListIndex()) return {};
+    std::optional<int> row;
+    // Each row asks, and there may be thousands of items.
+    const QString url = player->url(), root = LibraryFiles::libraryFolder();
+    const QString path = url.startsWith(root + u'/') ? url.mid(root.size()) : url;  // as items have it
+    const auto distance = [&](int row) { return std::abs(row - application->playingPlaylistItem); };
+    for (int i = 0; i < items().size(); i++) {
+        if (items()[i].address == path && (!row || distance(i) < distance(*row))) row = i;
+    }
+    return row;
+}
+
+void PlaylistViewController::willPlay(int row) {
+    SharedState* application = SharedState::shared();
+    application->playingPlaylist = playListIndex();
+    application->playingPlaylistItem = row;
+    NotificationCenter::defaultCenter().post("PlaylistsChangedKey");
+}

@@ -1,0 +1,85 @@
+#include "app/library/playlists/recently_played_view_controller.h"
+
+#include "app/data/library_files.h"
+#include "app/shell/shared_state.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/layers/alert.h"
+
+namespace {
+
+PropertyList& store() {
+    return PropertyList::at(LibraryFiles::recentlyPlayedFile());
+}
+
+QList<PlaylistItem> itemsOf(const QVariantList& records) {
+    QList<PlaylistItem> items;
+    for (const QVariant& one : records) {
+        const QVariantMap record = one.toMap();
+        items.append({record["RecentPlayedName"].toString(), record["RecentPlayedUrl"].toString()});
+    }
+    return items;
+}
+
+}  // namespace
+
+RecentlyPlayedViewController::RecentlyPlayedViewController() {
+    setTitle(localized("Recently Played"));
+    setEmptyText(localized("Nothing played yet"), localized("Films and music that you play appear here."));
+}
+
+void RecentlyPlayedViewController::viewDidLoad() {
+    OrderedItemsViewController::viewDidLoad();
+    showButtons();
+}
+
+void RecentlyPlayedViewController::setEditing(bool editing) {
+    OrderedItemsViewController::setEditing(editing);
+    showButtons();
+}
+
+// While rows are edited, "Clear All" stands at the left.
+void RecentlyPlayedViewController::showButtons() {
+    QList<QWidget*> buttons{editButton()};
+    if (!isEditing()) {
+        auto* clearButton = new Button(localized("Clear"), ButtonStyle::Bar);
+        connect(clearButton, &Button::tapped, this, [this, clearButton] { askToClear(clearButton); });
+        buttons.append(clearButton);
+    }
+    setRightItems(buttons);
+}
+
+QList<PlaylistItem> RecentlyPlayedViewController::readItems() {
+    QList<PlaylistItem> items = itemsOf(store().list());
+    items.removeIf(isGuarded);
+    return items;
+}
+
+bool RecentlyPlayedViewController::changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) {
+    return store().changeList([&](QVariantList& records) {
+        QList<PlaylistItem> hidden, items;
+        for (const PlaylistItem& item : itemsOf(records)) (isGuarded(item) ? hidden : items).append(item);
+        edit(items);
+        // What isn't shown comes back when its folder is unlocked, unless the list was emptied.
+        if (!items.isEmpty()) items = hidden + items;
+        records.clear();
+        for (const PlaylistItem& item : items)
+            records.append(QVariantMap{{"RecentPlayedName", item.title}, {"RecentPlayedUrl", item.address}});
+    });
+}
+
+void RecentlyPlayedViewController::askToClear(QWidget*) {
+    constexpr int clearTag = 7100;
+    auto* alert =
+        new Alert(localized("Clear this list? The files stay."), {}, {localized("Cancel"), localized("OK")}, clearTag);
+    alert->setDangerButton(1);
+    connect(alert, &Alert::answered, this, [this](int button) {
+        if (button == 1) clear();
+    });
+    alert->show(view());
+}
+
+void RecentlyPlayedViewController::willPlay(int) {
+    SharedState* application = SharedState::shared();
+    application->playingPlaylist = application->playingPlaylistItem = -1;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "app/library/playlists/ordered_items_view_controller.h"
+
+// What was played lately, the newest last. What lies in locked folders is left out.
+class RecentlyPlayedViewController : public OrderedItemsViewController {
+    Q_OBJECT
+  public:
+    RecentlyPlayedViewController();
+    void setEditing(bool editing) override;
+
+  protected:
+    void viewDidLoad() override;
+    QList<PlaylistItem> readItems() override;
+    bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
+    void askToClear(QWidget* button) override;
+    void willPlay(int row) override;
+
+  private:
+    void showButtons();
+};

@@ -1,0 +1,104 @@
+#include "app/network/downloads/downloads_view_controller.h"
+
+#include "app/network/downloads/download_cell.h"
+#include "app/network/downloads/download_queue.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/navigation_controller.h"
+
+DownloadsViewController::DownloadsViewController() {
+    setTitle(localized("Downloader"));
+    setPreferredSize({380, 540});
+}
+
+DownloadsViewController::~DownloadsViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
+}
+
+void DownloadsViewController::presentFrom(QWidget* button) {
+    auto* popover = new Popover(new NavigationController(new DownloadsViewController), button);
+    connect(popover, &Popover::closed, popover, &QObject::deleteLater);
+    popover->present(button);
+}
+
+void DownloadsViewController::viewDidLoad() {
+    clearButton_ = new Button(localized("Clear"), ButtonStyle::Bar);
+    connect(clearButton_, &Button::tapped, this, [] { DownloadQueue::shared().clearCompleted(); });
+    setLeftItems({clearButton_});
+    table_ = new TableView(TableStyle::Plain, view());
+    table_->setEmptyText(localized("No downloads"),
+                         localized("Files that you download from servers or the web appear here."));
+    table_->setSource(this);
+    NotificationCenter::defaultCenter().addObserver(this, "NewDownloadFile", [this](const Notification&) {
+        delayed_.after(0, "changed", [this] { showTransfers(); });
+    });
+}
+
+void DownloadsViewController::viewWillAppear() {
+    showTransfers();
+    delayed_.every(1000, "progress", [this] { showTransfers(); });
+}
+
+void DownloadsViewController::viewWillDisappear() {
+    delayed_.cancel("progress");
+}
+
+void DownloadsViewController::viewDidLayout() {
+    table_->setGeometry(view()->rect());
+}
+
+// While the rows are the same they keep their cells, so that no button changes its meaning under a finger.
+void DownloadsViewController::showTransfers() {
+    std::array<QStringList, 2> filePaths;
+    for (const DownloadRecord& record : DownloadQueue::shared().rows())
+        filePaths[record.status == DownloadCompleted ? completed : downloading].append(record.filePath);
+    clearButton_->setEnabled(!filePaths[completed].isEmpty());
+    if (std::exchange(filePaths_, filePaths) != filePaths) return table_->reload();
+    for (const RowIndex row : table_->visibleRows()) fill(*static_cast<DownloadCell*>(table_->visibleCell(row)), row);
+}
+
+QString DownloadsViewController::headerText(int section) {
+    if (filePaths_[downloading].isEmpty() && filePaths_[completed].isEmpty()) return {};
+    return section == downloading ? localized("Downloading") : localized("Completed");
+}
+
+int DownloadsViewController::rowHeight(RowIndex row) {
+    const QString name = filePaths_[row.section][row.row].section(u'/', -1);
+    return FileCell::heightFor(name, table_->width(), row.section == completed ? 1 : 2, false);
+}
+
+TableCell* DownloadsViewController::cellForRow(TableView& table, RowIndex row) {
+    auto* cell = table.cell<DownloadCell>();
+    fill(*cell, row);
+    return cell;
+}
+
+void DownloadsViewController::fill(DownloadCell& cell, RowIndex row) {
+    const QString filePath = filePaths_[row.section][row.row];
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    if (!record) return;
+    cell.showRecord(*record);
+    const QStringList& paths = filePaths_[row.section];
+    cell.setNeighbours(paths.value(row.row - 1).section(u'/', -1), paths.value(row.row + 1).section(u'/', -1));
+    QList<FileCell::Action> actions;
+    if (record->status == DownloadStopped) {
+        actions.append({"play", localized("Resume"), [filePath] { DownloadQueue::shared().resume(filePath); }});
+    } else if (record->status != DownloadCompleted) {
+        actions.append({"pause", localized("Pause"), [filePath] { DownloadQueue::shared().pause(filePath); }});
+    }
+    actions.append({"close", localized("Delete"), [this, filePath] { toggleDownload(filePath); }});
+    cell.setActions(actions);
+}
+
+void DownloadsViewController::toggleDownload(const QString& filePath) {
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    if (!record || record->status == DownloadCompleted) return DownloadQueue::shared().remove(filePath);
+    auto* alert = new Alert({}, localized("Delete selected files?"), {localized("Cancel"), localized("OK")});
+    alert->setDangerButton(1);
+    connect(alert, &Alert::answered, this, [filePath](int button) {
+        if (button == 1) DownloadQueue::shared().remove(filePath);
+    });
+    alert->show();
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "app/network/downloads/download_record.h"
+#include "platform/ui/delayed_calls.h"
+#include "platform/ui/screens/view_controller.h"
+#include "platform/ui/tables/table_view.h"
+
+class DownloadCell;
+
+// The downloads of every kind: pauses, resumes and deletes them.
+class DownloadsViewController : public ViewController, private TableSource {
+    Q_OBJECT
+  public:
+    DownloadsViewController();
+    ~DownloadsViewController() override;
+
+    // In a popover at this button.
+    static void presentFrom(QWidget* button);
+
+    TableView* table() const { return table_; }
+
+  protected:
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+    void viewWillDisappear() override;
+    void viewDidLayout() override;
+
+  private:
+    enum Section { downloading, completed };
+
+    void showTransfers();
+    void fill(DownloadCell& cell, RowIndex row);
+    void toggleDownload(const QString& filePath);
+
+    int sectionCount() override { return 2; }
+    int rowCount(int section) override { return int(filePaths_[section].size()); }
+    QString headerText(int section) override;
+    int rowHeight(RowIndex row) override;
+    TableCell* cellForRow(TableView& table, RowIndex row) override;
+    bool canTap(RowIndex row) override { return false; }
+
+    std::array<QStringList, 2> filePaths_;  // of the rows, by section
+    TableView* table_ = nullptr;
+    Button* clearButton_ = nullptr;
+    DelayedCalls delayed_;
+};

@@ -1,0 +1,75 @@
+#include "app/playback/ways/system_player_parts.h"
+
+#include <QTimer>
+#include <algorithm>
+#include <span>
+
+#include "app/data/file_kinds.h"
+#include "app/data/settings_store.h"
+#include "app/playback/ways/play_item.h"
+#include "engine/base/player_bridge.h"
+#include "engine/subtitles/captions.h"
+#include "platform/foundation/disk_names.h"
+#include "platform/media/libav.h"
+
+static_assert(PlayerTracks::captions == captions_track_id);
+
+bool PictureCaptions::choose(Playback& way, TrackKind kind, int id) {
+    wanted_ = kind == TrackKind::subtitles && id == PlayerTracks::captions;
+    if (!wanted_) return false;
+    QTimer::singleShot(0, &way, [this, &way] {
+        if (wanted_) emit way.handsOver(Way::engine);
+    });
+    return true;
+}
+
+void PictureCaptions::addTo(PlayerTracks& tracks) const {
+    if (offered_) tracks.addSubTrack(PlayerTracks::captions, "CC");
+    if (wanted_) tracks.select(TrackKind::subtitles, PlayerTracks::captions);
+}
+
+std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
+    auto shown = std::make_shared<shown_picture>();
+    std::ranges::copy(picture.planes, shown->planes);
+    std::ranges::copy(picture.strides, shown->strides);
+    shown->width = picture.width;
+    shown->height = picture.height;
+    shown->chroma_x_shift = picture.chromaShiftX;
+    shown->chroma_y_shift = picture.chromaShiftY;
+    shown->aspect = picture.aspect;
+    shown->full_range = picture.fullRange;
+    shown->matrix = picture.matrix == MoviePicture::bt709    ? shown_picture::bt709
+                    : picture.matrix == MoviePicture::bt2020 ? shown_picture::bt2020
+                                                             : shown_picture::bt601;
+    shown->pts = picture.time;
+    shown->memory = picture.memory;
+    return shown;
+}
+
+bool needsEnginePictures(const PlayItem& item) {
+    const ItemConfiguration& wanted = item.configuration;
+    return wanted.skipsDecoding || wanted.load.is_mirrored || wanted.load.is_flipped ||
+           !wanted.load.vobsub_name.empty();
+}
+
+bool isDrawnSubtitle(const QString& path, int number) {
+    AVFormatContext* input = nullptr;
+    const QByteArray name = "file:" + DiskNames::pathOnDisk(path);
+    if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
+    const libav::Input owner(input);
+    for (const AVStream* stream : std::span(input->streams, input->nb_streams)) {
+        const AVCodecDescriptor* codec = avcodec_descriptor_get(stream->codecpar->codec_id);
+        if (codec && codec->type == AVMEDIA_TYPE_SUBTITLE && number-- == 0)
+            return codec->props & AV_CODEC_PROP_BITMAP_SUB;
+    }
+    return false;
+}
+
+bool systemPlayerTakes(const PlayItem& item) {
+    const ItemConfiguration& wanted = item.configuration;
+    const bool needsEngine = needsEnginePictures(item) || wanted.boostsSound;
+    const bool isConverted = item.conversionKind != ConversionKind::none;
+    const bool isWanted =
+        item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));
+    return isWanted && FileKinds::isForSystemPlayer(item.url) && !needsEngine;
+}

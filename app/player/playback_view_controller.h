@@ -1,0 +1,203 @@
+// The playback screen.
+#pragma once
+
+#include <QPointer>
+#include <QSet>
+#include <QStringList>
+#include <cmath>
+#include <memory>
+
+#include "app/playback/play_session.h"
+#include "app/player/panels/tracks_view_controller.h"
+#include "app/player/slide_seek.h"
+#include "app/player/subtitle_place.h"
+#include "platform/foundation/keep_awake.h"
+#include "platform/ui/delayed_calls.h"
+#include "platform/ui/screens/view_controller.h"
+
+class ActivityIndicator;
+class Alert;
+class FilmWindow;
+class ImageView;
+class Label;
+class MediaPlayerService;
+class NowPlayingBar;
+class PlayerControls;
+class PlayerView;
+class FilmOutput;
+class Popover;
+class QWindow;
+class StepPanel;
+class SubtitleLabel;
+
+// It shows a PlaySession and tells it what the user wants; which way plays is none of its business. One at a time
+// lives, held by the application delegate. It may leave the screen and play on in the background; it ends when its
+// session closes. Main thread only.
+class PlaybackViewController : public ViewController {
+    Q_OBJECT
+  public:
+    // Plays this, on the screen that is there or on a new one. This is all that a list needs to call.
+    static PlaybackViewController* play(const PlayRequest& request);
+    // Brings back the screen that plays in the background.
+    void comeBack();
+
+    PlaybackViewController();
+    ~PlaybackViewController() override;
+
+    PlaySession& session() { return session_; }
+    // What lists look at.
+    const QString& url() const { return session_.url(); }
+    const QStringList& playlist() const { return session_.playlist(); }
+    int playlistIndex() const { return session_.playlistIndex(); }
+
+    // For buttons, keys and gestures alike.
+    void playBack();                              // some seconds back in the film
+    void playForward();                           // and ahead
+    void toggleControls(bool automatic = false);  // shows them when they are hidden, unless automatic
+    void hideControlsAfter(int milliseconds);     // and not before nobody uses them
+    void showPlaylist();                          // leaves the screen, plays on
+    void closeScreen() { session_.close(); }
+
+    // Picture and subtitles fill another view, such as a second screen's, while the controls stay here. Call it again
+    // when that view changes its size, and with null before it goes; closing takes them back too.
+    void lendPicture(QWidget* borrower);
+
+    FilmOutput* output() const { return output_.get(); }  // null once it has closed
+    PlayerControls* controls() const { return controls_; }
+    PlayerView* playerView() const { return playerView_; }
+    SubtitleLabel* subtitleLabel() const { return subtitleLabel_; }
+
+  protected:
+    View* loadView() override;
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+    void viewDidAppear() override;
+    void viewDidDisappear() override;
+    void viewDidLayout() override;
+    void touchesBegan(const TouchEvent& event) override;
+    void touchesMoved(const TouchEvent& event) override;
+    void touchesEnded(const TouchEvent& event) override;
+    void touchesCancelled(const TouchEvent& event) override;
+    bool keyPressed(QKeyEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+  private:
+    static constexpr int controlsStay = 5000;
+
+    void readSettings();
+    void connectControls();
+    void connectSession();
+
+    // What the session tells
+    void itemChanged();
+    void showTitle();
+    void startSpinner();
+    void openingEnds();
+    void itemLoaded();
+    void positionChanged();
+    void playbackChanged();
+    void showMusicInfo();
+    void askForRepair();
+    void keepAwake();  // while a film is watched
+    void close();
+    void leaveScreen(const std::function<void()>& gone = {});
+
+    void placePicture();
+    void placeMusicImage();
+    bool isPictureLent() const { return borrower_; }
+    bool isPictureSeen() const;
+    void endNowPlaying();
+
+    // The application comes and goes
+    void leaveFront();
+    void returnToFront();
+    void applicationWillTerminate();
+
+    // Controls
+    void disableControls();
+    void enableControls();
+    void enableSteps();
+    void refreshTrackButtonsImage();
+    void showTracksPanel(TracksPanelPart category, QWidget* sender);
+    void showPopover(ViewController* content, QWidget* sender);
+    void presentPopover();
+    void showPanel(NudgePanel panel, bool shown);
+    void refreshPanels();
+    void placePanels();
+    void nudge(NudgePanel panel, double step);
+    QString panelText(NudgePanel panel) const;
+    InfoState infoState();
+    void skip(double seconds);
+    void notify(const QString& text, const Icon& icon);  // clear of the controls
+    void flash(const QString& text);
+    void changeVolume(double step);
+    void escape();
+    void togglePause();
+    void askToDelete();
+    void lockScreen();
+    void setLocked(bool locked);  // against turning
+    void sharePhoto();
+    void showSharingChoices(const QImage& sharedImage);
+    void updateDecoderButton();
+    void switchDecoder();  // by the other decoder, from the same place
+    void showConversionNote();
+    void showConversionPercent();
+
+    // Gestures and subtitles
+    void watchDesktopPinches();
+    QList<Touch> onFilm(const TouchEvent& event) const;
+    void handleTap(const Touch& touch);
+    void dragged(const Touch& touch);
+    QRect pauseArea() const;
+    void showPauseArea();
+    void placeSubtitles();
+    void placeSeekLabel();
+    void showSubtitleLabel(bool visible = true);
+    void chooseSubtitleEncoding();
+    double subtitleScale() const;
+
+    PlaySession session_;
+    std::unique_ptr<MediaPlayerService> service_;
+    std::unique_ptr<FilmOutput> output_;
+    std::unique_ptr<FilmWindow> filmWindow_;
+
+    // What the user has set
+    bool allowPauseTouchGesture_ = true;
+    bool allowSeekGesture_ = true, useAdvancedSeekGesture_ = true;
+    int seekSeconds_ = 10;
+
+    // Gestures
+    double mouseMoved_ = -INFINITY;  // the last moment when it did
+    std::optional<QPoint> pointer_;  // where it rests in the view; nowhere after a finger, or outside the window
+    bool shownByMouse_ = false;      // the controls, and no click has followed yet
+    QSet<int> fingers_;              // on the film; others may be on the controls
+    QPointF touchStart_;
+    double pinchDistance_ = 0;  // between two fingers
+    bool isInSubtitleArea_ = true;
+    bool ignoresFinger_ = false;  // it is left of a pinch, or has touched the film before
+    SlideSeek slideSeek_;
+
+    bool hiddenControl_ = false;
+    bool isSubtitleHidden_ = false;
+    SubtitlePlace subtitlePlace_;
+
+    PlayerView* playerView_ = nullptr;
+    ImageView* musicImage_ = nullptr;
+    SubtitleLabel* subtitleLabel_ = nullptr;
+    ActivityIndicator* spinner_ = nullptr;
+    Label* statusLabel_ = nullptr;
+    Label* seekTimeLabel_ = nullptr;
+    Label *convertInfoLabel_ = nullptr, *statusInfoLabel_ = nullptr;  // over a preview
+    View* gesturePauseView_ = nullptr;
+    PlayerControls* controls_ = nullptr;
+    StepPanel* panels_[3] = {};
+    QPointer<NowPlayingBar> nowPlaying_;  // while it plays in the background
+    QPointer<QWidget> borrower_;          // of the picture
+    QPointer<Popover> popController_;
+    QPointer<QWidget> popButton_;
+    QPointer<TracksViewController> infoPanel_;
+    QPointer<Alert> question_;
+    DelayedCalls delayed_;
+    std::unique_ptr<KeepAwake> awake_;
+    QPointer<QWindow> window_;  // that we hear the mouse of
+};

@@ -1,0 +1,349 @@
+#include "app/player/system_player_view_controller.h"
+
+#include <QKeyEvent>
+#include <QWindow>
+
+#include "app/data/file_kinds.h"
+#include "app/data/resume_records.h"
+#include "app/data/settings_store.h"
+#include "app/playback/media_player_service.h"
+#include "app/playback/picture/player_view.h"
+#include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/film_caption.h"
+#include "app/player/film_window.h"
+#include "app/player/playback_view_controller.h"
+#include "app/player/seek_bar.h"
+#include "app/shell/passcode_gate_view_controller.h"
+#include "app/shell/shared_state.h"
+#include "platform/audio/sound_volume.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/paths.h"
+#include "platform/media/library/media_address.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/controls/button.h"
+#include "platform/ui/controls/controls.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
+
+namespace {
+
+constexpr int barHeight = 56, buttonWidth = 52;
+constexpr int controlsStay = 5000;
+constexpr double step = 10, volumeStep = 0.05;
+
+QPointer<SystemPlayerViewController> theMoviePlayer;
+
+// Exactly where it was left.
+double playedTime(const QString& url) {
+    const auto record = SettingsStore::isOn("VideoStartPlace") ? std::nullopt : ResumeRecords::find(url);
+    return record && (record->end == 0 || record->position < record->end) ? double(record->position) : 0;
+}
+
+}  // namespace
+
+bool SystemPlayerViewController::isWantedFor(const QString& url) {
+    return SettingsStore::isOn("QuickTimePluginOn") && FileKinds::isForSystemPlayer(url);
+}
+
+SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const QString& address, Resume resume) {
+    const QString url = MediaAddress::resolve(address);
+    if (!FileKinds::isForSystemPlayer(url)) return nullptr;
+    if (PlaybackViewController* other = SharedState::shared()->playbackScreen()) other->closeScreen();
+    closeIfShown();
+    theMoviePlayer = new SystemPlayerViewController;
+    theMoviePlayer->view();  // which listens to the session
+    AppWindow::main()->root()->present(theMoviePlayer);
+    const bool local = Paths::isLocal(url), resumes = local && resume == Resume::yes;
+    theMoviePlayer->session_.play({.playlist = {url},
+                                   .remoteStreamType = local ? localItem : otherAddress,
+                                   .start = resumes ? playedTime(url) : 0,
+                                   .keepsPlace = resumes,
+                                   .inMoviePlayer = true});
+    return theMoviePlayer;
+}
+
+void SystemPlayerViewController::closeIfShown() {
+    if (theMoviePlayer) theMoviePlayer->session_.close();
+}
+
+SystemPlayerViewController::SystemPlayerViewController() = default;
+
+SystemPlayerViewController::~SystemPlayerViewController() {
+    session_.disconnect(this);
+}
+
+View* SystemPlayerViewController::loadView() {
+    auto* view = new View;
+    view->setBackground(Qt::black);
+    return view;
+}
+
+void SystemPlayerViewController::viewDidLoad() {
+    playerView_ = new PlayerView(view());
+    musicImage_ = new ImageView(view());
+    musicImage_->setIcon("music");
+    musicImage_->hide();
+    subtitleLabel_ = new SubtitleLabel(view());
+    spinner_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
+    spinner_->setColor(Qt::white);
+    statusLabel_ = new FilmCaption(TextStyle::Row, view());
+    makeControls();
+    connectSession();
+    filmWindow_ = std::make_unique<FilmWindow>(session_);
+
+    service_ = std::make_unique<MediaPlayerService>(session_);
+    connect(service_.get(), &MediaPlayerService::raiseRequested, this, [] { AppWindow::main()->activateWindow(); });
+    // Queued, since that closes this screen and its service.
+    connect(
+        service_.get(), &MediaPlayerService::openRequested, this,
+        [](const QString& uri) {
+            openWithPasscode(Passcodes::guardsFile(uri), [uri] { PlaybackViewController::play({.playlist = {uri}}); });
+        },
+        Qt::QueuedConnection);
+    SharedState* app = SharedState::shared();
+    connect(app, &SharedState::enteredBackground, this, [this] {
+        const bool isSeen = session_.isLoaded() && !session_.isAudioOnly();
+        if (isSeen && SettingsStore::isOn("PauseBackground")) session_.setPaused(true);
+        session_.keepPlace();
+        keepAwake();
+    });
+    connect(app, &SharedState::enteredForeground, this, &SystemPlayerViewController::keepAwake);
+}
+
+void SystemPlayerViewController::viewWillAppear() {
+    filmWindow_->enter();
+}
+
+// Widgets only hear of a mouse that moves without a button when all of them ask for it.
+void SystemPlayerViewController::viewDidAppear() {
+    if (QWindow* window = view()->window()->windowHandle()) window->installEventFilter(this);
+}
+
+void SystemPlayerViewController::makeControls() {
+    controls_ = new View(view());
+    controls_->setTouchThrough(true);
+    controls_->setColors(Theme::current().palette().overFilm());
+    topBar_ = new FilmPanel(controls_);
+    bottomBar_ = new FilmPanel(controls_);
+    const auto addButton = [this](const char* icon, const char* name, View* bar, auto action) {
+        auto* button = new Button(icon, localized(name), ButtonStyle::Plain, bar);
+        connect(button, &Button::tapped, this, action);
+        return button;
+    };
+    doneButton_ = addButton("close", "Done", topBar_, [this] { session_.close(); });
+    audioTrackButton_ = addButton("audio-track", "Audio Track", topBar_,
+                                  [this] { chooseTrack(TracksPanelPart::audio, audioTrackButton_); });
+    subtitleButton_ = addButton("subtitles", "Subtitle", topBar_,
+                                [this] { chooseTrack(TracksPanelPart::subtitles, subtitleButton_); });
+    audioTrackButton_->hide();
+    subtitleButton_->hide();
+    backButton_ = addButton("rewind", "Play backward", bottomBar_, [this] { session_.relativeSeek(-step); });
+    playPauseButton_ = addButton("pause", "Pause", bottomBar_, [this] { session_.togglePause(); });
+    forwardButton_ = addButton("forward", "Play forward", bottomBar_, [this] { session_.relativeSeek(step); });
+    playPauseButton_->setIconSize(36);
+    titleLabel_ = new Label({}, TextStyle::Detail, topBar_);
+    titleLabel_->setAlignment(Qt::AlignCenter);
+    titleLabel_->setColor(ColorRole::Text);
+    seekView_ = new SeekBar(bottomBar_);
+    connect(seekView_, &SeekBar::seekRequested, &session_, &PlaySession::absoluteSeek);
+    volumeView_ = new Slider(bottomBar_);
+    volumeView_->setAccessibleName(localized("Volume"));
+    volumeView_->setTrackColor(ColorRole::Text);
+    connect(volumeView_, &Slider::moved, this, [](double volume) { setSoundVolume(float(volume)); });
+    connect(volumeView_, &Slider::released, this, [this] { session_.setVolume(soundVolume()); });
+    bottomBar_->setEnabled(false);
+}
+
+void SystemPlayerViewController::viewDidLayout() {
+    const QRect area = view()->rect();
+    playerView_->setGeometry(area);
+    controls_->setGeometry(area);
+    spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
+    statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
+    musicImage_->setGeometry(QRect(area.center() - QPoint(48, 96), QSize(96, 96)));
+
+    const int margin = measure::margin, width = std::min(area.width() - 2 * margin, 720);
+    const int left = (area.width() - width) / 2, bottomHeight = measure::touch + barHeight + 8;
+    topBar_->setGeometry(left, margin, width, barHeight);
+    doneButton_->setGeometry(4, 0, buttonWidth, barHeight);
+    int titleEnd = width - 4;
+    for (Button* button : {subtitleButton_, audioTrackButton_})
+        if (!button->isHidden()) button->setGeometry(titleEnd -= buttonWidth, 0, buttonWidth, barHeight);
+    titleEnd = std::min(titleEnd, width - buttonWidth - 4);
+    titleLabel_->setGeometry(buttonWidth + 4, 0, titleEnd - buttonWidth - 4, barHeight);
+    bottomBar_->setGeometry(left, area.height() - margin - bottomHeight, width, bottomHeight);
+    seekView_->setGeometry(8, 4, width - 16, measure::touch);
+
+    // In the middle, where that leaves room for the volume beside them.
+    const int top = measure::touch + 4, centred = (width - 3 * buttonWidth) / 2;
+    int x = centred >= 160 ? centred : 8;
+    for (Button* button : {backButton_, playPauseButton_, forwardButton_}) {
+        button->setGeometry(x, top, buttonWidth, barHeight);
+        x += buttonWidth;
+    }
+    const int volumeWidth = std::min(width - x - 2 * margin, 160);
+    volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, barHeight);
+    placeSubtitle();
+    session_.setPictureSize(area.size() * view()->devicePixelRatioF());
+}
+
+void SystemPlayerViewController::placeSubtitle() {
+    subtitleLabel_->setFontSize(std::clamp(view()->width() / 34.0, 16.0, 56.0));
+    const int width = view()->width() - 2 * measure::margin, height = subtitleLabel_->heightForWidth(width);
+    const int bottom = (showsControls_ ? bottomBar_->y() : view()->height()) - measure::margin;
+    subtitleLabel_->setGeometry(measure::margin, bottom - height, width, height);
+}
+
+// Playing
+
+void SystemPlayerViewController::connectSession() {
+    const auto on = [this](auto signal, auto action) { connect(&session_, signal, this, action); };
+    on(&PlaySession::itemChanged, [this] {
+        setTitle(session_.title());
+        titleLabel_->setText(title());
+        subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
+    });
+    on(&PlaySession::repairQuestion, [this] { session_.answerRepairQuestion(true); });
+    on(&PlaySession::opening, [this] {
+        statusLabel_->setText(session_.absence());
+        delayed_.after(300, "spinner", [this] { spinner_->start(); });
+    });
+    on(&PlaySession::loaded, &SystemPlayerViewController::itemLoaded);
+    on(&PlaySession::serverWentAway, [this] {
+        openingEnds();
+        bottomBar_->setEnabled(true);  // its button tries again at once
+    });
+    on(&PlaySession::playbackChanged, &SystemPlayerViewController::playbackChanged);
+    on(&PlaySession::tracksChanged, &SystemPlayerViewController::tracksChanged);
+    on(&PlaySession::seeked, [this] { showControls(true); });
+    on(&PlaySession::positionChanged, [this] {
+        seekView_->setLength(session_.length());
+        seekView_->setPlace(session_.position());
+    });
+    on(&PlaySession::subtitleChanged, [this](const QString& text) {
+        subtitleLabel_->setText(text);
+        placeSubtitle();
+    });
+    on(&PlaySession::closed, &SystemPlayerViewController::leaveWhenClosed);
+    on(&PlaySession::gaveUp, [](const QString& title, const QString& reason) {
+        (new Alert(localized("Can't play this file"), title + '\n' + reason, {localized("OK")}))->show();
+    });
+    connect(&session_, &PlaySession::pictureReady, playerView_, &PlayerView::showPicture);
+}
+
+void SystemPlayerViewController::openingEnds() {
+    delayed_.cancel("spinner");
+    spinner_->stop();
+    statusLabel_->setText(session_.absence());
+}
+
+void SystemPlayerViewController::itemLoaded() {
+    openingEnds();
+    bottomBar_->setEnabled(true);
+    musicImage_->setVisible(session_.isAudioOnly());
+    tracksChanged();
+}
+
+void SystemPlayerViewController::playbackChanged() {
+    const bool paused = session_.isPaused();
+    playPauseButton_->setIcon(paused ? "play" : "pause");
+    playPauseButton_->setAccessibleName(localized(paused ? "Play" : "Pause"));
+    if (!volumeView_->isHeld()) volumeView_->setValue(soundVolume());
+    keepAwake();
+    showControls(true);
+}
+
+void SystemPlayerViewController::keepAwake() {
+    const bool isPlaying = session_.isLoaded() && !session_.isPaused() && !session_.isAudioOnly();
+    if (!isPlaying || SharedState::shared()->inBackground)
+        awake_.reset();
+    else if (!awake_)
+        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
+}
+
+void SystemPlayerViewController::tracksChanged() {
+    const PlayerTracks& tracks = session_.tracks();
+    audioTrackButton_->setVisible(tracks.hasAudioChoice());
+    subtitleButton_->setVisible(tracks.hasSubtitles());
+    subtitleButton_->setActive(tracks.selectedSubID >= 0);
+    viewDidLayout();
+}
+
+void SystemPlayerViewController::chooseTrack(TracksPanelPart category, Button* sender) {
+    auto* list = new TracksViewController(session_.tracks(), {.onlyTracks = true}, category);
+    connect(list, &TracksViewController::trackChosen, &session_, &PlaySession::selectTrack);
+    connect(&session_, &PlaySession::tracksChanged, list, &TracksViewController::tracksChanged);
+    trackPopover_ = new Popover(new NavigationController(list), this);
+    connect(trackPopover_, &Popover::closed, trackPopover_, &QObject::deleteLater);
+    connect(&session_, &PlaySession::opening, trackPopover_, &Popover::dismiss);
+    trackPopover_->present(sender, {}, Arrow::Up);
+}
+
+void SystemPlayerViewController::leaveWhenClosed() {
+    if (trackPopover_) trackPopover_->dismiss();
+    delayed_.cancelAll();
+    awake_.reset();
+    service_.reset();
+    filmWindow_->leave();
+    dismiss();
+}
+
+// Fingers and keys
+
+void SystemPlayerViewController::showControls(bool shown) {
+    if (std::exchange(showsControls_, shown) != shown) {
+        shown ? animation::fadeIn(controls_) : animation::fadeOut(controls_);
+        view()->setCursor(shown ? Qt::ArrowCursor : Qt::BlankCursor);
+        placeSubtitle();
+    }
+    if (!shown) return;
+    delayed_.after(controlsStay, "autohide", [this] {
+        showControls(!awake_ || trackPopover_ || seekView_->isSeeking() || volumeView_->isHeld());
+    });
+}
+
+void SystemPlayerViewController::touchesEnded(const TouchEvent&) {
+    if (session_.isLoaded()) showControls(!showsControls_);
+}
+
+// Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
+bool SystemPlayerViewController::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
+        if (mouse_.isValid() && mouse_.elapsed() < 300) showControls(true);
+        mouse_.start();
+    }
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (showsControls_ || key == Qt::Key_Tab || key == Qt::Key_Backtab) showControls(true);
+    }
+    return ViewController::eventFilter(object, event);
+}
+
+bool SystemPlayerViewController::keyPressed(QKeyEvent* event) {
+    switch (event->key()) {
+        case Qt::Key_Space:
+        case Qt::Key_MediaPlay:
+        case Qt::Key_MediaPause:
+        case Qt::Key_MediaTogglePlayPause:
+            playPauseButton_->click();
+            return true;
+        case Qt::Key_Left:
+            backButton_->click();
+            return true;
+        case Qt::Key_Right:
+            forwardButton_->click();
+            return true;
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+            session_.setVolume(soundVolume() + (event->key() == Qt::Key_Up ? volumeStep : -volumeStep));
+            return true;
+        case Qt::Key_Escape:
+        case Qt::Key_MediaStop:
+            session_.close();
+            return true;
+        default:
+            return false;
+    }
+}

@@ -1,0 +1,99 @@
+#include "app/shell/shared_state.h"
+
+#include <QEvent>
+#include <QScreen>
+#include <QWindow>
+
+#include "app/data/ui_state.h"
+#include "app/shell/menu_view_controller.h"
+#include "app/shell/root_view_controller.h"
+#include "platform/foundation/keep_awake.h"
+#include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/ui/screens/app_window.h"
+
+namespace {
+
+std::atomic<SharedState*> sharedState = nullptr;
+
+}  // namespace
+
+SharedState::SharedState() {
+    sharedState = this;
+}
+
+SharedState::~SharedState() {
+    window_.reset();
+    sharedState = nullptr;
+    MainThread::release(this);
+}
+
+SharedState* SharedState::shared() {
+    return sharedState;
+}
+
+void SharedState::makeWindow(RootViewController* root) {
+    rootController_ = root;
+    window_ = std::make_unique<AppWindow>();
+    window_->setWindowTitle("Vesmira");
+    window_->setMinimumSize(320, 320);
+    placeWindow();
+    window_->setRoot(rootController_);
+    connect(this, &SharedState::networkActivityChanged, root->menuViewController(),
+            &MenuViewController::showNetworkActivity);
+}
+
+void SharedState::showWindow() {
+    window_->show();
+    window_->windowHandle()->installEventFilter(this);
+}
+
+// As large as the last time, else as a tablet, and never larger than the screen: where there is no room for that and
+// the frame that the desktop draws around it, it fills the screen. Where it goes is the desktop's choice.
+void SharedState::placeWindow() {
+    const QVariantMap last = uiState().map();
+    const QSize size(last.value("WindowWidth", 1024).toInt(), last.value("WindowHeight", 768).toInt());
+    const QSize screen = window_->screen()->availableSize(), frame(16, 48);
+    isScreenSmall_ = size.boundedTo(screen - frame) != size;
+    window_->resize(size.boundedTo(screen));
+    placedSize_ = window_->size();
+    if (isScreenSmall_ || last.value("WindowMaximized").toBool()) window_->setWindowState(Qt::WindowMaximized);
+}
+
+void SharedState::rememberWindow() {
+    QVariantMap now;
+    if (!isScreenSmall_) now.insert("WindowMaximized", window_->isMaximized());
+    const QSize size = window_->normalGeometry().size();
+    if (size != placedSize_) {  // else it is still what the user chose, or as much of it as this screen shows
+        now.insert("WindowWidth", size.width());
+        now.insert("WindowHeight", size.height());
+    }
+    uiState().setValues(now);
+}
+
+void SharedState::beginTransfer() {
+    countTransfers(1);
+}
+
+void SharedState::endTransfer() {
+    countTransfers(-1);
+}
+
+void SharedState::countTransfers(int change) {
+    MainThread::post(this, [this, change] {
+        const bool were = transfers_ > 0;
+        transfers_ = std::max(0, transfers_ + change);
+        const bool are = transfers_ > 0;
+        if (are == were) return;
+        awake_ = are ? std::make_unique<KeepAwake>(localized("Transferring files")) : nullptr;
+        emit networkActivityChanged(are);
+    });
+}
+
+bool SharedState::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Expose) {
+        const bool hidden = !static_cast<QWindow*>(object)->isExposed();
+        if (inBackground.exchange(hidden) != hidden) hidden ? emit enteredBackground() : emit enteredForeground();
+    }
+    return QObject::eventFilter(object, event);
+}

@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <filesystem>
+#include <fstream>
+
+#include "app/data/file_settings_record.h"
+#include "app/data/library_files.h"
+#include "app/data/passcodes.h"
+#include "app/library/file_name_view_controller.h"
+#include "app/library/files/path_records.h"
+#include "platform/foundation/disk_names.h"
+#include "platform/foundation/notification_center.h"
+#include "platform/foundation/property_list.h"
+#include "platform/ui/animation.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/navigation_controller.h"
+
+namespace {
+
+class NewNameTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        animation::setEnabled(false);
+        QDir(root).removeRecursively();
+        QDir().mkpath(root + "/A/B");
+        QDir().mkpath(root + "/AB");
+        QFile film(root + "/A/My Film.avi");
+        ASSERT_TRUE(film.open(QIODevice::WriteOnly));
+        film.write("1234");
+        window.show();
+    }
+
+    // Types a name and taps Save; false when that can't be tapped.
+    bool save(FileNameViewController* dialog, const QString& name) {
+        auto* below = new ViewController;
+        auto* navigation = new NavigationController(below);
+        window.setRoot(navigation);
+        navigation->push(dialog);
+        QCoreApplication::processEvents();
+        auto* field = dialog->view()->findChild<TextField*>();
+        field->setText(name);
+        emit field->edited(name);
+        auto* button = qobject_cast<Button*>(dialog->rightItems().first());
+        const bool possible = button->isEnabled();
+        button->click();
+        QCoreApplication::processEvents();
+        stays = navigation->top() == dialog;
+        return possible;
+    }
+
+    const QString root = LibraryFiles::libraryFolder();
+    AppWindow window;
+    bool stays = false;
+};
+
+TEST_F(NewNameTest, RecordsFollowTheirFiles) {
+    Passcodes::setLocked(root + "/A", true);
+    Passcodes::setLocked(root + "/A/B", true);
+    Passcodes::setLocked(root + "/AB", true);
+    PropertyList& playing = PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
+    playing.setList({QVariantMap{{"FilePath", "/A/My Film.avi"}, {"FilePosition", 70}}});
+    PropertyList& settings = PropertyList::at(FileSettingsRecord::storePath());
+    settings.setMap({{FileSettingsRecord::keyOf("My Film.avi", 4), "x"}});
+
+    EXPECT_TRUE(save(FileNameViewController::forRename(root + "/A"), "C"));
+    EXPECT_FALSE(stays);
+    EXPECT_TRUE(Passcodes::isLocked(root + "/C"));
+    EXPECT_TRUE(Passcodes::isLocked(root + "/C/B"));
+    EXPECT_FALSE(Passcodes::isLocked(root + "/A"));
+    EXPECT_TRUE(Passcodes::isLocked(root + "/AB")) << "only begins like it";
+
+    EXPECT_TRUE(save(FileNameViewController::forRename(root + "/C/My Film.avi"), "Film.avi"));
+    EXPECT_EQ(playing.list()[0].toMap()["FilePath"], "/C/Film.avi");
+    EXPECT_EQ(settings.map(), (QVariantMap{{FileSettingsRecord::keyOf("Film.avi", 4), "x"}}));
+
+    PathRecords::forget({root + "/C"}, {FileSettingsRecord::keyOf("Film.avi", 4)});
+    EXPECT_FALSE(Passcodes::isLocked(root + "/C/B"));
+    EXPECT_TRUE(settings.map().isEmpty());
+    EXPECT_EQ(playing.list().size(), 1) << "a film that comes back goes on where it was left";
+}
+
+TEST_F(NewNameTest, WorksInFoldersWhoseOwnNameIsntUtf8) {
+    const std::string folder = root.toStdString() + "/\xD4\xE8\xEB\xFC\xEC\xFB";  // "Фильмы" in Windows-1251
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder + "/1.avi") << "film";
+    const QString shown = DiskNames::pathAsText(folder.c_str());
+    save(FileNameViewController::forRename(shown + "/1.avi"), "2.avi");
+    EXPECT_FALSE(stays);
+    save(FileNameViewController::forNewFolder(shown), "New");
+    EXPECT_FALSE(stays);
+    EXPECT_TRUE(std::filesystem::exists(folder + "/2.avi") && std::filesystem::exists(folder + "/New"));
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(NewNameTest, RefusesWhatWouldHarm) {
+    for (const char* name : {"", "A", "../C", "a/b", ".hidden", ".", "a.plist"}) {
+        EXPECT_FALSE(save(FileNameViewController::forRename(root + "/A"), name)) << name;
+    }
+    EXPECT_TRUE(save(FileNameViewController::forRename(root + "/A"), "AB"));
+    EXPECT_TRUE(stays) << "there is an AB";
+    EXPECT_TRUE(save(FileNameViewController::forNewFolder(root), "AB"));
+    EXPECT_TRUE(stays);
+    EXPECT_TRUE(save(FileNameViewController::forNewFolder(root), "New"));
+    EXPECT_FALSE(stays);
+    EXPECT_EQ(QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot), (QStringList{"A", "AB", "New"}));
+}
+
+}  // namespace
