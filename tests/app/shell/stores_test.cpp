@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/playing_item_record.h"
 #include "app/data/settings_store.h"
@@ -43,20 +44,19 @@ TEST(LibraryFilesTest, TellsFilesByTheirNames) {
         {"film.mp4/readme", "........"},
         {"mkv", "........"},
     };
-    using Utility = LibraryFiles;
     for (const auto& [name, kinds] : cases) {
-        const std::string found{Utility::isFilmName(name) ? 'f' : '.',
-                                Utility::isMusicName(name) ? 'm' : '.',
-                                Utility::isSubtitleName(name) ? 't' : '.',
-                                Utility::isPictureName(name) ? 'p' : '.',
-                                Utility::isArchiveName(name) ? 'a' : '.',
-                                Utility::isForSystemPlayer(name) ? 's' : '.',
-                                Utility::isFilmForSystemPlayer(name) ? 'q' : '.',
-                                Utility::canBeConverted(name) ? 'c' : '.'};
+        const std::string found{FileKinds::isFilmName(name) ? 'f' : '.',
+                                FileKinds::isMusicName(name) ? 'm' : '.',
+                                FileKinds::isSubtitleName(name) ? 't' : '.',
+                                FileKinds::isPictureName(name) ? 'p' : '.',
+                                FileKinds::isArchiveName(name) ? 'a' : '.',
+                                FileKinds::isForSystemPlayer(name) ? 's' : '.',
+                                FileKinds::isFilmForSystemPlayer(name) ? 'q' : '.',
+                                FileKinds::canBeConverted(name) ? 'c' : '.'};
         EXPECT_EQ(found, kinds) << name;
     }
-    EXPECT_TRUE(Utility::isDeviceLibraryAddress("ipod-library://item/item.mp3?id=123"));
-    EXPECT_FALSE(Utility::isDeviceLibraryAddress("/item.mp3"));
+    EXPECT_TRUE(FileKinds::isDeviceLibraryAddress("ipod-library://item/item.mp3?id=123"));
+    EXPECT_FALSE(FileKinds::isDeviceLibraryAddress("/item.mp3"));
 }
 
 TEST(LibraryFilesTest, ListsAndMeasures) {

@@ -23,13 +23,13 @@ TEST(window, has_the_place_and_size_that_the_user_gives) {
     for (const auto& c : cases) {
         int x = 1, y = 2, w = 320, h = 240;
         vo_geometry = c.text;
-        EXPECT_TRUE(geometry(&x, &y, &w, &h, 1024, 768)) << c.text;
+        EXPECT_TRUE(place_window(&x, &y, &w, &h, 1024, 768)) << c.text;
         EXPECT_EQ(std::vector({x, y, w, h}), std::vector({c.x, c.y, c.w, c.h})) << c.text;
     }
     int w = 320, h = 240;
     for (const char* text : {"left", "640x", "5:7:9"}) {
         vo_geometry = text;
-        EXPECT_FALSE(geometry(nullptr, nullptr, &w, &h, 1024, 768)) << text;
+        EXPECT_FALSE(place_window(nullptr, nullptr, &w, &h, 1024, 768)) << text;
     }
     vo_geometry.clear();
     geometry_wh_changed = geometry_xy_changed = false;
@@ -40,16 +40,16 @@ TEST(window, fits_the_screen_in_the_films_shape) {
     aspect_save_prescale(1024, 576);
     aspect_save_screenres(1600, 1200);
     int w = 0, h = 0;
-    aspect(&w, &h, A_ZOOM);
+    fit_display_size(&w, &h, A_ZOOM);
     EXPECT_EQ(w, 1600);
     EXPECT_EQ(h, 900);
     aspect_save_screenres(1000, 400);
     aspect_save_orig(100, 100);
-    aspect(&w, &h, A_ZOOM);
+    fit_display_size(&w, &h, A_ZOOM);
     EXPECT_EQ(h, 400);
     EXPECT_NEAR(w, 711, 1);
     geometry_wh_changed = true;
-    aspect(&w, &h, A_NOZOOM);
+    fit_display_size(&w, &h, A_NOZOOM);
     EXPECT_EQ(h, 400);
     geometry_wh_changed = false;
 }
