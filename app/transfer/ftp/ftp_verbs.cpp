@@ -28,6 +28,10 @@ QString opening(const QString& name) {
     return QStringLiteral("150 Opening BINARY mode data connection for '%1'.").arg(name);
 }
 
+bool speaksUtf8(const FtpServer& server) {
+    return server.clientEncoding() == TextEncodings::utf8().charset;
+}
+
 // Of an address that is written byte by byte, with the port last.
 std::optional<uint16_t> portOfBytes(const QString& address, int fewest) {
     const QStringList bytes = address.split(u',');
@@ -102,7 +106,7 @@ void FtpConnection::doStat(const QString&) {
 
 void FtpConnection::doFeat(const QString&) {
     sendMessage("211-Features supported");
-    if (server_.clientEncoding() == TextEncodings::utf8().charset) sendMessage(" UTF8");
+    if (speaksUtf8(server_)) sendMessage(" UTF8");
     sendMessage("211 End");
 }
 
@@ -118,7 +122,10 @@ void FtpConnection::doType(const QString& type) {
     sendMessage(QStringLiteral("200 Type set to  %1.").arg(type.section(u' ', 0, 0)));  // bytes stay as they are in any
 }
 
+// Some clients leave when what FEAT has offered is refused.
 void FtpConnection::doOpts(const QString& option) {
+    const QString wanted = option.toUpper();
+    if (speaksUtf8(server_) && (wanted == "UTF8" || wanted == "UTF8 ON")) return sendMessage("200 UTF8 is on.");
     sendMessage(QStringLiteral("502 Unknown command '%1'").arg(option.section(u' ', 0, 0)));
 }
 

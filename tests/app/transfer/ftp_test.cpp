@@ -95,6 +95,7 @@ TEST_F(FtpServerTest, AnswersEveryLine) {
         {"\xff\xfe", "500"},
         {"Dance", "500 'Dance': command not understood."},
         {"MLST", "502"},
+        {"OPTS UTF8 ON", "200"},
         {"PORT 1,2,3", "501"},
         {"EPRT |1|", "501"},
         {"LIST", "425"},
@@ -143,6 +144,7 @@ TEST_F(FtpServerTest, ListsInTheChosenEncodingAndOnlyToItsPeer) {
     QFile::rename(at("film.mkv"), at("и\u0306"));
     QFile::setPermissions(at("и\u0306"), QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther);
     logIn();
+    EXPECT_EQ(say("OPTS UTF8 ON").left(3), "502");
     EXPECT_EQ(say("SIZE \xe9"), "213 3");
 
     const quint16 port = passivePort();
