@@ -37,6 +37,8 @@ const char* failure_t::sentence() const {
         case failure_code::web_page: return "The server sent a web page instead of the file.";
         case failure_code::smb_missing: return "The SMB library isn't installed.";
         case failure_code::smb_broken: return "The SMB library doesn't start.";
+        case failure_code::smb_too_old: return "This server knows only SMB 1, which is no longer safe. Switch on SMB 2 in its settings.";
+        case failure_code::ftp_encrypted: return "This server takes only encrypted connections, which Vesmira can't make by FTP. Allow plain FTP in its settings, or use SMB.";
         case failure_code::unknown_format: return "The format isn't known, or the file is damaged.";
         case failure_code::nothing_inside: return "Nothing in this file can be played. It may be damaged or incomplete.";
         case failure_code::not_streamable: return "It has to be saved first: it can't be played while it arrives.";

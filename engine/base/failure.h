@@ -42,6 +42,8 @@ enum class failure_code {
     web_page,
     smb_missing,
     smb_broken,
+    smb_too_old,
+    ftp_encrypted,
 
     // Contents
     unknown_format,

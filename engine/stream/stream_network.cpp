@@ -144,7 +144,7 @@ int network_control(stream_t& stream, int command, void* argument) {
 
 // The connection below the protocol, to learn what FFmpeg doesn't tell. Null when there is none.
 AVIOContext* connect_below(const std::string& transport, int usual_port, const address_t& address, stream_t& stream,
-                           bool must_be_trusted = false) {
+                           bool must_be_trusted = false, int mode = AVIO_FLAG_READ) {
     AVDictionary* options = nullptr;
     if (must_be_trusted) add_network_options(address.scheme + "://", &options);
     av_dict_set(&options, "rw_timeout", "5000000", 0);
@@ -152,7 +152,7 @@ AVIOContext* connect_below(const std::string& transport, int usual_port, const a
     const std::string url = transport + "://" + address.host + ":" + std::to_string(port);
     const AVIOInterruptCB interrupt = {interrupted, &stream};
     AVIOContext* io = nullptr;
-    avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
+    avio_open2(&io, url.c_str(), mode, &interrupt, &options);
     av_dict_free(&options);
     return io;
 }
@@ -165,19 +165,46 @@ bool takes_connections(const address_t& address, bool must_be_trusted, stream_t&
     return connected;
 }
 
-// Does it turn us away before it has heard of any login? Many take only a few visitors at a time.
-bool is_full(const address_t& address, stream_t& stream) {
-    AVIOContext* io = connect_below("tcp", 21, address, stream);
-    uint8_t greeting[3] = {};
-    const bool full = io && avio_read(io, greeting, 3) == 3 && memcmp(greeting, "421", 3) == 0;
+// An answer of an FTP server: its last line has a blank behind the number.
+std::string read_reply(AVIOContext* io) {
+    std::string reply;
+    const auto is_whole = [&] {
+        const size_t line = reply.rfind('\n', reply.size() - 2) + 1;
+        return reply.ends_with('\n') && reply.size() > line + 3 && reply[line + 3] == ' ';
+    };
+    while (!is_whole() && reply.size() < 8192) {
+        uint8_t bytes[1024];
+        const int count = avio_read_partial(io, bytes, sizeof bytes);
+        if (count <= 0) break;
+        reply.append(bytes, bytes + count);
+    }
+    return reply;
+}
+
+// FFmpeg calls it a wrong login also when a server says nothing, takes only a few visitors at a time, or wants the
+// login to be encrypted.
+failure_t why_ftp_refused(const address_t& address, stream_t& stream) {
+    AVIOContext* io = connect_below("tcp", 21, address, stream, false, AVIO_FLAG_READ_WRITE);
+    if (!io) return failure_code::server_unreachable;
+    std::string reply = read_reply(io);
+    const bool is_full = reply.starts_with("421");
+    if (!is_full) {
+        const std::string user = address.has_user ? address.user : "anonymous";
+        avio_printf(io, "USER %s\r\n", user.substr(0, user.find_first_of("\r\n")).c_str());
+        avio_flush(io);
+        reply = read_reply(io);
+    }
     avio_closep(&io);
-    return full;
+    if (reply.empty()) return failure_code::server_silent;
+    if (reply[0] == '4' || reply[0] == '5') {
+        for (const char* word : {"SSL", "TLS", "encrypt", "AUTH "})
+            if (reply.find(word) != reply.npos) return failure_code::ftp_encrypted;
+    }
+    return is_full ? failure_t(failure_code::server_busy) : network_failure(AVERROR(EACCES), address);
 }
 
 failure_t explained(int code, const address_t& address, stream_t& stream) {
-    if (code == AVERROR(EACCES) && address.scheme == "ftp" && is_full(address, stream)) {
-        return failure_code::server_busy;
-    }
+    if (code == AVERROR(EACCES) && address.scheme == "ftp") return why_ftp_refused(address, stream);
     if (!address.scheme.starts_with("http")) return network_failure(code, address);
     if (code == AVERROR(EINVAL)) return failure_code::unplayable_address;  // perhaps only the one that it led to
     if (code == AVERROR(EIO)) {

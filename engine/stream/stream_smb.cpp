@@ -26,6 +26,7 @@ failure_t smb_failure(int64_t result, const address_t& address) {
     if (error == ECANCELED) return failure_code::stopped;
     if (error == ELIBACC) return failure_code::smb_missing;
     if (error == ELIBBAD) return failure_code::smb_broken;
+    if (error == EPROTONOSUPPORT) return failure_code::smb_too_old;
     if (error == ENODEV || error == ENXIO) return failure_code::no_share;
     if (error == EPERM) error = EACCES;
     // The library's answer to names that can't be, of servers and of files.

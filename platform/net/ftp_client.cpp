@@ -1,5 +1,7 @@
 #include "platform/net/ftp_client.h"
 
+#include <QRegularExpression>
+
 #include "platform/net/curl_transfer.h"
 
 namespace FtpClient {
@@ -8,16 +10,24 @@ namespace {
 struct Session {
     const Receiver& receiver;
     qint64 total = -1;
-    bool isLoggedIn = false, isTurnedAway = false, hasBegun = false, isEnded = false;
+    bool isLoggedIn = false, isTurnedAway = false, wantsEncryption = false, hasBegun = false, isEnded = false;
 
     bool begin() { return std::exchange(hasBegun, true) || receiver.begin(total); }
 };
+
+// There are codes for it, which hardly a server uses.
+bool asksForEncryption(const QByteArray& reply) {
+    static const QRegularExpression form(R"(^[45]\d\d.*(\b(SSL|TLS|AUTH)\b|encrypt))",
+                                         QRegularExpression::CaseInsensitiveOption);
+    return form.match(QString::fromLatin1(reply)).hasMatch();
+}
 
 size_t takeReply(char* text, size_t, size_t size, Session* session) {
     const QByteArray line(text, qsizetype(size));
     if (line.startsWith("230 ") && !std::exchange(session->isLoggedIn, true)) session->receiver.loggedIn();
     if (line.startsWith("421 ") && !session->isLoggedIn) session->isTurnedAway = true;  // later: after a silence
-    if (line.startsWith("213 ")) {                                                      // the answer to SIZE
+    if (asksForEncryption(line) && (!session->isLoggedIn || line.startsWith("522"))) session->wantsEncryption = true;
+    if (line.startsWith("213 ")) {  // the answer to SIZE
         bool isNumber = false;
         const qint64 total = line.mid(4).trimmed().toLongLong(&isNumber);
         if (isNumber) session->total = total;
@@ -53,6 +63,7 @@ void configure(CurlTransfer& transfer, const Request& request, Session& session)
 }
 
 TransferError errorOf(CURLcode code, const Session& session) {
+    if (session.wantsEncryption && code != CURLE_OK) return TransferError::encryptedOnly;
     if (session.isTurnedAway) return TransferError::busy;
     switch (code) {
         case CURLE_OK:

@@ -41,6 +41,10 @@ QString describe(TransferError error, const QString& host) {
             return localized("The server can't continue a download. Delete this one and start it again.");
         case noDataConnection:
             return localized("The server can't send data this way. Try switching \"Active Mode\" in the settings.");
+        case encryptedOnly:
+            return localized(
+                "This server takes only encrypted connections, which Vesmira can't make by FTP. Allow plain FTP in its "
+                "settings, or use SMB.");
         case noLibrary:
             return localized("This needs the library libcurl, which isn't installed.");
     }

@@ -23,6 +23,7 @@ enum class TransferError {
     cannotResume,
     noDataConnection,  // of FTP
     noLibrary,         // libcurl
+    encryptedOnly,     // an FTP server that insists on what we don't speak
 };
 
 // A localized sentence; empty for `none`.

@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "platform/smb/smb_messages.h"
 
@@ -72,10 +73,24 @@ Reply logIn(const std::string& text, bool mayBeNobody) {
     return 0;
 }
 
+// Servers that know only the first version of SMB hang up on the later ones. They get to see no password.
+Reply openingFailure(const std::string& address) {
+    const auto hasHungUp = [] { return errno == ECONNABORTED || errno == ENETRESET; };
+    const Reply reason = failure();
+    if (!hasHungUp()) return reason;
+    const auto own = std::exchange(login, {});
+    smbc_setOptionProtocols(smbc_set_context(nullptr), "NT1", "NT1");
+    const bool isOld =
+        smbc_opendir(address.c_str()) >= 0 || !(hasHungUp() || errno == ECONNREFUSED || errno == ETIMEDOUT);
+    smbc_setOptionProtocols(smbc_set_context(nullptr), "SMB2_02", "SMB3");
+    login = own;
+    return isOld ? -EPROTONOSUPPORT : reason;
+}
+
 Reply openFolder(const std::string& address, bool isServer) {
     listsShares = isServer;
     handle = smbc_opendir(address.c_str());
-    return handle < 0 ? failure() : 0;
+    return handle < 0 ? openingFailure(address) : 0;
 }
 
 // Null at the end.
@@ -108,8 +123,9 @@ Reply readFolder() {
 
 Reply openFile(const std::string& address) {
     handle = smbc_open(address.c_str(), O_RDONLY, 0);
+    if (handle < 0) return openingFailure(address);
     struct stat status = {};
-    return handle < 0 || smbc_fstat(handle, &status) != 0 ? failure() : status.st_size;
+    return smbc_fstat(handle, &status) != 0 ? failure() : status.st_size;
 }
 
 Reply readFile(const Request& request) {

@@ -12,8 +12,8 @@
 // threads, so each connection has a process of its own, which ends with the object, at once.
 //
 // Addresses are "smb://host/share/path", percent-encoded and without a login. Calls wait, on any one thread at a time.
-// A failure is an errno value, negated: ECANCELED when given up, ELIBACC when the program "vesmira-smb" is missing,
-// ELIBBAD when it doesn't start.
+// A failure is an errno value, negated: ECANCELED when given up, EPROTONOSUPPORT when the server knows only SMB 1,
+// ELIBACC when the program "vesmira-smb" is missing, ELIBBAD when it doesn't start.
 class SmbConnection {
   public:
     struct Login {

@@ -1,21 +1,23 @@
 """File servers on the loopback address for tests, with the faults that real ones have.
 
-servers.py http|https|ftp|full|smb|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
+servers.py http|https|ftp|full|encrypted|smb|smb1|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /half/FILE (the same, and the other half never comes),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /auth/FILE (anna:geheim),
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
-/unsized/FILE (neither length nor ranges), /named/FILE (suggests a hidden name in another folder),
+/unsized/FILE (neither length nor ranges), /misled/FILE (another range than the one asked for),
+/once/FILE (at most 300,000 bytes, and nothing for those who come again),
+/named/FILE (suggests a hidden name in another folder),
 /script/FILE (called a web page), /tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
 /mirror/FILE (at another server of the same site), /error/CODE. Any other path is a file, with ranges. /log tells what
 was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
-"full" is an FTP server that has too many visitors already.
-SMB, which needs the rights of root: the shares "open" and "closed" (root:geheim),
-at $SMB_PORT on $SMB_INTERFACE where these are set.
+"full" is an FTP server that has too many visitors already, "encrypted" one that insists on TLS.
+SMB, which needs the rights of root: the shares "open", "closed" (root:geheim) and "asleep" (wakes up in 11 seconds),
+at $SMB_PORT on $SMB_INTERFACE where these are set. "smb1" knows only the protocol's first version.
 """
 import base64, glob, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
 
@@ -42,6 +44,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(int(name), b"No.")
         if way == "page" or (way == "member" and "member=anna" not in self.headers.get("Cookie", "").split("; ")):
             return self.send(200, b"<html>Who are you?</html>", **{"Content-Type": "text/html; charset=utf-8"})
+        if way == "once" and sum("/once/" in line for line in log) > 1:
+            return self.send(503, b"No more.")
         if way == "silent":
             return time.sleep(60)
         if way == "redirect":
@@ -59,7 +63,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "tape", "member",
-                       "new"):
+                       "new", "misled", "once"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -69,7 +73,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         asked = re.match(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
         start, status, headers = 0, 200, {}
         if asked and way not in ("plain", "unsized"):
-            start = int(asked[1])
+            start = 0 if way == "misled" else int(asked[1])
             if start >= size:
                 return self.send(416, b"")
             status, headers["Content-Range"] = 206, f"bytes {start}-{size - 1}/{size}"
@@ -85,7 +89,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             headers["Content-Type"] = "video/dv"
         file.seek(start)
         self.send(status, b"", -1 if way == "unsized" else size - start, **headers)
-        left = {"stall": size // 2, "half": size // 2 - start, "drop": 300_000}.get(way, size)
+        left = {"stall": size // 2, "half": size // 2 - start, "drop": 300_000, "once": 300_000}.get(way, size)
         while left > 0 and (piece := file.read(min(left, 65536))):
             left -= len(piece)
             try:
@@ -149,12 +153,16 @@ def serve_ftp():
     return server.address[1], server.serve_forever
 
 
-def serve_full():
+def serve_refusals():
     import socketserver
 
     class Refusal(socketserver.BaseRequestHandler):
         def handle(self):
-            self.request.sendall(b"421 There are too many connections from your address.\r\n")
+            if kind == "full":
+                return self.request.sendall(b"421 There are too many connections from your address.\r\n")
+            self.request.sendall(b"220-Welcome.\r\n220 Who are you?\r\n")
+            while self.request.recv(1000):
+                self.request.sendall(b"530 Anonymous sessions must use encryption.\r\n")
 
     server = socketserver.ThreadingTCPServer(("127.0.0.1", 0), Refusal)
     return server.server_address[1], server.serve_forever
@@ -187,11 +195,18 @@ def serve_smb(home):
             passdb backend = tdbsam:{home}/passdb.tdb
             load printers = no
             disable spoolss = yes
+            {"server min protocol = NT1" if kind == "smb1" else ""}
+            {"server max protocol = NT1" if kind == "smb1" else ""}
             [open]
             path = {folder}
             guest ok = yes
             [closed]
             path = {folder}
+            [asleep]
+            path = {folder}
+            browseable = no
+            guest ok = yes
+            root preexec = /bin/sleep 11
             """)
     quiet = dict(stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     subprocess.run(["pdbedit", "-s", config, "-a", "-t", "-u", "root"], input=b"geheim\ngeheim\n", check=True, **quiet)
@@ -216,7 +231,7 @@ def serve_smb(home):
     sys.exit("smbd doesn't start.")
 
 
-if kind == "smb":
+if kind in ("smb", "smb1"):
     with tempfile.TemporaryDirectory() as home:
         signal.signal(signal.SIGTERM, lambda *_: sys.exit())
         port, stop = serve_smb(home)
@@ -226,7 +241,7 @@ if kind == "smb":
         finally:
             stop()
     sys.exit()
-port, run = {"ftp": serve_ftp, "full": serve_full, "dropbox": serve_dropbox}.get(kind, serve_http)()
+port, run = {"ftp": serve_ftp, "full": serve_refusals, "encrypted": serve_refusals, "dropbox": serve_dropbox}.get(kind, serve_http)()
 threading.Thread(target=run, daemon=True).start()
 print(port, flush=True)
 sys.stdin.read()

@@ -45,6 +45,8 @@ QString reasonFor(int64_t result, const QString& url, const Login& login) {
         case EINVAL:
         case EHOSTUNREACH:
             return localized("The server can't be reached.");
+        case EPROTONOSUPPORT:
+            return localized("This server knows only SMB 1, which is no longer safe. Switch on SMB 2 in its settings.");
         case ELIBACC:
             return localized("The SMB library isn't installed.");
         case ELIBBAD:

@@ -105,6 +105,7 @@ TEST_F(SmbTest, NamesThatLookEscapedOpenTheirOwnFile) {
 }
 
 TEST_F(SmbTest, FailuresAreToldApart) {
+    const local_server old("smb1", shared.path().toStdString());
     const struct {
         QString place;
         Login login;
@@ -119,6 +120,9 @@ TEST_F(SmbTest, FailuresAreToldApart) {
         {host + "/nothing", {"root", "geheim"}, "There is no such shared folder on the server."},
         {host + "/open/nothing", {}, "There is no such file on the server."},
         {"127.0.0.1:1", {}, "The server can't be reached."},
+        {"127.0.0.1:" + QString::number(old.port()),
+         {"root", "geheim"},
+         "This server knows only SMB 1, which is no longer safe. Switch on SMB 2 in its settings."},
     };
     for (const auto& [place, login, reason] : cases) {
         const auto failure = SmbFolder(SmbFolder::urlOfHost(place), login).list([](auto&&...) {}, {});

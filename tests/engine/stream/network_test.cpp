@@ -258,6 +258,9 @@ TEST_F(Network, Ftp) {
     EXPECT_EQ(failure(ftp.url("a%0D%0ADELE%20x")), "There is no such file on the server.");
     const local_server full("full", folder->folder());
     EXPECT_EQ(failure("ftp://127.0.0.1:" + std::to_string(full.port()) + "/a"), "The server is busy.");
+    const local_server encrypted("encrypted", folder->folder());
+    EXPECT_TRUE(failure("ftp://127.0.0.1:" + std::to_string(encrypted.port()) + "/a")
+                    .starts_with("This server takes only encrypted connections"));
 }
 
 TEST_F(Network, SmbWithTheCredentialsOfItsServer) {

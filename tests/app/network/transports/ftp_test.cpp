@@ -84,12 +84,16 @@ TEST_F(FtpTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
 }
 
 TEST_F(FtpTest, FailuresAreToldApart) {
+    const local_server encrypted("encrypted", served.path().toStdString());
     const std::pair<FtpFolder, const char*> cases[] = {
         {folder({}, {}), "none"},
         {folder("anna", "falsch"), "Failed to connect: The user name or the password is wrong."},
         {folder("anna", "geheim\r\nDELE film.avi"), "Failed to connect: This address can't be used."},
         {folder({}, {}, "127.0.0.1/gone"), "Failed to connect: The server refused the request."},
         {folder({}, {}, "127.0.0.1:1"), "Failed to connect: The server can't be reached."},
+        {folder({}, {}, "127.0.0.1:" + QString::number(encrypted.port())),
+         "Failed to connect: This server takes only encrypted connections, which Vesmira can't make by FTP. "
+         "Allow plain FTP in its settings, or use SMB."},
         {folder({}, {}, "no host"), "Invalid URL: This address can't be used."},
     };
     for (const auto& [place, expected] : cases) {
