@@ -17,6 +17,7 @@
 namespace {
 
 constexpr qsizetype mostEntries = 100'000;
+constexpr std::chrono::seconds longWait(5);
 
 QString detailOf(const FileEntry& entry) {
     QString size = "--";
@@ -65,6 +66,11 @@ void RemoteFolderViewController::startListing() {
     runInBackground(
         this, [folder = folder_, report, stop = listing_.get_token()] { return folder->list(report, stop); },
         [this](const std::optional<RemoteFolder::Failure>& failure) { finished(failure); });
+    QTimer::singleShot(longWait, this, [this] {
+        if (!isListing() || !allFiles_.isEmpty()) return;
+        status_ = localized("Waiting for the server, which may be waking up.");
+        table()->reload();
+    });
 }
 
 void RemoteFolderViewController::takeArrivals() {

@@ -34,6 +34,7 @@
 namespace {
 
 constexpr int spinnerDelay = 300;  // most films open before anybody could read a sign of it
+constexpr int longWait = 5000;
 
 SharedState& delegate() {
     return *SharedState::shared();
@@ -284,10 +285,16 @@ void PlaybackViewController::startSpinner() {
     statusLabel_->setText(session_.absence());
     disableControls();
     delayed_.after(spinnerDelay, "spinner", [this] { spinner_->start(); });
+    if (session_.isLocal()) return;
+    delayed_.after(longWait, "long wait", [this] {
+        if (statusLabel_->text().isEmpty())
+            statusLabel_->setText(localized("Waiting for the server, which may be waking up."));
+    });
 }
 
 void PlaybackViewController::openingEnds() {
     delayed_.cancel("spinner");
+    delayed_.cancel("long wait");
     spinner_->stop();
     statusLabel_->setText({});
 }

@@ -88,7 +88,10 @@ stream_cache::stream_cache(stream_ptr backend, int64_t size)
 
 std::shared_ptr<stream_cache> stream_cache::start(stream_ptr backend, int64_t size, bool open) {
     auto cache = std::make_shared<stream_cache>(std::move(backend), size);
-    if (open) cache->asked_at_ = engine_now();
+    if (open)
+        cache->asked_at_ = engine_now();
+    else
+        cache->state_ = opened;
     running_threads::instance().add(1);
     std::thread([cache, open]() mutable {
         cache->run(open);
@@ -280,7 +283,7 @@ template <class Done>
 bool stream_cache::wait_for_source(std::unique_lock<std::mutex>& lock, Done done) {
     if (!remote_) return wait(lock, done);
     while (!done() && !cancel_->cancelled() && !is_lost())
-        for_reader_.wait_for(lock, engine_sleep(longest_silence - silence()));
+        for_reader_.wait_for(lock, engine_sleep(patience() - silence()));
     return done();
 }
 

@@ -17,7 +17,8 @@
 
 class stream_cache {
   public:
-    static constexpr std::chrono::milliseconds longest_silence{25'000};  // that a server is allowed
+    // That a server is allowed, and one whose disks may have to wake up first.
+    static constexpr std::chrono::milliseconds longest_silence{25'000}, longest_opening{50'000};
 
     // Bytes a second, as seen of servers lately; 0 before there was much.
     static inline std::atomic<int64_t> link_speed = 0;
@@ -74,7 +75,8 @@ class stream_cache {
     bool wait_for_source(std::unique_lock<std::mutex>& lock, Done done);  // also false after too long a silence
     bool may_jump_to(int64_t position);
     clock::duration silence() const;
-    bool is_lost() const { return remote_ && silence() >= longest_silence; }
+    clock::duration patience() const { return state_ == opening ? longest_opening : longest_silence; }
+    bool is_lost() const { return remote_ && silence() >= patience(); }
 
     std::mutex mutex_;
     std::condition_variable for_reader_, for_thread_;

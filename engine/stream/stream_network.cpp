@@ -54,6 +54,12 @@ int interrupted(void* opaque) {
     return stream.interrupted || stream.cancel->cancelled() || is_stuck(stream.priv.get<network_priv>());
 }
 
+// The disks of many servers sleep, and take 20 seconds to wake up. Later on, a new connection is the better choice.
+void allow_for_waking_up(AVDictionary** options) {
+    av_dict_set(options, "timeout", nullptr, 0);  // which would count for connecting, too
+    av_dict_set(options, "rw_timeout", "45000000", 0);
+}
+
 int connect(stream_t& stream, int64_t offset = 0) {
     auto& priv = stream.priv.get<network_priv>();
     avio_closep(&priv.io);
@@ -61,6 +67,7 @@ int connect(stream_t& stream, int64_t offset = 0) {
     AVDictionary* options = nullptr;
     add_network_options(priv.url, &options);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+    if (!stream.fill_buffer && !priv.url.starts_with("udp")) allow_for_waking_up(&options);
     if (offset) av_dict_set_int(&options, "offset", offset, 0);
     av_dict_set(&options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
     const AVIOInterruptCB interrupt = {interrupted, &stream};

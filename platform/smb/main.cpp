@@ -20,7 +20,7 @@ using namespace SmbMessages;
 
 namespace {
 
-constexpr int patience = 10000;                                          // milliseconds without an answer
+constexpr int patience = 45'000;                                         // milliseconds without an answer
 constexpr char hashOfNoPassword[] = "31d6cfe0d16ae931b73c59d7e0c089c0";  // MD4 of no bytes
 
 struct {

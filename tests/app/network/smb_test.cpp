@@ -130,6 +130,11 @@ TEST_F(SmbTest, FailuresAreToldApart) {
     }
 }
 
+TEST_F(SmbTest, WaitsForDisksThatSleep) {
+    const SmbFolder folder("smb://" + host + "/asleep", {});
+    EXPECT_FALSE(folder.list([](auto&&...) {}, {}));
+}
+
 TEST_F(SmbTest, ASilentServerHoldsUpNobody) {
     share("a", "text");
     QTcpServer silent;
