@@ -175,6 +175,28 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
     EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), 750'000);
     EXPECT_EQ(stream->error.code, failure_code::server_silent);
     EXPECT_TRUE(stream_is_ready(stream.get(), 1));  // or the player would never come to see the failure
+
+    clock.run(2);
+    const auto lost = engine_now();
+    ASSERT_TRUE(stream_seek(stream.get(), 1'400'000));
+    EXPECT_EQ(stream_read_char(stream.get()), -256);
+    EXPECT_LT(engine_now() - lost, stream_cache::longest_silence) << "its patience is over";
+}
+
+TEST_F(Network, ALostServerIsNotAskedWithoutAPause) {
+    clock.run(1);
+    const local_server fresh("http", folder->folder());
+    const stream_ptr stream(open_stream(fresh.url("once/a%20b%2541.bin")));
+    ASSERT_TRUE(stream);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 4 << 20, 100'000, 0));
+    std::this_thread::sleep_for(2s);
+    const stream_ptr log(open_stream(fresh.url("log")));
+    ASSERT_TRUE(log);
+    std::string text(100'000, 0);
+    text.resize(size_t(stream_read(log.get(), text.data(), int(text.size()))));
+    const auto requests = std::ranges::count(text, '\n');
+    EXPECT_GE(requests, 3);
+    EXPECT_LT(requests, 50);
 }
 
 TEST_F(Network, AGlanceLeavesAStalledServerAlone) {

@@ -67,6 +67,7 @@ TEST_F(HttpDownloadTest, NothingComesFromAServerWithAFalseCertificate) {
 }
 
 TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
+    serve("short.avi", film.left(1000));
     const struct {
         const char* path;
         qint64 present, formerTotal;
@@ -78,6 +79,8 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         {"script/film.avi", 1234, film.size(), "whole"},  // a film, though called a page
         {"script/film.avi", film.indexOf('<'), film.size(), "whole"},
         {"page/film.avi", 1234, film.size(), "The server sent a web page instead of the file."},
+        {"misled/film.avi", 1234, film.size(), "The server's answer makes no sense."},
+        {"short.avi", 1234, -1, "The server can't continue a download. Delete this one and start it again."},
         {"film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
         {"plain/film.avi", 1234, 5000, "The file on the server has changed. Delete this download and start it again."},
     };
