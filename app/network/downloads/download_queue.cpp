@@ -15,6 +15,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/net/network_changes.h"
 #include "platform/ui/layers/alert.h"
 
 namespace {
@@ -64,6 +65,8 @@ DownloadQueue::DownloadQueue(Transports transports)
     NotificationCenter::defaultCenter().addObserver(this, PathRecords::filesMoved, [this](const Notification& notice) {
         follow(notice.userInfo["Places"].value<PathRecords::Places>());
     });
+    retry_.setSingleShot(true);
+    connect(&retry_, &QTimer::timeout, this, &DownloadQueue::startWaiting);
 }
 
 DownloadQueue::~DownloadQueue() {
@@ -109,15 +112,19 @@ QString DownloadQueue::makeFile(const QString& folder, const QString& name) {
 void DownloadQueue::pause(const QString& filePath) {
     stop(filePath);
     store_.change(filePath, [](DownloadRecord& row) {
-        if (row.status != DownloadCompleted) row.status = DownloadStopped;
+        if (row.status == DownloadCompleted) return;
+        row.status = DownloadStopped;
+        row.failure.clear();
     });
 }
 
 void DownloadQueue::resume(const QString& filePath) {
     store_.change(filePath, [](DownloadRecord& row) {
-        if (row.status != DownloadStopped) return;
+        if (row.status == DownloadRunning || row.status == DownloadCompleted) return;
         row.status = DownloadQueued;
         row.failure.clear();
+        row.attempts = 0;
+        row.pause = {};
     });
     startWaiting();
 }
@@ -154,13 +161,19 @@ void DownloadQueue::clearCompleted() {
 // Transfers
 
 void DownloadQueue::startWaiting() {
+    QDeadlineTimer next = QDeadlineTimer::Forever;
     for (const DownloadRecord& row : rows()) {
         if (row.status != DownloadQueued || std::ranges::count(transfers_, row.filePath, &Transfer::filePath)) continue;
+        if (!row.pause.hasExpired()) {
+            next = std::min(next, row.pause);
+            continue;
+        }
         const qsizetype room = mostOfServer_.value(serverOf(row), transfersOfOneKind);
         if (std::ranges::count(transfers_, serverOf(row), &Transfer::server) < room &&
             std::ranges::count(transfers_, row.downloadType, &Transfer::downloadType) < transfersOfOneKind)
             start(row);
     }
+    next.isForever() ? retry_.stop() : retry_.start(int(next.remainingTime()) + 1);
 }
 
 void DownloadQueue::start(const DownloadRecord& row) {
@@ -172,10 +185,12 @@ void DownloadQueue::start(const DownloadRecord& row) {
                       transport = transports_.value(row.downloadType)](std::stop_token stop) {
         if (isCrowded) waitForRoom(stop);
         DownloadFile& file = *transfer.file;
+        const qint64 former = file.size();
         QString failure = transport ? file.failure() : localized("This kind of download isn't known.");
         if (failure.isEmpty()) failure = transport(row, passwordFor(row), file, stop);
         if (failure.isEmpty() || !file.failure().isEmpty()) failure = file.finish();
-        MainThread::post(this, [this, &transfer, failure] { ended(transfer, failure); });
+        const bool hasGrown = file.size() > former;
+        MainThread::post(this, [=, this, &transfer] { ended(transfer, failure, hasGrown); });
     };
     transfer.thread = std::jthread(run);
 }
@@ -192,6 +207,7 @@ void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& name)
     if (!asked.isNull() && !name.isEmpty() && name != asked && !lacksEnding(name, asked)) rename(transfer, name);
     store_.change(transfer.filePath, [&](DownloadRecord& row) {
         row.status = DownloadRunning;
+        row.failure.clear();
         if (total >= 0) row.expectedSize = total;
     });
 }
@@ -219,9 +235,30 @@ bool DownloadQueue::mustWait(const Transfer& transfer, const QString& failure) {
     return true;
 }
 
-void DownloadQueue::ended(Transfer& transfer, const QString& failure) {
+// Servers start anew, and are switched off for a night.
+void DownloadQueue::awaitServer(const QString& filePath, const QString& failure, bool hasGrown) {
+    store_.change(filePath, [&](DownloadRecord& row) {
+        row.status = DownloadQueued;
+        row.failure = failure;
+        row.attempts = hasGrown ? 1 : row.attempts + 1;
+        row.pause = QDeadlineTimer(NetworkChanges::pauseAfter(row.attempts));
+    });
+    if (networkChanges_) return;
+    networkChanges_ = std::make_unique<NetworkChanges>();
+    connect(networkChanges_.get(), &NetworkChanges::changed, this, &DownloadQueue::networkChanged);
+}
+
+void DownloadQueue::networkChanged() {
+    for (const DownloadRecord& row : QList(rows())) {
+        if (row.status == DownloadQueued) resume(row.filePath);
+    }
+}
+
+void DownloadQueue::ended(Transfer& transfer, const QString& failure, bool hasGrown) {
     if (!transfer.isStopped() && mustWait(transfer, failure)) {
         store_.change(transfer.filePath, [](DownloadRecord& row) { row.status = DownloadQueued; });
+    } else if (!transfer.isStopped() && isServerAway(failure)) {
+        awaitServer(transfer.filePath, failure, hasGrown);
     } else if (!transfer.isStopped()) {  // else the row is the user's, or the next transfer's
         store_.change(transfer.filePath, [&](DownloadRecord& row) {
             row.status = failure.isEmpty() ? DownloadCompleted : DownloadStopped;

@@ -2,18 +2,22 @@
 
 #include <QObject>
 #include <QPointer>
+#include <QTimer>
 #include <list>
+#include <memory>
 
 #include "app/library/files/path_records.h"
 #include "app/network/downloads/download_list_store.h"
 #include "app/network/downloads/transports.h"
 
 class Alert;
+class NetworkChanges;
 
 // Runs the downloads of every kind, and alone changes their list. At most one transfer writes to a file: a row that is
-// resumed waits until its old transfer has ended. Rows follow their files when those are moved or renamed. A failure
-// stops its row and is told in an alert, which asks for the password if that was refused. "NewDownloadFile" is posted
-// at each change, "CheckDownloadStatus" when a transfer has ended. Main thread; rows are named by their `filePath`.
+// resumed waits until its old transfer has ended. Rows follow their files when those are moved or renamed. A server
+// that is away is asked again, later and later. Any other failure stops its row and is told in an alert, which asks for
+// the password if that was refused. "NewDownloadFile" is posted at each change, "CheckDownloadStatus" when a transfer
+// has ended. Main thread; rows are named by their `filePath`.
 class DownloadQueue : public QObject {
     Q_OBJECT
   public:
@@ -31,7 +35,7 @@ class DownloadQueue : public QObject {
     // Gives the new row's path. Empty when no file can be made for it, which the user is told.
     QString add(const DownloadRequest& request);
     void pause(const QString& filePath);
-    void resume(const QString& filePath);
+    void resume(const QString& filePath);  // one that waits for its server: at once
     void remove(const QString& filePath);  // with its file, unless that is complete
     void clearCompleted();
 
@@ -46,7 +50,9 @@ class DownloadQueue : public QObject {
     void began(Transfer& transfer, qint64 total, const QString& name);
     void rename(Transfer& transfer, const QString& name);
     bool mustWait(const Transfer& transfer, const QString& failure);
-    void ended(Transfer& transfer, const QString& failure);
+    void ended(Transfer& transfer, const QString& failure, bool hasGrown);
+    void awaitServer(const QString& filePath, const QString& failure, bool hasGrown);
+    void networkChanged();
     void tell(const QString& name, const QString& failure);
     void askForPassword(const DownloadRecord& row);
 
@@ -56,5 +62,7 @@ class DownloadQueue : public QObject {
     std::list<Transfer> transfers_;          // also those that were stopped and haven't ended yet
     QMap<QString, qsizetype> mostOfServer_;  // at a time, of servers that have refused more
     QMap<QString, QString> askedNames_;      // of new rows that haven't begun
+    QTimer retry_;
+    std::unique_ptr<NetworkChanges> networkChanges_;  // once a server has been away
     QPointer<Alert> alert_;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QVariantMap>
 
 enum DownloadStatus { DownloadStopped, DownloadQueued, DownloadRunning, DownloadCompleted };
@@ -14,7 +15,9 @@ struct DownloadRecord {
     QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
     DownloadStatus status = DownloadQueued;
     QVariantMap otherKeys;  // stored as they are
-    QString failure;        // why it stopped, localized; not stored
+    QString failure;        // why it stopped or waits for its server, localized; not stored
+    int attempts = 0;       // in vain, since more of it has come; not stored
+    QDeadlineTimer pause;   // until the next one; not stored
 
     QString localFile() const;  // the full path; empty when that would lie outside what the library shows
 };

@@ -22,3 +22,12 @@ bool isLoginRefusal(const QString& failure) {
 bool isServerBusy(const QString& failure) {
     return failure == describe(TransferError::busy, {});
 }
+
+bool isServerAway(const QString& failure) {
+    using enum TransferError;
+    const QString noServer = describe(noSuchHost, "%1");  // as it seems without a network
+    if (failure.startsWith(noServer.section("%1", 0, 0)) && failure.endsWith(noServer.section("%1", 1))) return true;
+    constexpr TransferError absences[] = {unreachable, silent, lost, serverFault, busy};
+    return failure == smbLacksNetwork() ||
+           std::ranges::any_of(absences, [&](TransferError error) { return failure == describe(error, {}); });
+}

@@ -19,3 +19,5 @@ Transports allTransports();
 bool isLoginRefusal(const QString& failure);
 // Whether it says that the server has too many visitors.
 bool isServerBusy(const QString& failure);
+// Whether it says that the server can't do it now, but may later; all else is a refusal.
+bool isServerAway(const QString& failure);

@@ -40,7 +40,7 @@ QString reasonFor(int64_t result, const QString& url, const Login& login) {
         case ETIMEDOUT:
             return localized("The server doesn't answer.");
         case ENETUNREACH:
-            return localized("The network can't be reached.");
+            return smbLacksNetwork();
         case ECONNREFUSED:  // the library says this, or the next, of names that nobody has too
         case EINVAL:
         case EHOSTUNREACH:
@@ -104,6 +104,10 @@ QString SmbFolder::playlistAddressOf(const FileEntry& file) const {
 
 QString smbLoginRefusal() {
     return localized("The user name or the password is wrong, or this user isn't allowed here.");
+}
+
+QString smbLacksNetwork() {
+    return localized("The network can't be reached.");
 }
 
 QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {

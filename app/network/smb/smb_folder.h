@@ -26,6 +26,7 @@ class SmbFolder : public RemoteFolder {
 };
 
 QString smbLoginRefusal();  // the reason given when a share refuses a named user
+QString smbLacksNetwork();  // the one when there is no way to the server
 
 // The transport of SMB downloads.
 QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);

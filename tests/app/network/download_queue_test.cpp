@@ -26,6 +26,7 @@ class DownloadQueueTest : public NetworkTestScreen {
         queue.reset();
         const auto fetch = [this](const DownloadRecord& row, const QString& password, DownloadFile& file,
                                   std::stop_token stop) -> QString {
+            if (isAway) return describe(TransferError::unreachable, {});
             const bool hasRoom = ++visitors <= mostVisitors;
             const auto leave = qScopeGuard([this] { --visitors; });
             if (!hasRoom) return describe(TransferError::busy, {});
@@ -52,7 +53,7 @@ class DownloadQueueTest : public NetworkTestScreen {
     }
 
     QSemaphore bytes;
-    std::atomic<bool> deaf = false;
+    std::atomic<bool> deaf = false, isAway = false;
     std::atomic<int> visitors = 0, mostVisitors = 100;
     qint64 total = film.size();
     QString nameOnServer;
@@ -171,10 +172,27 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
         << "it has more room";
     bytes.release(50);
     for (const QString& path : paths) EXPECT_TRUE(reaches(path, DownloadCompleted));
+}
 
-    mostVisitors = 0;
-    EXPECT_TRUE(reaches(add("b.avi"), DownloadStopped));
-    EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | The server is busy.");
+TEST_F(DownloadQueueTest, AServerThatIsAwayIsAskedAgainUnlessSomebodyStopsIt) {
+    isAway = true;
+    const QString path = add("a.avi"), paused = add("b.avi");
+    const auto waits = [&](const QString& path) {
+        return waitFor([&] { return queue->isIdle() && !queue->find(path)->failure.isEmpty(); });
+    };
+    ASSERT_TRUE(waits(path) && waits(paused));
+    EXPECT_EQ(closeAlert(), "no alert");
+    DownloadCell cell;
+    cell.showRecord(*queue->find(path));
+    EXPECT_EQ(cell.detailLabel()->text(), "Waiting: The server can't be reached.");
+    queue->resume(path);
+    ASSERT_TRUE(waits(path));
+
+    queue->pause(paused);
+    isAway = false;
+    bytes.release(20);
+    EXPECT_TRUE(reaches(path, DownloadCompleted));
+    EXPECT_EQ(queue->find(paused)->status, DownloadStopped);
 }
 
 TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {

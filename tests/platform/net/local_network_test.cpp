@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/foundation/notification_center.h"
+#include "platform/net/network_changes.h"
 
 namespace {
 
@@ -20,12 +21,16 @@ TEST(LocalNetworkTest, FollowsTheInterfaces) {
         ASSERT_EQ(system("ip address add 10.7.0.2/24 broadcast + dev v0"), 0);
         EXPECT_TRUE(LocalNetwork::addresses().isEmpty()) << "one is the loopback, the other is down";
         EXPECT_FALSE(LocalNetwork::isReachable("10.7.0.9"));
+        NetworkChanges news;
+        bool hasChanged = false;
+        QObject::connect(&news, &NetworkChanges::changed, [&] { hasChanged = true; });
 
         ASSERT_EQ(system("ip link set v0 up && ip link set v1 up"), 0);
         ASSERT_TRUE(QTest::qWaitFor([] { return LocalNetwork::addresses().size() == 1; }, 60'000));
         EXPECT_EQ(LocalNetwork::addresses()[0].ip, QHostAddress("10.7.0.2"));
         EXPECT_EQ(LocalNetwork::addresses()[0].broadcast, QHostAddress("10.7.0.255"));
         EXPECT_TRUE(LocalNetwork::isReachable("10.7.0.9"));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return hasChanged; }, 60'000));
         EXPECT_FALSE(LocalNetwork::isReachable("10.8.0.9"));
         EXPECT_FALSE(LocalNetwork::isReachable(""));
     }).join();
