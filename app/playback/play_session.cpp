@@ -28,13 +28,14 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
+#include "platform/net/network_changes.h"
 
 Q_LOGGING_CATEGORY(playerLog, "vesmira.player", QtWarningMsg)
 
 namespace {
 
-// Milliseconds between two attempts at an address.
-constexpr int shortestRound = 2000, longestPause = 30'000;
+constexpr int shortestRound = 2000;       // milliseconds between two attempts at an address
+constexpr int provenConnection = 30'000;  // which has played for so long
 
 constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
 
@@ -375,9 +376,15 @@ bool PlaySession::hasOtherServers() const {
 
 void PlaySession::awaitServer(const QString& reason) {
     absence_ = reason;
-    if (opened_.elapsed() > longestPause) attempts_ = 0;  // it has played for a while
-    const int pause = std::min(shortestRound << std::min(attempts_++, 8), longestPause);
-    delayed_.after(pause, "open", [this] { switchTo(way_, position()); });
+    delayed_.after(int(NetworkChanges::pauseAfter(++attempts_).count()), "open",
+                   [this] { switchTo(way_, position()); });
+    if (!networkChanges_) {
+        networkChanges_ = std::make_unique<NetworkChanges>();
+        connect(networkChanges_.get(), &NetworkChanges::changed, this, [this] {
+            attempts_ = 0;
+            if (awaitsServer() && delayed_.isPending("open")) switchTo(way_, position());
+        });
+    }
     emit serverWentAway();
     emit playbackChanged();
 }
@@ -396,6 +403,7 @@ void PlaySession::takeLength() {
 void PlaySession::wayMoved() {
     if (!movieLoadedDone_) return;
     if (!headingFor_) failuresInARow_ = 0;  // it has got further than where it began
+    if (opened_.elapsed() > provenConnection) attempts_ = 0;
     headingFor_.reset();
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
@@ -480,6 +488,7 @@ void PlaySession::adjust() {
 void PlaySession::setPaused(bool paused) {
     if (awaitsServer() && !paused) {
         adjustments_.paused = false;
+        attempts_ = 0;
         return switchTo(way_, position());
     }
     if (std::exchange(adjustments_.paused, paused) == paused) return;

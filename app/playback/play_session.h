@@ -16,6 +16,7 @@
 #include "platform/ui/delayed_calls.h"
 
 class NetworkActivity;
+class NetworkChanges;
 
 // A list being played: which item, by which way, at what place, and what is remembered of it. It has no widgets; the
 // screen, the bar in the lists and the desktop all watch it and tell it what the user wants. It plays from the first
@@ -149,7 +150,8 @@ class PlaySession : public QObject {
     bool stepsBack_ = false;  // and so does the list, over what can't be played
     int failuresInARow_ = 0;
     QString absence_;
-    int attempts_ = 0;  // to reach it again
+    int attempts_ = 0;                                // to reach it again
+    std::unique_ptr<NetworkChanges> networkChanges_;  // once a server has been away
     bool isClosing_ = false;
 
     QString url_;  // as the list has it

@@ -219,6 +219,8 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     ASSERT_TRUE(next());
     EXPECT_EQ(load->start, 100);
     notify(Notice::MoviePlayError, failure_code::connection_refused);
+    touch::settle(100);
+    EXPECT_TRUE(commands().empty()) << "it has a moment of peace";
     ASSERT_TRUE(next()) << "without anybody's help";
     EXPECT_EQ(load->start, 100);
     loaded();
