@@ -3,6 +3,7 @@
 #include <QTcpServer>
 
 #include "app/settings/more_view_controller.h"
+#include "app/transfer/transfer_servers.h"
 #include "app/transfer/transfer_view_controller.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/transfer/library_fixture.h"
@@ -59,11 +60,24 @@ TEST_F(TransferScreenTest, ServesWhileItIsOpenAndShowsWhatArrives) {
     curl({"-H", "X-File-Name: slow.mkv", "--data-binary", "whole", "http://10.7.0.2:55555"});
     EXPECT_TRUE(eventually([&] { return text("Didn't arrive").isEmpty(); }));
 
+    press("New FTP Password");
+    press("OK");
+    EXPECT_TRUE(eventually([&] {
+        const QString password = text("Any user name").right(6);
+        return !password.isEmpty() && password != login.right(6);
+    }));
+
     press("Close");
     EXPECT_TRUE(eventually([] {
         return QTcpServer().listen(QHostAddress::AnyIPv4, 55555) && QTcpServer().listen(QHostAddress::AnyIPv4, 2121);
     }));
     EXPECT_FALSE(QFile::exists(UploadRecord::storePath()));
+}
+
+TEST_F(TransferScreenTest, NothingStaysOpenThatIsClosedAtOnce) {
+    for (int i = 0; i < 50; i++) TransferServers().start(TransferServers::usualHttpPort);
+    QThreadPool::globalInstance()->waitForDone();
+    EXPECT_TRUE(QTcpServer().listen(QHostAddress::AnyIPv4, TransferServers::usualHttpPort));
 }
 
 TEST_F(TransferScreenTest, FindsAFreePortAndWaitsForANetwork) {

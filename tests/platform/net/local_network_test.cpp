@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 
+#include <QEventLoop>
 #include <QTest>
 #include <thread>
 
@@ -21,6 +22,7 @@ TEST(LocalNetworkTest, FollowsTheInterfaces) {
         ASSERT_EQ(system("ip address add 10.7.0.2/24 broadcast + dev v0"), 0);
         EXPECT_TRUE(LocalNetwork::addresses().isEmpty()) << "one is the loopback, the other is down";
         EXPECT_FALSE(LocalNetwork::isReachable("10.7.0.9"));
+        const QEventLoop loop;  // without one, this thread gets no events
         NetworkChanges news;
         bool hasChanged = false;
         QObject::connect(&news, &NetworkChanges::changed, [&] { hasChanged = true; });
