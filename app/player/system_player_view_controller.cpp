@@ -29,7 +29,7 @@
 
 namespace {
 
-constexpr int barHeight = 56, buttonWidth = 52;
+constexpr int systemBarHeight = 56, buttonWidth = 52;
 constexpr int controlsStay = 5000;
 constexpr double step = 10, volumeStep = 0.05;
 
@@ -165,14 +165,14 @@ void SystemPlayerViewController::viewDidLayout() {
     musicImage_->setGeometry(QRect(area.center() - QPoint(48, 96), QSize(96, 96)));
 
     const int margin = measure::margin, width = std::min(area.width() - 2 * margin, 720);
-    const int left = (area.width() - width) / 2, bottomHeight = measure::touch + barHeight + 8;
-    topBar_->setGeometry(left, margin, width, barHeight);
-    doneButton_->setGeometry(4, 0, buttonWidth, barHeight);
+    const int left = (area.width() - width) / 2, bottomHeight = measure::touch + systemBarHeight + 8;
+    topBar_->setGeometry(left, margin, width, systemBarHeight);
+    doneButton_->setGeometry(4, 0, buttonWidth, systemBarHeight);
     int titleEnd = width - 4;
     for (Button* button : {subtitleButton_, audioTrackButton_})
-        if (!button->isHidden()) button->setGeometry(titleEnd -= buttonWidth, 0, buttonWidth, barHeight);
+        if (!button->isHidden()) button->setGeometry(titleEnd -= buttonWidth, 0, buttonWidth, systemBarHeight);
     titleEnd = std::min(titleEnd, width - buttonWidth - 4);
-    titleLabel_->setGeometry(buttonWidth + 4, 0, titleEnd - buttonWidth - 4, barHeight);
+    titleLabel_->setGeometry(buttonWidth + 4, 0, titleEnd - buttonWidth - 4, systemBarHeight);
     bottomBar_->setGeometry(left, area.height() - margin - bottomHeight, width, bottomHeight);
     seekView_->setGeometry(8, 4, width - 16, measure::touch);
 
@@ -180,11 +180,11 @@ void SystemPlayerViewController::viewDidLayout() {
     const int top = measure::touch + 4, centred = (width - 3 * buttonWidth) / 2;
     int x = centred >= 160 ? centred : 8;
     for (Button* button : {backButton_, playPauseButton_, forwardButton_}) {
-        button->setGeometry(x, top, buttonWidth, barHeight);
+        button->setGeometry(x, top, buttonWidth, systemBarHeight);
         x += buttonWidth;
     }
     const int volumeWidth = std::min(width - x - 2 * margin, 160);
-    volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, barHeight);
+    volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, systemBarHeight);
     placeSubtitle();
     session_.setPictureSize(area.size() * view()->devicePixelRatioF());
 }

@@ -29,7 +29,7 @@ const vd_functions_t* find_video_driver(const std::string& name) {
 }
 
 // Opens the row's driver for the stream; the stream's size is as before when that fails.
-bool open_decoder(sh_video_t& sh, const codecs_t& row) {
+bool open_picture_decoder(sh_video_t& sh, const codecs_t& row) {
     sh.mpvdec = find_video_driver(row.drv);
     if (!sh.mpvdec) {
         mp_msg(MSGT_DECVIDEO, MSGL_WARN,
@@ -77,7 +77,7 @@ bool init_video(sh_video_t& sh, const wanted_rows& wanted, row_names& tried) {
             (!wanted.family.empty() && wanted.family != row->drv) || (!wanted.force && row->status < wanted.status))
             continue;
         tried.insert(row->name);
-        if (open_decoder(sh, *row)) return true;
+        if (open_picture_decoder(sh, *row)) return true;
     }
 }
 

@@ -44,7 +44,7 @@ const ad_functions_t* find_audio_driver(const std::string& name) {
     return nullptr;
 }
 
-bool open_decoder(sh_audio_t* sh) {
+bool open_sound_decoder(sh_audio_t* sh) {
     int format = AF_FORMAT_FLOAT_NE;
     if (af_cfg.force & AF_FORCE_FLOAT && sh->ad_driver->control(*sh, ADCTRL_QUERY_FORMAT, &format) == CONTROL_TRUE) {
         sh->sample_format = AF_FORMAT_FLOAT_NE;
@@ -103,7 +103,7 @@ bool open_row(sh_audio_t* sh, bool asked_for) {
            sh->ad_driver->info->name);
     auto format = std::tie(sh->samplerate, sh->channels, sh->sample_format, sh->samplesize, sh->i_bps, sh->o_bps);
     const std::tuple<int, int, int, int, int, int> told = format;
-    if (!open_decoder(sh)) {
+    if (!open_sound_decoder(sh)) {
         format = told;  // the driver may have got half-way
         mp_msg(MSGT_DECAUDIO, MSGL_INFO, "ADecoder init failed :(\n");
         return false;

@@ -125,7 +125,7 @@ void give_up_video(mp_context_t& player) {
 }
 
 // The decoder has given all it had. False when that was the end of the pictures. Those that wait for their time stay.
-bool enter_next_codec(mp_context_t& player) {
+bool enter_next_picture_codec(mp_context_t& player) {
     sh_video_t& sh = *player.sh_video;
     if (!ds_enter_next_codec(sh.ds)) return false;
     player.initialized &= ~INITIALIZED_VCODEC;
@@ -340,7 +340,7 @@ bool play_picture(mp_context_t& player) {
         return true;
     }
     if (!picture) {
-        if (length >= 0 || enter_next_codec(player)) return player.sh_video;
+        if (length >= 0 || enter_next_picture_codec(player)) return player.sh_video;
         player.video_ended = true;
         // Whoever seeks to the very end sees the last picture.
         if (auto last = std::exchange(player.earlier_picture, {}))

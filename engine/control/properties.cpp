@@ -16,7 +16,7 @@
 
 namespace {
 
-using value = std::optional<std::string>;
+using answer = std::optional<std::string>;
 
 std::string number(double value) {
     char text[64];
@@ -32,19 +32,19 @@ std::optional<double> read_number(const std::string& text) {
     return number;
 }
 
-value get_demuxer_info(mp_context_t& player, const char* key) {
+answer get_demuxer_info(mp_context_t& player, const char* key) {
     const std::string* text = player.demuxer ? demux_info_get(player.demuxer, key) : nullptr;
-    return text ? value(*text) : std::nullopt;
+    return text ? answer(*text) : std::nullopt;
 }
 
 // Many containers only know a date, which begins with the year.
-value year(mp_context_t& player) {
-    if (value year = get_demuxer_info(player, "Year")) return year;
-    const value date = get_demuxer_info(player, "Date");
+answer year(mp_context_t& player) {
+    if (answer year = get_demuxer_info(player, "Year")) return year;
+    const answer date = get_demuxer_info(player, "Date");
     return date && date->find_first_not_of("0123456789") >= 4 ? date->substr(0, 4) : date;
 }
 
-value colour(mp_context_t& player, const char* item) {
+answer colour(mp_context_t& player, const char* item) {
     int level = 0;
     if (!player.sh_video || get_video_colors(player.sh_video, item, &level) <= 0) return std::nullopt;
     return number(level);
@@ -70,7 +70,7 @@ int chain_value(mp_context_t& player, int value) {
 // Numeric properties that can be set have bounds; the others have none.
 struct property_row {
     const char* name;
-    value (*get)(mp_context_t& player);
+    answer (*get)(mp_context_t& player);
     void (*set)(mp_context_t& player, double value) = nullptr;
     double min = 0, max = 0;
 };
@@ -82,72 +82,73 @@ struct property_row {
     }
 
 const property_row properties[] = {
-    {"filename", [](mp_context_t& player) { return value(mp_basename(player.filename)); }},
-    {"path", [](mp_context_t& player) { return value(masked_url(player.filename)); }},
-    {"demuxer", [](mp_context_t& player) { return player.demuxer ? value(player.demuxer->desc->name) : std::nullopt; }},
-    {"length", [](mp_context_t&) { return value(number(engine_length)); }},
-    {"time_pos", [](mp_context_t& player) { return value(number(playing_position(player))); },
+    {"filename", [](mp_context_t& player) { return answer(mp_basename(player.filename)); }},
+    {"path", [](mp_context_t& player) { return answer(masked_url(player.filename)); }},
+    {"demuxer",
+     [](mp_context_t& player) { return player.demuxer ? answer(player.demuxer->desc->name) : std::nullopt; }},
+    {"length", [](mp_context_t&) { return answer(number(engine_length)); }},
+    {"time_pos", [](mp_context_t& player) { return answer(number(playing_position(player))); },
      [](mp_context_t& player, double position) { seek_player(player, position, SEEK_TO_SECONDS); }, 0, 1e9},
     {"percent_pos",
      [](mp_context_t& player) {
-         return engine_length > 0 ? value(number(100 * playing_position(player) / engine_length)) : std::nullopt;
+         return engine_length > 0 ? answer(number(100 * playing_position(player) / engine_length)) : std::nullopt;
      },
      [](mp_context_t& player, double percent) { seek_player(player, percent, SEEK_TO_PERCENT); }, 0, 100},
-    {"pause", [](mp_context_t& player) { return value(player.paused ? "yes" : "no"); }},
-    {"speed", [](mp_context_t& player) { return value(number(player.load.playback_speed)); },
+    {"pause", [](mp_context_t& player) { return answer(player.paused ? "yes" : "no"); }},
+    {"speed", [](mp_context_t& player) { return answer(number(player.load.playback_speed)); },
      [](mp_context_t& player, double speed) {
          change_sound(player, [&] { player.load.playback_speed = float(speed); });
          if (!player.heard.started()) player.screen.set_clock(player.screen.position(), player.load.playback_speed);
      },
      0.01, 100},
-    {"audio_delay", [](mp_context_t& player) { return value(number(player.load.audio_delay)); },
+    {"audio_delay", [](mp_context_t& player) { return answer(number(player.load.audio_delay)); },
      [](mp_context_t& player, double delay) { player.load.audio_delay = float(delay); }, -100, 100},
-    {"sub_delay", [](mp_context_t& player) { return value(number(player.load.sub_delay)); },
+    {"sub_delay", [](mp_context_t& player) { return answer(number(player.load.sub_delay)); },
      [](mp_context_t& player, double delay) { player.load.sub_delay = float(delay); }, -1e6, 1e6},
     {"volume",
      [](mp_context_t& player) {
          float volume = 0;
          mixer_getbothvolume(&player.mixer, &volume);
-         return player.mixer.afilter ? value(number(volume)) : std::nullopt;
+         return player.mixer.afilter ? answer(number(volume)) : std::nullopt;
      },
      [](mp_context_t& player, double volume) {
          change_sound(player, [&] { mixer_setvolume(&player.mixer, float(volume), float(volume)); });
      },
      0, 100},
-    {"mute", [](mp_context_t& player) { return value(player.mixer.muted ? "yes" : "no"); },
+    {"mute", [](mp_context_t& player) { return answer(player.mixer.muted ? "yes" : "no"); },
      [](mp_context_t& player, double mute) {
          if (player.mixer.muted != (mute != 0)) change_sound(player, [&] { mixer_mute(&player.mixer); });
      },
      0, 1},
-    {"balance", [](mp_context_t&) { return value(number(engine_balance)); },
+    {"balance", [](mp_context_t&) { return answer(number(engine_balance)); },
      [](mp_context_t& player, double balance) {
          change_sound(player, [&] { mixer_setbalance(&player.mixer, float(balance)); });
          engine_balance = float(balance);
      },
      -1, 1},
-    {"switch_audio", [](mp_context_t& player) { return value(number(player.sh_audio ? player.sh_audio->aid : -2)); },
+    {"switch_audio", [](mp_context_t& player) { return answer(number(player.sh_audio ? player.sh_audio->aid : -2)); },
      [](mp_context_t& player, double id) { switch_audio(player, int(id)); }, -2, 65535},
-    {"switch_video", [](mp_context_t& player) { return value(number(player.sh_video ? player.sh_video->vid : -2)); },
+    {"switch_video", [](mp_context_t& player) { return answer(number(player.sh_video ? player.sh_video->vid : -2)); },
      [](mp_context_t& player, double id) { switch_video(player, int(id)); }, -2, 65535},
-    {"sub", [](mp_context_t& player) { return value(number(player.selected_subtitles)); },
+    {"sub", [](mp_context_t& player) { return answer(number(player.selected_subtitles)); },
      [](mp_context_t& player, double id) { select_subtitles(player, int(id)); }, -1, 1e9},
-    {"sub_visibility", [](mp_context_t&) { return value(subtitle_look.sub_visibility ? "yes" : "no"); },
+    {"sub_visibility", [](mp_context_t&) { return answer(subtitle_look.sub_visibility ? "yes" : "no"); },
      [](mp_context_t&, double visible) {
          subtitle_look.sub_visibility = visible != 0;
          for (const int type : {OSDTYPE_SUBTITLE, OSDTYPE_SPU, OSDTYPE_TELETEXT}) vo_osd_changed(type);
      },
      0, 1},
-    {"sub_pos", [](mp_context_t&) { return value(number(subtitle_look.sub_pos)); },
+    {"sub_pos", [](mp_context_t&) { return answer(number(subtitle_look.sub_pos)); },
      lay_out_subtitles_by<&subtitle_look_t::sub_pos>, 0, 100},
-    {"sub_alignment", [](mp_context_t&) { return value(number(subtitle_look.sub_alignment)); },
+    {"sub_alignment", [](mp_context_t&) { return answer(number(subtitle_look.sub_alignment)); },
      lay_out_subtitles_by<&subtitle_look_t::sub_alignment>, 0, 2},
-    {"sub_scale", [](mp_context_t&) { return value(number(subtitle_look.text_font_scale_factor)); },
+    {"sub_scale", [](mp_context_t&) { return answer(number(subtitle_look.text_font_scale_factor)); },
      [](mp_context_t&, double scale) {
          subtitle_look.text_font_scale_factor = float(scale);
          force_load_font = 1;
      },
      0, 100},
-    {"sub_forced_only", [](mp_context_t&) { return value(subtitle_look.forced_subs_only ? "yes" : "no"); },
+    {"sub_forced_only", [](mp_context_t&) { return answer(subtitle_look.forced_subs_only ? "yes" : "no"); },
      [](mp_context_t&, double only) {
          subtitle_look.forced_subs_only = only != 0;
          if (vo_spudec) vo_spudec->forced_subs_only = subtitle_look.forced_subs_only;
@@ -157,7 +158,7 @@ const property_row properties[] = {
     {"chapter",
      [](mp_context_t& player) {
          const int chapter = player.demuxer ? demuxer_get_current_chapter(player.demuxer) : -1;
-         return chapter < 0 ? std::nullopt : value(number(chapter));
+         return chapter < 0 ? std::nullopt : answer(number(chapter));
      },
      [](mp_context_t& player, double chapter) {
          float position = -1;
@@ -168,13 +169,13 @@ const property_row properties[] = {
     {"angle",
      [](mp_context_t& player) {
          const int angle = player.demuxer ? demuxer_get_current_angle(player.demuxer) : -1;
-         return angle < 0 ? std::nullopt : value(number(angle));
+         return angle < 0 ? std::nullopt : answer(number(angle));
      },
      [](mp_context_t& player, double angle) { demuxer_set_angle(player.demuxer, int(angle)); }, 0, 65535},
     {"deinterlace",
      [](mp_context_t& player) {
          const int on = chain_value<VFCTRL_GET_DEINTERLACE>(player, 0);
-         return on < 0 ? std::nullopt : value(on ? "yes" : "no");
+         return on < 0 ? std::nullopt : answer(on ? "yes" : "no");
      },
      [](mp_context_t& player, double on) { chain_value<VFCTRL_SET_DEINTERLACE>(player, int(on)); }, 0, 1},
     COLOUR_PROPERTY("gamma"),
@@ -183,10 +184,10 @@ const property_row properties[] = {
     COLOUR_PROPERTY("saturation"),
     COLOUR_PROPERTY("hue"),
     {"width",
-     [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->disp_w)) : std::nullopt; }},
+     [](mp_context_t& player) { return player.sh_video ? answer(number(player.sh_video->disp_w)) : std::nullopt; }},
     {"height",
-     [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->disp_h)) : std::nullopt; }},
-    {"fps", [](mp_context_t& player) { return player.sh_video ? value(number(player.sh_video->fps)) : std::nullopt; }},
+     [](mp_context_t& player) { return player.sh_video ? answer(number(player.sh_video->disp_h)) : std::nullopt; }},
+    {"fps", [](mp_context_t& player) { return player.sh_video ? answer(number(player.sh_video->fps)) : std::nullopt; }},
     {"title", [](mp_context_t& player) { return get_demuxer_info(player, "Title"); }},
     {"artist", [](mp_context_t& player) { return get_demuxer_info(player, "Artist"); }},
     {"album", [](mp_context_t& player) { return get_demuxer_info(player, "Album"); }},
@@ -196,12 +197,12 @@ const property_row properties[] = {
     {"genre", [](mp_context_t& player) { return get_demuxer_info(player, "Genre"); }},
     {"audio_bitrate",
      [](mp_context_t& player) {
-         return player.sh_audio ? value(std::to_string(player.sh_audio->i_bps / 125) + " kbps") : std::nullopt;
+         return player.sh_audio ? answer(std::to_string(player.sh_audio->i_bps / 125) + " kbps") : std::nullopt;
      }},
     {"audio_samples",
      [](mp_context_t& player) {
          const sh_audio_t* sh = player.sh_audio;
-         return sh ? value(std::to_string(sh->samplerate) + " Hz, " + std::to_string(sh->channels) + " ch.")
+         return sh ? answer(std::to_string(sh->samplerate) + " Hz, " + std::to_string(sh->channels) + " ch.")
                    : std::nullopt;
      }},
 };

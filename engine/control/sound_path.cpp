@@ -108,7 +108,7 @@ bool place_sound(mp_context_t& player) {
 }
 
 // The decoder has given all it had. False when that was the end of the sound.
-bool enter_next_codec(mp_context_t& player) {
+bool enter_next_sound_codec(mp_context_t& player) {
     sh_audio_t& sh = *player.sh_audio;
     if (!ds_enter_next_codec(sh.ds)) return false;
     player.audio_filters = sh.afilter;
@@ -254,7 +254,7 @@ bool play_sound(mp_context_t& player) {
         }
         if (!more && !sh.a_out_buffer_len) {
             if (!sh.ds->eof) return true;  // a damaged stretch
-            if (enter_next_codec(player)) {
+            if (enter_next_sound_codec(player)) {
                 if (reinit_audio_chain(player)) continue;
                 lose_sound(player);
                 return false;

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int longest_line = 63;
+constexpr int longest_row = 63;
 
 constexpr struct {
     int code;
@@ -129,7 +129,7 @@ class caption_decoder {
             back_.text.emplace_back();
             cursor_ = 0;
         }
-        if (cursor_ == longest_line) {
+        if (cursor_ == longest_row) {
             mp_msg(MSGT_SUBREADER, MSGL_V, "CC: append_char() reached CC_MAX_LINE_LENGTH!\n");
             return;
         }

@@ -39,13 +39,13 @@ struct teletext_stopper {
 };
 
 // What the decoders have been made for.
-struct selection {
+struct drawn_track {
     sh_sub_t* stream = nullptr;
     int vobsub_track = -1;
     std::optional<avsub_decoder> avsub;
     std::unique_ptr<void, teletext_stopper> teletext;
 };
-selection& selected = *new selection;
+drawn_track& drawn = *new drawn_track;
 
 held_packets& held_by(sh_sub_t& stream) {
     return stream.context ? stream.context.get<held_packets>() : stream.context.make<held_packets>();
@@ -72,7 +72,7 @@ void hold(sh_sub_t& stream, std::span<const uint8_t> data, double pts, double en
     packets.push_back({pts, endpts, {data.begin(), data.end()}});
     held.bytes += data.size();
     const auto is_old = [&] {
-        return packets.front().pts < pts - held_time && (held.decoded || &stream != selected.stream);
+        return packets.front().pts < pts - held_time && (held.decoded || &stream != drawn.stream);
     };
     while (!packets.empty() && (packets.size() > most_held || held.bytes > most_bytes_held || is_old())) {
         held.bytes -= packets.front().data.size();
@@ -117,20 +117,20 @@ void start_teletext(const sh_sub_t& stream) {
     const int asked = teletext_page / 100 << 8 | teletext_page / 10 % 10 << 4 | teletext_page % 10;
     tt_stream_props props = {asked ? asked : announced_page(stream), teletext_format, teletext_half};
     void* decoder = &props;
-    if (teletext_control(nullptr, TV_VBI_CONTROL_START, &decoder) == VBI_CONTROL_TRUE) selected.teletext.reset(decoder);
+    if (teletext_control(nullptr, TV_VBI_CONTROL_START, &decoder) == VBI_CONTROL_TRUE) drawn.teletext.reset(decoder);
 }
 
 void stop_decoders() {
-    if (selected.stream && selected.stream->type == 'c') subcc_reset();
-    selected = {};
+    if (drawn.stream && drawn.stream->type == 'c') subcc_reset();
+    drawn = {};
     vo_spudec.reset();
     vo_osd_changed(OSDTYPE_SPU);
 }
 
 void start_decoders(const sh_video_t& film, sh_sub_t* stream, int vobsub_track) {
     stop_decoders();
-    selected.stream = stream;
-    selected.vobsub_track = vobsub_track;
+    drawn.stream = stream;
+    drawn.vobsub_track = vobsub_track;
     if (vobsub_track >= 0) {
         vobsub_seek(*vo_vobsub);
         return init_vo_spudec(film.disp_w, film.disp_h, nullptr);
@@ -140,14 +140,14 @@ void start_decoders(const sh_video_t& film, sh_sub_t* stream, int vobsub_track) 
     if (stream->type == 'c') return;
     if (stream->type == 'd') return start_teletext(*stream);
     init_vo_spudec(film.disp_w, film.disp_h, stream);
-    if (stream->type && stream->type != 'v') selected.avsub.emplace(*stream, film.disp_w, film.disp_h);
+    if (stream->type && stream->type != 'v') drawn.avsub.emplace(*stream, film.disp_w, film.disp_h);
 }
 
 void decode_teletext(std::span<const uint8_t> data) {
     constexpr int of_a_page = 2, of_subtitles = 3;
     for (data = data.subspan(1); data.size() >= 2 + TT_UNIT_SIZE;) {
         if (data[0] == of_a_page || data[0] == of_subtitles)
-            teletext_control(selected.teletext.get(), TV_VBI_CONTROL_DECODE_DVB, const_cast<uint8_t*>(&data[2]));
+            teletext_control(drawn.teletext.get(), TV_VBI_CONTROL_DECODE_DVB, const_cast<uint8_t*>(&data[2]));
         data = data.subspan(std::min<size_t>(data[1] + 2u, data.size()));
     }
 }
@@ -157,9 +157,9 @@ void decode(char type, const held_packet& packet) {
         subcc_process_packet(packet.data);
     else if (type == 'd')
         decode_teletext(packet.data);
-    else if (!selected.avsub)
+    else if (!drawn.avsub)
         spudec_assemble(*vo_spudec, packet.data, spu_ticks(packet.pts));
-    else if (!selected.avsub->decode_avsub(*vo_spudec, packet.data, packet.pts, packet.endpts))
+    else if (!drawn.avsub->decode_avsub(*vo_spudec, packet.data, packet.pts, packet.endpts))
         mp_msg(MSGT_SPUDEC, MSGL_WARN, "lavc failed decoding subtitle\n");
 }
 
@@ -197,7 +197,7 @@ void update_drawn_subtitles(demuxer_t& demuxer, double pts, double file_start) {
     const int vobsub_track = vo_vobsub ? vo_vobsub->selected : -1;
     auto* stream = static_cast<sh_sub_t*>(demuxer.sub->sh);
     if (stream && (vobsub_track >= 0 || demuxer.sub->wanted < 0 || !is_drawn(*stream))) stream = nullptr;
-    if (stream != selected.stream || vobsub_track != selected.vobsub_track) start_decoders(*film, stream, vobsub_track);
+    if (stream != drawn.stream || vobsub_track != drawn.vobsub_track) start_decoders(*film, stream, vobsub_track);
 
     double now = pts + double(demuxer.load->sub_delay);
     if (stream) decode_due(*stream, now);
@@ -206,7 +206,7 @@ void update_drawn_subtitles(demuxer_t& demuxer, double pts, double file_start) {
         while (const auto packet = vobsub_get_packet(*vo_vobsub, vobsub_track, spu_ticks(now)))
             spudec_assemble(*vo_spudec, packet->data, packet->time);
     }
-    if (selected.teletext) update_teletext(selected.teletext.get());
+    if (drawn.teletext) update_teletext(drawn.teletext.get());
     if (!vo_spudec) return;
     spudec_heartbeat(*vo_spudec, spu_ticks(now));
     if (spudec_changed(*vo_spudec)) vo_osd_changed(OSDTYPE_SPU);

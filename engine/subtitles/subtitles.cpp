@@ -50,7 +50,7 @@ int64_t milliseconds(double seconds) {
 }
 
 // Old containers, OGM above all, don't say which charset their text is in.
-std::string subcp_recode(std::string_view text, const std::string& sub_cp) {
+std::string recode_packet(std::string_view text, const std::string& sub_cp) {
     if (sub_cp.empty() || equals_ignoring_case(sub_cp, "UTF-8") || is_utf8(text)) return to_utf8(text);
     return to_utf8(convert_text(text, sub_cp, "UTF-8"));
 }
@@ -61,7 +61,7 @@ std::string text_of(const sh_sub_t& stream, std::string_view packet) {
         const size_t length = size_t(uint8_t(packet[0]) << 8 | uint8_t(packet[1]));
         packet = packet.substr(2, length);
     }
-    std::string text = subcp_recode(trimmed(packet.substr(0, packet.find('\0'))), load_of(stream).sub_cp);
+    std::string text = recode_packet(trimmed(packet.substr(0, packet.find('\0'))), load_of(stream).sub_cp);
     std::erase(text, '\r');
     if (stream.type == 'm') return subassconvert_plain(text);
     return subassconvert_subrip(stream.is_webvtt ? webvtt_to_subrip(text) : text);

@@ -7,7 +7,7 @@
 namespace FtpClient {
 namespace {
 
-struct Session {
+struct FtpSession {
     const Receiver& receiver;
     qint64 total = -1;
     bool isLoggedIn = false, isTurnedAway = false, wantsEncryption = false, hasBegun = false, isEnded = false;
@@ -22,7 +22,7 @@ bool asksForEncryption(const QByteArray& reply) {
     return form.match(QString::fromLatin1(reply)).hasMatch();
 }
 
-size_t takeReply(char* text, size_t, size_t size, Session* session) {
+size_t takeReply(char* text, size_t, size_t size, FtpSession* session) {
     const QByteArray line(text, qsizetype(size));
     if (line.startsWith("230 ") && !std::exchange(session->isLoggedIn, true)) session->receiver.loggedIn();
     if (line.startsWith("421 ") && !session->isLoggedIn) session->isTurnedAway = true;  // later: after a silence
@@ -35,7 +35,7 @@ size_t takeReply(char* text, size_t, size_t size, Session* session) {
     return size;
 }
 
-size_t takeBytes(char* bytes, size_t, size_t size, Session* session) {
+size_t takeBytes(char* bytes, size_t, size_t size, FtpSession* session) {
     session->isEnded = !session->begin() || !session->receiver.take({bytes, qsizetype(size)});
     return session->isEnded ? 0 : size;
 }
@@ -45,7 +45,7 @@ bool breaksLine(const QByteArray& text) {
     return text.contains('\r') || text.contains('\n') || text.contains('\0');
 }
 
-void configure(CurlTransfer& transfer, const Request& request, Session& session) {
+void configure(CurlTransfer& transfer, const Request& request, FtpSession& session) {
     constexpr long acceptMilliseconds = 20'000;
     transfer.set(CURLOPT_URL, request.address.constData());
     transfer.set(CURLOPT_PROTOCOLS_STR, "ftp");
@@ -62,7 +62,7 @@ void configure(CurlTransfer& transfer, const Request& request, Session& session)
     transfer.set(CURLOPT_WRITEDATA, &session);
 }
 
-TransferError errorOf(CURLcode code, const Session& session) {
+TransferError errorOf(CURLcode code, const FtpSession& session) {
     if (session.wantsEncryption && code != CURLE_OK) return TransferError::encryptedOnly;
     if (session.isTurnedAway) return TransferError::busy;
     switch (code) {
@@ -108,7 +108,7 @@ TransferError fetch(const Request& request, const Receiver& receiver, std::stop_
     if (breaksLine(QByteArray::fromPercentEncoding(request.address) + (request.user + request.password).toUtf8()))
         return TransferError::badAddress;
     if (!curlLibrary()) return TransferError::noLibrary;
-    Session session{receiver};
+    FtpSession session{receiver};
     CurlTransfer transfer(stop);
     configure(transfer, request, session);
     const CURLcode code = transfer.perform();

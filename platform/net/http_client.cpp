@@ -11,7 +11,7 @@ namespace {
 
 constexpr qint64 largestAnswer = 64 << 20;
 
-struct Session {
+struct HttpSession {
     const std::function<bool(const Head&)>& takeHead;
     const std::function<bool(QByteArrayView)>& takeBytes;
     Head head;
@@ -21,7 +21,7 @@ struct Session {
 };
 
 // One line of a head. Those of redirections and refused logins come before the last one's.
-size_t takeLine(char* text, size_t, size_t size, Session* session) {
+size_t takeLine(char* text, size_t, size_t size, HttpSession* session) {
     const QByteArray line = QByteArray(text, qsizetype(size)).trimmed();
     const qsizetype colon = line.indexOf(':');
     if (session->hasHead) return size;  // behind the body
@@ -32,7 +32,7 @@ size_t takeLine(char* text, size_t, size_t size, Session* session) {
     return size;
 }
 
-size_t takePiece(char* bytes, size_t, size_t size, Session* session) {
+size_t takePiece(char* bytes, size_t, size_t size, HttpSession* session) {
     session->isEnded = !session->begin() || !session->takeBytes({bytes, qsizetype(size)});
     return session->isEnded ? 0 : size;
 }
@@ -78,7 +78,7 @@ void setCookies(CurlTransfer& transfer, const QList<QNetworkCookie>& cookies) {
     }
 }
 
-void configure(CurlTransfer& transfer, const Request& request, const HeaderLines& lines, Session& session) {
+void configure(CurlTransfer& transfer, const Request& request, const HeaderLines& lines, HttpSession& session) {
     constexpr long mostRedirections = 50;
     const QUrl& url = request.url;
     transfer.set(CURLOPT_URL, url.adjusted(QUrl::RemoveUserInfo | QUrl::RemoveFragment).toEncoded().constData());
@@ -161,7 +161,7 @@ TransferError fetch(const Request& request, const std::function<bool(const Head&
     if (request.url.host().isEmpty() || !QStringList{"http", "https"}.contains(request.url.scheme()))
         return TransferError::badAddress;
     if (!curlLibrary()) return TransferError::noLibrary;
-    Session session{takeHead, takeBytes};
+    HttpSession session{takeHead, takeBytes};
     const HeaderLines lines = linesOf(request);
     CurlTransfer transfer(stop);
     configure(transfer, request, lines, session);

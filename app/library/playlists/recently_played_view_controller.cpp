@@ -8,7 +8,7 @@
 
 namespace {
 
-PropertyList& store() {
+PropertyList& recentStore() {
     return PropertyList::at(LibraryFiles::recentlyPlayedFile());
 }
 
@@ -50,13 +50,13 @@ void RecentlyPlayedViewController::showButtons() {
 }
 
 QList<PlaylistItem> RecentlyPlayedViewController::readItems() {
-    QList<PlaylistItem> items = itemsOf(store().list());
+    QList<PlaylistItem> items = itemsOf(recentStore().list());
     items.removeIf(isGuarded);
     return items;
 }
 
 bool RecentlyPlayedViewController::changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) {
-    return store().changeList([&](QVariantList& records) {
+    return recentStore().changeList([&](QVariantList& records) {
         QList<PlaylistItem> hidden, items;
         for (const PlaylistItem& item : itemsOf(records)) (isGuarded(item) ? hidden : items).append(item);
         edit(items);

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int largestFile = 64 << 20;  // some are made of pictures
+constexpr int largestDownload = 64 << 20;  // some are made of pictures
 constexpr const char* subtitleSuffix[] = {".srt", ".smi", ".ass", ".ssa"};
 
 QString withoutExtension(const QString& address) {
@@ -41,11 +41,11 @@ QByteArray download(const QString& address, const std::shared_ptr<cancel_token>&
     failure_t error;  // most films have no subtitles: nobody needs to hear that
     const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel));
     QByteArray bytes;
-    if (!stream || stream->end_pos > largestFile) return bytes;
+    if (!stream || stream->end_pos > largestDownload) return bytes;
     char block[65536];
     while (const int length = stream_read(stream.get(), block, sizeof block)) {
         bytes.append(block, length);
-        if (bytes.size() > largestFile) return {};
+        if (bytes.size() > largestDownload) return {};
     }
     if (stream->cancel->cancelled()) return {};
     const bool whole = stream->error.empty() && (stream->end_pos <= 0 || bytes.size() == stream->end_pos);

@@ -6,12 +6,12 @@
 
 namespace {
 
-constexpr char key[] = "VideoAspectRadio";
+constexpr char aspectKey[] = "VideoAspectRadio";
 const QStringList values = {"default", "1:1", "4:3", "16:9"};
 
 // The settings' choice stands until one is made here.
 QString storedValue() {
-    return uiState().value(key, SettingsStore::text(key)).toString();
+    return uiState().value(aspectKey, SettingsStore::text(aspectKey)).toString();
 }
 
 PictureAspect aspectOf(const QString& value) {
@@ -19,7 +19,7 @@ PictureAspect aspectOf(const QString& value) {
     return index < 0 ? PictureAspect::sixteenToNine : PictureAspect(index);
 }
 
-Picker picker() {
+Picker aspectPicker() {
     return {.title = localized("Aspect Ratio"),
             .entries = values,
             .shown = [](const QString& value) { return value == "default" ? localized("Default") : value; },
@@ -29,11 +29,11 @@ Picker picker() {
 }  // namespace
 
 AspectViewController::AspectViewController(std::function<void(PictureAspect)> changeAspectRatio)
-    : PickerViewController(picker(), values[int(stored())], [changeAspectRatio](const QString& value) {
-          uiState().setValue(key, value);
+    : PickerViewController(aspectPicker(), values[int(stored())], [changeAspectRatio](const QString& value) {
+          uiState().setValue(aspectKey, value);
           changeAspectRatio(aspectOf(value));
       }) {
-    if (!uiState().contains(key)) uiState().setValue(key, storedValue());
+    if (!uiState().contains(aspectKey)) uiState().setValue(aspectKey, storedValue());
     setPreferredSize({320, 300});
 }
 

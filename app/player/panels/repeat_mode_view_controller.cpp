@@ -6,9 +6,7 @@
 
 namespace {
 
-constexpr auto key = PlayOrder::modeKey;
-
-Picker picker() {
+Picker modePicker() {
     return {.title = localized("Repeat Mode"),
             .entries = {"Repeat Off", "Repeat Off - One", "Repeat All", "Repeat One", "Repeat Random"},
             .staysOpen = true,
@@ -18,8 +16,8 @@ Picker picker() {
 }  // namespace
 
 RepeatModeViewController::RepeatModeViewController()
-    : PickerViewController(picker(), PlayOrder::storedModeText(),
-                           [](const QString& mode) { uiState().setValue(key, mode); }) {
-    if (!uiState().contains(key)) uiState().setValue(key, PlayOrder::storedModeText());
+    : PickerViewController(modePicker(), PlayOrder::storedModeText(),
+                           [](const QString& mode) { uiState().setValue(PlayOrder::modeKey, mode); }) {
+    if (!uiState().contains(PlayOrder::modeKey)) uiState().setValue(PlayOrder::modeKey, PlayOrder::storedModeText());
     setPreferredSize({320, 350});
 }

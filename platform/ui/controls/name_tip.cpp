@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int gap = 4;
+constexpr int distance = 4;
 
 class NameTips : public QObject {
   public:
@@ -42,9 +42,9 @@ class NameTips : public QObject {
         const QRect place(icon.mapTo(window, QPoint()), icon.size());
         QRect area({}, QSize(tip_->sizeHint().width() + measure::margin, 28));
         area.moveCenter(place.center());
-        area.moveTop(place.bottom() + gap);
-        if (area.bottom() > window->height()) area.moveBottom(place.top() - gap);
-        area.moveLeft(std::clamp(area.left(), gap, std::max(gap, window->width() - area.width() - gap)));
+        area.moveTop(place.bottom() + distance);
+        if (area.bottom() > window->height()) area.moveBottom(place.top() - distance);
+        area.moveLeft(std::clamp(area.left(), distance, std::max(distance, window->width() - area.width() - distance)));
         tip_->setGeometry(area);
         tip_->show();
         tip_->raise();

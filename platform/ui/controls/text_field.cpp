@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr int padding = 12;
+constexpr int inset = 12;
 constexpr int iconSize = 20;
 constexpr int fieldHeight = 36;  // of a search bar
 
@@ -202,13 +202,13 @@ void TextField::updateColors() {
 }
 
 void TextField::layoutChildren() {
-    int left = padding, right = width() - padding;
+    int left = inset, right = width() - inset;
     if (!leadingIcon_.isNull()) left += iconSize + 2;
     if (trailing_) {
         const QSize hint = trailing_->sizeHint();
         right -= hint.width();
         trailing_->setGeometry(right, (height() - hint.height()) / 2, hint.width(), hint.height());
-        right -= padding / 2;
+        right -= inset / 2;
     }
     if (clear_ && !clear_->isHidden()) {
         right = width() - measure::touch;
@@ -220,7 +220,7 @@ void TextField::layoutChildren() {
 void TextField::paintEvent(QPaintEvent* event) {
     View::paintEvent(event);
     QPainter painter(this);
-    const QRectF icon(padding - 2, (height() - iconSize) / 2.0, iconSize, iconSize);
+    const QRectF icon(inset - 2, (height() - iconSize) / 2.0, iconSize, iconSize);
     leadingIcon_.paint(painter, icon, ThemeColor(ColorRole::Secondary).in(this));
     if (!isEditing()) return;
     painter.setRenderHint(QPainter::Antialiasing);
