@@ -19,6 +19,14 @@ function(sample name)
     set(media_files ${media_files} ${media_folder}/${name} PARENT_SCOPE)
 endfunction()
 
+# Where a film is told how the camera was held: before its name since FFmpeg 6, behind it until then.
+execute_process(COMMAND ${FFMPEG} -version OUTPUT_VARIABLE ffmpeg_version)
+if(ffmpeg_version MATCHES "version [1-5]\\.")
+    set(turned_behind -metadata:s:v rotate=270)
+else()
+    set(turned -display_rotation -90)
+endif()
+
 # A moving test picture with noise in it, so that every block is coded.
 function(picture variable size rate seconds)
     set(${variable} -f lavfi -i testsrc2=size=${size}:rate=${rate}:duration=${seconds},noise=alls=8 PARENT_SCOPE)
@@ -91,11 +99,11 @@ sample(film_vtt.webm -i ${media_folder}/film.mkv -map 0:v -map 0:s:0 -c:v libvpx
 # More packets than a queue holds.
 sample(long.mkv -f lavfi -i testsrc2=s=32x32:r=25:d=200 -f lavfi -i sine=r=8000:d=200 -c:v mpeg4 -c:a pcm_s16le)
 
-sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:d=1 -map 0 -map 1 -frames:v 1 -c:v mjpeg
+sample(cover.m4a -f lavfi -i sine=d=1 -f lavfi -i testsrc2=s=64x64:r=1:d=1 -map 0 -map 1 -c:v mjpeg
     -disposition:v attached_pic)
 
 sample(cut.mp4 -ss 0.5 -i ${media_folder}/film.mkv -map 0:v -c copy)  # begins between two key frames
-sample(portrait.mp4 -i ${media_folder}/film.mkv -map 0:v -c copy -metadata:s:v rotate=270)
+sample(portrait.mp4 ${turned} -i ${media_folder}/film.mkv -map 0:v -c copy ${turned_behind})
 
 # Files with the oddities of real ones.
 set(tiny -f lavfi -i testsrc2=s=64x64:r=25)

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "app/convert/slice_cutter.h"
+#include "platform/decoding/ffmpeg_versions.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/libav.h"
 
@@ -134,9 +135,7 @@ class Remuxer {
         if (from.sample_aspect_ratio.num) codec.sample_aspect_ratio = from.sample_aspect_ratio;
         to.sample_aspect_ratio = codec.sample_aspect_ratio;
         av_dict_copy(&to.metadata, from.metadata, 0);
-        for (const AVPacketSideData& side : std::span(from.side_data, size_t(from.nb_side_data)))
-            if (uint8_t* data = av_stream_new_side_data(&to, side.type, side.size))
-                std::copy_n(side.data, side.size, data);
+        copySideData(from, to);
         return true;
     }
 

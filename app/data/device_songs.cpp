@@ -80,7 +80,7 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     const qint64 now = QDateTime::currentSecsSinceEpoch();
     const MediaFiles found = findMediaFiles({MediaFolder::music, MediaFolder::movies}, isMedia, cancelled);
     if (cancelled()) return {};
-    const QDateTime date = QDateTime::fromSecsSinceEpoch(found.changed / 1'000'000'000, Qt::UTC);
+    const QDateTime date = QDateTime::fromSecsSinceEpoch(found.changed / 1'000'000'000).toUTC();
     // The count tells when the folder with the older date has gone.
     if (uiState().value(dateKey).toDateTime() == date && songStore().state() == PropertyList::State::good &&
         snapshot().size() == found.files.size()) {

@@ -1,5 +1,6 @@
 // The audio filter chain. Engine thread only.
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>

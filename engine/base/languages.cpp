@@ -1,6 +1,8 @@
 // ISO 639: the codes of two letters, and those of three that libraries use.
 #include "engine/base/languages.h"
 
+#include <cstdint>
+
 #include "engine/base/text.h"
 
 namespace {

@@ -1,5 +1,7 @@
 // The engine's options as a table, and the kinds of values that only they have.
 #pragma once
+#include <cstdint>
+
 #include "engine/base/m_option.h"
 
 extern const m_option_t engine_options[];  // ended by a row without a name

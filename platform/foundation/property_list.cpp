@@ -10,6 +10,7 @@
 #include <QFileInfo>
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -53,7 +54,7 @@ QVariant fromNode(plist_t node) {
         case PLIST_DATE: {
             int32_t seconds = 0, microseconds = 0;
             plist_get_date_val(node, &seconds, &microseconds);
-            return QDateTime::fromSecsSinceEpoch(epochOfLists + seconds, Qt::UTC);
+            return QDateTime::fromSecsSinceEpoch(epochOfLists + seconds).toUTC();
         }
         case PLIST_DATA: {
             uint64_t length = 0;
@@ -110,7 +111,7 @@ QVariant normalised(const QVariant& value) {
         case QMetaType::UShort:
             return value.toLongLong();
         case QMetaType::QDateTime:
-            return QDateTime::fromSecsSinceEpoch(value.toDateTime().toSecsSinceEpoch(), Qt::UTC);
+            return QDateTime::fromSecsSinceEpoch(value.toDateTime().toSecsSinceEpoch()).toUTC();
         case QMetaType::QVariantList:
         case QMetaType::QStringList: {
             QVariantList list;
@@ -218,7 +219,11 @@ void PropertyList::load() {
         return;
     }
     plist_t parsed = nullptr;
-    if (!bytes.isEmpty() && canBeParsed(bytes)) plist_from_memory(bytes.constData(), uint32_t(bytes.size()), &parsed);
+    if (!bytes.isEmpty() && canBeParsed(bytes)) {
+        const auto length = uint32_t(bytes.size());
+        const auto parse = plist_is_binary(bytes.constData(), length) ? plist_from_bin : plist_from_xml;
+        parse(bytes.constData(), length, &parsed);
+    }
     const Node node(parsed);
     if (node) root_ = fromNode(node.get());
     const bool container = root_.typeId() == QMetaType::QVariantMap || root_.typeId() == QMetaType::QVariantList;
@@ -249,7 +254,7 @@ bool PropertyList::write(const QVariant& root) {
     char* xml = nullptr;
     uint32_t length = 0;
     plist_to_xml(node.get(), &xml, &length);
-    const std::unique_ptr<char, decltype(&plist_to_xml_free)> owned(xml, plist_to_xml_free);
+    const std::unique_ptr<char, decltype(&std::free)> owned(xml, std::free);  // libplist has no lasting name for it
     if (!xml || length == 0 || !replace({xml, qsizetype(length)})) return false;
     root_ = root;
     state_ = State::good;

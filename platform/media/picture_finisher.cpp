@@ -8,6 +8,8 @@ extern "C" {
 #include <libavutil/pixdesc.h>
 }
 
+#include "platform/decoding/ffmpeg_versions.h"
+
 namespace {
 
 constexpr AVPixelFormat limitedFormats[] = {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV422P, AV_PIX_FMT_YUV444P};
@@ -55,8 +57,7 @@ libav::Frame copyOf(const AVFrame& frame) {
 }  // namespace
 
 PictureFinisher::PictureFinisher(const AVStream& stream) : pixelShape_(stream.sample_aspect_ratio) {
-    const auto* matrix =
-        reinterpret_cast<const int32_t*>(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+    const auto* matrix = reinterpret_cast<const int32_t*>(streamSideData(stream, AV_PKT_DATA_DISPLAYMATRIX));
     const double counterclockwise = matrix ? av_display_rotation_get(matrix) : NAN;
     if (std::isnan(counterclockwise)) return;
     const long quarters = (std::lround(-counterclockwise / 90) + 4) % 4;

@@ -4,12 +4,24 @@
 
 #include <QCoreApplication>
 #include <QFile>
+#include <QOpenGLContext>
 
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/web_cookies.h"
 
+// Exported by QtGui, and declared in its private headers only.
+QOpenGLContext* qt_gl_global_share_context();
+void qt_gl_set_global_share_context(QOpenGLContext* context);
+
 namespace {
+
+// The web engine crashes without a context that all share, though it draws without. An empty one will do, and loads no
+// driver. Some releases of Qt make one as soon as they are loaded, and end the program if that's not on the main
+// thread.
+void shareContext() {
+    if (!qt_gl_global_share_context()) qt_gl_set_global_share_context(new QOpenGLContext);
+}
 
 // Beside this program where it was built, else where it was installed with it.
 decltype(&makeWebEnginePage) loadPlugIn() {
@@ -68,6 +80,7 @@ void WebView::load(const QUrl& url) {
     const bool isUnderWay = !std::exchange(awaited_, url).isEmpty();
     if (isUnderWay) return;
     setLoading(true);
+    shareContext();
     runInBackground(this, loadPlugIn, [this](auto make) { start(make); });
 }
 

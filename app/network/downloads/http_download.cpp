@@ -2,6 +2,7 @@
 
 #include <QLocale>
 #include <QRegularExpression>
+#include <QTimeZone>
 
 #include "platform/net/http_client.h"
 #include "platform/net/web_cookies.h"
@@ -24,7 +25,7 @@ ContentRange rangeOf(const HttpClient::Head& head) {
 bool hasChangedSince(const QDateTime& ours, const HttpClient::Head& head) {
     const auto time = [&](const char* name) {
         QDateTime time = QLocale::c().toDateTime(head.headers.value(name), "ddd, dd MMM yyyy hh:mm:ss 'GMT'");
-        time.setTimeSpec(Qt::UTC);
+        time.setTimeZone(QTimeZone::utc());
         return time;
     };
     const QDateTime changed = time("last-modified");

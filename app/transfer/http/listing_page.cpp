@@ -66,7 +66,7 @@ QString rowsOf(const QString& folder) {
             {"quoted", inScriptString(entry.name)},
             {"target", escapedPath(entry.name) + (isFile ? "" : "/")},
             {"icon", isFile ? "/unknown.png" : "/folder.png"},
-            {"date", QDateTime::fromSecsSinceEpoch(entry.status.st_mtime, Qt::UTC).toString("yyyy-MM-dd HH:mm:ss")},
+            {"date", QDateTime::fromSecsSinceEpoch(entry.status.st_mtime).toUTC().toString("yyyy-MM-dd HH:mm:ss")},
             {"size", isFile ? sizeText(entry.status.st_size) : ""},
             {"kind", isFile ? localized("File") : localized("Folder")},
             {"isFile", QString::number(isFile)},

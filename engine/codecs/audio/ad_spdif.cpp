@@ -50,7 +50,8 @@ struct spdif_priv {
     }
 };
 
-int write_packet(void* opaque, uint8_t* data, int length) {
+// FFmpeg has made the data constant at some time.
+int write_packet(void* opaque, auto* data, int length) {
     auto& s = *static_cast<spdif_priv*>(opaque);
     const int taken = std::min(length, s.out_buffer_size - s.out_buffer_len);
     if (taken > 0) {

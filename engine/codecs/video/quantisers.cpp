@@ -13,6 +13,7 @@ extern "C" {
 #include <numeric>
 
 #include "engine/base/mp_msg.h"
+#include "platform/decoding/ffmpeg_versions.h"
 
 void ask_for_quantisers(AVCodecContext& avctx) {
     avctx.export_side_data |= AV_CODEC_EXPORT_DATA_VIDEO_ENC_PARAMS;
@@ -63,10 +64,11 @@ void frame_statistics::add(const AVFrame& frame, const quantiser_table& table, f
     sum_ += quality;
     inverse_sum_ += quality > 0 ? 1 / quality : 0;
     frames_++;
-    bytes_ += frame.pkt_size;
+    const int size = packetSize(frame);
+    bytes_ += size;
     time_ += frame_time;
-    const double rate = frame_time > 0 ? frame.pkt_size * 8 / double(frame_time) / 1000 : 0;
-    fprintf(file_, "frame= %5d q= %2.2f f_size= %6d s_size= %8.0fkB ", frames_, quality, frame.pkt_size, bytes_ / 1024);
+    const double rate = frame_time > 0 ? size * 8 / double(frame_time) / 1000 : 0;
+    fprintf(file_, "frame= %5d q= %2.2f f_size= %6d s_size= %8.0fkB ", frames_, quality, size, bytes_ / 1024);
     fprintf(file_, "time= %0.3f br= %7.1fkbits/s avg_br= %7.1fkbits/s ", time_, rate,
             time_ > 0 ? bytes_ * 8 / time_ / 1000 : 0);
     switch (frame.pict_type) {

@@ -26,6 +26,7 @@
 #include "engine/subtitles/captions.h"
 #include "engine/video/vf.h"
 #include "platform/decoding/decoder_threads.h"
+#include "platform/decoding/ffmpeg_versions.h"
 
 int lavc_param_threads = 0;
 int lavc_param_workaround_bugs = 1, lavc_param_error_resilience = 2, lavc_param_gray = 0, lavc_param_idct_algo = 0;
@@ -214,7 +215,10 @@ int init(sh_video_t& sh) {
     ctx.skip_idct = avctx.skip_idct;
     ctx.skip_frame = avctx.skip_frame;
     choose_threads(avctx, *codec, load_of(sh), sh.fps);
-    if (lavc_param_vstats) ctx.statistics = std::make_unique<frame_statistics>();
+    if (lavc_param_vstats) {
+        ctx.statistics = std::make_unique<frame_statistics>();
+        askForPacketSizes(avctx);
+    }
     if (lavc_param_vstats || divx_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
 
     AVDictionary* options = nullptr;
@@ -313,6 +317,7 @@ void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
         packet.flags = sh.ds && sh.ds->flags & 1 ? AV_PKT_FLAG_KEY : 0;
         if (sh.ds && sh.ds->flags & DP_FLAG_HIDDEN) packet.flags |= AV_PKT_FLAG_DISCARD;
     }
+    tellPacketSize(packet);
     packet.dts = AV_NOPTS_VALUE;  // it would be in another unit
     packet.pts = sh.packet_pts == MP_NOPTS_VALUE ? AV_NOPTS_VALUE : llrint(sh.packet_pts * AV_TIME_BASE);
     if (data) attach_palette(sh, ctx);
@@ -350,8 +355,8 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
     if (const AVFrameSideData* captions = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_A53_CC))
         subcc_process_a53({captions->data, captions->size});
     mpi->pict_type = frame->pict_type;
-    mpi->fields = MP_IMGFIELD_ORDERED | (frame->interlaced_frame ? MP_IMGFIELD_INTERLACED : 0) |
-                  (frame->top_field_first ? MP_IMGFIELD_TOP_FIRST : 0) |
+    mpi->fields = MP_IMGFIELD_ORDERED | (isInterlaced(*frame) ? MP_IMGFIELD_INTERLACED : 0) |
+                  (showsTopFieldFirst(*frame) ? MP_IMGFIELD_TOP_FIRST : 0) |
                   (frame->repeat_pict == 1 ? MP_IMGFIELD_REPEAT_FIRST : 0);
     mpi->color_range = frame->color_range;
     static_assert(sizeof frame->colorspace == sizeof mpi->color_space);

@@ -1,6 +1,7 @@
 // AVI files: opening, seeking and switching of tracks.
 #include <algorithm>
 #include <cinttypes>
+#include <climits>
 #include <cmath>
 
 #include "engine/base/ffmpeg.h"

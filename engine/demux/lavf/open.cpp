@@ -1,4 +1,6 @@
 // Recognises a container, gives FFmpeg its input and has it read the headers.
+#include <climits>
+
 #include "engine/base/abort_flag.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"

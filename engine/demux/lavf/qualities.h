@@ -1,6 +1,7 @@
 // Films that a server offers in several qualities, by a list of them (HLS, DASH). FFmpeg would open them all, one after
 // the other, before the film begins; it gets a list with one of them instead.
 #pragma once
+#include <cstdint>
 #include <string>
 #include <vector>
 

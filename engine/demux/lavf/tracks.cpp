@@ -1,5 +1,6 @@
 // FFmpeg's streams as our headers.
 #include <algorithm>
+#include <climits>
 #include <numeric>
 
 #include "engine/base/mp_msg.h"
@@ -7,6 +8,7 @@
 #include "engine/demux/lavf/reordering.h"
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/riff/riff.h"
+#include "platform/decoding/ffmpeg_versions.h"
 
 namespace lavf {
 
@@ -33,7 +35,7 @@ int byte_rate(const AVStream& st) {
 
 // Phones film in portrait by telling players to turn the picture, and themselves by telling them to mirror it.
 void read_orientation(const AVStream& st, sh_video_t& sh) {
-    const uint8_t* data = av_stream_get_side_data(&st, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    const uint8_t* data = streamSideData(st, AV_PKT_DATA_DISPLAYMATRIX);
     if (data) set_orientation(sh, reinterpret_cast<const int32_t*>(data));
 }
 

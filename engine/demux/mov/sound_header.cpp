@@ -1,6 +1,7 @@
 // The description of a sound track as our header.
 #include <algorithm>
 #include <bit>
+#include <climits>
 
 #include "engine/base/bit_reader.h"
 #include "engine/base/mp_msg.h"

@@ -1,6 +1,7 @@
 #include "engine/demux/ogg/logical_stream.h"
 
 #include <algorithm>
+#include <climits>
 #include <numeric>
 #include <utility>
 

@@ -4,6 +4,7 @@
 #include <tremor/ivorbiscodec.h>
 
 #include <algorithm>
+#include <climits>
 #include <utility>
 
 #include "engine/base/ffmpeg.h"

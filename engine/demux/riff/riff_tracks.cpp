@@ -1,6 +1,7 @@
 #include "engine/demux/riff/riff_tracks.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "engine/base/mp_msg.h"
 #include "engine/demux/riff/codec_tags.h"

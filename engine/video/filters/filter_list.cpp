@@ -19,7 +19,9 @@ const vf_info_t* const filter_list[] = {
     &vf_info_lavcdeint,
     &vf_info_screenshot,
     &vf_info_geq,
+#if __has_include(<libpostproc/postprocess.h>)
     &vf_info_pp,
+#endif
     &vf_info_dvbscale,
     &vf_info_cropdetect,
     &vf_info_test,

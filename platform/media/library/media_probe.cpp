@@ -3,6 +3,7 @@
 #include <QScopeGuard>
 #include <cmath>
 
+#include "platform/decoding/ffmpeg_versions.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
 #include "platform/media/pictures/frame_image.h"
@@ -47,7 +48,7 @@ bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFram
 
 // Clockwise, in steps of 90 degrees.
 double turnOf(const AVStream& stream) {
-    const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    const uint8_t* matrix = streamSideData(stream, AV_PKT_DATA_DISPLAYMATRIX);
     const double degrees = matrix ? av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix)) : 0;
     return std::isfinite(degrees) ? -std::round(degrees / 90) * 90 : 0;
 }

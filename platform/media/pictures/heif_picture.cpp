@@ -5,6 +5,7 @@
 #include <QColorSpace>
 #include <QLibrary>
 #include <QScopeGuard>
+#include <climits>
 
 #include "platform/foundation/disk_names.h"
 #include "platform/media/pictures/frame_image.h"

@@ -5,7 +5,6 @@
 #include <QAuthenticator>
 #include <QCoreApplication>
 #include <QElapsedTimer>
-#include <QOpenGLContext>
 #include <QPointer>
 #include <QTimer>
 #include <QWebEngineCookieStore>
@@ -19,10 +18,6 @@
 
 #include "platform/net/web_engine/web_engine.h"
 
-// Exported by QtGui, and declared in its private headers only.
-QOpenGLContext* qt_gl_global_share_context();
-void qt_gl_set_global_share_context(QOpenGLContext* context);
-
 namespace {
 
 // It holds the screen up, so whatever needn't be loaded or waited for is left out.
@@ -35,9 +30,8 @@ QWebEngineProfile* startEngine(const QString& folder) {
     // only compete with it.
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
             qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --disable-gpu --no-unsandboxed-zygote");
-    // The engine crashes without a context all the same. An empty one will do, and loads no driver; nor does the
-    // question whether several threads may draw, once the check that belongs to it is switched off.
-    if (!qt_gl_global_share_context()) qt_gl_set_global_share_context(new QOpenGLContext);
+    // The question whether several threads may draw would load a driver. Without the check that belongs to it, it's not
+    // asked.
     const bool wasChecked = !qEnvironmentVariableIsSet("QT_OPENGL_NO_SANITY_CHECK");
     if (wasChecked) qputenv("QT_OPENGL_NO_SANITY_CHECK", "1");
     auto* profile = new QWebEngineProfile("web", qApp);

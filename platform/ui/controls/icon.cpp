@@ -19,7 +19,7 @@ size_t qHash(const IconKey& key, size_t seed = 0) {
 }
 
 // Drawing a path anew for each row and frame would be felt while scrolling.
-const QPixmap& tintedIcon(const IconKey& key) {
+QPixmap tintedIcon(const IconKey& key) {
     static QCache<IconKey, QPixmap> cache(2000);
     if (QPixmap* known = cache.object(key)) return *known;
     QImage image(key.pixels, key.pixels, QImage::Format_ARGB32_Premultiplied);
@@ -50,7 +50,7 @@ void Icon::paint(QPainter& painter, const QRectF& rect, const QColor& tint) cons
         return;
     }
     const double side = std::min(rect.width(), rect.height());
-    const QPixmap& pixmap = tintedIcon({name_, tint.rgba(), int(std::lround(side * ratio))});
+    const QPixmap pixmap = tintedIcon({name_, tint.rgba(), int(std::lround(side * ratio))});
     // On whole pixels, or strokes turn grey.
     const QPointF corner = rect.center() - QPointF(side, side) / 2;
     const QPointF sharp(std::round(corner.x() * ratio) / ratio, std::round(corner.y() * ratio) / ratio);

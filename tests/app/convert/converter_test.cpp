@@ -65,7 +65,7 @@ TEST_F(ConverterTest, RefusesAndLeavesNothing) {
         {"containers/film.avi", ConversionOutcome::notH264},
         {"cover.m4a", ConversionOutcome::notH264},
         {"convert/silent.mkv", ConversionOutcome::noAudio},
-        {"convert/plain_sound.mkv", ConversionOutcome::headerRefused},
+        {"convert/foreign_sound.mkv", ConversionOutcome::headerRefused},
         {"missing.mkv", ConversionOutcome::notWritten},
     };
     for (const auto& [source, expected] : cases) {

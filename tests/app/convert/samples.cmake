@@ -9,6 +9,7 @@ sample(convert/slides.mkv -f lavfi -i testsrc2=s=160x90:r=0.05:d=80 -f lavfi -i 
 sample(convert/subtitled.mkv -i ${media_folder}/convert/film.mkv -i ${media_folder}/texts/english.srt -c copy)
 sample(convert/silent.mkv -i ${media_folder}/convert/film.mkv -t 2 -an -c copy)
 sample(convert/plain_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a pcm_s16le)
+sample(convert/foreign_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a wmav2)
 
 # For the system player.
 sample(convert/tracks.mp4 -i ${media_folder}/convert/film.mkv -i ${media_folder}/texts/english.srt

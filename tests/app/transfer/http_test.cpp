@@ -161,7 +161,8 @@ TEST_F(TransferSiteTest, AnswersToItsOwnNamesOnly) {
 
 TEST_F(TransferSiteTest, HalfRequestsKeepNobodyOut) {
     const auto upload = connectTo(
-        server.port(), "POST / HTTP/1.1\r\nX-File-Name: slow\r\nX-Folder: /\r\nContent-Length: 8\r\n\r\nhalf");
+        server.port(),
+        "POST / HTTP/1.1\r\nHost: localhost\r\nX-File-Name: slow\r\nX-Folder: /\r\nContent-Length: 8\r\n\r\nhalf");
     ASSERT_TRUE(eventually([&] { return halfFiles() == 1; }));
     std::vector<std::unique_ptr<QTcpSocket>> silent;
     for (int i = 0; i < 128; i++) {
@@ -175,8 +176,9 @@ TEST_F(TransferSiteTest, HalfRequestsKeepNobodyOut) {
 }
 
 TEST_F(TransferSiteTest, TheSecondOfTwoUploadsHearsThatItsNameIsTaken) {
-    const auto late =
-        connectTo(server.port(), "POST / HTTP/1.1\r\nX-File-Name: two\r\nX-Folder: /\r\nContent-Length: 4\r\n\r\nla");
+    const auto late = connectTo(
+        server.port(),
+        "POST / HTTP/1.1\r\nHost: localhost\r\nX-File-Name: two\r\nX-Folder: /\r\nContent-Length: 4\r\n\r\nla");
     ASSERT_TRUE(eventually([&] { return halfFiles() == 1; }));
     EXPECT_EQ(upload("two"), "{success:1}");
     late->write("te");
@@ -191,8 +193,9 @@ TEST_F(TransferSiteTest, TheSecondOfTwoUploadsHearsThatItsNameIsTaken) {
 
 TEST_F(TransferSiteTest, LeavesNoHalfFile) {
     write(at(".Incoming-of-a-crash"), "half");
-    auto socket =
-        connectTo(server.port(), "POST / HTTP/1.1\r\nX-File-Name: cut\r\nX-Folder: /\r\nContent-Length: 9\r\n\r\nhalf");
+    auto socket = connectTo(
+        server.port(),
+        "POST / HTTP/1.1\r\nHost: localhost\r\nX-File-Name: cut\r\nX-Folder: /\r\nContent-Length: 9\r\n\r\nhalf");
     ASSERT_TRUE(eventually([] { return UploadRecord::all().size() == 1; }));
     IncomingFile::removeLeftovers(root);
     EXPECT_EQ(halfFiles(), 1) << "the one that is arriving stays";

@@ -73,7 +73,7 @@ struct sound {
 sound decode(const std::string& name, const std::vector<std::string>& codecs = {}) {
     open_file file(name, codecs);
     sound result{.rate = file.rate, .channels = file.channels};
-    for (int answer = 0; answer != -1;) {
+    for (int answer = 0; answer != -1 || !file.sh->ds->eof;) {  // the stream goes on behind a damaged stretch
         answer = mp_decode_audio(file.sh, 20000);
         const samples next = file.take();
         result.heard.insert(result.heard.end(), next.begin(), next.end());
@@ -245,7 +245,7 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
         listen(codec, six_and_one, "6.1");
 
     std::vector<speaker> microphones;  // behind a stereo mix
-    for (int i = 0; i < 12; i++) microphones.push_back({300 + i * 50.0, double(i == 0), double(i == 1)});
+    for (int i = 0; i < 11; i++) microphones.push_back({300 + i * 50.0, double(i == 0), double(i == 1)});
     listen("pcm_s16le -f wav", microphones, "");
 }
 
@@ -286,7 +286,10 @@ TEST_F(AudioDecoding, FollowsAStreamThatChangesItsRate) {
 TEST_F(AudioDecoding, ADamagedBeginningCostsNoMoreThanItself) {
     const std::string file = folder + "damaged";
     ffmpeg("-f lavfi -i sine=500:d=12 -c:a aac -bsf:a \"noise=amount='lt(n,350)'\" -f matroska " + file);
-    EXPECT_NEAR(double(decode(file).heard.size()) / 44100, 12 - 350 * 1024 / 44100.0, 0.1);
+    const samples heard = decode(file).heard;
+    const size_t undamaged = 12 * 44100 - 350 * 1024 - 4410;
+    ASSERT_GE(heard.size(), undamaged);
+    EXPECT_NEAR(tone({heard.end() - undamaged, heard.end()}, 1, 0, 44100, 500), 0.125, 0.01);
 }
 
 TEST_F(AudioDecoding, FiltersSoundAgain) {

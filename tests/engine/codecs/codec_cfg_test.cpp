@@ -78,7 +78,7 @@ TEST_F(codec_file, with_a_mistake_is_rejected_whole) {
 TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
     ASSERT_TRUE(parse_codec_cfg(nullptr));
     // The decoders of their relatives take these, or they are frames inside the process.
-    const std::set<std::string> others = {"jpegls", "h263p", "wrapped_avframe", "mp1", "adpcm_zork"};
+    const std::set<std::string> others = {"jpegls", "h263p", "wrapped_avframe", "mp1", "adpcm_zork", "vnull", "anull"};
     const AVCodecDescriptor* codec = nullptr;
     int listed = 0;
     while ((codec = avcodec_descriptor_next(codec))) {
@@ -92,7 +92,11 @@ TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
             EXPECT_EQ(mp_tag2codec_id(tag, audio), codec->id) << codec->name;
             continue;
         }
-        while (row && row->drv != "ffmpeg") row = find(tag, nullptr, row, false);
+        // Not every FFmpeg is built with other people's decoders.
+        const auto is_missing = [](const std::string& name) {
+            return name.starts_with("lib") && !avcodec_find_decoder_by_name(name.c_str());
+        };
+        while (row && (row->drv != "ffmpeg" || is_missing(row->dll))) row = find(tag, nullptr, row, false);
         if (!row) continue;  // the engine's own
         listed++;
         const AVCodec* const decoder = avcodec_find_decoder_by_name(row->dll.c_str());

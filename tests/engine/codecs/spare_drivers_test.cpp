@@ -154,8 +154,8 @@ TEST_F(SpareDrivers, PicturesTakeTheFieldOrderOfTheContainer) {
     const struct {
         const char *name, *options;
         int fields;
-    } cases[] = {{"a.mkv", "-c:v ffv1 -field_order tt", top},
-                 {"a.mov", "-c:v png -field_order bb", bottom},
+    } cases[] = {{"a.mkv", "-c:v ffv1 -field_order tt -vf setfield=tff", top},
+                 {"a.mov", "-c:v png -field_order bb -vf setfield=bff", bottom},
                  {"a.y4m", "-pix_fmt yuv420p -vf setfield=tff", top},
                  {"a.mkv", "-c:v ffv1", 0}};
     for (const auto& c : cases) {
@@ -216,7 +216,8 @@ TEST_F(SpareDrivers, DtsOnCompactDiscsIsUnderstood) {
 TEST_F(SpareDrivers, DtsInNarrowWordsIsPackedToFitItsBurst) {
     constexpr size_t frame_size = 1792;  // in words of 14 bits it fills all of its 512 samples
     std::string frame = make("one.dts", tones + "-frames:a 1 -strict -2 -c:a dca -b:a 1344k");
-    ASSERT_EQ(frame.size(), frame_size);
+    ASSERT_GE(frame.size(), frame_size);  // some releases of FFmpeg write a second one
+    frame.resize(frame_size);
     std::string narrow;
     bit_reader bits({reinterpret_cast<const uint8_t*>(frame.data()), frame.size()});
     while (narrow.size() < 2048) {
@@ -228,7 +229,7 @@ TEST_F(SpareDrivers, DtsInNarrowWordsIsPackedToFitItsBurst) {
         wave.replace(at, narrow.size(), narrow);
     std::ofstream(folder + "cd.wav", std::ios::binary) << wave;
     const std::string burst = make("burst", "-f dts -i " + folder + "one.dts -c copy -f spdif");
-    EXPECT_TRUE(listen("cd.wav", "hwdts").substr(0, 2048) == burst);
+    EXPECT_TRUE(listen("cd.wav", "hwdts").substr(0, 2048) == burst.substr(0, 2048));
 }
 
 TEST_F(SpareDrivers, TremorDecodesAndFollowsReplayGain) {

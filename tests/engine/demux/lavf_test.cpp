@@ -70,7 +70,7 @@ TEST(Lavf, SwitchesTracks) {
     }
     EXPECT_EQ(demuxer_switch_audio(file, 0), 1);  // it is that one already
     EXPECT_EQ(demuxer_switch_audio(file, 1), 2);
-    EXPECT_GE(next_pts(file->audio), 0);
+    EXPECT_GE(next_pts(file->audio), -0.03);  // from the start, where an encoder may have put its padding
 }
 
 TEST(Lavf, SeeksWhereItIsTold) {

@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <cstdlib>
 #include <thread>
 
 #include "tests/support/disk.h"
@@ -54,7 +55,7 @@ struct PropertyListTest : testing::Test {
 
 TEST_F(PropertyListTest, KeepsEveryKindOfValue) {
     const QString path = newPath();
-    const QDateTime date = QDateTime::fromMSecsSinceEpoch(1700000000999, Qt::UTC);
+    const QDateTime date = QDateTime::fromMSecsSinceEpoch(1700000000999).toUTC();
     const QVariantMap values{{"text", QString::fromUtf8("a <b> & \"c\"\n  кино ")},
                              {"empty", ""},
                              {"negative", -1},
@@ -134,7 +135,7 @@ TEST_F(PropertyListTest, ReadsLongListsInBothForms) {
         write(path, bytes);
         EXPECT_EQ(PropertyList::at(path).list().size(), 300);
     }
-    plist_to_bin_free(binary);
+    std::free(binary);
     plist_free(root);
 }
 

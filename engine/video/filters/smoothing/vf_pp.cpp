@@ -1,5 +1,6 @@
 // Deblocking, deringing and more by libpostproc. pp=FILTERS in that library's words ("hb/vb/dr:a"), or a number with a
 // bit for each.
+#if __has_include(<libpostproc/postprocess.h>)  // FFmpeg has given it up in release 8
 #include <cstdlib>
 
 #include "engine/video/filter_arguments.h"
@@ -107,3 +108,4 @@ int pp_open(vf_instance_t& vf, const char* args) {
 }  // namespace
 
 const vf_info_t vf_info_pp = {"postprocessing", "pp", "", "", pp_open, nullptr};
+#endif

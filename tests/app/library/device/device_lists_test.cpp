@@ -1,3 +1,4 @@
+#include <QTimeZone>
 #include <filesystem>
 
 #include "app/data/file_kinds.h"
@@ -197,7 +198,7 @@ TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
     openSource("Camera Videos");
     EXPECT_EQ(rows(table()), "b.mov, a.mov");
     EXPECT_EQ(row(table(), "b.mov")->detailLabel()->text(),
-              QDateTime({2013, 5, 4}, {18, 7, 33}, Qt::UTC).toLocalTime().toString("yyyy-MM-dd HH:mm:ss"));
+              QDateTime({2013, 5, 4}, {18, 7, 33}, QTimeZone::utc()).toLocalTime().toString("yyyy-MM-dd HH:mm:ss"));
     const CameraVideoEntry video = readCameraRoll(never)->first();
     EXPECT_EQ(MediaAddress::resolve(video.albumVideoURL), pictures + "/Camera/b.mov");
     const QImage turned = QImage::fromData(video.albumVideoThumbImage);

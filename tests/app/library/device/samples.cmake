@@ -9,7 +9,7 @@ sample(device/untagged.wav ${beep})
 set(flag -f lavfi -i color=blue:s=320x240:d=0.2,drawbox=w=160:h=240:c=red:t=fill)
 sample(device/film.mkv ${flag} -metadata artist=Director -metadata album=Blue -c:v mpeg4)
 sample(device/level.mov ${flag} -c:v mpeg4)
-sample(device/clip.mov -i ${media_folder}/device/level.mov -c copy -metadata:s:v rotate=270
+sample(device/clip.mov ${turned} -i ${media_folder}/device/level.mov -c copy ${turned_behind}
        -metadata creation_time=2013-05-04T18:07:33Z)
 foreach(type jpg png tiff webp)
     sample(device/flag.${type} ${flag} -frames:v 1)
