@@ -2,7 +2,7 @@
 # loaded when it first calls one of their functions, as if it were linked with them. They must not share variables with
 # it: only functions are found so. On other processors they are linked as usual.
 function(load_late program)
-    if(VESMIRA_SANITIZE OR NOT CMAKE_SYSTEM_PROCESSOR MATCHES "^(x86_64|aarch64)$")
+    if(VESMIRA_SANITIZE OR NOT CMAKE_SYSTEM_PROCESSOR MATCHES "^(x86_64|aarch64)$" OR NOT CMAKE_SIZEOF_VOID_P EQUAL 8)
         return()
     endif()
     set(folder ${CMAKE_BINARY_DIR}/late_calls)
