@@ -2,21 +2,27 @@
 # Usage: need_packages KIND; build_in FOLDER TARGET CMAKE-FLAGS...
 
 need_packages() {
-    local wanted missing="" sudo=""
+    local wanted installed missing has="" sudo="" without=build/without-$1
     wanted=$(sed -nE "s/^($1: )?([a-z0-9][a-z0-9.+-]*)$/\2/p" packages.txt)
     if ! command -v apt-get >/dev/null; then
         [ -d build ] || echo "Vesmira needs what Debian has in these packages; trying with what is here:" $wanted >&2
         return 0
     fi
-    local installed
     installed=$(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' 2>/dev/null | sed -n 's/^ii  *//p')
     missing=$(comm -23 <(sort -u <<<"$wanted") <(sort -u <<<"$installed"))
-    [ -n "$missing" ] || return 0
+    # Each release lacks a few of them, which were asked for once.
+    if [ -z "$missing" ] || [ "$missing" = "$(cat "$without" 2>/dev/null)" ]; then return 0; fi
     [ "$(id -u)" = 0 ] || sudo=sudo
     echo "Installing:" $missing >&2
-    $sudo apt-get update -qq >&2
     # shellcheck disable=SC2086  # one word a package
-    $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
+    if $sudo apt-get update -qq >&2 && has=$(apt-cache show $missing 2>/dev/null | sed -n 's/^Package: //p' | sort -u) &&
+        $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends \
+            -o DPkg::Lock::Timeout=60 $has >/dev/null; then
+        mkdir -p build
+        comm -23 <(echo "$missing") <(echo "$has") >"$without"
+    else
+        echo "These packages are missing and couldn't be installed; trying without them:" $missing >&2
+    fi
 }
 
 # Reads what Ninja prints, and tells a terminal on one line how far it is.
