@@ -2,22 +2,18 @@
 
 #include <QImage>
 #include <QRect>
-#include <memory>
 
-struct SwsContext;
+#include "platform/media/pictures/frame_image.h"
+
 struct shown_picture;
 
 // Turns pictures of a film into images, with the film's own range and colours. Quick when size and format stay.
 class PictureConverter {
   public:
-    PictureConverter();
-    ~PictureConverter();
-
     // This part of the picture (its corner at even numbers) at this size. The image is written again by the next call
     // unless somebody still holds a copy. Null when the size is absurd or memory runs out.
     const QImage& convert(const shown_picture& picture, const QRect& part, QSize size);
 
   private:
-    SwsContext* scaler_ = nullptr;
-    QImage image_;
+    FrameImages images_;
 };

@@ -1,23 +1,46 @@
 #include "platform/media/pictures/frame_image.h"
 
+#include <cstdlib>
+
 extern "C" {
 #include <libavutil/frame.h>
 #include <libswscale/swscale.h>
 }
 
-QImage imageOf(const AVFrame& frame, QSize size) {
-    // The scaler writes whole blocks of pixels, also at the end of a row.
-    QImage padded((size.width() + 31) / 16 * 16, size.height(), QImage::Format_RGB32);
-    if (size.isEmpty() || padded.isNull()) return {};
-    SwsContext* scaler = sws_getContext(frame.width, frame.height, AVPixelFormat(frame.format), size.width(),
-                                        size.height(), AV_PIX_FMT_RGB32, SWS_BILINEAR, nullptr, nullptr, nullptr);
-    if (!scaler) return {};
+namespace {
+
+// The scaler writes whole vectors, also at the end of a row.
+QImage imageWithRoom(QSize size) {
+    constexpr qsizetype room = 64;
+    const qsizetype row = (qsizetype(size.width()) * 4 + 2 * room - 1) / room * room;
+    if (size.isEmpty() || row > INT_MAX) return {};
+    auto* const pixels = static_cast<uchar*>(std::malloc(size_t(row) * size_t(size.height())));
+    return pixels ? QImage(pixels, size.width(), size.height(), row, QImage::Format_RGB32, std::free, pixels)
+                  : QImage();
+}
+
+}  // namespace
+
+FrameImages::~FrameImages() {
+    sws_freeContext(scaler_);
+}
+
+const QImage& FrameImages::make(const AVFrame& frame, QSize size) {
+    static const QImage none;
+    scaler_ = sws_getCachedContext(scaler_, frame.width, frame.height, AVPixelFormat(frame.format), size.width(),
+                                   size.height(), AV_PIX_FMT_RGB32, SWS_FAST_BILINEAR, nullptr, nullptr, nullptr);
+    if (!scaler_) return none;
     constexpr int unchanged = 1 << 16;
-    const int* matrix = sws_getCoefficients(frame.colorspace);
-    sws_setColorspaceDetails(scaler, matrix, frame.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, unchanged, unchanged);
-    uint8_t* const planes[4] = {padded.bits()};
-    const int strides[4] = {int(padded.bytesPerLine())};
-    const int rows = sws_scale(scaler, frame.data, frame.linesize, 0, frame.height, planes, strides);
-    sws_freeContext(scaler);
-    return rows > 0 ? padded.copy(QRect(QPoint(), size)) : QImage();
+    sws_setColorspaceDetails(scaler_, sws_getCoefficients(frame.colorspace), frame.color_range == AVCOL_RANGE_JPEG,
+                             sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, unchanged, unchanged);
+
+    if (image_.size() != size || !image_.isDetached()) image_ = imageWithRoom(size);
+    if (image_.isNull()) return none;
+    uint8_t* const target[4] = {image_.bits()};
+    const int stride[4] = {int(image_.bytesPerLine())};
+    return sws_scale(scaler_, frame.data, frame.linesize, 0, frame.height, target, stride) > 0 ? image_ : none;
+}
+
+QImage imageOf(const AVFrame& frame, QSize size) {
+    return FrameImages().make(frame, size);
 }

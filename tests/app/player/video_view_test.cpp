@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <QOffscreenSurface>
 #include <QOpenGLContext>
@@ -6,6 +7,7 @@
 
 #include "app/playback/picture/gl_video_surface.h"
 #include "app/playback/picture/painted_video_surface.h"
+#include "app/playback/picture/picture_converter.h"
 #include "app/playback/picture/player_view.h"
 #include "engine/base/player_bridge.h"
 #include "tests/support/touch.h"
@@ -102,6 +104,20 @@ TEST(VideoSurfaceTest, OpenGlShowsColours) {
     if (!context.create() || !context.makeCurrent(&probe)) GTEST_SKIP() << "no OpenGL here";
     context.doneCurrent();
     showsColours<GlVideoSurface>([](GlVideoSurface& surface) { return surface.grabFramebuffer(); });
+}
+
+// FFmpeg's scaler writes whole vectors, and no sanitizer sees it: the end of the image's memory has to stay untouched.
+TEST(PictureConverterTest, KeepsToItsMemory) {
+    for (const int width : {360, 426, 856, 1080}) {
+        PictureConverter converter;
+        const auto film = picture({width, 64}, shown_picture::bt709, false);
+        const auto convert = [&] { return converter.convert(*film, {0, 0, width, 64}, {width, 64}).constBits(); };
+        auto* const memory = const_cast<uchar*>(convert());
+        const size_t size = malloc_usable_size(memory);
+        std::fill_n(memory, size, 0xA5);
+        ASSERT_EQ(convert(), memory);
+        EXPECT_EQ(std::count(memory + size - 8, memory + size, 0xA5), 8) << width;
+    }
 }
 
 TEST(PicturePlacementTest, FitsAndFills) {
