@@ -74,7 +74,7 @@ void hash_picture(const shown_picture& picture) {
     for (int plane = 0; plane < 3; plane++) {
         for (int y = 0; y < picture.plane_height(plane); y++)
             record.picture_hash.add(picture.planes[plane] + int64_t(y) * picture.strides[plane],
-                                    size_t(picture.plane_width(plane)));
+                                    size_t(picture.row_bytes(plane)));
     }
 }
 

@@ -9,20 +9,23 @@
 
 #include "engine/base/failure.h"
 
-// One finished picture, a byte for each sample. Whoever holds the record keeps its planes alive and unchanged.
+// One finished picture. Whoever holds the record keeps its planes alive and unchanged.
 struct shown_picture {
     const uint8_t* planes[3] = {};               // Y, U, V
-    int strides[3] = {};                         // positive
+    int strides[3] = {};                         // positive, in bytes
+    int bits = 8;                                // of a sample; 10, in two bytes, only where `curve` needs them
     int width = 0, height = 0;                   // luma
     int chroma_x_shift = 1, chroma_y_shift = 1;  // 1: U and V have half of that, rounded up; 0: all
     float aspect = -1;                           // display width / height, -1 when it can't be told
     bool full_range = false;
     enum matrix_kind { bt601, bt709, bt2020 } matrix = bt601;
-    double pts = 0;  // seconds
+    enum curve_kind { ordinary, pq, hlg } curve = ordinary;  // the others: high dynamic range
+    double pts = 0;                                          // seconds
     std::shared_ptr<const void> memory;
 
     int plane_width(int plane) const { return plane ? (width + chroma_x_shift) >> chroma_x_shift : width; }
     int plane_height(int plane) const { return plane ? (height + chroma_y_shift) >> chroma_y_shift : height; }
+    int row_bytes(int plane) const { return plane_width(plane) * (bits > 8 ? 2 : 1); }
 };
 
 enum class player_notice {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
@@ -226,6 +227,9 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     if (divx_quality && get_video_quality_max(sh) <= 0)
         if (vf_instance_t* pp = vf_open_filter(sh->vfilter, "pp")) sh->vfilter = pp;
 
+    vf_instance_t* output = sh->vfilter;
+    while (output->next) output = output->next;
+    output->film.high_range = sh->color_curve == AVCOL_TRC_SMPTE2084 || sh->color_curve == AVCOL_TRC_ARIB_STD_B67;
     put_upright(*sh);
     negotiation formats(*sh, sh->vfilter, preferred_format);
     const bool agreed = formats.run();

@@ -139,6 +139,7 @@ void complete_colours(const sh_video_t& sh, mp_image_t& mpi) {
     if (mpi.color_space == AVCOL_SPC_UNSPECIFIED) mpi.color_space = sh.color_space;
     if (mpi.color_space == AVCOL_SPC_UNSPECIFIED)
         mpi.color_space = mpi.w >= 1280 || mpi.h > 576 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+    if (mpi.color_curve == AVCOL_TRC_UNSPECIFIED) mpi.color_curve = sh.color_curve;
 }
 
 // Decoders have no word for "no order": a progressive picture looks like one that begins with its bottom field. It

@@ -24,10 +24,12 @@ std::shared_ptr<const shown_picture> with_layer(std::shared_ptr<const shown_pict
     auto copy = std::make_shared<shown_picture>(*picture);
     copy->planes[0] = luma;
     copy->memory = std::shared_ptr<const uint8_t>(luma, [colours = picture](const uint8_t* bytes) { delete[] bytes; });
-    vf_copy_rows(luma, picture->planes[0], picture->width, picture->height, stride, stride);
+    vf_copy_rows(luma, picture->planes[0], picture->row_bytes(0), picture->height, stride, stride);
+    const bool deep = picture->bits > 8;
     for (const osd_planes& piece : *layer)
-        vo_draw_alpha_yv12(piece.w, piece.h, piece.brightness.data(), piece.transparency.data(), piece.stride,
-                           luma + ptrdiff_t(piece.y) * stride + piece.x, stride);
+        (deep ? vo_draw_alpha_yv12_10 : vo_draw_alpha_yv12)(
+            piece.w, piece.h, piece.brightness.data(), piece.transparency.data(), piece.stride,
+            luma + ptrdiff_t(piece.y) * stride + (deep ? 2 : 1) * piece.x, stride);
     return copy;
 }
 

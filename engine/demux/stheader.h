@@ -150,7 +150,8 @@ struct sh_video_t : sh_common_t {
     int rotation = 0;       // degrees clockwise by which the picture must be turned to stand upright: 0, 90, 180 or 270
     bool mirrored = false;  // before that turn, its rows must change places
     // What the container says of the colours; the decoder's own word comes first.
-    int color_range = 0, color_space = 2;            // AVCOL_RANGE_*, AVCOL_SPC_* (0 and 2: not given)
+    // AVCOL_RANGE_*, AVCOL_SPC_*, AVCOL_TRC_*; 0, 2 and 2 when it doesn't.
+    int color_range = 0, color_space = 2, color_curve = 2;
     first_field field_order = first_field::unknown;  // likewise
     bool repeats_fields = false;                     // a picture has asked for it: the film is telecined by flags
 };

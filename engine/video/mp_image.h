@@ -66,8 +66,8 @@ struct mp_image_t {
     std::shared_ptr<const void> memory;
     std::shared_ptr<void> blocks;  // where blocks come from and go back to: fresh memory is slow
     int64_t block_size = 0;
-    int color_range = 0, color_space = 2;  // AVCOL_RANGE_*, AVCOL_SPC_*
-    double pts = MP_NOPTS_VALUE;           // presentation time in seconds, when whoever made it knows
+    int color_range = 0, color_space = 2, color_curve = 2;  // AVCOL_RANGE_*, AVCOL_SPC_*, AVCOL_TRC_*
+    double pts = MP_NOPTS_VALUE;                            // presentation time in seconds, when whoever made it knows
 
     // Planes differ in size and depth; these hide it. Sizes and places are those of the whole picture, in pixels.
     int planes_with_samples() const { return flags & MP_IMGFLAG_PLANAR ? num_planes : 1; }

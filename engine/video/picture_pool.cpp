@@ -169,6 +169,7 @@ mp_image_t* vf_get_image(vf_instance_t* vf, uint32_t outfmt, int type, unsigned 
     mpi.qscale = nullptr;
     mpi.color_range = AVCOL_RANGE_UNSPECIFIED;
     mpi.color_space = AVCOL_SPC_UNSPECIFIED;
+    mpi.color_curve = AVCOL_TRC_UNSPECIFIED;
     if (++mpi.usage_count > 1 && mpi.type != MP_IMGTYPE_EXPORT)
         mp_msg(MSGT_VFILTER, MSGL_V, "Suspicious mp_image usage count %i in vf_%s (type %i)\n", mpi.usage_count,
                vf->info->name, mpi.type);
@@ -181,6 +182,7 @@ void vf_clone_mpi_attributes(mp_image_t& dst, const mp_image_t& src) {
     dst.qscale_type = src.qscale_type;
     dst.color_range = src.color_range;
     dst.color_space = src.color_space;
+    dst.color_curve = src.color_curve;
     if (dst.w == src.w && dst.h == src.h) {  // quantisers belong to places in what is visible
         dst.qstride = src.qstride;
         dst.qscale = src.qscale;

@@ -148,6 +148,7 @@ int vf_next_control(vf_instance_t& vf, int request, void* data) {
 int vf_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     vf.color_range = mpi.color_range;
     vf.color_space = mpi.color_space;
+    vf.color_curve = mpi.color_curve;
     return vf.put_image(vf, mpi, pts);
 }
 
@@ -159,6 +160,7 @@ int vf_next_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     }
     if (mpi.color_range == AVCOL_RANGE_UNSPECIFIED) mpi.color_range = vf.color_range;
     if (mpi.color_space == AVCOL_SPC_UNSPECIFIED) mpi.color_space = vf.color_space;
+    if (mpi.color_curve == AVCOL_TRC_UNSPECIFIED) mpi.color_curve = vf.color_curve;
     return vf_put_image(*vf.next, mpi, pts);
 }
 

@@ -64,6 +64,7 @@ extern const vf_info_t* const filter_list[];  // ended by null
 struct vf_film_t {
     const load_record_t* load = &default_load;
     bool correct_pts = false;  // pictures come with good times of their own
+    bool high_range = false;   // its pictures need all their bits until their colours are those of the screen
 };
 
 // One filter of a chain, made by vf_open_filter() with operations that hand everything on to the next filter.
@@ -82,10 +83,10 @@ struct vf_instance_t {
     void (*forget_pictures)(vf_instance_t& vf) = nullptr;
     unsigned caps = VFCAP_ACCEPT_STRIDE, reqs = 0;
     int w = 0, h = 0;
-    bool automatic = false;                // put in by the engine, not by the user
-    bool optional = false;                 // the user's: the film can do without
-    bool refused = false;                  // its last `config` failed
-    int color_range = 0, color_space = 2;  // of the last picture that it was given
+    bool automatic = false;                                 // put in by the engine, not by the user
+    bool optional = false;                                  // the user's: the film can do without
+    bool refused = false;                                   // its last `config` failed
+    int color_range = 0, color_space = 2, color_curve = 2;  // of the last picture that it was given
     struct {
         std::unique_ptr<mp_image_t> static_pics[2], temp_pic, export_pic, numbered_pics[50];
         int static_index = 0;

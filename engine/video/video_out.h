@@ -24,7 +24,8 @@ enum vo_request {
     VOCTRL_GET_EOSD_RES = 29,
     VOCTRL_SET_DEINTERLACE = 30,
     VOCTRL_GET_DEINTERLACE = 31,
-    VOCTRL_UPDATE_SCREENINFO = 32
+    VOCTRL_UPDATE_SCREENINFO = 32,
+    VOCTRL_QUERY_HIGH_RANGE_FORMAT = 33  // does it take pictures with more than 8 bits, for the sake of their colours?
 };
 inline constexpr int VO_TRUE = 1, VO_FALSE = 0, VO_NOTIMPL = -3;
 

@@ -41,16 +41,18 @@ struct MovieInfo {
     }
 };
 
-// Upright, in three planes with a byte for each sample. Whoever holds `memory` keeps them alive and unchanged.
+// Upright, in three planes. Whoever holds `memory` keeps them alive and unchanged.
 struct MoviePicture {
     const uint8_t* planes[3] = {};
     int strides[3] = {};
+    int bits = 8;  // of a sample; 10, in two bytes, only where `curve` needs them
     int width = 0, height = 0;
     int chromaShiftX = 1, chromaShiftY = 1;
     float aspect = 1;  // width / height as it is to be seen
     bool fullRange = false;
     enum Matrix { bt601, bt709, bt2020 } matrix = bt601;
-    bool hasCaptions = false;  // closed ones came with it, which aren't decoded here
+    enum Curve { ordinary, pq, hlg } curve = ordinary;  // the others: high dynamic range
+    bool hasCaptions = false;                           // closed ones came with it, which aren't decoded here
     double time = 0;
     std::shared_ptr<const void> memory;
 };

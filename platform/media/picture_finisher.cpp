@@ -13,6 +13,7 @@ extern "C" {
 namespace {
 
 constexpr AVPixelFormat limitedFormats[] = {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV422P, AV_PIX_FMT_YUV444P};
+constexpr AVPixelFormat deepFormats[] = {AV_PIX_FMT_YUV420P10, AV_PIX_FMT_YUV422P10, AV_PIX_FMT_YUV444P10};
 constexpr AVPixelFormat fullFormats[] = {AV_PIX_FMT_YUVJ420P, AV_PIX_FMT_YUVJ422P, AV_PIX_FMT_YUVJ444P};
 
 // By quarters of a turn clockwise, then plain or mirrored.
@@ -28,6 +29,11 @@ MoviePicture::Matrix matrixOf(const AVFrame& frame) {
     if (space == AVCOL_SPC_BT709 || space == AVCOL_SPC_SMPTE240M) return MoviePicture::bt709;
     if (space == AVCOL_SPC_BT2020_NCL || space == AVCOL_SPC_BT2020_CL) return MoviePicture::bt2020;
     return MoviePicture::bt601;
+}
+
+MoviePicture::Curve curveOf(const AVFrame& frame) {
+    if (frame.color_trc == AVCOL_TRC_SMPTE2084) return MoviePicture::pq;
+    return frame.color_trc == AVCOL_TRC_ARIB_STD_B67 ? MoviePicture::hlg : MoviePicture::ordinary;
 }
 
 // Many films carry nothing but padding, so only a command counts.
@@ -79,11 +85,17 @@ std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
     if (!(layout->flags & (AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL))) {
         picture.fullRange = isFullFormat || frame->color_range == AVCOL_RANGE_JPEG;
         picture.matrix = matrixOf(*frame);
+        picture.curve = curveOf(*frame);
     }
+    // Other films lose nothing that could be seen with 8 bits.
+    const bool isDeep = picture.curve != MoviePicture::ordinary && layout->comp[0].depth > 8;
 
-    if (!turns_.empty() || !(isFullFormat || std::ranges::count(limitedFormats, format))) {
+    const bool isReady = isFullFormat || std::ranges::count(isDeep ? deepFormats : limitedFormats, format);
+    if (!turns_.empty() || !isReady) {
         const std::string range = picture.fullRange ? "full" : "limited";
-        const char* formats = isFullFormat ? "yuvj420p|yuvj422p|yuvj444p" : "yuv420p|yuv422p|yuv444p";
+        const char* formats = isDeep         ? "yuv420p10|yuv422p10|yuv444p10"
+                              : isFullFormat ? "yuvj420p|yuvj422p|yuvj444p"
+                                             : "yuv420p|yuv422p|yuv444p";
         const std::string filters =
             "scale=in_range=" + range + ":out_range=" + range + ',' + turns_ + "format=" + formats;
         if (!graph_.fits(*frame) && !graph_.build(*frame, filters)) return {};
@@ -95,6 +107,7 @@ std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
 
     std::copy_n(frame->data, 3, picture.planes);
     std::copy_n(frame->linesize, 3, picture.strides);
+    picture.bits = isDeep ? 10 : 8;
     picture.width = frame->width;
     picture.height = frame->height;
     av_pix_fmt_get_chroma_sub_sample(AVPixelFormat(frame->format), &picture.chromaShiftX, &picture.chromaShiftY);

@@ -3,11 +3,17 @@
 #include <QOpenGLContext>
 #include <QVector2D>
 #include <QVector3D>
-#include <vector>
+#include <QtEndian>
+#include <cmath>
 
+#include "app/playback/picture/picture_converter.h"
 #include "engine/base/player_bridge.h"
+#include "platform/media/pictures/screen_colours.h"
 
 namespace {
+
+// Not every system's headers know these.
+constexpr GLenum glRed = 0x1903, glR8 = 0x8229, glR16f = 0x822D, glHalfFloat = 0x140B, glUnpackRowLength = 0x0CF2;
 
 constexpr char vShaderStr[] = R"(
 attribute highp vec2 a_position;
@@ -36,6 +42,39 @@ void main() {
     mediump vec3 yuv = vec3(texture2D(texY, v_texCoord).r, texture2D(texU, v_chromaCoord).r,
                             texture2D(texV, v_chromaCoord).r);
     gl_FragColor = vec4(vec3(dot(yuv, toRed), dot(yuv, toGreen), dot(yuv, toBlue)) + offset, 1.0);
+}
+)";
+
+// The grid of colours lies in squares, eight by eight, one for each blue: the two nearest are mixed.
+constexpr char mappingShaderStr[] = R"(
+#ifdef GL_FRAGMENT_PRECISION_HIGH
+#define fine highp
+#else
+#define fine mediump
+#endif
+varying highp vec2 v_texCoord;
+varying highp vec2 v_chromaCoord;
+uniform fine sampler2D texY;
+uniform fine sampler2D texU;
+uniform fine sampler2D texV;
+uniform sampler2D colours;
+uniform fine vec3 toRed;
+uniform fine vec3 toGreen;
+uniform fine vec3 toBlue;
+uniform fine vec3 offset;
+uniform fine float zero;
+fine vec3 shown(fine vec2 place, fine float square) {
+    fine vec2 corner = vec2(mod(square, 8.0), floor(square / 8.0));
+    return texture2D(colours, (corner + (place + 0.5) / 64.0) / 8.0).rgb;
+}
+void main() {
+    fine vec3 yuv = vec3(texture2D(texY, v_texCoord).r, texture2D(texU, v_chromaCoord).r,
+                         texture2D(texV, v_chromaCoord).r);
+    yuv = (yuv - zero) * (1.0 + zero / 255.0);
+    fine vec3 filmed = vec3(dot(yuv, toRed), dot(yuv, toGreen), dot(yuv, toBlue)) + offset;
+    fine vec3 place = clamp(filmed, 0.0, 1.0) * 63.0;
+    fine float square = min(floor(place.b), 62.0);
+    gl_FragColor = vec4(mix(shown(place.rg, square), shown(place.rg, square + 1.0), place.b - square), 1.0);
 }
 )";
 
@@ -98,29 +137,31 @@ void GlVideoSurface::initializeGL() {
     const bool es = context()->isOpenGLES();
     const int version = context()->format().majorVersion();
     takesStrides_ = !es || version >= 3;
-    format_ = version >= 3 ? GL_RED : GL_LUMINANCE;
-    internalFormat_ = version >= 3 ? 0x8229 /* GL_R8 */ : GL_LUMINANCE;
+    takesHalves_ = version >= 3;
+    format_ = version >= 3 ? glRed : GL_LUMINANCE;
+    internalFormat_ = version >= 3 ? glR8 : GL_LUMINANCE;
 
-    makeProgram();
+    program_ = makeProgram(fShaderStr);
     makeTextures();
     changed_ = true;
 }
 
-void GlVideoSurface::makeProgram() {
-    program_ = std::make_unique<QOpenGLShaderProgram>();
-    if (!program_->addShaderFromSourceCode(QOpenGLShader::Vertex, vShaderStr) ||
-        !program_->addShaderFromSourceCode(QOpenGLShader::Fragment, fShaderStr))
-        qWarning("Error compiling shader:\n%s", qPrintable(program_->log()));
-    program_->bindAttributeLocation("a_position", 0);
-    program_->bindAttributeLocation("a_texCoord", 1);
-    if (!program_->link()) qWarning("Error linking program:\n%s", qPrintable(program_->log()));
+GlVideoSurface::Program GlVideoSurface::makeProgram(const char* colours) const {
+    auto program = std::make_unique<QOpenGLShaderProgram>();
+    if (!program->addShaderFromSourceCode(QOpenGLShader::Vertex, vShaderStr) ||
+        !program->addShaderFromSourceCode(QOpenGLShader::Fragment, colours))
+        qWarning("Error compiling shader:\n%s", qPrintable(program->log()));
+    program->bindAttributeLocation("a_position", 0);
+    program->bindAttributeLocation("a_texCoord", 1);
+    if (!program->link()) qWarning("Error linking program:\n%s", qPrintable(program->log()));
+    return program;
 }
 
 void GlVideoSurface::makeTextures() {
     const auto check = [this](const char* step) {
         if (const GLenum error = glGetError()) qWarning("Error: Could not %s: %d", step, int(error));
     };
-    glGenTextures(3, textures_);
+    glGenTextures(4, textures_);
     check("generate texture");
     for (const GLuint texture : textures_) {
         glBindTexture(GL_TEXTURE_2D, texture);
@@ -137,29 +178,75 @@ void GlVideoSurface::makeTextures() {
 void GlVideoSurface::release() {
     if (!program_) return;
     makeCurrent();
-    glDeleteTextures(3, textures_);
+    glDeleteTextures(4, textures_);
     for (QSize& size : textureSizes_) size = {};
+    uploadedColours_ = nullptr;
     program_.reset();
+    mappingProgram_.reset();
     doneCurrent();
+}
+
+// Ten bits are put into halves between 1 and 2: these any graphics processor blends without losing one. An old one gets
+// eight.
+void GlVideoSurface::uploadDeepPlane(int plane, QSize size) {
+    const size_t width = size_t(size.width()), height = size_t(size.height());
+    packed_.resize(width * height * (takesHalves_ ? 2 : 1));
+    uint8_t* bytes = packed_.data();
+    auto* halves = reinterpret_cast<uint16_t*>(bytes);
+    for (size_t y = 0; y < height; ++y) {
+        const auto* row = reinterpret_cast<const uint16_t*>(picture_->planes[plane] + y * picture_->strides[plane]);
+        if (takesHalves_)
+            for (size_t x = 0; x < width; ++x) *halves++ = 0x3C00 | (row[x] & 0x3FF);
+        else
+            for (size_t x = 0; x < width; ++x) *bytes++ = uint8_t(row[x] >> 2);
+    }
+    glTexImage2D(GL_TEXTURE_2D, 0, takesHalves_ ? glR16f : internalFormat_, size.width(), size.height(), 0, format_,
+                 takesHalves_ ? glHalfFloat : GL_UNSIGNED_BYTE, packed_.data());
+}
+
+void GlVideoSurface::uploadColours(const ScreenColours& colours) {
+    constexpr int side = 64, across = 8, width = side * across;
+    std::vector<uint32_t> grid(width * width);
+    uint16_t red[side], green[side], blue[side];
+    const auto code = [](int place) {
+        return uint16_t(std::lround(double(place) * ScreenColours::white / (side - 1)));
+    };
+    for (int i = 0; i < side; ++i) red[i] = code(i);
+    for (int row = 0; row < width; ++row) {
+        std::fill_n(green, side, code(row % side));
+        for (int column = 0; column < across; ++column) {
+            std::fill_n(blue, side, code(row / side * across + column));
+            colours.convert(red, green, blue, &grid[size_t(row * width + column * side)], side);
+        }
+    }
+    for (uint32_t& colour : grid) colour = qToBigEndian(colour << 8 | 255);
+    glBindTexture(GL_TEXTURE_2D, textures_[3]);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, grid.data());
+    uploadedColours_ = &colours;
 }
 
 void GlVideoSurface::upload() {
     changed_ = false;
-    std::vector<uint8_t> packed;
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     for (int plane = 0; plane < 3; ++plane) {
         const QSize size = planeSize(*picture_, plane);
         const uint8_t* pixels = picture_->planes[plane];
         const int stride = picture_->strides[plane];
-        if (takesStrides_) {
-            glPixelStorei(0x0CF2 /* GL_UNPACK_ROW_LENGTH */, stride);
-        } else if (stride != size.width()) {
-            packed.resize(size_t(size.width()) * size.height());
-            for (int row = 0; row < size.height(); ++row)
-                std::copy_n(pixels + ptrdiff_t(row) * stride, size.width(), packed.data() + size_t(row) * size.width());
-            pixels = packed.data();
-        }
         glBindTexture(GL_TEXTURE_2D, textures_[plane]);
+        if (picture_->bits > 8) {
+            uploadDeepPlane(plane, size);
+            textureSizes_[plane] = {};
+            continue;
+        }
+        if (takesStrides_) {
+            glPixelStorei(glUnpackRowLength, stride);
+        } else if (stride != size.width()) {
+            packed_.resize(size_t(size.width()) * size.height());
+            for (int row = 0; row < size.height(); ++row)
+                std::copy_n(pixels + ptrdiff_t(row) * stride, size.width(),
+                            packed_.data() + size_t(row) * size.width());
+            pixels = packed_.data();
+        }
         if (textureSizes_[plane] == size)
             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size.width(), size.height(), format_, GL_UNSIGNED_BYTE, pixels);
         else
@@ -167,7 +254,20 @@ void GlVideoSurface::upload() {
                          pixels);
         textureSizes_[plane] = size;
     }
-    if (takesStrides_) glPixelStorei(0x0CF2, 0);
+    if (takesStrides_) glPixelStorei(glUnpackRowLength, 0);
+}
+
+// Bound, and with what only some films need.
+QOpenGLShaderProgram* GlVideoSurface::prepareProgram(const ScreenColours* colours) {
+    if (colours && !mappingProgram_) mappingProgram_ = makeProgram(mappingShaderStr);
+    QOpenGLShaderProgram* program = colours ? mappingProgram_.get() : program_.get();
+    if (!program->bind() || !colours) return program;
+    glActiveTexture(GL_TEXTURE3);
+    if (colours != uploadedColours_) uploadColours(*colours);
+    glBindTexture(GL_TEXTURE_2D, textures_[3]);
+    program->setUniformValue("colours", 3);
+    program->setUniformValue("zero", picture_->bits > 8 && takesHalves_ ? 1.f : 0.f);
+    return program;
 }
 
 void GlVideoSurface::paintGL() {
@@ -183,28 +283,28 @@ void GlVideoSurface::paintGL() {
     const Conversion conversion = conversionOf(*picture_);
     const QSize chroma = planeSize(*picture_, 1);
 
-    program_->bind();
+    QOpenGLShaderProgram* program = prepareProgram(screenColoursFor(*picture_));
     // With odd sides, the last chroma samples reach beyond the picture.
     const float chromaWidth = float(picture_->width) / float(1 << picture_->chroma_x_shift);
     const float chromaHeight = float(picture_->height) / float(1 << picture_->chroma_y_shift);
-    program_->setUniformValue("chromaScale", QVector2D(chromaWidth / chroma.width(), chromaHeight / chroma.height()));
-    program_->setUniformValue("toRed", conversion.red);
-    program_->setUniformValue("toGreen", conversion.green);
-    program_->setUniformValue("toBlue", conversion.blue);
-    program_->setUniformValue("offset", conversion.offset);
+    program->setUniformValue("chromaScale", QVector2D(chromaWidth / chroma.width(), chromaHeight / chroma.height()));
+    program->setUniformValue("toRed", conversion.red);
+    program->setUniformValue("toGreen", conversion.green);
+    program->setUniformValue("toBlue", conversion.blue);
+    program->setUniformValue("offset", conversion.offset);
     constexpr const char* samplers[] = {"texY", "texU", "texV"};
     for (int plane = 0; plane < 3; ++plane) {
         glActiveTexture(GL_TEXTURE0 + plane);
         glBindTexture(GL_TEXTURE_2D, textures_[plane]);
-        program_->setUniformValue(samplers[plane], plane);
+        program->setUniformValue(samplers[plane], plane);
     }
-    program_->enableAttributeArray(0);
-    program_->enableAttributeArray(1);
-    program_->setAttributeArray(0, corners, 2);
-    program_->setAttributeArray(1, places, 2);
+    program->enableAttributeArray(0);
+    program->enableAttributeArray(1);
+    program->setAttributeArray(0, corners, 2);
+    program->setAttributeArray(1, places, 2);
     glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
-    program_->disableAttributeArray(0);
-    program_->disableAttributeArray(1);
-    program_->release();
+    program->disableAttributeArray(0);
+    program->disableAttributeArray(1);
+    program->release();
     glActiveTexture(GL_TEXTURE0);
 }

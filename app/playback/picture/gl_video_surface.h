@@ -3,10 +3,14 @@
 #include <QOpenGLFunctions>
 #include <QOpenGLShaderProgram>
 #include <QOpenGLWidget>
+#include <vector>
 
 #include "app/playback/picture/video_surface.h"
 
-// The graphics processor converts and scales: three textures, one for each plane, and two triangles.
+class ScreenColours;
+
+// The graphics processor converts and scales: three textures, one for each plane, and two triangles. Films whose
+// colours an ordinary screen doesn't have bring a fourth, which tells what to show instead.
 class GlVideoSurface final : public QOpenGLWidget, public VideoSurface, private QOpenGLFunctions {
   public:
     explicit GlVideoSurface(QWidget* parent);
@@ -20,19 +24,26 @@ class GlVideoSurface final : public QOpenGLWidget, public VideoSurface, private 
     void paintGL() override;
 
   private:
-    void makeProgram();
+    using Program = std::unique_ptr<QOpenGLShaderProgram>;
+
+    Program makeProgram(const char* colours) const;
     void makeTextures();
     void release();
     void upload();
+    void uploadDeepPlane(int plane, QSize size);
+    void uploadColours(const ScreenColours& colours);
+    QOpenGLShaderProgram* prepareProgram(const ScreenColours* colours);
 
     std::shared_ptr<const shown_picture> picture_;
     QRectF placement_;
     bool changed_ = false;
 
-    std::unique_ptr<QOpenGLShaderProgram> program_;
-    GLuint textures_[3] = {};
+    Program program_, mappingProgram_;  // the second from when it is first needed
+    GLuint textures_[4] = {};
     QSize textureSizes_[3];
+    const ScreenColours* uploadedColours_ = nullptr;
+    std::vector<uint8_t> packed_;
     GLenum format_ = 0;
     GLint internalFormat_ = 0;
-    bool takesStrides_ = false;
+    bool takesStrides_ = false, takesHalves_ = false;
 };

@@ -5,6 +5,7 @@
 
 #include "platform/media/pictures/frame_image.h"
 
+class ScreenColours;
 struct shown_picture;
 
 // Turns pictures of a film into images, with the film's own range and colours. Quick when size and format stay.
@@ -17,3 +18,6 @@ class PictureConverter {
   private:
     FrameImages images_;
 };
+
+// What becomes of its red, green and blue; null when they go to the screen as they are.
+const ScreenColours* screenColoursFor(const shown_picture& picture);

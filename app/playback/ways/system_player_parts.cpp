@@ -32,6 +32,7 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     auto shown = std::make_shared<shown_picture>();
     std::ranges::copy(picture.planes, shown->planes);
     std::ranges::copy(picture.strides, shown->strides);
+    shown->bits = picture.bits;
     shown->width = picture.width;
     shown->height = picture.height;
     shown->chroma_x_shift = picture.chromaShiftX;
@@ -41,6 +42,9 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     shown->matrix = picture.matrix == MoviePicture::bt709    ? shown_picture::bt709
                     : picture.matrix == MoviePicture::bt2020 ? shown_picture::bt2020
                                                              : shown_picture::bt601;
+    shown->curve = picture.curve == MoviePicture::pq    ? shown_picture::pq
+                   : picture.curve == MoviePicture::hlg ? shown_picture::hlg
+                                                        : shown_picture::ordinary;
     shown->pts = picture.time;
     shown->memory = picture.memory;
     return shown;

@@ -251,7 +251,9 @@ bool init_vo(sh_video_t& sh, vd_ffmpeg_ctx& ctx, const AVFrame& frame) {
     }
     const bool same_sar =
         int64_t(sar.num) * ctx.last_sample_aspect_ratio.den == int64_t(ctx.last_sample_aspect_ratio.num) * sar.den;
-    if (ctx.vo_initialized && same_sar && width == sh.disp_w && height == sh.disp_h && frame.format == ctx.pix_fmt)
+    const int curve = frame.color_trc == AVCOL_TRC_UNSPECIFIED ? sh.color_curve : frame.color_trc;
+    if (ctx.vo_initialized && same_sar && width == sh.disp_w && height == sh.disp_h && frame.format == ctx.pix_fmt &&
+        curve == sh.color_curve)
         return true;
 
     const float aspect = sar.den ? float(av_q2d(sar) * frame.width / frame.height) : 0;
@@ -266,6 +268,7 @@ bool init_vo(sh_video_t& sh, vd_ffmpeg_ctx& ctx, const AVFrame& frame) {
     ctx.last_sample_aspect_ratio = sar;
     ctx.pix_fmt = AVPixelFormat(frame.format);
     ctx.best_csp = pixfmt2imgfmt(frame.format);
+    sh.color_curve = curve;
     ctx.vo_initialized = mpcodecs_config_vo(&sh, width, height, ctx.best_csp);
     return ctx.vo_initialized;
 }
@@ -361,6 +364,7 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
     mpi->color_range = frame->color_range;
     static_assert(sizeof frame->colorspace == sizeof mpi->color_space);
     std::memcpy(&mpi->color_space, &frame->colorspace, sizeof mpi->color_space);  // MPEG-2 hands on any byte as one
+    mpi->color_curve = frame->color_trc;
     if (frame->pts != AV_NOPTS_VALUE)
         mpi->pts = double(frame->pts) / AV_TIME_BASE;
     else

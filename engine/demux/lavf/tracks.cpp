@@ -94,6 +94,7 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh->i_bps = byte_rate(st);
     sh->color_range = par.color_range;
     sh->color_space = par.color_space;
+    sh->color_curve = par.color_trc;
     if (par.field_order == AV_FIELD_TT || par.field_order == AV_FIELD_TB) sh->field_order = first_field::top;
     if (par.field_order == AV_FIELD_BB || par.field_order == AV_FIELD_BT) sh->field_order = first_field::bottom;
     read_orientation(st, *sh);

@@ -31,7 +31,7 @@ struct mkv_track_entry_t {
     bool is_readable = true;                // neither damaged, encrypted nor compressed in a way that we don't know
 
     uint32_t width = 0, height = 0, display_width = 0, display_height = 0;
-    uint32_t color_space = 2, color_range = 0, field_order = 0;
+    uint32_t color_space = 2, color_range = 0, color_curve = 2, field_order = 0;
     uint32_t channels = 0, bit_depth = 0;
     double sampling_frequency = 0;
 

@@ -75,6 +75,7 @@ bool describe_video(mkv_track_entry_t& track, sh_video_t& sh) {
     sh.field_order = first_field_of(track.field_order);
     if (track.color_space < AVCOL_SPC_NB) sh.color_space = int(track.color_space);
     if (track.color_range < AVCOL_RANGE_NB) sh.color_range = int(track.color_range);
+    if (track.color_curve < AVCOL_TRC_NB) sh.color_curve = int(track.color_curve);
     mp_msg(MSGT_DEMUX, MSGL_V, "[mkv] Aspect: %f\n", sh.aspect);
     return true;
 }

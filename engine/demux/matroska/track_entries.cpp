@@ -66,6 +66,7 @@ void entry_reader::read_video(const ebml_element& video) {
         for (ebml_children colours(stream, *child); const auto colour = colours.next();) {
             if (colour->id == ID_MATRIX_COEFFICIENTS) track.color_space = number(*colour);
             if (colour->id == ID_RANGE) track.color_range = number(*colour);
+            if (colour->id == ID_TRANSFER_CHARACTERISTICS) track.color_curve = number(*colour);
         }
     }
 }

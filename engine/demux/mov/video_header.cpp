@@ -80,7 +80,8 @@ void report_other_atom(uint32_t id, byte_reader body, int size) {
 void read_colours(sh_video_t& sh, byte_reader body) {
     const uint32_t kind = body.le32();
     if (kind != fourcc("nclx") && kind != fourcc("nclc")) return;
-    body.skip(4);  // primaries and transfer
+    body.skip(2);  // primaries
+    if (const int curve = body.be16(); !body.failed() && curve < AVCOL_TRC_NB) sh.color_curve = curve;
     if (const int matrix = body.be16(); !body.failed() && matrix < AVCOL_SPC_NB) sh.color_space = matrix;
     if (kind == fourcc("nclx")) sh.color_range = body.u8() & 0x80 ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
 }

@@ -1,6 +1,7 @@
 #include "engine/subtitles/osd/osd_planes.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/base/mp_msg.h"
 
@@ -23,6 +24,13 @@ void for_each_covered(int w, int h, const uint8_t* src, const uint8_t* srca, int
 
 void blend_luma(uint8_t* pixel, int brightness, int transparency) {
     *pixel = blended(*pixel, brightness, transparency);
+}
+
+void blend_deep_luma(uint8_t* pixel, int brightness, int transparency) {
+    uint16_t luma;
+    memcpy(&luma, pixel, 2);
+    luma = uint16_t((luma * transparency >> 8) + 4 * brightness);
+    memcpy(pixel, &luma, 2);
 }
 
 template <int Luma>
@@ -79,6 +87,7 @@ void vo_draw_alpha_init() {
     }
 
 BLENDER(yv12, 1, blend_luma)
+BLENDER(yv12_10, 2, blend_deep_luma)
 BLENDER(yuy2, 2, blend_pair<0>)
 BLENDER(uyvy, 2, blend_pair<1>)
 BLENDER(rgb12, 2, blend_word<4, 4, 4>)

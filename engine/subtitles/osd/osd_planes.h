@@ -28,5 +28,5 @@ void vo_draw_alpha_init();  // only says which kind of blenders these are
 // One blender for each layout of pixels; `dstbase` is the first pixel under the planes.
 using alpha_blender = void(int w, int h, const uint8_t* src, const uint8_t* srca, int srcstride, uint8_t* dstbase,
                            int dststride);
-alpha_blender vo_draw_alpha_yv12, vo_draw_alpha_yuy2, vo_draw_alpha_uyvy;
+alpha_blender vo_draw_alpha_yv12, vo_draw_alpha_yv12_10, vo_draw_alpha_yuy2, vo_draw_alpha_uyvy;
 alpha_blender vo_draw_alpha_rgb12, vo_draw_alpha_rgb15, vo_draw_alpha_rgb16, vo_draw_alpha_rgb24, vo_draw_alpha_rgb32;

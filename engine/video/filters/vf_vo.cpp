@@ -19,6 +19,7 @@ const vo_functions_t& driver(vf_instance_t& vf) {
 
 int vo_query_format(vf_instance_t& vf, uint32_t fmt) {
     int answer = driver(vf).control(VOCTRL_QUERY_FORMAT, &fmt);
+    if (answer <= 0 && vf.film.high_range) answer = driver(vf).control(VOCTRL_QUERY_HIGH_RANGE_FORMAT, &fmt);
     if (answer < 0) answer = 0;
     if (answer && (fmt == IMGFMT_YV12 || fmt == IMGFMT_I420 || fmt == IMGFMT_IYUV)) answer |= VFCAP_ACCEPT_STRIDE;
     return answer;

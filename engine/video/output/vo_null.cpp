@@ -60,9 +60,14 @@ shown_picture::matrix_kind matrix(const mp_image_t& mpi) {
     }
 }
 
+shown_picture::curve_kind curve(const mp_image_t& mpi) {
+    if (mpi.color_curve == AVCOL_TRC_SMPTE2084) return shown_picture::pq;
+    return mpi.color_curve == AVCOL_TRC_ARIB_STD_B67 ? shown_picture::hlg : shown_picture::ordinary;
+}
+
 // Gives one plane a copy of its own; the others stay shared.
 bool copy_plane(shown_picture& picture, int plane) {
-    const int bytes = picture.plane_width(plane), rows = picture.plane_height(plane);
+    const int bytes = picture.row_bytes(plane), rows = picture.plane_height(plane);
     auto* const copy = static_cast<uint8_t*>(av_malloc(size_t(bytes) * size_t(rows) + 64));
     if (!copy) return false;
     vf_copy_rows(copy, picture.planes[plane], bytes, rows, bytes, picture.strides[plane]);
@@ -79,6 +84,7 @@ void draw_image(const mp_image_t& mpi) {
         picture->planes[i] = mpi.planes[i];
         picture->strides[i] = mpi.stride[i];
     }
+    picture->bits = mpi.sample_bytes(0) > 1 ? 10 : 8;
     picture->width = mpi.w;
     picture->height = mpi.h;
     picture->chroma_x_shift = mpi.chroma_x_shift;
@@ -86,6 +92,7 @@ void draw_image(const mp_image_t& mpi) {
     picture->aspect = shown_aspect;
     picture->full_range = mpi.color_range == AVCOL_RANGE_JPEG;
     picture->matrix = matrix(mpi);
+    picture->curve = curve(mpi);
     picture->pts = mpi.pts;
     picture->memory = mpi.memory;
     // Planes that nobody keeps for us will be gone when the screen looks, and screens read from top to bottom.
@@ -101,6 +108,11 @@ int control(uint32_t request, void* data) {
             // What the screen can draw as it is: bytes in three planes, with all or half of the colours.
             constexpr uint32_t drawn[] = {IMGFMT_YV12, IMGFMT_I420, IMGFMT_IYUV, IMGFMT_422P, IMGFMT_440P, IMGFMT_444P};
             const bool known = std::count(std::begin(drawn), std::end(drawn), *static_cast<const uint32_t*>(data));
+            return known ? VFCAP_CSP_SUPPORTED | VFCAP_OSD | VFCAP_ACCEPT_STRIDE | VOCAP_NOSLICES : 0;
+        }
+        case VOCTRL_QUERY_HIGH_RANGE_FORMAT: {
+            const uint32_t fmt = *static_cast<const uint32_t*>(data);
+            const bool known = fmt == IMGFMT_420P10 || fmt == IMGFMT_422P10 || fmt == IMGFMT_444P10;
             return known ? VFCAP_CSP_SUPPORTED | VFCAP_OSD | VFCAP_ACCEPT_STRIDE | VOCAP_NOSLICES : 0;
         }
         case VOCTRL_DRAW_IMAGE:

@@ -1,6 +1,9 @@
 #include "platform/media/pictures/frame_image.h"
 
+#include <array>
 #include <cstdlib>
+
+#include "platform/media/pictures/screen_colours.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -27,8 +30,11 @@ FrameImages::~FrameImages() {
 
 const QImage& FrameImages::make(const AVFrame& frame, QSize size) {
     static const QImage none;
+    // Such films keep all their bits until their colours are those of the screen.
+    const ScreenColours* colours = ScreenColours::of(frame);
     scaler_ = sws_getCachedContext(scaler_, frame.width, frame.height, AVPixelFormat(frame.format), size.width(),
-                                   size.height(), AV_PIX_FMT_RGB32, SWS_FAST_BILINEAR, nullptr, nullptr, nullptr);
+                                   size.height(), colours ? AV_PIX_FMT_GBRP10 : AV_PIX_FMT_RGB32, SWS_FAST_BILINEAR,
+                                   nullptr, nullptr, nullptr);
     if (!scaler_) return none;
     constexpr int unchanged = 1 << 16;
     sws_setColorspaceDetails(scaler_, sws_getCoefficients(frame.colorspace), frame.color_range == AVCOL_RANGE_JPEG,
@@ -36,9 +42,21 @@ const QImage& FrameImages::make(const AVFrame& frame, QSize size) {
 
     if (image_.size() != size || !image_.isDetached()) image_ = imageWithRoom(size);
     if (image_.isNull()) return none;
-    uint8_t* const target[4] = {image_.bits()};
-    const int stride[4] = {int(image_.bytesPerLine())};
-    return sws_scale(scaler_, frame.data, frame.linesize, 0, frame.height, target, stride) > 0 ? image_ : none;
+    const auto scale = [&](std::array<uint8_t*, 4> target, int stride) {
+        const int strides[4] = {stride, stride, stride};
+        return sws_scale(scaler_, frame.data, frame.linesize, 0, frame.height, target.data(), strides) > 0;
+    };
+    const int stride = int(image_.bytesPerLine());
+    if (!colours) return scale({image_.bits()}, stride) ? image_ : none;
+
+    const size_t row = size_t(stride) / sizeof(uint32_t), plane = row * size_t(size.height());
+    samples_.resize(3 * plane);
+    uint16_t *green = samples_.data(), *blue = green + plane, *red = blue + plane;
+    const auto bytes = [](uint16_t* samples) { return reinterpret_cast<uint8_t*>(samples); };
+    if (!scale({bytes(green), bytes(blue), bytes(red)}, stride / 2)) return none;
+    for (int y = 0; y < size.height(); ++y, red += row, green += row, blue += row)
+        colours->convert(red, green, blue, reinterpret_cast<uint32_t*>(image_.scanLine(y)), size.width());
+    return image_;
 }
 
 QImage imageOf(const AVFrame& frame, QSize size) {

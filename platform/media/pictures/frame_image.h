@@ -1,12 +1,13 @@
 #pragma once
 
 #include <QImage>
+#include <vector>
 
 struct AVFrame;
 struct SwsContext;
 
-// Makes images of decoded pictures in any of FFmpeg's formats, with their own range and colours. One at a time, on
-// any thread; quick while size and format stay.
+// Makes images of decoded pictures in any of FFmpeg's formats, in the colours that an ordinary screen has. One at a
+// time, on any thread; quick while size and format stay.
 class FrameImages {
   public:
     FrameImages() = default;
@@ -21,6 +22,7 @@ class FrameImages {
   private:
     SwsContext* scaler_ = nullptr;
     QImage image_;
+    std::vector<uint16_t> samples_;  // before they are fit for the screen
 };
 
 // A single one.

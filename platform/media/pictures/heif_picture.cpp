@@ -72,6 +72,7 @@ QImage scaled(const Heif& heif, const heif_image* image, QSize room) {
     frame.color_range = AVCOL_RANGE_JPEG;
     if (heif_color_profile_nclx* colors = nullptr; !heif.image_get_nclx_color_profile(image, &colors).code && colors) {
         frame.colorspace = AVColorSpace(colors->matrix_coefficients);
+        frame.color_trc = AVColorTransferCharacteristic(colors->transfer_characteristics);
         if (!colors->full_range_flag) frame.color_range = AVCOL_RANGE_MPEG;
         heif.nclx_color_profile_free(colors);
     }

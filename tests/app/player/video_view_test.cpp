@@ -51,6 +51,38 @@ std::shared_ptr<const shown_picture> picture(QSize size, shown_picture::matrix_k
     return made;
 }
 
+struct FilmedColour {
+    shown_picture::curve_kind curve;
+    int bits;
+    double red, green, blue;  // of BT.2020
+    QColor shown;             // by FFmpeg's zscale and tonemap, with paper white at 203 candela
+};
+
+std::shared_ptr<const shown_picture> pictureOf(const FilmedColour& colour) {
+    constexpr int width = 64, height = 32;
+    const double luma = 0.2627 * colour.red + 0.678 * colour.green + 0.0593 * colour.blue;
+    const double values[] = {16 + 219 * luma, 128 + 224 * (colour.blue - luma) / 1.8814,
+                             128 + 224 * (colour.red - luma) / 1.4746};
+    auto samples = std::make_shared<std::vector<uint16_t>>();
+    for (const double value : values) {
+        const long sample = std::lround(value * (colour.bits > 8 ? 4 : 1));
+        samples->insert(samples->end(), width * height, uint16_t(colour.bits > 8 ? sample : sample * 0x101));
+    }
+    auto made = std::make_shared<shown_picture>();
+    made->width = width;
+    made->height = height;
+    made->chroma_x_shift = made->chroma_y_shift = 0;
+    made->bits = colour.bits;
+    made->matrix = shown_picture::bt2020;
+    made->curve = colour.curve;
+    for (int plane = 0; plane < 3; ++plane) {
+        made->planes[plane] = reinterpret_cast<const uint8_t*>(samples->data() + plane * width * height);
+        made->strides[plane] = 2 * width;
+    }
+    made->memory = samples;
+    return made;
+}
+
 void expectColor(const QImage& image, QPointF place, const QColor& color, const std::string& what) {
     const QColor found = image.pixelColor(int(place.x() * image.width()), int(place.y() * image.height()));
     const int off = std::max({std::abs(found.red() - color.red()), std::abs(found.green() - color.green()),
@@ -85,6 +117,22 @@ void showsColours(const std::function<QImage(Surface&)>& grab) {
         const QImage image = grab(surface);
         expectColor(image, {0.48, 0.2}, Qt::red, what);
         expectColor(image, {0.52, 0.8}, Qt::blue, what);
+    }
+    const FilmedColour colours[] = {
+        {shown_picture::pq, 10, 0.2, 0.2, 0.2, {41, 41, 41}},
+        {shown_picture::pq, 10, 0.508, 0.508, 0.508, {184, 184, 184}},
+        {shown_picture::pq, 10, 0.7518, 0.7518, 0.7518, {255, 255, 255}},
+        {shown_picture::pq, 10, 0.58, 0.45, 0.3, {231, 96, 29}},
+        {shown_picture::pq, 8, 0.35, 0.45, 0.62, {0, 114, 234}},
+        {shown_picture::hlg, 10, 0.5, 0.5, 0.5, {143, 143, 143}},
+        {shown_picture::hlg, 8, 0.75, 0.75, 0.75, {217, 217, 217}},
+        {shown_picture::ordinary, 8, 0.6, 0.5, 0.4, {167, 124, 98}},
+    };
+    for (const FilmedColour& colour : colours) {
+        surface.showPicture(pictureOf(colour), QRectF(0, 50, 400, 200));
+        touch::settle();
+        expectColor(grab(surface), {0.5, 0.5}, colour.shown,
+                    "curve " + std::to_string(colour.curve) + ", bits " + std::to_string(colour.bits));
     }
     // Larger than the view: the middle stays in the middle.
     surface.showPicture(picture({640, 360}, shown_picture::bt709, false), QRectF(-66, 0, 533, 300));

@@ -71,7 +71,7 @@ void film::seek(double seconds) {
 std::string raw_planes(const shown_picture& picture) {
     std::string raw;
     for (int i = 0; i < 3; i++) {
-        const size_t width = size_t(picture.plane_width(i));
+        const size_t width = size_t(picture.row_bytes(i));
         for (int y = 0; y < picture.plane_height(i); y++)
             raw.append(reinterpret_cast<const char*>(picture.planes[i]) + int64_t(y) * picture.strides[i], width);
     }

@@ -46,18 +46,17 @@ TEST_P(decoding, gives_the_pictures_of_ffmpeg) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(files, decoding,
-                         testing::Values(sample{"h264.mp4"}, sample{"h264_interlaced.mkv"}, sample{"hevc.mp4"},
-                                         sample{"vp8.webm"}, sample{"vp9.webm"}, sample{"av1.mkv"}, sample{"mpeg2.mpg"},
-                                         sample{"mpeg4.avi"}, sample{"theora.ogv"},
-                                         sample{"mjpeg.avi", 99, "-pix_fmt yuvj420p"},
-                                         sample{"h264_422.mkv", 99, "-pix_fmt yuv422p"},
-                                         sample{"h264_444.mkv", 99, "-pix_fmt yuv444p"}, sample{"h264_10bit.mkv", 50},
-                                         sample{"hevc_2020.mkv", 50}, sample{"raw_444.nut", 99, "-pix_fmt yuv444p"},
-                                         sample{"palette.avi", 50, full_colours}, sample{"bgr24.avi", 50, full_colours},
-                                         sample{"bgra.avi", 50, full_colours},
-                                         sample{"padded_palette.avi", 50, full_colours}),
-                         name);
+INSTANTIATE_TEST_SUITE_P(
+    files, decoding,
+    testing::Values(sample{"h264.mp4"}, sample{"h264_interlaced.mkv"}, sample{"hevc.mp4"}, sample{"vp8.webm"},
+                    sample{"vp9.webm"}, sample{"av1.mkv"}, sample{"mpeg2.mpg"}, sample{"mpeg4.avi"},
+                    sample{"theora.ogv"}, sample{"mjpeg.avi", 99, "-pix_fmt yuvj420p"},
+                    sample{"h264_422.mkv", 99, "-pix_fmt yuv422p"}, sample{"h264_444.mkv", 99, "-pix_fmt yuv444p"},
+                    sample{"h264_10bit.mkv", 50}, sample{"hevc_2020.mkv", 50},
+                    sample{"upright_pq.mp4", 99, "-pix_fmt yuv420p10"}, sample{"raw_444.nut", 99, "-pix_fmt yuv444p"},
+                    sample{"palette.avi", 50, full_colours}, sample{"bgr24.avi", 50, full_colours},
+                    sample{"bgra.avi", 50, full_colours}, sample{"padded_palette.avi", 50, full_colours}),
+    name);
 
 TEST(video, tells_the_screen_its_shape_and_colours) {
     struct {
@@ -65,15 +64,20 @@ TEST(video, tells_the_screen_its_shape_and_colours) {
         float aspect;
         bool full_range;
         shown_picture::matrix_kind matrix;
+        shown_picture::curve_kind curve = shown_picture::ordinary;
     } cases[] = {{"h264_interlaced.mkv", 1024 / 576.0f, false, shown_picture::bt601},
                  {"mjpeg.avi", 320 / 240.0f, true, shown_picture::bt601},
-                 {"hevc_2020.mkv", 320 / 240.0f, false, shown_picture::bt2020}};
+                 {"hevc_2020.mkv", 320 / 240.0f, false, shown_picture::bt2020},
+                 {"upright_pq.mp4", 240 / 320.0f, false, shown_picture::bt2020, shown_picture::pq},
+                 {"hlg.webm", 320 / 240.0f, false, shown_picture::bt2020, shown_picture::hlg}};
     for (const auto& c : cases) {
         film film(c.file);
         const shown_picture& picture = *film.all().at(0);
         EXPECT_FLOAT_EQ(picture.aspect, c.aspect) << c.file;
         EXPECT_EQ(picture.full_range, c.full_range) << c.file;
         EXPECT_EQ(picture.matrix, c.matrix) << c.file;
+        EXPECT_EQ(picture.curve, c.curve) << c.file;
+        EXPECT_EQ(picture.bits, c.curve == shown_picture::ordinary ? 8 : 10) << c.file;
     }
 }
 

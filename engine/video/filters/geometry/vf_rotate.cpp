@@ -85,7 +85,8 @@ void turn_bytes(const turned_plane& p) {
 int rotate_query_format(vf_instance_t& vf, uint32_t fmt) {
     const int depth = IMGFMT_RGB_DEPTH(fmt);
     const bool packed = (IMGFMT_IS_RGB(fmt) || IMGFMT_IS_BGR(fmt)) && depth >= 8 && depth <= 32;
-    const uint32_t planar[] = {IMGFMT_YV12, IMGFMT_Y8, IMGFMT_Y800, IMGFMT_I420, IMGFMT_444P, IMGFMT_IYUV, IMGFMT_YVU9};
+    const uint32_t planar[] = {IMGFMT_YV12, IMGFMT_Y8,   IMGFMT_Y800,   IMGFMT_I420,  IMGFMT_444P,
+                               IMGFMT_IYUV, IMGFMT_YVU9, IMGFMT_420P10, IMGFMT_444P10};
     const bool known = packed || std::find(std::begin(planar), std::end(planar), fmt) != std::end(planar);
     return known ? vf_next_query_format(vf, fmt) : 0;
 }
@@ -109,7 +110,7 @@ int rotate_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     if (!dmpi) return 0;
     const int direction = vf.priv.get<rotate_priv>().direction;
     const bool planar = mpi.flags & MP_IMGFLAG_PLANAR;
-    const int pixel_bytes = planar ? 1 : mpi.bpp / 8;
+    const int pixel_bytes = planar ? mpi.sample_bytes(0) : mpi.bpp / 8;
     for (int i = 0; i < mpi.planes_with_samples(); i++) {
         const turned_plane plane = {.to = dmpi->planes[i],
                                     .from = mpi.planes[i],

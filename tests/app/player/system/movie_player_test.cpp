@@ -50,27 +50,35 @@ QByteArray ffmpeg(const QStringList& arguments) {
 }
 
 TEST(MoviePlayerTest, ShowsThePictureThatFfmpegHasThere) {
-    const std::pair<const char*, double> cases[] = {
+    const struct {
+        const char* name;
+        double position;
+        MoviePicture::Curve curve = MoviePicture::ordinary;
+    } cases[] = {
         {"convert/tracks.mp4", 0},
         {"convert/tracks.mp4", 15.82},
         {"hevc.mp4", 0.4},
         {"portrait.mp4", 0},
         {"cut.mp4", 0},
         {"convert/ten_bits.mp4", 0.08},
+        {"upright_pq.mp4", 0, MoviePicture::pq},
     };
-    for (const auto& [name, position] : cases) {
+    for (const auto& [name, position, curve] : cases) {
         SCOPED_TRACE(name);
         Watched movie({.address = media + name, .position = position + 0.01});
         ASSERT_TRUE(movie.showsOne());
         const MoviePicture& picture = movie.pictures.front();
-        const QByteArray expected =
-            ffmpeg({"-ss", QString::number(std::max(position - 0.01, 0.0)), "-i", QString::fromStdString(media + name),
-                    "-frames:v", "1", "-vsync", "0", "-pix_fmt", "yuv420p", "-f", "rawvideo", "-"});
-        ASSERT_EQ(expected.size(), picture.width * picture.height * 3 / 2);
+        const int bytes = curve == MoviePicture::ordinary ? 1 : 2;
+        EXPECT_EQ(picture.curve, curve);
+        EXPECT_EQ(picture.bits, bytes == 2 ? 10 : 8);
+        const QByteArray expected = ffmpeg({"-ss", QString::number(std::max(position - 0.01, 0.0)), "-i",
+                                            QString::fromStdString(media + name), "-frames:v", "1", "-vsync", "0",
+                                            "-pix_fmt", bytes == 2 ? "yuv420p10" : "yuv420p", "-f", "rawvideo", "-"});
+        ASSERT_EQ(expected.size(), picture.width * picture.height * 3 / 2 * bytes);
         int wrongRows = 0;
         for (int y = 0; y < picture.height; ++y)
-            wrongRows += memcmp(picture.planes[0] + y * picture.strides[0], expected.data() + y * picture.width,
-                                size_t(picture.width)) != 0;
+            wrongRows += memcmp(picture.planes[0] + y * picture.strides[0], expected.data() + y * picture.width * bytes,
+                                size_t(picture.width * bytes)) != 0;
         EXPECT_EQ(wrongRows, 0);
         EXPECT_NEAR(picture.aspect, double(picture.width) / picture.height, 0.01);
     }
