@@ -11,9 +11,17 @@
 
 namespace {
 
+// Mesa needs such a device, and takes a fifth of a second to say that it has none. Other drivers, like those that
+// phones have from Android, have ways of their own: only they know.
+bool mayDrawInHardware() {
+    if (!QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty()) return true;
+    const QStringList drivers = QDir("/usr/share/glvnd/egl_vendor.d").entryList({"*.json"}, QDir::Files) +
+                                QDir("/etc/glvnd/egl_vendor.d").entryList({"*.json"}, QDir::Files);
+    return drivers.isEmpty() || drivers.filter("mesa") != drivers;
+}
+
 bool drawsInHardware() {
-    // Without a graphics device there is no need to load drivers just to hear that.
-    if (QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty()) return false;
+    if (!mayDrawInHardware()) return false;
     QOffscreenSurface surface;
     surface.create();
     QOpenGLContext context;

@@ -1,11 +1,13 @@
 #include "platform/media/pictures/frame_image.h"
 
 #include <array>
+#include <climits>
 #include <cstdlib>
 
 #include "platform/media/pictures/screen_colours.h"
 
 extern "C" {
+#include <libavutil/cpu.h>
 #include <libavutil/frame.h>
 #include <libswscale/swscale.h>
 }
@@ -22,6 +24,14 @@ QImage imageWithRoom(QSize size) {
                   : QImage();
 }
 
+// The quick way is too dark and greenish but in the vector code of these processors.
+int scalingFlags() {
+#if defined(__x86_64__) || defined(__i386__)
+    if (av_get_cpu_flags() & AV_CPU_FLAG_MMXEXT) return SWS_FAST_BILINEAR;
+#endif
+    return SWS_BILINEAR;
+}
+
 }  // namespace
 
 FrameImages::~FrameImages() {
@@ -33,7 +43,7 @@ const QImage& FrameImages::make(const AVFrame& frame, QSize size) {
     // Such films keep all their bits until their colours are those of the screen.
     const ScreenColours* colours = ScreenColours::of(frame);
     scaler_ = sws_getCachedContext(scaler_, frame.width, frame.height, AVPixelFormat(frame.format), size.width(),
-                                   size.height(), colours ? AV_PIX_FMT_GBRP10 : AV_PIX_FMT_RGB32, SWS_FAST_BILINEAR,
+                                   size.height(), colours ? AV_PIX_FMT_GBRP10 : AV_PIX_FMT_RGB32, scalingFlags(),
                                    nullptr, nullptr, nullptr);
     if (!scaler_) return none;
     constexpr int unchanged = 1 << 16;

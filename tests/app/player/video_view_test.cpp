@@ -12,6 +12,10 @@
 #include "engine/base/player_bridge.h"
 #include "tests/support/touch.h"
 
+extern "C" {
+#include <libavutil/cpu.h>
+}
+
 namespace {
 
 // Red at the left, blue at the right, in rows with air at their ends.
@@ -166,6 +170,16 @@ TEST(PictureConverterTest, KeepsToItsMemory) {
         ASSERT_EQ(convert(), memory);
         EXPECT_EQ(std::count(memory + size - 8, memory + size, 0xA5), 8) << width;
     }
+}
+
+TEST(PictureConverterTest, ShowsWhiteOnEveryProcessor) {
+    const FilmedColour white{shown_picture::ordinary, 8, 1, 1, 1, Qt::white};
+    auto film = std::make_shared<shown_picture>(*pictureOf(white));
+    film->matrix = shown_picture::bt709;
+    av_force_cpu_flags(0);  // others have no vector code for this
+    const QImage image = PictureConverter().convert(*film, {0, 0, 64, 32}, {100, 50});
+    av_force_cpu_flags(-1);
+    EXPECT_EQ(image.pixelColor(50, 25), QColor(Qt::white));
 }
 
 TEST(PicturePlacementTest, FitsAndFills) {
