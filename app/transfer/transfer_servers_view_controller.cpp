@@ -75,6 +75,7 @@ void TransferServersViewController::offerNewPassword() {
                   localized("Wherever the old one is saved, the new one has to be entered. Transfers that are "
                             "under way stop."),
                   {localized("Cancel"), localized("OK")});
+    alert->setDangerButton(1);
     connect(alert, &Alert::answered, this, [this](int button) {
         if (button == cancel) return;
         servers_.changeFtpPassword();

@@ -132,6 +132,7 @@ void TransferViewController::useAnotherPort() {
     auto* alert = new Alert(localized("Change Port"), localized("This will stop current connection, Continue?"),
                             {localized("OK"), localized("Cancel")}, tag);
     alert->setCancelButton(cancel);
+    alert->setDangerButton(ok);
     connect(alert, &Alert::answered, this, [this](int button) {
         if (button == ok) servers_->useAnotherPort();
     });

@@ -270,8 +270,9 @@ void Alert::show(QWidget* in) {
         if (panel_) press(panel_->cancelButton);
     };
     layer->confirmed = [this] {
-        const int last = panel_ ? panel_->row->buttons.size() - 1 : -1;
-        if (last >= 0 && last != panel_->dangerButton) press(last == panel_->cancelButton ? 0 : last);
+        if (!panel_) return;
+        const int last = int(panel_->row->buttons.size()) - 1, chosen = last == panel_->cancelButton ? 0 : last;
+        if (chosen != panel_->dangerButton) press(chosen);
     };
     connect(layer, &QObject::destroyed, this, &QObject::deleteLater);
     layer->open();

@@ -24,8 +24,8 @@ class Alert : public QObject {
     QString title() const;
     QString message() const;
     QStringList buttons() const;
-    void setCancelButton(int index);  // what Escape answers; the first one by default
-    void setDangerButton(int index);
+    void setCancelButton(int index);    // what Escape answers; the first one by default
+    void setDangerButton(int index);    // what can't be undone: the Return key never answers it
     void setContent(QWidget* content);  // below the message; owned by the alert; may change while it shows
     // Return moves on to the next field; on the last one it answers.
     TextField* addField(const QString& placeholder, bool secure = false);

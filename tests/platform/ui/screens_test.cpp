@@ -148,6 +148,21 @@ INSTANTIATE_TEST_SUITE_P(
                     Answer{"Code", [](AppWindow&, Alert* alert) { alert->dismiss(); }, -1}),
     [](const auto& info) { return info.param.name; });
 
+TEST_F(Screens, LeaveWhatCantBeUndoneToFingers) {
+    touch::Window window(new ViewController);
+    for (const int danger : {0, 1, -1}) {
+        int answer = -1;
+        auto* question = new Alert("Clear", "", {"One", "Other"});
+        question->setCancelButton(danger == 0 ? 1 : 0);
+        question->setDangerButton(danger);
+        QObject::connect(question, &Alert::answered, &window, [&](int button) { answer = button; });
+        question->show();
+        touch::key(&window, Qt::Key_Return);
+        EXPECT_EQ(answer, danger < 0 ? 1 : -1) << danger;
+        if (danger >= 0) question->dismiss();
+    }
+}
+
 TEST_F(Screens, AreOutOfReachBehindAnAlert) {
     auto* screen = new Screen("A");
     auto* button = new Button("Play", ButtonStyle::Filled, screen->view());
