@@ -9,12 +9,13 @@ class SingleTapButton : public Button {
 
   protected:
     void touchesBegan(const TouchEvent& event) override {
-        constexpr int soon = 500;  // milliseconds; else the first half was on a neighbour
+        constexpr int soon = 500;  // milliseconds; else the first half was on a neighbour, or somebody goes on tapping
         const Touch& finger = event.touches.first();
-        const qint64 before = std::exchange(touched_, finger.time);
-        if (finger.tapCount == 1 || finger.time - before > soon) Button::touchesBegan(event);
+        if (finger.tapCount > 1 && finger.time - counted_ <= soon) return;
+        counted_ = finger.time;
+        Button::touchesBegan(event);
     }
 
   private:
-    qint64 touched_ = 0;
+    qint64 counted_ = 0;  // the last one that did
 };

@@ -350,10 +350,11 @@ void TableView::focusOutEvent(QFocusEvent* event) {
 
 void TableView::touchesBegan(const TouchEvent& event) {
     const Touch& finger = event.touches.first();
-    if (finger.tapCount == 1) d->tapCloses = d->swiped.has_value();
+    const bool isSecondHalf = finger.tapCount == 2;
+    if (!isSecondHalf) d->tapCloses = d->swiped.has_value();
     if (d->swiped || d->tapCloses) {
         // This touch does nothing else, nor does the rest of a double tap that has opened the question or closed it.
-        if (finger.tapCount == 1) d->closeSwipe();
+        if (!isSecondHalf) d->closeSwipe();
         return;
     }
     const auto row = rowAt(finger.in(this).toPoint());

@@ -228,9 +228,14 @@ void TouchRouter::ended(int id, QPointF position, Phase phase) {
     leaving->touch.position = position;
     leaving->touch.time = moment_;
     if (distance(leaving->touch.start, position) > touchSlop) leaving->touch.tapCount = 0;
-    lastTap_ = leaving->touch;
-    tappedScreen_ = leaving->screen;
-    tapped_ = leaving->tapped;
+    // The rest of a double click that was for nobody doesn't begin the time anew: who goes on tapping means what is
+    // there.
+    const bool isForNobody = leaving->touch.tapCount > 1 && !leaving->tapped;
+    if (!isForNobody) {
+        lastTap_ = leaving->touch;
+        tappedScreen_ = leaving->screen;
+        tapped_ = leaving->tapped;
+    }
     if (phase == Phase::Cancelled) lastTap_.tapCount = 0;
     unseen_.clear();
     const QList<GestureRecognizer*> concerned = leaving->recognizers;

@@ -37,8 +37,18 @@ TEST(Touches, OfADoubleClickStayOffTheScreenThatItOpened) {
     touch::doubleTap(&window, {500, 300});
     EXPECT_EQ(opened, 1);
 
-    // Nor does a second thumb reach it before anybody can have seen it.
+    // Who goes on tapping means the screens that have come meanwhile.
     touch::StoppedTime time;
+    opened = 0;
+    time.pass(1000);
+    for (int tap = 0; tap < 10; ++tap) {
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, {500, 300});
+        touch::settle();
+        time.pass(250);
+    }
+    EXPECT_EQ(opened, 5);
+
+    // Nor does a second thumb reach it before anybody can have seen it.
     const auto tapBothSides = [&](int milliseconds) {
         touch::tap(&window, {100, 300});
         time.pass(milliseconds);
@@ -313,6 +323,16 @@ TEST(Button, OfEditModeDoesntCloseWhatADoubleTapOpens) {
     EXPECT_TRUE(screen->isEditing());
     touch::tap(edit);
     EXPECT_FALSE(screen->isEditing());
+
+    touch::StoppedTime time;
+    time.pass(1000);
+    int heard = 0;
+    QObject::connect(edit, &Button::tapped, [&] { ++heard; });
+    for (int tap = 0; tap < 10; ++tap) {
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, touch::inWindow(edit, {10, 10}));
+        time.pass(250);
+    }
+    EXPECT_EQ(heard, 4) << "who goes on tapping is heard";
 }
 
 TEST(TextField, HasItsMenuInTheUsersLanguage) {
