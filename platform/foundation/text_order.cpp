@@ -32,5 +32,8 @@ bool isSameName(const QString& a, const QString& b) {
 }
 
 bool nameContains(const QString& name, const QString& text) {
-    return decomposed(name).contains(decomposed(text), Qt::CaseInsensitive);
+    const auto withoutAccents = [](const QString& text) {
+        return decomposed(text).removeIf([](QChar one) { return one >= u'\u0300' && one <= u'\u036F'; });
+    };
+    return withoutAccents(name).contains(withoutAccents(text), Qt::CaseInsensitive);
 }

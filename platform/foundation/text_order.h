@@ -14,7 +14,7 @@ inline bool nameComesBefore(const QString& a, const QString& b) {
 // The same to people: whatever the case, and however accents are stored, since some systems keep them apart from their
 // letters.
 bool isSameName(const QString& a, const QString& b);
-bool nameContains(const QString& name, const QString& text);
+bool nameContains(const QString& name, const QString& text);  // also without its accents
 
 // The same order for many names at once: compare their sort keys. This thread only.
 const QCollator& nameCollator();

@@ -66,6 +66,8 @@ TEST(FileEntryTest, ReadAndSearch) {
     QDir().mkpath(path("Cafe\u0301"));  // as some systems write it
     QDir().mkpath(path("Caf\u00e9s"));
     for (const char* text : {"CAF\u00c9", "cafe"}) EXPECT_EQ(search(text), "Cafe\u0301/ Caf\u00e9s/") << text;
+    QDir().mkpath(path("Bj\u00f6rk"));
+    for (const char* text : {"BJ\u00d6RK", "bjork"}) EXPECT_EQ(search(text), "Bj\u00f6rk/") << text;
 }
 
 TEST(FileEntryTest, HowFarAFilmHasBeenSeen) {
