@@ -1,6 +1,5 @@
 #include "app/launch/application.h"
 
-#include <QDir>
 #include <QRegularExpression>
 #include <QTimer>
 #include <iterator>
@@ -63,12 +62,20 @@ QString streamOf(const QString& address) {
     return address;
 }
 
-// What was told of earlier things lies above whatever opens now. Questions stay.
+// What was told of earlier things lies above whatever opens now. Questions stay, and so does what runs.
 void closeMessages(const QWidget* window) {
     for (OverlayLayer* layer : OverlayLayer::layersIn(window)) {
         auto* card = qobject_cast<CardLayer*>(layer);
-        if (card && !card->isClosing() && card->findChildren<Button*>().size() == 1) card->refused();
+        if (!card || card->isClosing() || card->level() != OverlayLayer::Level::Alert) continue;
+        if (card->findChildren<Button*>().size() == 1) card->refused();
     }
+}
+
+// Work that keeps fingers off ends with the screen that it belongs to.
+bool isWorking(const QWidget* window) {
+    return std::ranges::any_of(OverlayLayer::layersIn(window), [](const OverlayLayer* layer) {
+        return layer->level() == OverlayLayer::Level::Activity && !layer->isClosing();
+    });
 }
 
 }  // namespace
@@ -174,8 +181,8 @@ void Application::openFolder(const QString& folder) {
         auto* above = qobject_cast<PresentationLayer*>(layer);
         if (above && above->isFullScreen()) above->dismiss({});  // a sheet may hold what somebody has typed
     }
-    rootController()->menuViewController()->open("Sources");
-    const QString path = QDir::cleanPath(folder);
+    const QString path = LibraryFiles::canonicalPath(folder);
+    if (!isWorking(window())) rootController()->menuViewController()->open("Sources");
     if (path != LibraryFiles::libraryFolder())
         rootController()->panesController()->panes().last()->push(new LibraryFolderViewController(path));
 }

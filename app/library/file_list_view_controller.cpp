@@ -253,8 +253,12 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (!rowsAreComing_ || !shownFiles_.isEmpty()) busy_->stop();
     selected_.clear();
     if (shownFiles_.isEmpty() && !isSearching()) foundNothing();
-    if (shownFiles_.isEmpty() || shownFiles_ != before) return show();
-    // Our stores lie in such folders too. A row that somebody is just swiping or pressing stays as it is.
+    const auto isSameRow = [](const FileEntry& a, const FileEntry& b) {
+        return a.path == b.path && a.isFolder == b.isFolder;
+    };
+    if (shownFiles_.isEmpty() || !std::ranges::equal(shownFiles_, before, isSameRow)) return show();
+    // Our stores lie in such folders too, and films may still be growing. A row that somebody is just swiping or
+    // pressing stays as it is.
     updateSegments();
     updateSelection();
     refresh();

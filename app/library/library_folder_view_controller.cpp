@@ -86,7 +86,8 @@ QString nameForWatcher(const QString& folder, std::vector<int>& handles) {
 }  // namespace
 
 LibraryFolderViewController::LibraryFolderViewController(const QString& folder)
-    : currentDir_(folder.isEmpty() ? LibraryFiles::libraryFolder() : folder) {
+    : currentDir_(folder.isEmpty() ? LibraryFiles::libraryFolder() : folder),
+      isOfLibrary_(LibraryPaths::isAtOrIn(currentDir_, LibraryFiles::libraryFolder())) {
     if (folder.isEmpty()) {
         QDir().mkpath(currentDir_);
         Clipboard::clear();
@@ -103,8 +104,10 @@ LibraryFolderViewController::~LibraryFolderViewController() {
 }
 
 void LibraryFolderViewController::viewDidLoad() {
-    WorkFolder::removeLeftovers(currentDir_);
-    runInBackground([folder = currentDir_] { removeUnfinishedConversion(folder); });
+    if (isOfLibrary_) {
+        WorkFolder::removeLeftovers(currentDir_);
+        runInBackground([folder = currentDir_] { removeUnfinishedConversion(folder); });
+    }
     converter_ = new LibraryConverter(this);
     watchFolder();
     FileListViewController::viewDidLoad();
@@ -129,6 +132,9 @@ void LibraryFolderViewController::viewDidLoad() {
         if (isFolder(currentDir_) != wasThere || (wasThere && !isWatched)) watchFolder();
         if ((isOurs || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
     });
+    connect(&growth_, &GrowthWatcher::grown, this, [this] {
+        if (!isSearching() && !rereadDelay_.isActive()) rereadDelay_.start();
+    });
 }
 
 // A folder that gets another name or goes doesn't hear of it itself: the folders above it do.
@@ -142,6 +148,7 @@ void LibraryFolderViewController::watchFolder() {
         return name;
     };
     watchedAs_ = watch(currentDir_);
+    growth_.watch(DiskNames::pathOnDisk(currentDir_));
     for (QString folder = currentDir_; folder.startsWith(library + u'/');) {
         folder = QFileInfo(folder).path();
         watch(folder);
@@ -203,6 +210,7 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
     if (isEditing()) {
         // The row's end is taken by its mark.
         if (entry.isFolder && Passcodes::isGuarded(entry.path)) cell.setIcon("folder-locked");
+        if (!isOfLibrary_) return cell.setActions({});
         return cell.setActions(
             {{"rename", localized("Rename"), [entry] {
                   root().presentSheet(entry.isFolder
@@ -217,7 +225,7 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
                                 {"play", localized("Play"), [this, entry] { withPasscode(Action::play, entry); }}});
     }
     QList<FileCell::Action> actions;
-    const bool isOpen = !leadsIntoLocked(entry);
+    const bool isOpen = isOfLibrary_ && !leadsIntoLocked(entry);
     if (isOpen && FileKinds::canBeConverted(entry.name) && currentDir_ != LibraryFiles::libraryFolder() + "/Inbox")
         actions.append({"hardware", localized("hardware decoder"), [this, entry] { converter_->offer(entry.path); }});
     if (isOpen && FileKinds::isArchiveName(entry.name))
@@ -301,6 +309,7 @@ void LibraryFolderViewController::run(Action action, const FileEntry& folder) {
 }
 
 void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
+    if (!isOfLibrary_) return showNotice(localized("There is nothing to play here"), "video");
     if (task_) return;
     const bool fromInbox = currentDir_.endsWith("/Inbox");
     const QString folder = fromInbox ? LibraryFiles::libraryFolder() : QFileInfo(archive.path).path();
@@ -337,13 +346,14 @@ void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
 void LibraryFolderViewController::setEditing(bool editing) {
     FileListViewController::setEditing(editing);
     if (editing) {
-        pasteFilesButton_->setEnabled(!Clipboard::files().isEmpty());
+        if (pasteFilesButton_) pasteFilesButton_->setEnabled(!Clipboard::files().isEmpty());
     } else {
         readRows();  // what has changed meanwhile
     }
 }
 
 QList<Button*> LibraryFolderViewController::makeEditButtons() {
+    if (!isOfLibrary_) return {};
     auto* newFolderButton = makeEditButton("new-folder", localized("New Folder"), localized("New Folder"));
     connect(newFolderButton, &Button::tapped, this,
             [this] { root().presentSheet(FileNameViewController::forNewFolder(currentDir_)); });

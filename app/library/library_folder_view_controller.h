@@ -4,12 +4,13 @@
 #include <optional>
 
 #include "app/library/file_list_view_controller.h"
+#include "app/library/files/growth_watcher.h"
 
 class FileTask;
 class LibraryConverter;
 
 // A folder of the library: its files can be opened, put in order and deleted, and its locked folders ask for the
-// passcode.
+// passcode. Other folders can be looked at and played; nothing in them changes.
 class LibraryFolderViewController : public FileListViewController {
     Q_OBJECT
   public:
@@ -30,7 +31,9 @@ class LibraryFolderViewController : public FileListViewController {
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
     QList<Button*> makeEditButtons() override;
 
-    EditStyle editStyle(RowIndex row) override { return isEditing() ? EditStyle::None : EditStyle::Delete; }
+    EditStyle editStyle(RowIndex row) override {
+        return isEditing() || !isOfLibrary_ ? EditStyle::None : EditStyle::Delete;
+    }
     void deleteRow(RowIndex row) override;
 
   private:
@@ -49,7 +52,9 @@ class LibraryFolderViewController : public FileListViewController {
     QList<FileEntry> filesIn(const QString& folder) const;
 
     const QString currentDir_;
+    const bool isOfLibrary_;
     QFileSystemWatcher watcher_;
+    GrowthWatcher growth_;
     QString watchedAs_;  // what it calls the folder
     bool isThere_ = true, hasLookedForFilms_ = false;
     QTimer rereadDelay_;

@@ -200,9 +200,11 @@ Outcome unpack(const QString& archive, const QString& folder, const QString& new
     };
     const bool isFolded = QFileInfo(place + u'/' + newFolder).isDir() && namesIn(place) == QStringList(newFolder);
     const QString ready = isFolded ? place : work.path();
-    const QStringList entries = namesIn(ready), names = FileOperations::freeNames(folder, entries);
+    QStringList entries = namesIn(ready);
+    for (QString& entry : entries) entry = ready + u'/' + entry;
+    const QStringList names = FileOperations::freeNames(folder, entries);
     for (qsizetype i = 0; i < entries.size(); i++) {
-        if (FileOperations::moveInto(folder, names[i], ready + u'/' + entries[i]).isEmpty()) outcome = outcomeOf(errno);
+        if (FileOperations::moveInto(folder, names[i], entries[i]).isEmpty()) outcome = outcomeOf(errno);
     }
     return outcome;
 }

@@ -90,8 +90,8 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
-QString endingOf(const QString& path) {
-    return DiskNames::endingOf(path.section(u'/', -1));
+bool isFolder(const QString& path) {
+    return DiskNames::kindOf(path) == DiskNames::Kind::folder;
 }
 
 // `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
@@ -110,7 +110,7 @@ QString arrive(const QString& folder, const QString& name, const QString& path, 
     const QByteArray place = DiskNames::pathOnDisk(folder) + '/' + bytes;
     if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, original, place))
         return DiskNames::pathAsText(place);
-    for (QString target = folder + u'/' + name;; target = FileOperations::freePath(folder, name)) {
+    for (QString target = folder + u'/' + name;; target = FileOperations::freePath(folder, name, isFolder(path))) {
         if (moveWithLocks(path, target, original, newPlace(target))) return target;
         if (errno != EEXIST) return {};
     }
@@ -138,28 +138,35 @@ QString moveFromOtherDisk(const QString& folder, const QString& name, const QStr
 namespace FileOperations {
 
 QStringList freeNames(const QString& folder, const QStringList& paths) {
-    const auto withoutEnding = [](const QString& path) { return path.chopped(endingOf(path).size()); };
+    QStringList endings;
+    for (const QString& path : paths)
+        endings.append(isFolder(path) ? QString() : DiskNames::endingOf(path.section(u'/', -1)));
+    const auto withoutEnding = [&](qsizetype i) { return paths[i].chopped(endings[i].size()); };
     QMap<QString, QStringList> together;
-    for (const QString& path : paths) together[withoutEnding(path)].append(endingOf(path));
+    for (qsizetype i = 0; i < paths.size(); i++) together[withoutEnding(i)].append(endings[i]);
     QMap<QString, QString> starts;
     QSet<QString> given;
-    for (const auto& [path, endings] : together.asKeyValueRange()) {
+    for (const auto& [path, ofThese] : together.asKeyValueRange()) {
         const QString start = path.section(u'/', -1);
         QString& free = starts[path] = start;
         const auto isTaken = [&](const QString& ending) {
             return given.contains(free + ending) || exists(newPlace(folder + u'/' + free + ending));
         };
-        for (int number = 2; std::ranges::any_of(endings, isTaken); number++)
+        for (int number = 2; std::ranges::any_of(ofThese, isTaken); number++)
             free = start + u' ' + QString::number(number);
-        for (const QString& ending : endings) given.insert(free + ending);
+        for (const QString& ending : ofThese) given.insert(free + ending);
     }
     QStringList names;
-    for (const QString& path : paths) names.append(starts[withoutEnding(path)] + endingOf(path));
+    for (qsizetype i = 0; i < paths.size(); i++) names.append(starts[withoutEnding(i)] + endings[i]);
     return names;
 }
 
-QString freePath(const QString& folder, const QString& name) {
-    return folder + u'/' + freeNames(folder, {name}).first();
+QString freePath(const QString& folder, const QString& name, bool isOfFolder) {
+    const QString ending = isOfFolder ? QString() : DiskNames::endingOf(name);
+    const QString start = folder + u'/' + name.chopped(ending.size());
+    QString path = start + ending;
+    for (int number = 2; exists(newPlace(path)); number++) path = start + u' ' + QString::number(number) + ending;
+    return path;
 }
 
 bool move(const QString& from, const QString& to) {

@@ -7,10 +7,11 @@
 // only a link: what it leads to stays as it is. What is remembered by place follows (see PathRecords). Any thread.
 namespace FileOperations {
 
-// This name in the folder, with a number behind it when it is taken: "Film 2.mkv".
-QString freePath(const QString& folder, const QString& name);
-// The same for several files at once, but names only. What belongs together by its name gets the same number, or a film
-// would lose its subtitles to another one.
+// This name in the folder, with a number behind it when it is taken: "Film 2.mkv". Names of folders have no ending:
+// "Season.1 2".
+QString freePath(const QString& folder, const QString& name, bool isOfFolder = false);
+// The same for several files and folders at once, which are there, but names only. What belongs together by its name
+// gets the same number, or a film would lose its subtitles to another one.
 QStringList freeNames(const QString& folder, const QStringList& paths);
 
 // On one disk. False when there is something at `to` already, or it can't be done: errno says why, and everything is as

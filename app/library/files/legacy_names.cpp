@@ -6,6 +6,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
@@ -35,6 +36,14 @@ bool isBeingFilled(const fs::path& folder) {
     return hasJustChanged(folder);
 }
 
+// What a link leads to elsewhere isn't.
+bool isOfLibrary(const fs::path& folder) {
+    std::error_code error;
+    const std::string root = fs::canonical(LibraryFiles::libraryFolder().toStdString(), error);
+    return !error && LibraryPaths::isAtOrIn(QByteArray::fromStdString(fs::canonical(folder, error)),
+                                            QByteArray::fromStdString(root));
+}
+
 void tryAgainLater() {
     static std::atomic<bool> waiting;
     if (waiting.exchange(true)) return;
@@ -52,7 +61,7 @@ namespace LegacyNames {
 
 DiskNames::Spellings convert(const QString& folder, const QByteArray& place) {
     DiskNames::Spellings names = DiskNames::spellingsIn(place);
-    if (!names.areSure) return names;
+    if (!names.areSure || !isOfLibrary(place.toStdString())) return names;
     PathRecords::Moves moves;
     for (const auto [name, spelling] : names.asKeyValueRange()) {
         if (!isShown(spelling)) continue;
@@ -61,7 +70,9 @@ DiskNames::Spellings convert(const QString& folder, const QByteArray& place) {
             tryAgainLater();
             continue;
         }
-        const QString to = FileOperations::freePath(folder, LibraryPaths::safeName(spelling));
+        std::error_code error;
+        const bool isFolder = fs::is_directory(from.toStdString(), error);
+        const QString to = FileOperations::freePath(folder, LibraryPaths::safeName(spelling), isFolder);
         const QByteArray newName = QFile::encodeName(to.section(u'/', -1));
         if (FileOperations::moveBytes(from, place + '/' + newName)) moves.append({folder + u'/' + spelling, to});
     }

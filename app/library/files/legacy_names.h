@@ -7,8 +7,8 @@
 namespace LegacyNames {
 
 // Renames such entries of a folder, which is at `place` on the disk, never over another. Answers those that have
-// stayed: what can't be renamed, might say something else or, for now, is a folder that is still being filled. For that
-// one, "FileNameChangedKey" is posted when it is worth trying again.
+// stayed: what lies outside the library, can't be renamed, might say something else or, for now, is a folder that is
+// still being filled. For that one, "FileNameChangedKey" is posted when it is worth trying again.
 DiskNames::Spellings convert(const QString& folder, const QByteArray& place);
 
 }  // namespace LegacyNames

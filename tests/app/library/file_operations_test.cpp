@@ -139,13 +139,15 @@ TEST_F(FileOperationsTest, MovesNeverReplace) {
     write("a/x.srt", "my subtitles");
     write("b/x.avi", "yours");
     EXPECT_FALSE(FileOperations::move(path("a/x.avi"), path("b/x.avi")));
-    for (const char* folder : {"a/1. Season", "b/1. Season"}) QDir().mkpath(path(folder));
-    const QStringList cut{path("a/x.avi"), path("a/x.srt"), path("gone.avi"), path("a/1. Season"), path("b")};
+    for (const char* folder : {"a/1. Season", "b/1. Season", "a/Season.1", "b/Season.1"}) QDir().mkpath(path(folder));
+    const QStringList cut{path("a/x.avi"),     path("a/x.srt"),    path("gone.avi"),
+                          path("a/1. Season"), path("a/Season.1"), path("b")};
     EXPECT_EQ(FileOperations::paste(cut, path("b")).left, QStringList{path("b")}) << "a folder doesn't go into itself";
     EXPECT_EQ(read(path("b/x.avi")), "yours");
     EXPECT_EQ(read(path("b/x 2.avi")), "mine");
     EXPECT_EQ(read(path("b/x 2.srt")), "my subtitles");
-    EXPECT_EQ(QDir(path("b")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"1. Season", "1. Season 2"}));
+    EXPECT_EQ(QDir(path("b")).entryList(QDir::Dirs | QDir::NoDotAndDotDot),
+              QStringList({"1. Season", "1. Season 2", "Season.1", "Season.1 2"}));
     EXPECT_TRUE(QDir(path("a")).isEmpty());
     EXPECT_TRUE(FileOperations::paste({path("b/x.avi")}, path("b")).left.isEmpty());
     EXPECT_EQ(read(path("b/x.avi")), "yours") << "pasted where it was cut";

@@ -8,6 +8,7 @@
 #include "app/library/files/file_task.h"
 #include "app/settings/general_settings_view_controller.h"
 #include "platform/foundation/property_list.h"
+#include "platform/foundation/text_encoding.h"
 #include "tests/app/library/library_test_screen.h"
 
 namespace {
@@ -356,16 +357,58 @@ TEST_F(ListsTest, UnpackArchives) {
     EXPECT_EQ(filesIn("Inbox") + ' ' + filesIn(), "Sent.zip Broken.zip Inbox Series Series.zip a.avi");
 }
 
+TEST_F(ListsTest, FollowFilmsThatAreStillBeingCopied) {
+    open();
+    std::ofstream copy((root + "/a.avi").toStdString());
+    ASSERT_TRUE(shows("a.avi"));
+    EXPECT_TRUE(row(table, "a.avi")->detailLabel()->text().startsWith("0 bytes"));
+    for (const char* size : {"4 bytes", "8 bytes"}) {
+        copy << "film" << std::flush;
+        EXPECT_TRUE(touch::waitFor([&] { return row(table, "a.avi")->detailLabel()->text().startsWith(size); }));
+    }
+}
+
+TEST_F(ListsTest, LookAtOtherFoldersAndLeaveThemAsTheyAre) {
+    const QTemporaryDir elsewhere;
+    const std::filesystem::path folder = elsewhere.path().toStdString();
+    const std::string film = TextEncodings::encode("Москва слезам не верит.avi", "windows-1251")->toStdString();
+    for (const std::string& name : {film, std::string("b.zip")}) std::ofstream(folder / name) << "film";
+    app->open({elsewhere.path()});
+    list = top<LibraryFolderViewController>(), table = list->table();
+    ASSERT_TRUE(shows("b.zip Москва слезам не верит.avi"));
+    EXPECT_TRUE(std::filesystem::exists(folder / film));
+    EXPECT_FALSE(touch::button(row(table, "b.zip"), "Decompress"));
+    tapRow(table, "b.zip");
+    EXPECT_FALSE(touch::waitFor([&] { return std::filesystem::exists(folder / "b"); }, 300));
+    const QRect place = table->rowRect({0, 0});
+    touch::drag(table, place.center(), place.center() - QPoint(150, 0));
+    EXPECT_FALSE(touch::button(table, "Delete"));
+    list->setEditing(true);
+    for (const char* name : {"New Folder", "Cut files", "Paste files", "Delete files", "Rename"})
+        EXPECT_FALSE(touch::button(list->view(), name)) << name;
+    tap(list->view(), "Selected all files");
+    EXPECT_EQ(list->selectedFiles().size(), 2);
+    list->setEditing(false);
+    tapRow(table, "Москва слезам не верит.avi");
+    EXPECT_TRUE(player());
+}
+
 TEST_F(ListsTest, LongWorkShowsAndCanBeCancelled) {
     bool done = false, outlived = false;
     const auto work = [](FileTask::State& state) {
         state.progress = 0.4;
         while (!state.cancelled) QThread::msleep(1);
     };
+    write("Series/a.avi");
     new FileTask(
-        "Decompressing", true, work, [&] { done = true; }, &screens());
+        "Decompressing", true, work, [&] { done = true; }, open());
     ASSERT_TRUE(touch::waitFor([] { return touch::button(app->window(), "Cancel"); }));
-    EXPECT_FALSE(done);
+    for (const char* other : {"/Series/a.avi", "/Series"}) {
+        app->open({root + other});  // from the desktop
+        touch::rest();
+        EXPECT_FALSE(done) << other;
+    }
+    EXPECT_EQ(top<LibraryFolderViewController>()->currentDir(), root + "/Series");
     tap(app->window(), "Cancel");
     EXPECT_TRUE(touch::waitFor([&] { return done; }));
     EXPECT_FALSE(touch::button(app->window(), "Cancel"));
