@@ -1,5 +1,6 @@
 #include "platform/net/http_server.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <QHostAddress>
@@ -7,6 +8,7 @@
 #include <QUrl>
 #include <mutex>
 
+#include "platform/foundation/localization.h"
 #include "platform/net/http_server_library.h"
 #include "platform/net/http_server_reply.h"
 #include "platform/net/tcp_socket.h"
@@ -81,12 +83,29 @@ bool isOurName(const QByteArray& host) {
            name == own + u'.' + QHostInfo::localDomainName().toLower();
 }
 
+// Home routers give names that nobody can tell from a stranger's. Whoever came by one is shown the way.
+HttpServer::Response directions(MHD_Connection* connection) {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    const int handle = MHD(get_connection_info)(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd;
+    getsockname(handle, reinterpret_cast<sockaddr*>(&own), &size);
+    const QString address = QStringLiteral("http://%1:%2/")
+                                .arg(QHostAddress(ntohl(own.sin_addr.s_addr)).toString())
+                                .arg(ntohs(own.sin_port));
+    const QString page = QStringLiteral(
+        "<!DOCTYPE html><meta name=\"viewport\" content=\"width=device-width\"><title>Vesmira</title>"
+        "<p>%1</p><p><a href=\"%2\">%2</a></p>");
+    return {.status = 403,
+            .type = "text/html; charset=UTF-8",
+            .body = page.arg(localized("Open this device by its address:").toHtmlEscaped(), address).toUtf8()};
+}
+
 Call* begin(const HttpServer::Handler& handler, MHD_Connection* connection, const char* path, const char* method) {
     HttpServer::Request request{.method = method, .path = QString::fromUtf8(QByteArray::fromPercentEncoding(path))};
     MHD(get_connection_values)(connection, MHD_HEADER_KIND, noteValue, &request.headers);
     MHD(get_connection_values)(connection, MHD_GET_ARGUMENT_KIND, noteValue, &request.query);
     if (request.headers.contains("host") && !isOurName(request.headers["host"]))
-        return new Call{request, HttpServer::answerWith({.status = 403})};
+        return new Call{request, HttpServer::answerWith(directions(connection))};
     bool hasLength = false;
     request.length = request.headers.value("content-length").toLongLong(&hasLength);
     if (request.method == "POST" && (!hasLength || request.headers.contains("transfer-encoding")))

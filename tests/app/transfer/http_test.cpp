@@ -157,6 +157,10 @@ TEST_F(TransferSiteTest, AnswersToItsOwnNamesOnly) {
     const QString page = "http://evil.example";
     EXPECT_EQ(status("", {"-H", "Host: evil.example", "-H", "Origin: " + page, "-d", "deleteFile=film.mkv"}), 403);
     EXPECT_TRUE(QFile::exists(at("film.mkv")));
+
+    // Home routers give names too, and whoever types one learns what to type instead.
+    const QByteArray way = "href=\"http://127.0.0.1:" + QByteArray::number(server.port()) + "/\"";
+    EXPECT_TRUE(ask("", {"-H", "Host: phone.fritz.box"}).contains(way));
 }
 
 TEST_F(TransferSiteTest, HalfRequestsKeepNobodyOut) {
