@@ -65,7 +65,6 @@ constexpr Setting settings[] = {
     {"AutoDiscover", "1", Kept::whenSet},
     {"WDWiFiStorageDefaultAddress", "192.168.60.1", Kept::whenSet},
     {"FtpMode", "0", Kept::whenSet},
-    {"FtpServerPassword", "", Kept::whenSet},
     {"TransferHelpAddress", "", Kept::whenSet},              // where the Wi-Fi transfer page links to for help
     {"CastReceiverApplication", "CC1AD845", Kept::whenSet},  // the player that every receiver has
     {"SharedLinkAddress", "", Kept::whenSet},                // goes with a shared picture

@@ -2,11 +2,10 @@
 
 #include <QDBusConnection>
 #include <QFileInfo>
-#include <QRandomGenerator>
 #include <QSet>
 
 #include "app/data/library_files.h"
-#include "app/data/settings_store.h"
+#include "app/transfer/ftp/ftp_password.h"
 #include "app/transfer/ftp/ftp_server.h"
 #include "app/transfer/http/transfer_site.h"
 #include "app/transfer/incoming_file.h"
@@ -20,17 +19,18 @@ namespace {
 constexpr std::chrono::seconds patience(2), patienceAtItsStart(10);
 
 struct Running {
-    Running(quint16 httpPort, const QString& password)
-        : http(httpPort, TransferSite::serve), ftp(TransferServers::ftpPort, password) {
-        announce(patience);
-    }
+    explicit Running(quint16 httpPort) : http(httpPort, TransferSite::serve) { announce(patience); }
     void announce(std::chrono::seconds patience) {
         announcement.reset();
         if (http.port() != 0) announcement.emplace("_http._tcp.", http.port(), patience);
     }
 
+    TransferServers::Endpoints endpoints() const {
+        return {http.port(), ftp ? ftp->port() : quint16(0), announcement ? announcement->host() : QString()};
+    }
+
     HttpServer http;
-    FtpServer ftp;
+    std::optional<FtpServer> ftp;  // once its password is known
     std::optional<ServiceAnnouncement> announcement;
 };
 
@@ -38,17 +38,6 @@ struct Running {
 std::atomic<int> latestTurn = 0;
 std::mutex runningMutex;
 auto& running = *new std::optional<Running>;
-
-constexpr char passwordKey[] = "FtpServerPassword";
-
-// Those who have saved it needn't type it again the next time.
-QString keptPassword() {
-    const QString kept = SettingsStore::text(passwordKey);
-    if (!kept.isEmpty()) return kept;
-    const QString made = QString::number(QRandomGenerator::system()->bounded(1'000'000)).rightJustified(6, u'0');
-    SettingsStore::set(passwordKey, made);
-    return made;
-}
 
 void deleteLeftovers() {
     QSet<QString> folders{LibraryFiles::libraryFolder()};
@@ -66,8 +55,7 @@ void TransferServers::removeLeftovers() {
 }
 
 TransferServers::TransferServers()
-    : ftpPassword_(keptPassword()),
-      announcer_(ServiceAnnouncement::daemon, QDBusConnection::systemBus(), QDBusServiceWatcher::WatchForRegistration) {
+    : announcer_(ServiceAnnouncement::daemon, QDBusConnection::systemBus(), QDBusServiceWatcher::WatchForRegistration) {
     // One that was started again knows nothing of us.
     connect(&announcer_, &QDBusServiceWatcher::serviceRegistered, this, [this] {
         runInBackground([turn = turn_] {
@@ -87,19 +75,40 @@ void TransferServers::start(quint16 httpPort) {
     const auto work = [turn, httpPort, password = ftpPassword_]() -> Endpoints {
         const std::lock_guard lock(runningMutex);
         if (turn != latestTurn) return {};
-        running.emplace(httpPort, password);
+        running.emplace(httpPort);
+        if (!password.isEmpty()) running->ftp.emplace(ftpPort, password);
         deleteLeftovers();
-        return {running->http.port(), running->ftp.port(),
-                running->announcement ? running->announcement->host() : QString()};
+        return running->endpoints();
     };
-    runInBackground(this, work, [this, turn](Endpoints endpoints) {
-        if (turn == turn_) emit started(endpoints);
+    runInBackground(this, work, [this, turn, hasFtp = !ftpPassword_.isEmpty()](const Endpoints& endpoints) {
+        if (turn != turn_) return;
+        emit started(endpoints);
+        if (!hasFtp) startFtp();
+    });
+}
+
+// Nobody who opens the page in a browser has to wait for the keyring.
+void TransferServers::startFtp() {
+    struct Answer {
+        QString password;
+        Endpoints endpoints;
+    };
+    const auto work = [turn = turn_]() -> Answer {
+        const QString password = FtpPassword::kept();
+        const std::lock_guard lock(runningMutex);
+        if (turn != latestTurn || !running) return {password, {}};
+        running->ftp.emplace(ftpPort, password);
+        return {password, running->endpoints()};
+    };
+    runInBackground(this, work, [this, turn = turn_](const Answer& answer) {
+        if (ftpPassword_.isEmpty()) ftpPassword_ = answer.password;
+        if (turn == turn_) emit started(answer.endpoints);
     });
 }
 
 void TransferServers::changeFtpPassword() {
-    SettingsStore::set(passwordKey, {});
-    ftpPassword_ = keptPassword();
+    ftpPassword_ = FtpPassword::made();
+    runInBackground([password = ftpPassword_] { FtpPassword::keep(password); });
 }
 
 void TransferServers::stop() {

@@ -23,13 +23,15 @@ class TransferServers : public QObject {
 
     void start(quint16 httpPort);  // 0 lets the system choose; those that run are stopped first
     void stop();
-    const QString& ftpPassword() const { return ftpPassword_; }  // six digits, always the same on this device
+    const QString& ftpPassword() const { return ftpPassword_; }  // empty until it is known
     void changeFtpPassword();                                    // counts from the next start()
 
   signals:
-    void started(TransferServers::Endpoints endpoints);
+    void started(TransferServers::Endpoints endpoints);  // and again when the FTP server follows
 
   private:
+    void startFtp();
+
     QString ftpPassword_;
     QDBusServiceWatcher announcer_;
     int turn_ = -1;

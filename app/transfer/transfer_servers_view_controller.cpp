@@ -101,6 +101,7 @@ QString TransferServersViewController::addressText(int section) const {
     if (!ip_ || !endpoints_) return {};
     if (ip_->isEmpty()) return section == http ? localized("Stopped") : QString();
     const quint16 port = section == ftp ? endpoints_->ftp : endpoints_->http;
+    if (section == ftp && servers_.ftpPassword().isEmpty()) return {};  // it follows
     if (port == 0) return localized("Stopped");
     QString host = section == bonjour ? endpoints_->bonjourHost : *ip_;
     if (host.isEmpty()) host = QSysInfo::machineHostName().section(u'.', 0, 0) + ".local";

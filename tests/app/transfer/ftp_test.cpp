@@ -6,6 +6,7 @@
 #include <QUrl>
 
 #include "app/data/settings_store.h"
+#include "app/transfer/ftp/ftp_password.h"
 #include "app/transfer/ftp/ftp_server.h"
 #include "app/transfer/upload_record.h"
 #include "tests/app/transfer/library_fixture.h"
@@ -224,6 +225,14 @@ TEST_F(FtpServerTest, TellsOfAFullDisk) {
     EXPECT_EQ(reply().left(3), "452");
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
     EXPECT_EQ(UploadRecord::all().last().failure, "There is no room left on this disk.");
+}
+
+TEST_F(FtpServerTest, KeepsItsPasswordFromOtherUsersOfTheDevice) {
+    SettingsStore::set("FtpServerPassword", "012345");  // where it once was
+    EXPECT_EQ(FtpPassword::kept(), "012345");
+    EXPECT_FALSE(read(LibraryFiles::settingsFile()).contains("012345"));
+    EXPECT_EQ(read(at(".FtpPassword")), "012345") << "there is no keyring here";
+    EXPECT_FALSE(QFile::permissions(at(".FtpPassword")) & (QFile::ReadGroup | QFile::ReadOther));
 }
 
 }  // namespace
