@@ -99,12 +99,12 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
-        if (record->position >= 4 && rest > std::max(5.0, FileKinds::isMusicName(url) ? 0 : skippedEnding())) {
+        if (record->position >= 4 && rest > std::max(5.0, skippedEnding())) {
             configuration.load.start = record->position - 3;
             return;
         }
     }
-    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning") && !FileKinds::isMusicName(url);
+    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning");
     if (configuration.skipsBeginning)
         configuration.load.start = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
 }

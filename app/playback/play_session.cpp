@@ -72,7 +72,7 @@ void PlaySession::play(const PlayRequest& request) {
     request_ = request;
     listed_.clear();
     order_.setCount(int(request_.playlist.size()));
-    stepsBack_ = false;
+    stepsBack_ = somethingPlayed_ = false;
     failuresInARow_ = 0;
     adjustments_.paused = false;
     openItem(request_.index);
@@ -291,7 +291,7 @@ void PlaySession::wayLoaded() {
     // The next file of an M3U list. A place in it would be looked for in the first one.
     if (movieLoadedDone_ && keepsPlace()) forgetPlace(item_->url);
     isPastFirstFile_ = movieLoadedDone_;
-    movieLoadedDone_ = true;
+    movieLoadedDone_ = somethingPlayed_ = true;
     opening_.reset();
     absence_.clear();
     stepsBack_ = false;
@@ -327,11 +327,22 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
     openItem(request_.index);
 }
 
+// To who repeats one item or plays no other, a playlist that was opened as one still is one.
+std::optional<int> PlaySession::afterEnd(RepeatMode mode) {
+    const auto isListed = [this](int index) { return listed_.contains(request_.playlist.value(index)); };
+    int index = request_.index;
+    if ((mode == RepeatMode::one || mode == RepeatMode::offOne) && isListed(index)) {
+        if (isListed(index + 1)) return index + 1;
+        while (isListed(index - 1)) index--;
+    }
+    return order_.afterEnd(mode, index);
+}
+
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
     failuresInARow_ = 0;
     if (keepsPlace()) forgetPlace(item_->url);
-    const auto next = order_.afterEnd(PlayOrder::storedMode(), request_.index);
+    const auto next = afterEnd(PlayOrder::storedMode());
     if (!next || conversionKind() == ConversionKind::hybrid || request_.inMoviePlayer) return close();
     // Not even the shortest jingle has its server asked without end.
     if (request_.playlist[*next] == url_ && !isLocal() && opened_.elapsed() < shortestRound)
@@ -342,11 +353,12 @@ void PlaySession::wayEnded() {
 
 void PlaySession::wayFailed(const QString& reason, bool serverIsAway) {
     const bool hasPlayed = movieLoadedDone_ || awaitsServer();
+    const bool mayBeWrong = request_.playlist.size() == 1 && !somethingPlayed_;  // it would be waited for without end
     if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
     const double place = position();
     movieLoadedDone_ = false;
     opening_.reset();
-    if (!serverIsAway || isLocal() || (!hasPlayed && hasOtherServers())) return passOver(reason);
+    if (!serverIsAway || isLocal() || mayBeWrong || (!hasPlayed && hasOtherServers())) return passOver(reason);
     headingFor_ = place;
     awaitServer(reason);
 }
@@ -359,7 +371,7 @@ void PlaySession::passOver(const QString& reason) {
     if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
     std::optional<int> next;
     if (++failuresInARow_ < request_.playlist.size())
-        next = stepsBack_ ? order_.previous(mode, request_.index) : order_.afterEnd(mode, request_.index);
+        next = stepsBack_ ? order_.previous(mode, request_.index) : afterEnd(mode);
     if (next) {
         openItem(*next);
         emit skipped(title, reason);
@@ -413,16 +425,15 @@ void PlaySession::wayMoved() {
     checkSkipEnding();
 }
 
-// Songs have no leader. And of a short film nothing would be left without its beginning: a list that repeats would go
-// round without showing anything.
+// Nothing would be left of it without its beginning, and a list that repeats would go round without showing anything.
 void PlaySession::keepShortItemWhole() {
     if (!std::exchange(item_->configuration.skipsBeginning, false) || length_ <= 0) return;
     const double end = length_ > skippedEnding() ? length_ - skippedEnding() : length_;
-    if (audioOnly_ || position() >= end) absoluteSeek(0);
+    if (position() >= end) absoluteSeek(0);
 }
 
 void PlaySession::checkSkipEnding() {
-    const double ending = request_.inMoviePlayer || audioOnly_ ? 0 : skippedEnding();
+    const double ending = request_.inMoviePlayer ? 0 : skippedEnding();
     if (ending > 0 && length_ > ending && length_ - position() <= ending) wayEnded();
 }
 

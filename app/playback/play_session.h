@@ -138,6 +138,7 @@ class PlaySession : public QObject {
     void wayMoved();
     void wayListed(const QList<ListedItem>& items);
     void wayEnded();
+    std::optional<int> afterEnd(RepeatMode mode);
     void wayFailed(const QString& reason, bool serverIsAway);
     void passOver(const QString& reason);
     bool hasOtherServers() const;
@@ -147,7 +148,8 @@ class PlaySession : public QObject {
     PlayOrder order_;
     QHash<QString, ListedItem> listed_;  // those that came out of playlists, by their address
     int listsInARow_ = 0;
-    bool stepsBack_ = false;  // and so does the list, over what can't be played
+    bool stepsBack_ = false;        // and so does the list, over what can't be played
+    bool somethingPlayed_ = false;  // of this list
     int failuresInARow_ = 0;
     QString absence_;
     int attempts_ = 0;                                // to reach it again

@@ -21,7 +21,7 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     SettingsStore::set("VideoSkipBeginning", 1);
     SettingsStore::set("VideoSkipBeginningTime", 10);
     EXPECT_EQ(configure(path).load.start, 7) << "nothing was ever left";
-    EXPECT_EQ(configure(film("a.mp3")).load.start, 0) << "songs have no leader";
+    EXPECT_EQ(configure(film("a.mp3")).load.start, 7) << "songs too";
 
     const struct {
         qint64 position, end;

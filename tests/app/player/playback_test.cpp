@@ -240,6 +240,30 @@ TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
     EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
     EXPECT_EQ(screen->session().title(), "b");
     EXPECT_EQ(load->other_places, std::vector<std::string>{"http://127.0.0.1/c"});
+
+    // It is still the one item that is repeated.
+    for (const char* next : {"a 0", "b 0"}) {
+        PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat One"}});
+        engine_load = load->serial;
+        loaded();
+        notify(Notice::MoviePlayedDone);
+        EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == next; })) << next;
+    }
+    PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat Off - One"}});
+    engine_load = load->serial;
+    loaded();
+    notify(Notice::MoviePlayedDone);
+    EXPECT_FALSE(delegate->playbackScreen());
+}
+
+TEST_F(PlaybackTest, DoesntWaitForAnAddressThatNeverOpened) {
+    screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
+    ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; }));
+    engine_load = load->serial;
+    notify(Notice::MoviePlayError, failure_code::connection_refused);
+    EXPECT_FALSE(delegate->playbackScreen());
+    EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    touch::tap(touch::button(&window, "OK"));
 }
 
 TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {

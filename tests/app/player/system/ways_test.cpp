@@ -382,8 +382,10 @@ TEST_F(WaysTest, TheMoviePlayerScreenTellsThatItsServerIsAway) {
     auto web = std::make_unique<FileServer>(path, "video/mp4");
     const QString address = web->url(QHostAddress::LocalHost).toString();
     const quint16 port = web->port();
-    web.reset();
     auto* player = SystemPlayerViewController::playBySystemPlayer(address);
+    ASSERT_TRUE(eventually([&] { return player->session().isLoaded(); }));
+    web.reset();
+    player->session().switchTo(Way::system, 0);
     ASSERT_TRUE(eventually([&] { return player->session().awaitsServer(); }));
     const auto isTold = [player, absence = player->session().absence()] {
         return std::ranges::any_of(player->view()->findChildren<Label*>(),
