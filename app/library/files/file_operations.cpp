@@ -90,7 +90,7 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
     unlinkat(parent, name.constData(), AT_REMOVEDIR);
 }
 
-bool isFolder(const QString& path) {
+bool isAnyFolder(const QString& path) {
     return DiskNames::kindOf(path) == DiskNames::Kind::folder;
 }
 
@@ -110,7 +110,7 @@ QString arrive(const QString& folder, const QString& name, const QString& path, 
     const QByteArray place = DiskNames::pathOnDisk(folder) + '/' + bytes;
     if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, original, place))
         return DiskNames::pathAsText(place);
-    for (QString target = folder + u'/' + name;; target = FileOperations::freePath(folder, name, isFolder(path))) {
+    for (QString target = folder + u'/' + name;; target = FileOperations::freePath(folder, name, isAnyFolder(path))) {
         if (moveWithLocks(path, target, original, newPlace(target))) return target;
         if (errno != EEXIST) return {};
     }
@@ -140,7 +140,7 @@ namespace FileOperations {
 QStringList freeNames(const QString& folder, const QStringList& paths) {
     QStringList endings;
     for (const QString& path : paths)
-        endings.append(isFolder(path) ? QString() : DiskNames::endingOf(path.section(u'/', -1)));
+        endings.append(isAnyFolder(path) ? QString() : DiskNames::endingOf(path.section(u'/', -1)));
     const auto withoutEnding = [&](qsizetype i) { return paths[i].chopped(endings[i].size()); };
     QMap<QString, QStringList> together;
     for (qsizetype i = 0; i < paths.size(); i++) together[withoutEnding(i)].append(endings[i]);

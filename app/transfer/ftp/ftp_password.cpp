@@ -11,7 +11,7 @@ namespace {
 
 constexpr char formerSetting[] = "FtpServerPassword";  // in a file that everybody on this device can read
 
-Credentials::Account account() {
+Credentials::Account keyringAccount() {
     return {.scheme = "ftp", .host = "localhost", .user = "Wi-Fi"};
 }
 
@@ -26,7 +26,7 @@ QString FtpPassword::made() {
 }
 
 QString FtpPassword::kept() {
-    if (const auto password = Credentials::password(account())) return *password;
+    if (const auto password = Credentials::password(keyringAccount())) return *password;
     QFile file(ownFile());
     QString password =
         file.open(QIODevice::ReadOnly) ? QString::fromLatin1(file.readAll()) : SettingsStore::text(formerSetting);
@@ -36,7 +36,7 @@ QString FtpPassword::kept() {
 }
 
 void FtpPassword::keep(const QString& password) {
-    Credentials::setPassword(account(), password);
+    Credentials::setPassword(keyringAccount(), password);
     QFile::remove(ownFile());
     if (QFile file(ownFile());
         !Credentials::areKept() && file.open(QIODevice::WriteOnly, QFile::ReadOwner | QFile::WriteOwner))
