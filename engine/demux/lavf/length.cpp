@@ -7,6 +7,7 @@
 #include "engine/demux/matroska/block_walker.h"
 #include "engine/demux/sound/aac.h"
 #include "engine/demux/sound/frame_walk.h"
+#include "engine/stream/cache.h"
 
 namespace lavf {
 
@@ -15,6 +16,10 @@ namespace {
 constexpr int64_t MOST_READ = 32 << 20;  // opening mustn't take long
 constexpr int64_t SAMPLE = 4 << 20, TAIL = 2 << 20;
 constexpr int64_t AVI_PLACEHOLDER = 1 << 30;  // frames, when the writer couldn't go back to count them
+
+bool is_matroska(const lavf_priv& priv) {
+    return !strcmp(priv.avif->name, "matroska,webm");
+}
 
 bool states_length(const AVFormatContext& avfc) {
     // FFmpeg's guess goes by the first few frames of sound, which may be silence.
@@ -28,6 +33,18 @@ bool states_length(const AVFormatContext& avfc) {
 int64_t end_of_last_cluster(stream_t* stream, const AVFormatContext& avfc) {
     const auto time = mkv::last_block_time(stream);
     return time ? av_rescale_q(*time, avfc.streams[0]->time_base, AV_TIME_BASE_Q) : AV_NOPTS_VALUE;
+}
+
+bool is_length_end_of_last_cluster(stream_t* stream, const lavf_priv& priv) {
+    const auto ticks = [&](int64_t time) {
+        return av_rescale_q(time, AV_TIME_BASE_Q, priv.avfc->streams[0]->time_base);
+    };
+    const int64_t position = stream_tell(stream);
+    const stream_glance glance(*stream);
+    const bool result = mkv::states_end_as_length(stream, ticks(priv.start_time), ticks(priv.avfc->duration));
+    stream_reset(stream);
+    stream_seek(stream, position);
+    return result;
 }
 
 // The latest time up to a position, and where its packet lies.
@@ -114,14 +131,16 @@ void find_length(demuxer_t& demuxer, lavf_priv& priv) {
             priv.avfc->duration -= priv.start_time;  // recordings of live streams begin late
         else if (is_flash || is_one_of(described_formats, priv.avif->name))
             demuxer.measured_size = 0;
+        if (is_matroska(priv) && priv.start_time > AV_TIME_BASE && is_length_end_of_last_cluster(stream, priv))
+            priv.avfc->duration -= priv.start_time;
         return;
     }
     const bool is_aac = !strcmp(priv.avif->name, "aac");  // whose frames are counted without being read
     if (is_remote(stream->url) && !is_aac) return;
     const int64_t position = stream_tell(stream);
-    const int64_t end = is_aac                                     ? end_of_aac(stream, priv)
-                        : strcmp(priv.avif->name, "matroska,webm") ? end_of_last_packet(demuxer, priv)
-                                                                   : end_of_last_cluster(stream, *priv.avfc);
+    const int64_t end = is_aac              ? end_of_aac(stream, priv)
+                        : is_matroska(priv) ? end_of_last_cluster(stream, *priv.avfc)
+                                            : end_of_last_packet(demuxer, priv);
     stream_reset(stream);
     stream_seek(stream, position);
     if (end > priv.start_time) priv.avfc->duration = av_sat_sub64(end, priv.start_time);

@@ -128,4 +128,10 @@ std::optional<int64_t> last_block_time(stream_t* stream) {
     return latest;
 }
 
+bool states_end_as_length(stream_t* stream, int64_t start, int64_t length) {
+    if (start <= 0 || length <= start) return false;
+    const auto last = last_block_time(stream);
+    return last && *last < length + start / 2;
+}
+
 }  // namespace mkv

@@ -45,4 +45,7 @@ class block_walker {
 // The time of the latest block, for files that state no length. Moves the stream, whose end must be known.
 std::optional<int64_t> last_block_time(stream_t* stream);
 
+// A film that keeps the late times of its recording may state when it ends for its length. Moves the stream likewise.
+bool states_end_as_length(stream_t* stream, int64_t start, int64_t length);
+
 }  // namespace mkv

@@ -18,6 +18,7 @@ namespace {
 
 constexpr size_t MOST_SEEK_ENTRIES = 64;
 constexpr double COUNTS_AS_ZERO = 0.1;  // seconds before it: what sound decoders need to warm up
+constexpr double COUNTS_AS_LATE = 1;    // seconds behind it
 
 // The lines before and behind what is said about one element.
 struct announcement {
@@ -227,6 +228,11 @@ void read_segment(demuxer_t& demuxer, mkv_priv_t& priv) {
             priv.duration = priv.time_of(last_block_time(stream).value_or(0));
         } else {
             demuxer.measured_size = 0;
+            const double start = priv.seconds(double(priv.first_timecode));
+            const auto length = int64_t(priv.duration / priv.seconds(1));
+            const stream_glance glance(*stream);
+            if (start > COUNTS_AS_LATE && states_end_as_length(stream, priv.first_timecode, length))
+                priv.duration -= start;
         }
         stream_seek(stream, first_block);
     }

@@ -334,3 +334,17 @@ TEST(Matroska, BeginsWithItsFirstBlockAlsoBelowZero) {
     EXPECT_EQ(file->duration, 4);
     EXPECT_EQ(milliseconds(file->audio), (std::vector{0, 500, 1000, 1500, 2000, 2500, 3000, 3500}));
 }
+
+TEST(Matroska, TellsHowLongAFilmIsThatBeginsLate) {
+    constexpr int start = 95'001'000;  // as cut out of a day's recording, with its times
+    byte_composer clusters;
+    for (int second = 0; second < 40; second++) clusters.add(cluster(start + second * 1000, block(1, 0, 0x80, frame)));
+    for (const double stated : {start + 40'000, 40'000}) {
+        const auto info = element(ID_INFO, element(ID_DURATION, bytes().be(std::bit_cast<uint64_t>(stated), 8)));
+        for (const char* reader : {"mkv", "lavf"}) {
+            const opened_file file(file_of(picture, clusters, info).stream(), reader);
+            ASSERT_TRUE(file);
+            EXPECT_NEAR(demuxer_get_time_length(file), 40, 0.001) << reader << " " << stated;
+        }
+    }
+}
