@@ -351,7 +351,7 @@ bool play_picture(mp_context_t& player) {
     pts = place_picture(player, sh.pts, player.picture_duration);
     if (is_before_target(player, pts)) {
         player.earlier_picture = {*picture, pts};
-        ds_drop_before(player.demuxer->audio, pts - run_up);
+        ds_drop_before(player.demuxer->audio, pts + player.load.audio_delay - run_up);
         show_way(player, *picture, pts);
     } else {
         show(player, *picture, pts);

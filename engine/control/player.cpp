@@ -40,18 +40,12 @@ bool awaits_first_picture(const mp_context_t& player) {
            !pictures_are_held_up(player);
 }
 
-// What the file calls the time of its sound, and what its pictures do.
-double sound_offset(const mp_context_t& player) {
-    return player.load.audio_delay + (player.sh_video ? player.sh_video->stream_delay : 0) -
-           player.sh_audio->stream_delay;
-}
-
 // When a source stalls, the sound device runs dry. The clock stands there until more comes, or subtitles would flicker.
 double end_of_sound(const mp_context_t& player) {
     float queued;
     const bool may_run_dry = player.sh_audio && player.heard.started() && !player.sound_ended &&
                              player.audio_out->control(AOCONTROL_GET_QUEUED, &queued) == 1;
-    return may_run_dry ? player.heard.written() - sound_offset(player) : std::numeric_limits<double>::infinity();
+    return may_run_dry ? player.heard.written() - player.load.audio_delay : std::numeric_limits<double>::infinity();
 }
 
 // Whoever sets the pace: the sound while there is some, else the clock goes by itself from the first picture on.
@@ -61,7 +55,7 @@ void keep_time(mp_context_t& player) {
         const double delay = player.audio_out->get_delay();
         if (delay <= 0) mp_msg(MSGT_AVSYNC, MSGL_V, "\nThe sound ran dry at %.2f s.\n", player.heard.written());
         const double heard = player.heard.heard(delay);
-        player.screen.follow(heard - sound_offset(player), player.heard.speed());
+        player.screen.follow(heard - player.load.audio_delay, player.heard.speed());
     } else if (awaits_first_picture(player) || (player.sh_audio && !player.sound_ended && !player.heard.started())) {
         return;  // not yet
     }
@@ -232,7 +226,8 @@ void picture_arrived(mp_context_t& player, double pts) {
     // After a seek to a moment between two pictures the sound begins right there, if there is any.
     const double place = player.place_sound_at;
     const auto has_sound = [&] {
-        return player.sh_audio && player.sh_audio->ds->packs && player.sh_audio->ds->queue.front()->pts < place + 0.5;
+        return player.sh_audio && player.sh_audio->ds->packs &&
+               player.sh_audio->ds->queue.front()->pts < place + player.load.audio_delay + 0.5;
     };
     if (player.exact_sound && pts >= place && (pts < place + 0.5 || has_sound())) return;
     player.screen.restart(pts);

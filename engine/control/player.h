@@ -85,7 +85,7 @@ struct file_state_t {
     sh_audio_t* sh_audio = nullptr;
     bool sound_ended = false;
     bool sound_placed = false;               // its first sample after a start, seek or switch is where it belongs
-    double place_sound_at = MP_NOPTS_VALUE;  // time stamp where it has to begin
+    double place_sound_at = MP_NOPTS_VALUE;  // time stamp of the pictures where it has to begin
     bool exact_sound = false;                // drop what lies before that; otherwise only a gap is filled
     int64_t silence = 0;                     // bytes to play before the next sample
     sound_clock heard;

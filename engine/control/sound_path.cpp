@@ -88,10 +88,10 @@ bool place_sound(mp_context_t& player) {
     sh_audio_t& sh = *player.sh_audio;
     const int frame = ao_data.channels * af_fmt2bits(ao_data.format) / 8;
     if (player.place_sound_at == MP_NOPTS_VALUE || frame <= 0) return true;
-    const double seconds = (next_sample_pts(player) - player.place_sound_at) / player.load.playback_speed;
+    const double place = player.place_sound_at + player.load.audio_delay;
+    const double seconds = (next_sample_pts(player) - place) / player.load.playback_speed;
     if (seconds >= 0) {
-        if (has_pictures(player) && !fast_mode &&
-            is_gap_in_sound(*player.demuxer, player.place_sound_at, next_sample_pts(player)))
+        if (has_pictures(player) && !fast_mode && is_gap_in_sound(*player.demuxer, place, next_sample_pts(player)))
             player.silence = int64_t(seconds * ao_data.samplerate) * frame;
         return true;
     }

@@ -21,7 +21,8 @@ void switch_audio(mp_context_t& player, int id) {
     if (present && present->aid == id) return;
     const int before = present ? present->aid : -2;
     const double position = playing_position(player);
-    double resume_at = player.heard.started() ? player.heard.written() : player.start_pts + position;
+    const double delay = player.load.audio_delay;
+    double resume_at = player.heard.started() ? player.heard.written() - delay : player.start_pts + position;
     demuxer_switch_audio(player.demuxer, id);
     auto* chosen = static_cast<sh_audio_t*>(player.demuxer->audio->sh);
     if (chosen == present) return;
@@ -31,7 +32,7 @@ void switch_audio(mp_context_t& player, int id) {
     player.sh_audio = chosen;
     if (chosen) {
         chosen->afilter = player.audio_filters;
-        if (starts_late(player, resume_at)) {
+        if (starts_late(player, resume_at + delay)) {
             seek_player(player, position, SEEK_TO_SECONDS);
             resume_at = player.place_sound_at;
         }
