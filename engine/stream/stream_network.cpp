@@ -93,6 +93,8 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         priv.peeked.erase(priv.peeked.begin(), priv.peeked.begin() + ptrdiff_t(count));
         return int(count);
     }
+    // Out there FFmpeg's FTP client waits for a word that some servers only say when the connection closes.
+    if (!priv.ended && stream.seek && priv.io && avio_tell(priv.io) >= stream.end_pos) priv.at_end = true;
     if (std::exchange(priv.at_end, false)) {
         priv.ended = true;
         return 0;

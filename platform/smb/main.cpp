@@ -128,9 +128,19 @@ Reply openFile(const std::string& address) {
     return smbc_fstat(handle, &status) != 0 ? failure() : status.st_size;
 }
 
+// Asked for what lies behind the end, the library loses the connection to some servers. But the file may have grown.
 Reply readFile(const Request& request) {
+    static int measured = -1;
+    static int64_t size = 0;
+    if (measured != handle || request.position + request.count > size) {
+        struct stat status = {};
+        measured = handle;
+        size = smbc_fstat(handle, &status) == 0 ? status.st_size : INT64_MAX;  // then the read tells why
+    }
+    const int64_t there = std::min(request.count, size - request.position);
+    if (there <= 0) return 0;
     if (smbc_lseek(handle, request.position, SEEK_SET) != request.position) return failure();
-    const ssize_t count = smbc_read(handle, memory + request.half * halfSize, size_t(request.count));
+    const ssize_t count = smbc_read(handle, memory + request.half * halfSize, size_t(there));
     return count < 0 ? failure() : count;
 }
 

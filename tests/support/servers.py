@@ -130,7 +130,7 @@ def serve_http():
 def serve_ftp():
     import logging
     from pyftpdlib.authorizers import DummyAuthorizer
-    from pyftpdlib.handlers import FTPHandler
+    from pyftpdlib.handlers import DTPHandler, FTPHandler
     from pyftpdlib.servers import FTPServer
 
     class RawHandler(FTPHandler):
@@ -142,11 +142,25 @@ def serve_ftp():
         def ftp_REST(self, line):
             self.respond("502 No.") if self.username == "old@home" else super().ftp_REST(line)
 
+    # Some servers only say that all was sent once the client has closed the connection.
+    class PoliteTransfer(DTPHandler):
+        def close(self):
+            if not self._closed and self.cmd_channel.username == "polite":
+                try:
+                    self.socket.shutdown(socket.SHUT_WR)
+                    self.socket.settimeout(30)
+                    self.socket.recv(1)
+                except OSError:
+                    pass
+            super().close()
+
     logging.disable()
+    RawHandler.dtp_handler = PoliteTransfer
     FTPHandler.authorizer = DummyAuthorizer()
     FTPHandler.authorizer.add_anonymous(folder)
     FTPHandler.authorizer.add_user("anna", "geheim", folder)
     FTPHandler.authorizer.add_user("guest", "", folder)
+    FTPHandler.authorizer.add_user("polite", "geheim", folder)
     FTPHandler.authorizer.add_user("old@home", "a@b:c/d%41", folder)
     FTPHandler.auth_failed_timeout = 0
     server = FTPServer(("127.0.0.1", 0), RawHandler)
@@ -187,6 +201,7 @@ def serve_smb(home):
         file.write(f"""[global]
             {own}
             smb ports = {port}
+            smb2 max read = 65536
             interfaces = {os.environ.get("SMB_INTERFACE", "lo")}
             bind interfaces only = yes
             server role = standalone

@@ -270,7 +270,7 @@ TEST_F(Network, SitesSeeTheCookiesOfTheWebBrowser) {
 
 TEST_F(Network, Ftp) {
     const local_server ftp("ftp", folder->folder());
-    for (const char* login : {"", "anna:geheim", "anonymous", "guest"}) {
+    for (const char* login : {"", "anna:geheim", "anonymous", "guest", "polite:geheim"}) {
         const stream_ptr stream(open_stream(ftp.url("a%20b%2541.bin", login)));
         ASSERT_TRUE(stream);
         compare_random_reads(*stream, sample(), 3, 100);
