@@ -42,7 +42,7 @@ namespace {
 std::vector<std::string> engineArguments() {
     std::istringstream words(
         "-idle -ass -osdlevel 0 -noautosub -subcp UTF-8 -ass-color 0xFFFFFFFF -ass-border-color 0x000000FF "
-        "-subfont-autoscale 1 -subfont-text-scale 8 -subfont-osd-scale 6");
+        "-subfont-autoscale 1 -subfont-text-scale 8 -subfont-osd-scale 6 -nocombs");
     return {std::istream_iterator<std::string>(words), {}};
 }
 

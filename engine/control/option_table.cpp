@@ -17,6 +17,7 @@
 #include "engine/stream/mf.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/subtitles.h"
+#include "engine/video/comb_mender.h"
 #include "engine/video/filters/geometry/vf_scale.h"
 #include "engine/video/img_format.h"
 #include "engine/video/output/window_fit.h"
@@ -211,6 +212,7 @@ const m_option_t engine_options[] = {
     range("autoq", auto_quality, m_type_int, 0, 100),
     range("field-dominance", field_dominance, m_type_int, -1, 1),
     toggle("framedrop", frame_dropping),
+    toggle("combs", shows_combs),
     range("x", opt_screen_size_x, m_type_int, 0, 16384),
     range("y", opt_screen_size_y, m_type_int, 0, 16384),
     range("xy", screen_size_xy, m_type_float, 0.001, 4096),

@@ -94,6 +94,10 @@ void adjust_quality(mp_context_t& player, double margin) {
     set_video_quality(player.sh_video, quality);
 }
 
+void mend_combs(mp_context_t& player, mp_image_t& picture, bool is_late) {
+    if (!shows_combs && vf_settings.empty()) player.combs.mend(picture, is_late);
+}
+
 // `since` is when the picture came on the screen, if that was before its time.
 void filter_picture(mp_context_t& player, timed_picture shown, double since) {
     player.filtered_picture = std::move(shown);
@@ -101,7 +105,9 @@ void filter_picture(mp_context_t& player, timed_picture shown, double since) {
     current_module = "update_subtitles";
     update_subtitles(pts, player.demuxer->sub, false);
     update_osd_subtitles(*player.demuxer, pts);
-    adjust_quality(player, pts - player.screen.position());
+    const double margin = pts - player.screen.position();
+    adjust_quality(player, margin);
+    mend_combs(player, picture, !fast_mode && margin < -too_late / 2);
     current_module = "filter_video";
     player.decoded_pts = pts;
     player.pictures_end = since + player.picture_duration;
@@ -197,6 +203,7 @@ void show_way(mp_context_t& player, mp_image_t picture, double pts) {
     player.waits_since = microseconds_now();
     vf_instance_t& chain = *player.sh_video->vfilter;
     const int64_t before = vf_pictures_output(chain);
+    mend_combs(player, picture, false);
     filter_video(player.sh_video, &picture, pts);
     if (vf_pictures_output(chain) > before) chain.control(chain, VFCTRL_FLIP_PAGE, nullptr);
     if (auto finished = std::exchange(finished_pictures, {}); !finished.empty())

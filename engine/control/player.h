@@ -15,7 +15,7 @@
 #include "engine/control/presenter.h"
 #include "engine/control/sound_clock.h"
 #include "engine/demux/demuxer.h"
-#include "engine/video/mp_image.h"
+#include "engine/video/comb_mender.h"
 #include "engine/video/video_out.h"
 
 struct external_subtitle;
@@ -80,6 +80,7 @@ struct file_state_t {
     bool way_shown = false;                     // its first picture, to whoever waits
     uint32_t waits_since = microseconds_now();  // for something new on the screen
     int dropped_in_row = 0;
+    comb_mender combs;
     int quality = 0, best_quality = 0;  // of the post-processing, when it is adjusted automatically
 
     sh_audio_t* sh_audio = nullptr;

@@ -71,7 +71,6 @@ struct sh_common_t {
     uint32_t format = 0;  // FourCC or RIFF audio tag
     int av_codec = 0;     // AVCodecID, from readers that know more than the tag says; else 0. See codec_tags.h
     bool initialized = false;
-    float stream_delay = 0;
     int needs_parsing = 0;
     AVCodecContext* avctx = nullptr;  // of the parser
     AVCodecParserContext* parser = nullptr;

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "engine/base/vectorised.h"
+#include "platform/decoding/vectorised.h"
 
 namespace mpegaudio {
 namespace {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "engine/base/vectorised.h"
 #include "engine/mpegaudio/synthesis_window.h"
+#include "platform/decoding/vectorised.h"
 
 namespace mpegaudio {
 namespace {

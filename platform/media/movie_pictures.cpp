@@ -117,10 +117,11 @@ class PictureThread {
 
     // Lets go of the lock meanwhile. Nothing when the picture isn't wanted any more, or has failed.
     std::optional<MoviePicture> finish(libav::Frame frame, double time) {
+        const bool isLate = lane_.isReady && time < pipeline_.position() - tooLate / 2;
         lock_.unlock();
         if (frame) frame = decoder_->download(std::move(frame));
         const bool downloaded = frame != nullptr;
-        std::optional<MoviePicture> picture = downloaded ? finisher_->finish(std::move(frame)) : std::nullopt;
+        std::optional<MoviePicture> picture = downloaded ? finisher_->finish(std::move(frame), isLate) : std::nullopt;
         lock_.lock();
         if (isOutdated()) return {};
         if (!downloaded)

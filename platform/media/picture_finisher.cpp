@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 extern "C" {
 #include <libavutil/display.h>
@@ -50,14 +51,25 @@ bool runsUpwards(const AVFrame& frame) {
     return frame.linesize[0] < 0;
 }
 
+libav::Frame emptyLike(const AVFrame& frame) {
+    libav::Frame empty(av_frame_alloc());
+    if (!empty) return {};
+    empty->format = frame.format;
+    empty->width = frame.width;
+    empty->height = frame.height;
+    return av_frame_get_buffer(empty.get(), 0) < 0 ? nullptr : std::move(empty);
+}
+
 libav::Frame copyOf(const AVFrame& frame) {
-    libav::Frame copy(av_frame_alloc());
-    if (!copy) return {};
-    copy->format = frame.format;
-    copy->width = frame.width;
-    copy->height = frame.height;
-    if (av_frame_get_buffer(copy.get(), 0) < 0 || av_frame_copy(copy.get(), &frame) < 0) return {};
-    return copy;
+    libav::Frame copy = emptyLike(frame);
+    return copy && av_frame_copy(copy.get(), &frame) < 0 ? nullptr : std::move(copy);
+}
+
+PicturePlane planeOf(const AVFrame& frame, int plane) {
+    int shiftX = 0, shiftY = 0;
+    if (plane) av_pix_fmt_get_chroma_sub_sample(AVPixelFormat(frame.format), &shiftX, &shiftY);
+    return {frame.data[plane], frame.linesize[plane], AV_CEIL_RSHIFT(frame.width, shiftX),
+            AV_CEIL_RSHIFT(frame.height, shiftY)};
 }
 
 }  // namespace
@@ -72,7 +84,21 @@ PictureFinisher::PictureFinisher(const AVStream& stream) : pixelShape_(stream.sa
     swapsSides_ = quarters % 2;
 }
 
-std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
+libav::Frame PictureFinisher::mended(libav::Frame frame, bool topFirst) {
+    if (previous_ &&
+        (previous_->width != frame->width || previous_->height != frame->height || previous_->format != frame->format))
+        previous_.reset();
+    const libav::Frame before = std::exchange(previous_, libav::Frame(av_frame_clone(frame.get())));
+    libav::Frame result = combs_.sees(planeOf(*frame, 0)) ? emptyLike(*frame) : nullptr;
+    if (!result) return frame;
+    for (int i = 0; i < 3; i++) {
+        const PicturePlane from = planeOf(*frame, i), earlier = before ? planeOf(*before, i) : PicturePlane();
+        mendCombs(planeOf(*result, i), from, before ? &earlier : nullptr, topFirst, 0, from.height);
+    }
+    return result;
+}
+
+std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame, bool isLate) {
     const auto format = AVPixelFormat(frame->format);
     const AVPixFmtDescriptor* layout = av_pix_fmt_desc_get(format);
     if (!layout || frame->width <= 0 || frame->height <= 0) return {};
@@ -90,6 +116,7 @@ std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
     // Other films lose nothing that could be seen with 8 bits.
     const bool isDeep = picture.curve != MoviePicture::ordinary && layout->comp[0].depth > 8;
 
+    const bool hasFields = isInterlaced(*frame), topFirst = showsTopFieldFirst(*frame);
     const bool isReady = isFullFormat || std::ranges::count(isDeep ? deepFormats : limitedFormats, format);
     if (!turns_.empty() || !isReady) {
         const std::string range = picture.fullRange ? "full" : "limited";
@@ -103,6 +130,8 @@ std::optional<MoviePicture> PictureFinisher::finish(libav::Frame frame) {
         frame = graph_.take();
     }
     if (frame && runsUpwards(*frame)) frame = copyOf(*frame);
+    if (frame && hasFields && !isDeep && turns_.empty() && combs_.hasTime(isLate))
+        frame = mended(std::move(frame), topFirst);
     if (!frame) return {};
 
     std::copy_n(frame->data, 3, picture.planes);

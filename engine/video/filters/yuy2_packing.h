@@ -1,7 +1,7 @@
 // For filters that make YUY2 of planar 4:2:0.
 #pragma once
-#include "engine/base/vectorised.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 inline int vf_accepts_420_as_yuy2(vf_instance_t& vf, uint32_t fmt) {
     return fmt == IMGFMT_YV12 || fmt == IMGFMT_I420 || fmt == IMGFMT_IYUV ? vf_next_query_format(vf, IMGFMT_YUY2) : 0;

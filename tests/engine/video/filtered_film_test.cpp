@@ -4,6 +4,7 @@
 #include "engine/base/globals.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
+#include "engine/video/comb_mender.h"
 #include "engine/video/vf.h"
 #include "tests/support/engine_bridge.h"
 
@@ -63,6 +64,45 @@ TEST(filtered_film, tells_post_processors_how_coarsely_it_was_coded) {
     // VP9's numbers are on a scale of their own.
     for (const auto& [film, tells] : {std::pair{"h264.mp4", true}, {"h264_10bit.mkv", true}, {"vp9.webm", false}})
         EXPECT_EQ(last_row("pp7", film) != last_row("softskip", film), tells) << film;
+}
+
+// Upright stripes, which only combs make uneven. The second film just says that it is interlaced.
+TEST(filtered_film, loses_its_combs_unless_the_user_names_filters) {
+    const std::string path = testing::TempDir() + "/stripes.ts";
+    const auto play_with = [&](bool mends, const std::vector<std::string>& options) {
+        int uneven = 0;
+        std::vector<uint8_t> bytes;
+        picture_listener = [&](const shown_picture& picture) {
+            for (int y = 1; y < picture.height; y++) {
+                const uint8_t* const row = picture.planes[0] + y * picture.strides[0];
+                for (int x = 0; x < picture.width; x++) uneven += std::abs(row[x] - row[x - picture.strides[0]]) > 40;
+                bytes.insert(bytes.end(), row, row + picture.width);
+            }
+        };
+        std::vector<std::string> arguments = options;
+        arguments.push_back(mends ? "-nocombs" : "-combs");
+        arguments.push_back(path);
+        fast_mode = true;
+        EXPECT_EQ(tovarin_main(arguments), 0);
+        fast_mode = false;
+        shows_combs = 1;
+        vf_settings.clear();
+        picture_listener = {};
+        return std::pair(uneven, bytes);
+    };
+    for (const bool is_interlaced : {true, false}) {
+        const std::string fields = is_interlaced ? ",interlace=lowpass=0" : "";
+        const std::string make =
+            "ffmpeg -nostdin -v error -y -f lavfi -i \"nullsrc=s=160x96:r=50:d=0.4,"
+            "geq=lum='if(lt(mod(X+5*N,80),40),200,50)':cb=128:cr=128" +
+            fields + "\" -c:v mpeg2video -q:v 1 -flags +ildct+ilme " + path;
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        const auto as_it_is = play_with(false, {}), mended = play_with(true, {});
+        EXPECT_EQ(as_it_is.first > 0, is_interlaced);
+        EXPECT_EQ(mended.first, 0);
+        EXPECT_EQ(mended == as_it_is, !is_interlaced);
+        EXPECT_EQ(play_with(true, {"-vf", "softskip"}), as_it_is);
+    }
 }
 
 }  // namespace

@@ -2,10 +2,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filters/colours/equalizer.h"
 #include "engine/video/filters/filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

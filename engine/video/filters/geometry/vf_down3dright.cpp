@@ -1,8 +1,8 @@
 // Puts the lower view of a stereo picture to the right of the upper one. down3dright=SKIPPED_ROWS:SCALE_W:SCALE_H
-#include "engine/base/vectorised.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

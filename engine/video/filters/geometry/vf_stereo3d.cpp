@@ -1,12 +1,12 @@
 // Brings the two views of a stereo picture into another arrangement. stereo3d=IN:OUT, by the names of stereo_formats.h
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/geometry/stereo_formats.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

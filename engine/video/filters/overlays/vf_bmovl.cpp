@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "engine/base/mp_msg.h"
-#include "engine/base/vectorised.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/overlays/overlay_pipe.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "engine/video/filters/smoothing/recursive_denoiser.h"
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Takes the mean of each sample's neighbours, along the rows and then along the columns, one or more times.
 // boxblur=RADIUS:POWER, and the same again for the colours if they are to differ
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 // Takes out blocks and ringing like "spp", but faster: blocks begin at every second column of a row, and share the
 // vertical transforms of their columns. fspp=LEVEL:QUANTISER:STRENGTH:OWN_TABLE_FOR_B_PICTURES
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
@@ -8,6 +7,7 @@
 #include "engine/video/filters/smoothing/block_quantisers.h"
 #include "engine/video/filters/smoothing/fast_dct.h"
 #include "engine/video/filters/smoothing/shifted_copies.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

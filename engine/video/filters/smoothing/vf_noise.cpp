@@ -5,11 +5,11 @@
 #include <optional>
 #include <random>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

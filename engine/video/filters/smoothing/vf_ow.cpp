@@ -2,11 +2,11 @@
 // ow=DEPTH:LUMA_STRENGTH:CHROMA_STRENGTH
 #include <array>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

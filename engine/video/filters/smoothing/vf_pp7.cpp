@@ -2,12 +2,12 @@
 // quantiser couldn't have carried, and rebuilds the middle. pp7=QUANTISER:MODE
 #include <array>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

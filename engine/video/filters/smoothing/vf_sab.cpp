@@ -2,12 +2,12 @@
 // sab=RADIUS:PRE_FILTER_RADIUS:STRENGTH, and the same again for the colours if they are to differ
 #include <array>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/gaussian_blur.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Blurs or sharpens, but only where that changes little (a positive threshold) or much (a negative one).
 // smartblur=RADIUS:STRENGTH:THRESHOLD, and the same again for the colours if they are to differ
-#include "engine/base/vectorised.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/gaussian_blur.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // Takes out blocks and ringing: transforms the picture on several shifted grids, drops the coefficients that the
 // quantiser couldn't have carried, and takes the mean. spp=LEVEL:QUANTISER:MODE
 #include "engine/base/lavc.h"
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
 #include "engine/video/filters/smoothing/shifted_copies.h"
+#include "platform/decoding/vectorised.h"
 extern "C" {
 #include <libavcodec/avdct.h>
 }

@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

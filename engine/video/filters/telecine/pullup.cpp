@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/plane_view.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include <chrono>
 
 #include "engine/base/mp_msg.h"
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
 #include "engine/video/filters/telecine/film_cadence.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // Rebuilds one field from the other and from the picture before, wherever something has moved.
 // kerndeint=THRESHOLD:MAP:ORDER:SHARP:TWOWAY; with MAP 1 it paints those places white instead.
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/picture_history.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

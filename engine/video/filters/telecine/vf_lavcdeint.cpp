@@ -1,9 +1,9 @@
 // Keeps the top field, and filters each row of the bottom one with its four neighbours.
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

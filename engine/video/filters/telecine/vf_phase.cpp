@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "engine/base/mp_msg.h"
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 // Makes a picture of each field. tfields=MODE:PARITY; mode 0 takes the rows as they are, 1 fills in the missing ones,
 // 2 to 4 move both fields by a quarter of a row to the same place.
 #include "engine/base/globals.h"
-#include "engine/base/vectorised.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "platform/decoding/vectorised.h"
 
 namespace {
 

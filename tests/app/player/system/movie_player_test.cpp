@@ -84,6 +84,27 @@ TEST(MoviePlayerTest, ShowsThePictureThatFfmpegHasThere) {
     }
 }
 
+// Upright stripes, which only combs make uneven.
+TEST(MoviePlayerTest, InterlacedFilmsLoseTheirCombs) {
+    const QTemporaryDir folder;
+    const QString film = folder.filePath("stripes.mp4");
+    ffmpeg({"-f", "lavfi", "-i",
+            "nullsrc=s=160x96:r=50:d=0.4,geq=lum=if(lt(mod(X+5*N\\,80)\\,40)\\,200\\,50):cb=128:cr=128,"
+            "interlace=lowpass=0",
+            "-c:v", "mpeg2video", "-q:v", "1", "-flags", "+ildct+ilme", film});
+    Watched movie({.address = film.toStdString()});
+    ASSERT_TRUE(movie.playsToTheEnd());
+    int uneven = 0;
+    for (const MoviePicture& picture : movie.pictures)
+        for (int y = 1; y < picture.height; ++y)
+            for (int x = 0; x < picture.width; ++x) {
+                const uint8_t* const sample = picture.planes[0] + y * picture.strides[0] + x;
+                uneven += std::abs(*sample - sample[-picture.strides[0]]) > 40;
+            }
+    EXPECT_GE(movie.pictures.size(), 5u);
+    EXPECT_EQ(uneven, 0);
+}
+
 TEST(MoviePlayerTest, KnowsTheColoursOfFilmsThatDontTellThem) {
     const QTemporaryDir folder;
     for (const auto& [size, matrix] : {std::pair("1280x536", MoviePicture::bt709), {"720x576", MoviePicture::bt601}}) {
