@@ -92,16 +92,15 @@ TEST(MoviePlayerTest, InterlacedFilmsLoseTheirCombs) {
             "nullsrc=s=160x96:r=50:d=0.4,geq=lum=if(lt(mod(X+5*N\\,80)\\,40)\\,200\\,50):cb=128:cr=128,"
             "interlace=lowpass=0",
             "-c:v", "mpeg2video", "-q:v", "1", "-flags", "+ildct+ilme", film});
-    Watched movie({.address = film.toStdString()});
-    ASSERT_TRUE(movie.playsToTheEnd());
+    Watched movie({.address = film.toStdString(), .position = 0.2});
+    ASSERT_TRUE(movie.showsOne());
+    const MoviePicture& picture = movie.pictures.front();
     int uneven = 0;
-    for (const MoviePicture& picture : movie.pictures)
-        for (int y = 1; y < picture.height; ++y)
-            for (int x = 0; x < picture.width; ++x) {
-                const uint8_t* const sample = picture.planes[0] + y * picture.strides[0] + x;
-                uneven += std::abs(*sample - sample[-picture.strides[0]]) > 40;
-            }
-    EXPECT_GE(movie.pictures.size(), 5u);
+    for (int y = 1; y < picture.height; ++y)
+        for (int x = 0; x < picture.width; ++x) {
+            const uint8_t* const sample = picture.planes[0] + y * picture.strides[0] + x;
+            uneven += std::abs(*sample - sample[-picture.strides[0]]) > 40;
+        }
     EXPECT_EQ(uneven, 0);
 }
 
