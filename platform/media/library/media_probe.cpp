@@ -1,11 +1,13 @@
 #include "platform/media/library/media_probe.h"
 
 #include <QScopeGuard>
+#include <algorithm>
 #include <cmath>
 
 #include "platform/decoding/ffmpeg_versions.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
+#include "platform/media/library/extra_tags.h"
 #include "platform/media/pictures/frame_image.h"
 #include "platform/text/charset.h"
 
@@ -17,12 +19,32 @@ extern "C" {
 
 namespace {
 
-QString valueIn(const AVDictionary* tags, const char* name) {
-    const AVDictionaryEntry* entry = av_dict_get(tags, name, nullptr, 0);
-    if (!entry) return {};
-    if (const auto text = TextEncodings::decode(entry->value, "UTF-8")) return *text;
-    // As old MP3, WAV and RealAudio files have it.
-    return TextEncodings::decodeLeniently(entry->value, QByteArray::fromStdString(guessCharset(entry->value).charset));
+bool isLetter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+// Words in Latin letters have few accents, and seldom two side by side.
+bool isLatin(const QByteArray& text) {
+    int accents = 0, inARow = 0;
+    bool hasLetters = false;
+    for (const char c : text + ' ') {
+        const bool isAccent = uint8_t(c) >= 0x80;
+        inARow = isAccent ? inARow + 1 : 0;
+        accents += isAccent;
+        hasLetters |= isLetter(c);
+        if (inARow > 2) return false;
+        if (isAccent || isLetter(c)) continue;
+        if (accents > 1 && !hasLetters) return false;
+        accents = 0;
+        hasLetters = false;
+    }
+    return true;
+}
+
+// A title alone may be a word in several languages.
+QByteArray charsetOf(const QByteArray& texts) {
+    const CharsetGuess guess = guessCharset(texts.toStdString());
+    return guess.sure || !isLatin(texts) ? QByteArray::fromStdString(guess.charset) : "WINDOWS-1252";
 }
 
 bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFrame& frame) {
@@ -55,12 +77,40 @@ double turnOf(const AVStream& stream) {
 
 }  // namespace
 
-MediaProbe::MediaProbe(const QString& path) {
+MediaProbe::MediaProbe(const QString& path) : path_(path) {
     avformat_open_input(&context_, QByteArray("file:" + DiskNames::pathOnDisk(path)), nullptr, nullptr);
+    if (!context_) return;
+    addExtraTags(*context_, path);
+    QByteArray texts;
+    for (const char* name : {"title", "artist", "album", "album_artist"}) {
+        const AVDictionaryEntry* entry = av_dict_get(context_->metadata, name, nullptr, 0);
+        if (const auto bytes = entry ? unmarkedBytes(entry->value) : std::nullopt) texts += *bytes + '\n';
+    }
+    if (!texts.isEmpty()) charset_ = charsetOf(texts);
 }
 
 MediaProbe::~MediaProbe() {
     avformat_close_input(&context_);
+}
+
+// Of a text that doesn't say how it is to be read, as old MP3, WAV and RealAudio files have it. What ID3 has for
+// Latin-1 is whatever its writer's computer used; FFmpeg has already made UTF-8 of it.
+std::optional<QByteArray> MediaProbe::unmarkedBytes(const char* value) const {
+    const std::optional<QString> text = TextEncodings::decode(value, "UTF-8");
+    if (!text) return value;
+    static constexpr std::string_view withId3[] = {"mp3", "aac", "wav", "aiff"};
+    const auto isBeyond = [&](char16_t limit) {
+        return std::ranges::any_of(*text, [limit](QChar c) { return c.unicode() > limit; });
+    };
+    if (!std::ranges::count(withId3, context_->iformat->name) || !isBeyond(0x7F) || isBeyond(0xFF)) return {};
+    return text->toLatin1();
+}
+
+QString MediaProbe::valueIn(const AVDictionary* tags, const char* name) const {
+    const AVDictionaryEntry* entry = av_dict_get(tags, name, nullptr, 0);
+    if (!entry) return {};
+    const std::optional<QByteArray> bytes = unmarkedBytes(entry->value);
+    return bytes ? TextEncodings::decodeLeniently(*bytes, charset_) : QString::fromUtf8(entry->value);
 }
 
 QString MediaProbe::fileTag(const char* name) const {
@@ -82,7 +132,7 @@ QImage MediaProbe::artwork() const {
         if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC)
             image.loadFromData(stream->attached_pic.data, stream->attached_pic.size);
     }
-    return image;
+    return image.isNull() && context_ ? webpCover(path_) : image;
 }
 
 QImage MediaProbe::thumbnail(int side) {

@@ -2,7 +2,9 @@
 
 #include <QImage>
 #include <QString>
+#include <optional>
 
+struct AVDictionary;
 struct AVFormatContext;
 
 // A look into a file of music or a film, without playing it. It waits for the disk, so it is not for the main thread.
@@ -20,5 +22,10 @@ class MediaProbe {
     QImage thumbnail(int side);  // the middle of the first picture, square and upright
 
   private:
+    std::optional<QByteArray> unmarkedBytes(const char* value) const;
+    QString valueIn(const AVDictionary* tags, const char* name) const;
+
+    const QString path_;
     AVFormatContext* context_ = nullptr;
+    QByteArray charset_ = "WINDOWS-1252";  // of all texts that don't tell theirs
 };

@@ -5,11 +5,18 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "platform/foundation/text_encoding.h"
+
 namespace {
 
 TEST(MediaProbe, ReadsTagsOfOldFilesWithTheirAccents) {
     const QTemporaryDir folder;
-    for (const auto& [title, shown] : {std::pair{"Caf\xE9", "Café"}, {"Café", "Café"}, {"Кафе", "Кафе"}}) {
+    for (const auto& [title, shown] : {std::pair{"Caf\xE9", "Café"},
+                                       {"Café", "Café"},
+                                       {"Кафе", "Кафе"},
+                                       {"Zo\xE9", "Zoé"},
+                                       {"M\xF8", "Mø"},
+                                       {"Na\xEFve", "Naïve"}}) {
         const QString path = folder.filePath("song.mp3");
         QFile file(path);
         ASSERT_TRUE(file.open(QFile::WriteOnly));
@@ -17,6 +24,33 @@ TEST(MediaProbe, ReadsTagsOfOldFilesWithTheirAccents) {
         file.write(QByteArray("TAG").append(title).leftJustified(128, '\0'));
         file.close();
         EXPECT_EQ(MediaProbe(path).tag("title").toStdString(), shown);
+    }
+}
+
+// What ID3 calls Latin-1 is what its writer's computer used.
+TEST(MediaProbe, ReadsTheTagsOfOneFileInOneEncoding) {
+    const struct {
+        const char* charset;
+        QString title, artist;
+    } songs[] = {
+        {"WINDOWS-1251", "Я", "Земфира"}, {"GB18030", "红豆", "Faye Wong"}, {"CP932", "花", "宇多田ヒカル"},
+        {"WINDOWS-1252", "Zoé", "Zoé"},   {"WINDOWS-1252", "Mø", "Mø"},
+    };
+    const auto frame = [](const char* name, const QByteArray& text) {
+        return name + QByteArray("\0\0\0", 3) + char(text.size() + 1) + QByteArray("\0\0\0", 3) + text;
+    };
+    const QTemporaryDir folder;
+    for (const auto& [charset, title, artist] : songs) {
+        const QByteArray frames = frame("TIT2", *TextEncodings::encode(title, charset)) +
+                                  frame("TPE1", *TextEncodings::encode(artist, charset));
+        QFile file(folder.filePath("song.mp3"));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(QByteArray("ID3\3\0\0\0\0\0", 9) + char(frames.size()) + frames);
+        for (int i = 0; i < 20; i++) file.write(QByteArray("\xFF\xFB\x90\x64").leftJustified(417, '\0'));
+        file.close();
+        const MediaProbe probe(file.fileName());
+        EXPECT_EQ(probe.tag("title").toStdString(), title.toStdString());
+        EXPECT_EQ(probe.tag("artist").toStdString(), artist.toStdString());
     }
 }
 
