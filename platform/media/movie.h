@@ -18,6 +18,7 @@ struct MovieRequest {
     std::optional<double> pieceStart;
     double end = std::numeric_limits<double>::infinity();
     const std::vector<DecoderChoice>* decoders = nullptr;  // instead of the machine's
+    bool follows = false;  // a song on whose sound device another one still plays; see MoviePlayer::setNext()
 };
 
 struct MovieTrack {

@@ -30,7 +30,7 @@ void MoviePipeline::seek(double position) {
     waitingBytes = 0;
     pictures.clear();
     wayThere.reset();
-    soundLeads = false;
+    soundLeads = hasPassedOn = false;
     clock.setLimit();
     settle();
     clock.set(position);

@@ -9,6 +9,7 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/audio/sound_queue.h"
 #include "platform/media/movie_clock.h"
 #include "platform/media/movie_file.h"
 
@@ -58,6 +59,13 @@ struct MoviePipeline {
     std::chrono::steady_clock::time_point waitsSince;  // for something new on the screen
     std::map<int, std::map<double, Text>> texts;       // by track and start
     bool hasAllTexts = false;
+
+    // The song that follows without a pause. It gets the sound device as soon as this one has given that all it has,
+    // and begins by itself.
+    std::shared_ptr<MoviePipeline> next;
+    std::unique_ptr<SoundQueue> passedDevice;  // of the one before
+    bool hasPassedOn = false;                  // since the last seek
+    int soundRate = 0;                         // of the device that it needs
 
     // The threads. The reader starts the others and ends after them.
     void read();

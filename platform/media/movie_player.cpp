@@ -78,6 +78,16 @@ void MoviePlayer::follow(double position) {
     if (pipeline_->isReady()) pipeline_->clock.follow(position);
 }
 
+void MoviePlayer::setNext(MoviePlayer* next) {
+    const Lock lock(pipeline_->mutex);
+    pipeline_->next = next ? next->pipeline_ : nullptr;
+}
+
+bool MoviePlayer::hasPassedOn() const {
+    const Lock lock(pipeline_->mutex);
+    return pipeline_->hasPassedOn;
+}
+
 double MoviePlayer::position() const {
     const Lock lock(pipeline_->mutex);
     return pipeline_->position();

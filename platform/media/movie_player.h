@@ -25,6 +25,10 @@ class MoviePlayer : public QObject {
     void setHidden(bool hidden);         // it keeps its pictures back
     void seek(double position);          // exactly
     void follow(double position);        // of a sound that plays elsewhere
+    // A song that begins by itself in the moment in which this one ends, so that nothing is silent between them. Until
+    // then it is hidden and paused. Null for none.
+    void setNext(MoviePlayer* next);
+    bool hasPassedOn() const;  // what is heard, though still of this song, is in the hands of the next one
     double position() const;
 
     // After ready().

@@ -8,7 +8,9 @@ constexpr int mostPacketsWithoutSound = 50;
 
 class SoundThread {
   public:
-    explicit SoundThread(MoviePipeline& pipeline) : pipeline_(pipeline), lane_(pipeline.audio), lock_(pipeline.mutex) {}
+    explicit SoundThread(MoviePipeline& pipeline) : pipeline_(pipeline), lane_(pipeline.audio), lock_(pipeline.mutex) {
+        if (pipeline.request.follows) output_.awaitDevice();
+    }
 
     void run() {
         while (!pipeline_.stopped) {
@@ -16,6 +18,7 @@ class SoundThread {
                 restart();
                 continue;
             }
+            if (pipeline_.passedDevice) output_.take(std::move(pipeline_.passedDevice));
             const bool runs = pipeline_.clock.isRunning(), paused = pipeline_.paused;
             if (paused != paused_) {  // may have to open the device
                 lock_.unlock();
@@ -30,6 +33,7 @@ class SoundThread {
                 decodePacket();
                 continue;
             }
+            if (runs && wantsMore && drained_ && pipeline_.next) passOn();
             if (wantsMore && !drained_) {
                 if (pipeline_.hasReadEnough())
                     awaitGap();
@@ -75,7 +79,19 @@ class SoundThread {
         const bool isBarren =
             drained_ ? barrenPackets_ > 1 || !pipeline_.video.isUsed() : barrenPackets_ > mostPacketsWithoutSound;
         if (!works || (!hasSounded_ && isBarren)) return pipeline_.fail();
+        pipeline_.soundRate = output_.rate();
         if (drained_ || output_.hasSound()) pipeline_.becomeReady(lane_);
+    }
+
+    void passOn() {
+        const std::shared_ptr<MoviePipeline> next = pipeline_.next;
+        const MoviePipeline::Lock lock(next->mutex);
+        if (next->stopped || !next->isReady() || next->soundRate != output_.rate()) return;
+        pipeline_.next.reset();
+        pipeline_.hasPassedOn = true;
+        next->passedDevice = output_.passOn();
+        next->paused = false;
+        next->settle();
     }
 
     // The reader is far ahead and has found no sound: the pictures go on without it.

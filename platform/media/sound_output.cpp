@@ -47,12 +47,31 @@ void SoundOutput::setPaused(bool paused) {
         device_->resume();
 }
 
+void SoundOutput::openDevice() {
+    device_ = std::make_unique<SoundQueue>(rate_, channels, int(rate_ * queuedSeconds));
+    if (paused_) device_->pause();
+}
+
+std::unique_ptr<SoundQueue> SoundOutput::passOn() {
+    using namespace std::chrono;
+    silentFrom_ = steady_clock::now() + round<steady_clock::duration>(duration<double>(device_->delay()));
+    return std::move(device_);
+}
+
+void SoundOutput::take(std::unique_ptr<SoundQueue> device) {
+    device_ = std::move(device);
+}
+
+double SoundOutput::delay() const {
+    if (device_) return device_->delay();
+    return std::max(std::chrono::duration<double>(silentFrom_ - std::chrono::steady_clock::now()).count(), 0.0);
+}
+
 bool SoundOutput::prepare(const AVFrame& frame) {
     if (frame.sample_rate <= 0) return false;
     if (!device_) {
         rate_ = std::clamp(frame.sample_rate, lowestRate, highestRate);
-        device_.emplace(rate_, channels, int(rate_ * queuedSeconds));
-        if (paused_) device_->pause();
+        if (!opensLate_) openDevice();
     }
     if (speed_ == wantedSpeed_ && mixer_.fits(frame)) return true;
     finish();
@@ -122,6 +141,7 @@ void SoundOutput::append(int64_t frames, libav::Frame samples) {
 bool SoundOutput::deliver() {
     constexpr int block = 4096;
     static constexpr int16_t silence[block * channels] = {};
+    if (!device_ && !waiting_.empty()) openDevice();
     while (!waiting_.empty()) {
         Piece& piece = waiting_.front();
         const int16_t* samples =
@@ -138,7 +158,7 @@ bool SoundOutput::deliver() {
 
 std::optional<SoundOutput::Heard> SoundOutput::heard() {
     if (playing_.empty()) return {};
-    const double delay = device_->delay(), unheard = delay * rate_;
+    const double delay = this->delay(), unheard = delay * rate_;
     while (playing_.size() > 1 && double(playingFrames_ - playing_.front().frames) >= unheard) {
         playingFrames_ -= playing_.front().frames;
         playing_.pop_front();

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <chrono>
 #include <cmath>
 #include <deque>
+#include <memory>
 #include <optional>
 
 #include "platform/audio/sound_queue.h"
@@ -16,6 +18,13 @@ class SoundOutput {
     void restart(double position);
     void setSpeed(double speed) { wantedSpeed_ = std::round(speed * 1000) / 1000; }  // as fine as the filter has it
     void setPaused(bool paused);
+
+    // One device for several songs: what is added to the next output is heard right behind the last of this one, which
+    // only tells from then on what is still heard of it. An output that awaits a device opens none before it delivers.
+    void awaitDevice() { opensLate_ = true; }
+    std::unique_ptr<SoundQueue> passOn();
+    void take(std::unique_ptr<SoundQueue> device);
+    int rate() const { return rate_; }  // of the device; 0 before the first sound
 
     bool add(libav::Frame frame, double time);   // NaN: it follows the last one. False when it can't be converted.
     void finish();                               // no more will come
@@ -44,9 +53,13 @@ class SoundOutput {
     void append(int64_t frames, libav::Frame samples);
     double placeOf(const Piece& piece, double frame) const { return piece.position + frame * piece.speed / rate_; }
 
-    std::optional<SoundQueue> device_;
+    void openDevice();
+    double delay() const;
+
+    std::unique_ptr<SoundQueue> device_;
     int rate_ = 0;
-    bool paused_ = false;
+    bool paused_ = false, opensLate_ = false;
+    std::chrono::steady_clock::time_point silentFrom_;  // once it has passed its device on
     StereoMixer mixer_;
     FilterGraph tempo_;
     double speed_ = 1, wantedSpeed_ = 1;

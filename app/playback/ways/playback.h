@@ -37,6 +37,8 @@ class Playback : public QObject {
     // Takes the place of what it played before. One of loaded(), failed() and handsOver() follows.
     virtual void open(const PlayItem& item, double position, const Adjustments& adjustments) = 0;
     virtual void stop() = 0;  // at once; so does the destructor
+    // What open() will probably be called with when this song has ended. A way that can begins it then without a pause.
+    virtual void prepare(const PlayItem& next, double position) {}
 
     // At any time, also while the item opens. It tells the whole state, so nobody can get out of step with a pause.
     virtual void adjust(const Adjustments& adjustments) = 0;

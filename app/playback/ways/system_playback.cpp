@@ -28,15 +28,37 @@ SystemPlayback::~SystemPlayback() {
     SystemPlayback::stop();
 }
 
-void SystemPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+// The prepared one may be heard already.
+OwnedMoviePlayer SystemPlayback::playerFor(const MovieRequest& request) {
+    OwnedMoviePlayer next = std::move(next_);
     stop();
+    if (!next || nextRequest_.address != request.address || nextRequest_.position != request.position)
+        return OwnedMoviePlayer(new MoviePlayer(request));
+    next->disconnect(this);
+    next->setHidden(false);
+    QTimer::singleShot(0, this, [this, serial = serial_] {
+        if (serial == serial_ && currentPlayer_ && currentPlayer_->isReady() && !isLoaded_) playerIsReady();
+    });
+    return next;
+}
+
+void SystemPlayback::prepare(const PlayItem& item, double position) {
+    if (!currentPlayer_ || !isAudioOnly()) return;
+    nextRequest_ = {.address = Paths::fromUrl(item.url).toStdString(), .position = position, .follows = true};
+    next_.reset(new MoviePlayer(nextRequest_));
+    next_->setHidden(true);
+    connect(next_.get(), &MoviePlayer::failed, this, [this] { next_.reset(); });
+    currentPlayer_->setNext(next_.get());
+}
+
+void SystemPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
+    const QString address = item.local ? Paths::fromUrl(item.url) : item.url;
+    currentPlayer_ = playerFor({.address = address.toStdString(), .position = position});
     url_ = item.url;
     fileKey_ = QString::fromStdString(item.configuration.load.settings_key);
     tracks_ = {};
     subtitleFiles_.clear();
     subtitle_.clear();
-    const QString address = item.local ? Paths::fromUrl(url_) : url_;
-    currentPlayer_.reset(new MoviePlayer({.address = address.toStdString(), .position = position}));
     const auto on = [this](auto signal, auto action) { connect(currentPlayer_.get(), signal, this, action); };
     on(&MoviePlayer::ready, &SystemPlayback::playerIsReady);
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
@@ -59,6 +81,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
 void SystemPlayback::stop() {
     if (!currentPlayer_) return;
     currentPlayer_.reset();
+    next_.reset();
     timeObserver_.stop();
     isLoaded_ = hasShown_ = false;
     captions_ = {};
@@ -110,6 +133,13 @@ void SystemPlayback::adjust(const Adjustments& adjustments) {
     adjustments_ = adjustments;
     if (!currentPlayer_) return;
     if (adjustments.balance != 0) return handOver(Way::engine);
+    // What is left of this song is heard when the next one goes on.
+    if (adjustments.paused && currentPlayer_->hasPassedOn()) {
+        QTimer::singleShot(0, this, [this, serial = serial_] {
+            if (serial == serial_ && currentPlayer_) emit ended();
+        });
+        return;
+    }
     currentPlayer_->setSpeed(adjustments.speed);
     currentPlayer_->setSoundDelay(adjustments.audioDelay);
     currentPlayer_->setPaused(adjustments.paused);
@@ -123,6 +153,7 @@ void SystemPlayback::adjust(const Adjustments& adjustments) {
 
 void SystemPlayback::seekTo(double position) {
     subtitle_.clear();  // the session has taken it away
+    if (currentPlayer_->hasPassedOn()) next_.reset();
     currentPlayer_->seek(length() > 0 && position >= length() ? length() - 0.5 : position);
 }
 

@@ -15,6 +15,7 @@ class SystemPlayback : public Playback {
 
     void open(const PlayItem& item, double position, const Adjustments& adjustments) override;
     void stop() override;
+    void prepare(const PlayItem& next, double position) override;
     void adjust(const Adjustments& adjustments) override;
     void seekTo(double position) override;
     void selectTrack(TrackKind kind, int id) override;
@@ -25,6 +26,7 @@ class SystemPlayback : public Playback {
     PlayerTracks tracks() const override;
 
   private:
+    OwnedMoviePlayer playerFor(const MovieRequest& request);
     void playerIsReady();
     void listTracks();
     void rememberFile();
@@ -34,6 +36,8 @@ class SystemPlayback : public Playback {
 
     QString url_, fileKey_;
     OwnedMoviePlayer currentPlayer_;
+    OwnedMoviePlayer next_;  // prepared for this:
+    MovieRequest nextRequest_;
     Adjustments adjustments_;
     PlayerTracks tracks_;  // but the captions'
     PictureCaptions captions_;
