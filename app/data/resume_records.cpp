@@ -1,11 +1,16 @@
 #include "app/data/resume_records.h"
 
+#include <QHash>
+#include <QSet>
 #include <QUrl>
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/credentials.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
@@ -22,6 +27,44 @@ auto findRecord(auto& records, const QString& key) {
     return std::find_if(records.begin(), records.end(),
                         [&](const QVariant& record) { return record.toMap().value("FilePath") == key; });
 }
+
+ResumeRecord recordIn(const QVariant& stored) {
+    const QVariantMap record = stored.toMap();
+    return {record.value("FilePosition").toLongLong(), record.value("FileEndPosition").toLongLong(),
+            record.value("SubDelayTime").toFloat(), record.value("MySubDelayTime").toFloat()};
+}
+
+// What nobody has to wait for, by the records' keys.
+struct RecordsInMemory {
+    std::mutex mutex;
+    QVariantList asRead;
+    QHash<QString, ResumeRecord> known;
+    QSet<QString> leaving;  // still in the store
+    std::atomic<int> changes = 0;
+    int changesRead = -1;
+
+    void change(const QString& key, const std::optional<ResumeRecord>& record, bool leaves = false) {
+        const std::lock_guard lock(mutex);
+        changes++;
+        if (record)
+            known.insert(key, *record);
+        else
+            known.remove(key);
+        if (leaves)
+            leaving.insert(key);
+        else
+            leaving.remove(key);
+    }
+    bool leaves(const QString& key) {
+        const std::lock_guard lock(mutex);
+        return leaving.contains(key);
+    }
+    bool hasLeft(const QString& key) {  // false when it has come back meanwhile
+        const std::lock_guard lock(mutex);
+        return leaving.remove(key);
+    }
+};
+RecordsInMemory& inMemory = *new RecordsInMemory;  // other threads may still use it while the process ends
 
 // Earlier versions left such records behind.
 bool holdsPassword(const QVariant& record) {
@@ -49,12 +92,39 @@ QString addressInOneSpelling(const QVariant& recentEntry) {
 }  // namespace
 
 std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
+    const QString key = LibraryFiles::recordKey(url);
+    if (inMemory.leaves(key)) return {};
     const QVariantList records = recordStore().list();
-    const auto found = findRecord(records, LibraryFiles::recordKey(url));
-    if (found == records.end()) return {};
-    const QVariantMap record = found->toMap();
-    return ResumeRecord{record.value("FilePosition").toLongLong(), record.value("FileEndPosition").toLongLong(),
-                        record.value("SubDelayTime").toFloat(), record.value("MySubDelayTime").toFloat()};
+    const auto found = findRecord(records, key);
+    return found == records.end() ? std::nullopt : std::optional(recordIn(*found));
+}
+
+std::optional<ResumeRecord> ResumeRecords::known(const QString& url) {
+    const QString key = LibraryFiles::recordKey(url);
+    const std::lock_guard lock(inMemory.mutex);
+    const auto found = inMemory.known.constFind(key);
+    return found == inMemory.known.cend() ? std::nullopt : std::optional(*found);
+}
+
+bool ResumeRecords::read() {
+    while (true) {
+        const int changes = inMemory.changes;
+        const QVariantList records = recordStore().list();
+        {
+            const std::lock_guard lock(inMemory.mutex);
+            if (changes == inMemory.changesRead && records.constData() == inMemory.asRead.constData()) return false;
+        }
+        QHash<QString, ResumeRecord> known;
+        for (const QVariant& record : records)
+            known.insert(record.toMap().value("FilePath").toString(), recordIn(record));
+        const std::lock_guard lock(inMemory.mutex);
+        if (changes != inMemory.changes) continue;
+        for (const QString& key : std::as_const(inMemory.leaving)) known.remove(key);
+        inMemory.known = known;
+        inMemory.asRead = records;
+        inMemory.changesRead = changes;
+        return true;
+    }
 }
 
 void ResumeRecords::save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted) {
@@ -62,6 +132,7 @@ void ResumeRecords::save(const QString& url, const ResumeRecord& record, const s
     if (key.isEmpty()) return;
     recordStore().changeList([&](QVariantList& records) {
         if (isWanted && !isWanted()) return;
+        inMemory.change(key, record);
         records.removeIf(holdsPassword);
         auto found = findRecord(records, key);
         if (found == records.end()) found = records.insert(records.end(), QVariantMap{{"FilePath", key}});
@@ -75,14 +146,28 @@ void ResumeRecords::save(const QString& url, const ResumeRecord& record, const s
 }
 
 void ResumeRecords::remove(const QString& url) {
+    inMemory.change(LibraryFiles::recordKey(url), {});
     recordStore().changeList([&](QVariantList& records) {
         const auto found = findRecord(records, LibraryFiles::recordKey(url));
         if (found != records.end()) records.erase(found);
     });
 }
 
+void ResumeRecords::forget(const QString& url) {
+    const QString key = LibraryFiles::recordKey(url);
+    inMemory.change(key, {}, true);
+    runInBackground([key] {
+        recordStore().changeList([&](QVariantList& records) {
+            const auto found = findRecord(records, key);
+            if (inMemory.hasLeft(key) && found != records.end()) records.erase(found);
+        });
+    });
+}
+
 bool ResumeRecords::clear() {
-    return recordStore().setList({});
+    const bool cleared = recordStore().setList({});
+    read();
+    return cleared;
 }
 
 void addToRecentPlayedList(const QString& title, const QString& url) {

@@ -14,10 +14,15 @@ struct ResumeRecord {
 namespace ResumeRecords {
 
 std::optional<ResumeRecord> find(const QString& url);
+// For lists, which never wait for the disk: what is known since the store was last read. read() answers whether that
+// has changed, and isn't for the main thread.
+std::optional<ResumeRecord> known(const QString& url);
+bool read();
 // `isWanted` is asked just before anything changes, when no other change can come between.
 void save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted = {});
 void remove(const QString& url);
-bool clear();  // false when they are still there
+void forget(const QString& url);  // the same at once, while the store is written in the background
+bool clear();                     // false when they are still there
 
 }  // namespace ResumeRecords
 

@@ -70,6 +70,12 @@ struct {
     EngineBridge::Login login;
 } server;
 
+// Or the disk doesn't hand it over.
+bool isFileAway(const failure_t& failure) {
+    return failure.code == failure_code::no_file || failure.code == failure_code::reading_failed ||
+           failure.code == failure_code::system_error;
+}
+
 }  // namespace
 
 void EngineBridge::setListener(EngineListener* listener) {
@@ -107,7 +113,7 @@ void tell_player(player_notice notice, unsigned serial, const failure_t& failure
             case player_notice::MoviePlayedDone:
                 return listener.engineEnded();
             case player_notice::MoviePlayError:
-                return listener.engineFailed(localizedReason(failure), is_server_away(failure));
+                return listener.engineFailed(localizedReason(failure), is_server_away(failure), isFileAway(failure));
             case player_notice::SubLoadedSuccessful:
                 return listener.engineAddedSubtitles();
         }

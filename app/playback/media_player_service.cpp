@@ -41,7 +41,9 @@ MediaPlayerService::MediaPlayerService(PlaySession& session) : session_(session)
     else
         removeLeftovers();
     connect(&session, &PlaySession::playbackChanged, this, &MediaPlayerService::announce);
-    connect(&session, &PlaySession::itemChanged, this, &MediaPlayerService::dropArtwork);
+    connect(&session, &PlaySession::itemChanged, this, [this] {
+        session_.musicInfo().title.isEmpty() ? dropArtwork() : takeArtwork();  // known before the song has begun
+    });
     connect(&session, &PlaySession::musicInfoChanged, this, &MediaPlayerService::takeArtwork);
     connect(&session, &PlaySession::seeked, controls,
             [controls](double seconds) { emit controls->Seeked(qlonglong(seconds / microsecond)); });
@@ -81,16 +83,30 @@ QVariantMap MediaPlayerService::metadata() const {
     return data;
 }
 
+void MediaPlayerService::stop() {
+    isStopped_ = true;
+    session_.setPaused(true);
+    announce();
+}
+
+// Between two songs nothing stops.
+QString MediaPlayerService::status() const {
+    if (session_.isClosed() || (isStopped_ && session_.isPaused())) return "Stopped";
+    return session_.isPaused() ? "Paused" : "Playing";
+}
+
 void MediaPlayerService::announce() {
+    if (!session_.isPaused()) isStopped_ = false;
     if (!registered_) return;
     const auto* player = findChild<MediaPlayerControls*>();
-    const QVariantMap changed{{"PlaybackStatus", player->playbackStatus()},
-                              {"Metadata", player->metadata()},
-                              {"Rate", player->rate()},
-                              {"Volume", player->volume()},
-                              {"CanGoNext", player->canStep()},
-                              {"CanGoPrevious", player->canStep()},
-                              {"CanSeek", player->canSeek()}};
+    QVariantMap changed{{"PlaybackStatus", player->playbackStatus()},
+                        {"Rate", player->rate()},
+                        {"Volume", player->volume()},
+                        {"CanGoNext", player->canStep()},
+                        {"CanGoPrevious", player->canStep()},
+                        {"CanSeek", player->canSeek()}};
+    if (!session_.awaitsMusicInfo())
+        changed["Metadata"] = player->metadata();  // or a file's name came before its title
     QDBusMessage signal =
         QDBusMessage::createSignal(objectPath, "org.freedesktop.DBus.Properties", "PropertiesChanged");
     signal << "org.mpris.MediaPlayer2.Player" << changed << QStringList();
@@ -106,8 +122,7 @@ void MediaPlayerRoot::Quit() {
 }
 
 QString MediaPlayerControls::playbackStatus() const {
-    const PlaySession& session = service_->session();
-    return !session.isLoaded() ? "Stopped" : session.isPaused() ? "Paused" : "Playing";
+    return service_->status();
 }
 
 double MediaPlayerControls::rate() const {
@@ -167,7 +182,7 @@ void MediaPlayerControls::PlayPause() {
 }
 
 void MediaPlayerControls::Stop() {
-    service_->session().close();
+    service_->stop();
 }
 
 void MediaPlayerControls::Seek(qlonglong microseconds) {

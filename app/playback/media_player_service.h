@@ -17,6 +17,9 @@ class MediaPlayerService : public QObject {
     ~MediaPlayerService() override;
 
     PlaySession& session() const { return session_; }
+    // Only a pause, in which the keys still find us: they start it again.
+    void stop();
+    QString status() const;
     QVariantMap metadata() const;
 
   signals:
@@ -31,7 +34,7 @@ class MediaPlayerService : public QObject {
     PlaySession& session_;
     QString name_;  // on the bus
     QString artworkPath_;
-    bool registered_ = false;
+    bool registered_ = false, isStopped_ = false;
 };
 
 class MediaPlayerRoot : public QDBusAbstractAdaptor {

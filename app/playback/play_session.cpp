@@ -24,6 +24,7 @@
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/freed_memory.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
@@ -34,7 +35,8 @@ Q_LOGGING_CATEGORY(playerLog, "vesmira.player", QtWarningMsg)
 
 namespace {
 
-constexpr int shortestRound = 2000;       // milliseconds between two attempts at an address
+// Milliseconds between two attempts at an address, and at a disk.
+constexpr int shortestRound = 2000, diskRound = 3000;
 constexpr int provenConnection = 30'000;  // which has played for so long
 
 constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
@@ -42,6 +44,28 @@ constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVol
 // Opening a film, and the screen's coming and going, use pictures as large as the window.
 void giveBackMemory() {
     runInBackground(giveBackFreedMemory);
+}
+
+using Listed = QHash<QString, ListedItem>;
+
+// To who repeats one item or plays no other, a playlist that was opened as one still is one.
+std::optional<int> afterEnd(PlayOrder& order, RepeatMode mode, int index, const QStringList& list,
+                            const Listed& listed) {
+    const auto isListed = [&](int index) { return listed.contains(list.value(index)); };
+    if ((mode == RepeatMode::one || mode == RepeatMode::offOne) && isListed(index)) {
+        if (isListed(index + 1)) return index + 1;
+        while (isListed(index - 1)) index--;
+    }
+    return order.afterEnd(mode, index);
+}
+
+// A list in which nothing can be played comes to rest after one round.
+std::optional<int> afterFailure(PlayOrder& order, int index, bool back, int& failuresInARow, const QStringList& list,
+                                const Listed& listed) {
+    RepeatMode mode = PlayOrder::storedMode();
+    if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
+    if (++failuresInARow >= list.size()) return {};
+    return back ? order.previous(mode, index) : afterEnd(order, mode, index, list, listed);
 }
 
 }  // namespace
@@ -101,6 +125,7 @@ void PlaySession::leaveItem() {
 
 void PlaySession::openItem(int index) {
     if (isClosing_) return;
+    const bool isUpcoming = upcoming_.turn == turn_ && upcoming_.index == index;
     leaveItem();
     request_.index = index;
     url_ = request_.playlist[index];
@@ -124,7 +149,8 @@ void PlaySession::openItem(int index) {
     adjustments_ = {.paused = adjustments_.paused,
                     .subtitleDelay = item_->configuration.shownSubtitleDelay,
                     .balance = std::clamp(int(balance), -1, 1)};
-    musicInfo_ = {};
+    musicInfo_ = isUpcoming ? upcoming_.info : MusicInfo();
+    awaitsMusicInfo_ = musicInfo_.title.isEmpty() && hasMusicInfo();
     length_ = 0;
     tracksBefore_ = {};
     subtitleLoader_.forget();
@@ -202,15 +228,38 @@ QColor PlaySession::subtitleBorderColor() const {
     return item_->configuration.subtitleBorderColor;
 }
 
+bool PlaySession::hasMusicInfo() const {
+    return Paths::isLocal(item_->url) && FileKinds::isMusicName(item_->url);
+}
+
 void PlaySession::readMusicInfo() {
-    if (!Paths::isLocal(item_->url) || !FileKinds::isMusicName(item_->url)) return;
+    if (!hasMusicInfo() || !musicInfo_.title.isEmpty()) return;
     runInBackground(
         this, [path = Paths::fromUrl(item_->url)] { return MusicInfo::fromPath(path); },
         [this, turn = turn_](const MusicInfo& info) {
             if (turn != turn_) return;
             musicInfo_ = info;
+            awaitsMusicInfo_ = false;
             emit musicInfoChanged();
         });
+}
+
+// Nothing is silent between two songs when the second one is open before the first one ends.
+void PlaySession::prepareNext() {
+    const RepeatMode mode = PlayOrder::storedMode();
+    upcoming_ = {turn_, mode, order_, {}, {}};
+    upcoming_.index = afterEnd(upcoming_.order, mode, request_.index, request_.playlist, listed_);
+    if (!upcoming_.index || request_.inMoviePlayer || conversionKind() != ConversionKind::none) return;
+    const QString url = MediaAddress::resolve(request_.playlist[*upcoming_.index]);
+    if (!Paths::isLocal(url) || !FileKinds::isMusicName(url)) return;
+    const auto look = [url] { return std::pair(configurationOf(url, true), MusicInfo::fromPath(Paths::fromUrl(url))); };
+    runInBackground(this, look, [this, url, turn = turn_](const std::pair<ItemConfiguration, MusicInfo>& found) {
+        if (turn != turn_ || !movieLoadedDone_) return;
+        upcoming_.info = found.second;
+        const PlayItem next{url, true, request_.remoteStreamType, found.first};
+        const bool isAgain = url == item_->url;  // its place will be forgotten by then
+        if (chooseWay(next) == way_) playback_->prepare(next, isAgain ? 0 : next.configuration.load.start);
+    });
 }
 
 // The way
@@ -305,6 +354,11 @@ void PlaySession::wayLoaded() {
     tracks_ = playback_->tracks();
     subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
+    if (isLocal()) {
+        runInBackground(
+            this, [path = Paths::fromUrl(item_->url)] { return Disks::folderOf(path); },
+            [this](const QString& disk) { disk_ = disk; });
+    }
     // A password may go to the keyring, which may ask its user.
     if (!request_.inMoviePlayer) runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
     delayed_.after(6000, "trim", giveBackMemory);
@@ -327,22 +381,14 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
     openItem(request_.index);
 }
 
-// To who repeats one item or plays no other, a playlist that was opened as one still is one.
-std::optional<int> PlaySession::afterEnd(RepeatMode mode) {
-    const auto isListed = [this](int index) { return listed_.contains(request_.playlist.value(index)); };
-    int index = request_.index;
-    if ((mode == RepeatMode::one || mode == RepeatMode::offOne) && isListed(index)) {
-        if (isListed(index + 1)) return index + 1;
-        while (isListed(index - 1)) index--;
-    }
-    return order_.afterEnd(mode, index);
-}
-
 void PlaySession::wayEnded() {
     movieLoadedDone_ = false;
     failuresInARow_ = 0;
     if (keepsPlace()) forgetPlace(item_->url);
-    const auto next = afterEnd(PlayOrder::storedMode());
+    const RepeatMode mode = PlayOrder::storedMode();
+    const bool isKnown = upcoming_.turn == turn_ && upcoming_.mode == mode;
+    if (isKnown) order_ = upcoming_.order;
+    const auto next = isKnown ? upcoming_.index : afterEnd(order_, mode, request_.index, request_.playlist, listed_);
     if (!next || conversionKind() == ConversionKind::hybrid || request_.inMoviePlayer) return close();
     // Not even the shortest jingle has its server asked without end.
     if (request_.playlist[*next] == url_ && !isLocal() && opened_.elapsed() < shortestRound)
@@ -351,27 +397,61 @@ void PlaySession::wayEnded() {
         openItem(*next);
 }
 
-void PlaySession::wayFailed(const QString& reason, bool serverIsAway) {
+void PlaySession::wayFailed(const QString& reason, bool serverIsAway, bool fileIsAway) {
     const bool hasPlayed = movieLoadedDone_ || awaitsServer();
     const bool mayBeWrong = request_.playlist.size() == 1 && !somethingPlayed_;  // it would be waited for without end
+    if (fileIsAway) keepPlaceMeanwhile();
     if (movieLoadedDone_ && capabilities().tracks) tracksBefore_ = tracks_;
     const double place = position();
     movieLoadedDone_ = false;
     opening_.reset();
+    if (fileIsAway && isLocal()) {
+        headingFor_ = place;
+        return passOverMissing(reason);
+    }
     if (!serverIsAway || isLocal() || mayBeWrong || (!hasPlayed && hasOtherServers())) return passOver(reason);
     headingFor_ = place;
     awaitServer(reason);
 }
 
-// A list in which nothing can be played comes to rest after one round.
 void PlaySession::passOver(const QString& reason) {
+    giveWay(reason, afterFailure(order_, request_.index, stepsBack_, failuresInARow_, request_.playlist, listed_));
+}
+
+// One song of a stick that was pulled out is like all others: it waits for the stick. Where files were deleted, there
+// may be thousands, so the next ones are looked for before one is opened.
+void PlaySession::passOverMissing(const QString& reason) {
+    struct Found {
+        bool diskIsAway;
+        PlayOrder order;
+        int failures;
+        std::optional<int> next;
+    };
+    const auto look = [=, path = Paths::fromUrl(item_->url), disk = disk_, order = order_, index = request_.index,
+                       back = stepsBack_, failures = failuresInARow_, list = request_.playlist, listed = listed_] {
+        Found found{Disks::holds(disk, path) && Disks::isAway(disk), order, failures, index};
+        const auto isMissing = [&](const QString& url) {
+            const QString path = MediaAddress::resolve(url);
+            return Paths::isLocal(path) && !DiskNames::exists(Paths::fromUrl(path));
+        };
+        if (found.diskIsAway) return found;
+        do {
+            found.next = afterFailure(found.order, *found.next, back, found.failures, list, listed);
+        } while (found.next && isMissing(list[*found.next]));
+        return found;
+    };
+    runInBackground(this, look, [this, reason, turn = turn_](const Found& found) {
+        if (turn != turn_ || isClosing_) return;
+        if (found.diskIsAway) return awaitServer(localized("The disk with this file isn't connected."));
+        order_ = found.order;
+        failuresInARow_ = found.failures;
+        giveWay(reason, found.next);
+    });
+}
+
+void PlaySession::giveWay(const QString& reason, std::optional<int> next) {
     emit failed();
     const QString title = this->title();
-    RepeatMode mode = PlayOrder::storedMode();
-    if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
-    std::optional<int> next;
-    if (++failuresInARow_ < request_.playlist.size())
-        next = stepsBack_ ? order_.previous(mode, request_.index) : afterEnd(mode);
     if (next) {
         openItem(*next);
         emit skipped(title, reason);
@@ -388,9 +468,9 @@ bool PlaySession::hasOtherServers() const {
 
 void PlaySession::awaitServer(const QString& reason) {
     absence_ = reason;
-    delayed_.after(int(NetworkChanges::pauseAfter(++attempts_).count()), "open",
-                   [this] { switchTo(way_, position()); });
-    if (!networkChanges_) {
+    const auto pause = isLocal() ? std::chrono::milliseconds(diskRound) : NetworkChanges::pauseAfter(++attempts_);
+    delayed_.after(int(pause.count()), "open", [this] { switchTo(way_, position()); });
+    if (!networkChanges_ && !isLocal()) {
         networkChanges_ = std::make_unique<NetworkChanges>();
         connect(networkChanges_.get(), &NetworkChanges::changed, this, [this] {
             attempts_ = 0;
@@ -419,6 +499,9 @@ void PlaySession::wayMoved() {
     headingFor_.reset();
     audioOnly_ = playback_->isAudioOnly();
     takeLength();
+    constexpr double early = 10;
+    if (audioOnly_ && isLocal() && upcoming_.turn != turn_ && length_ > 0 && length_ - position() < early)
+        prepareNext();
     emit positionChanged();
     // Batteries run out in the middle of films.
     if (!delayed_.isPending("keepPosition")) delayed_.after(30'000, "keepPosition", [this] { keepPlaceMeanwhile(); });
@@ -486,7 +569,7 @@ std::function<void()> PlaySession::keepingOfPlace() {
 
 void PlaySession::forgetPlace(const QString& url) {
     ++*latestPlace_;
-    ResumeRecords::remove(url);
+    ResumeRecords::forget(url);
 }
 
 // How it plays

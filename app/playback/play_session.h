@@ -50,6 +50,7 @@ class PlaySession : public QObject {
     QColor subtitleColor() const;
     QColor subtitleBorderColor() const;
     const MusicInfo& musicInfo() const { return musicInfo_; }
+    bool awaitsMusicInfo() const { return awaitsMusicInfo_; }  // it is still being read
     ConversionKind conversionKind() const { return request_.conversionKind; }
     bool isPreviewMode() const { return conversionKind() == ConversionKind::preview; }
     bool isLoaded() const { return movieLoadedDone_; }
@@ -66,8 +67,8 @@ class PlaySession : public QObject {
     void setPictureSize(QSize pixels);
     void answerRepairQuestion(bool repair);
 
-    // The item's server is away, for this reason. It plays on from the same place as soon as the server answers;
-    // whoever doesn't pause it any longer has it asked at once.
+    // The item's server is away, or the disk with its file, for this reason. It plays on from the same place as soon as
+    // that is back; whoever doesn't pause it any longer has it looked for at once.
     bool awaitsServer() const { return !absence_.isEmpty(); }
     const QString& absence() const { return absence_; }
 
@@ -130,7 +131,9 @@ class PlaySession : public QObject {
     void headFor(double position);
     void takeLength();
     void takeTracks();
+    bool hasMusicInfo() const;
     void readMusicInfo();
+    void prepareNext();
     void keepShortItemWhole();
     void checkSkipEnding();
 
@@ -138,9 +141,10 @@ class PlaySession : public QObject {
     void wayMoved();
     void wayListed(const QList<ListedItem>& items);
     void wayEnded();
-    std::optional<int> afterEnd(RepeatMode mode);
-    void wayFailed(const QString& reason, bool serverIsAway);
+    void wayFailed(const QString& reason, bool serverIsAway, bool fileIsAway);
     void passOver(const QString& reason);
+    void passOverMissing(const QString& reason);
+    void giveWay(const QString& reason, std::optional<int> next);
     bool hasOtherServers() const;
     void awaitServer(const QString& reason);
 
@@ -152,7 +156,8 @@ class PlaySession : public QObject {
     bool somethingPlayed_ = false;  // of this list
     int failuresInARow_ = 0;
     QString absence_;
-    int attempts_ = 0;                                // to reach it again
+    QString disk_;                                    // that the last file came from; see Disks
+    int attempts_ = 0;                                // to reach the server again
     std::unique_ptr<NetworkChanges> networkChanges_;  // once a server has been away
     bool isClosing_ = false;
 
@@ -163,6 +168,15 @@ class PlaySession : public QObject {
     PlayerTracks tracks_;
     PlayerTracks tracksBefore_;  // as the last way had them, for the one that takes over
     MusicInfo musicInfo_;
+    bool awaitsMusicInfo_ = false;
+    // What follows a song, found out before that ends.
+    struct Upcoming {
+        int turn = -1;  // of that song
+        RepeatMode mode;
+        PlayOrder order;  // behind it
+        std::optional<int> index;
+        MusicInfo info;
+    } upcoming_;
     SubtitleLoader subtitleLoader_;
     bool wantsSubtitleFile_ = true;  // until the user has chosen something else for this item
     bool movieLoadedDone_ = false;

@@ -142,9 +142,9 @@ void EnginePlayback::engineEnded() {
     emit ended();
 }
 
-void EnginePlayback::engineFailed(const QString& reason, bool serverIsAway) {
+void EnginePlayback::engineFailed(const QString& reason, bool serverIsAway, bool fileIsAway) {
     playing_ = false;
-    emit failed(reason, serverIsAway);
+    emit failed(reason, serverIsAway, fileIsAway);
 }
 
 void EnginePlayback::engineAddedSubtitles() {

@@ -43,7 +43,6 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     EXPECT_TRUE(left.open(QIODevice::WriteOnly));
     open({"A Winter on the Coast.mkv", "b.mkv"});
     EXPECT_FALSE(left.exists());
-    EXPECT_EQ(property("PlaybackStatus"), "Stopped");
     loaded(5400);
     playedTo(60);
     EXPECT_EQ(property("PlaybackStatus"), "Playing");
@@ -65,8 +64,13 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     EXPECT_TRUE(commands().empty());
     press("Next");
     EXPECT_EQ(screen->playlistIndex(), 1);
+    EXPECT_EQ(property("PlaybackStatus"), "Paused") << "not stopped, while the next one opens";
+    press("Play");
+    EXPECT_EQ(property("PlaybackStatus"), "Playing");
     press("Stop");
-    EXPECT_FALSE(delegate->playbackScreen());
+    EXPECT_EQ(property("PlaybackStatus"), "Stopped");
+    press("Play");
+    EXPECT_EQ(property("PlaybackStatus"), "Playing");
 }
 
 // Turns the display off when nobody asks it not to.

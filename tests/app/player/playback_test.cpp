@@ -1,3 +1,5 @@
+#include <QTemporaryDir>
+#include <QThreadPool>
 #include <future>
 #include <set>
 
@@ -183,6 +185,40 @@ TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
     loaded();
     notify(Notice::MoviePlayError, failure_code::connection_lost);  // once it has played, the list goes forward again
     EXPECT_EQ(opened(), "broken 0");
+}
+
+TEST_F(PlaybackTest, DeletedFilesAreNotOpenedOneByOne) {
+    open({"0", "1", "2", "3"});
+    for (const char* gone : {"1", "2"}) QFile::remove(film(gone));
+    loaded();
+    notify(Notice::MoviePlayError, failure_code::no_file);
+    ASSERT_TRUE(touch::waitFor([&] { return screen->playlistIndex() == 3; }));
+    EXPECT_EQ(nameOf(command()), "3 0");
+    engine_load = load->serial;
+    for (const char* gone : {"0", "3"}) QFile::remove(film(gone));
+    notify(Notice::MoviePlayError, failure_code::no_file);
+    EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    EXPECT_EQ(commands(), std::vector<std::string>{"stop"});
+    touch::tap(touch::button(&window, "OK"));
+}
+
+TEST_F(PlaybackTest, ASongWaitsForItsDisk) {
+    const QTemporaryDir disk("/dev/shm/XXXXXX");  // another one than the library's
+    const QString stick = LibraryFiles::libraryFolder() + "/stick";
+    ASSERT_TRUE(QFile::link(disk.path(), stick));
+    const auto remove = qScopeGuard([&] { QFile::remove(stick); });
+    open({"stick/0", "stick/1"});
+    loaded();
+    playedTo(100);
+    QThreadPool::globalInstance()->waitForDone();
+    touch::settle();
+    QFile::remove(stick);
+    notify(Notice::MoviePlayError, {failure_code::reading_failed, "I/O"});
+    ASSERT_TRUE(touch::waitFor([&] { return screen->session().awaitsServer(); }));
+    ASSERT_TRUE(QFile::link(disk.path(), stick));
+    screen->session().setPaused(false);
+    EXPECT_EQ(nameOf(command()), "0 0");
+    EXPECT_EQ(load->start, 100);
 }
 
 TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {

@@ -1,0 +1,53 @@
+#include "platform/foundation/disks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include <optional>
+
+#include "platform/foundation/disk_names.h"
+
+namespace {
+
+// Opened, since a folder that is mounted when it is needed only is then.
+std::optional<dev_t> deviceOf(const QString& folder) {
+    const int handle = open(DiskNames::pathOnDisk(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    struct stat status {};
+    const bool isThere = handle >= 0 && fstat(handle, &status) == 0;
+    if (handle >= 0) close(handle);
+    return isThere ? std::optional(status.st_dev) : std::nullopt;
+}
+
+QString parentOf(const QString& path) {
+    const qsizetype slash = path.lastIndexOf(u'/');
+    return slash > 0 ? path.first(slash) : QString(u'/');
+}
+
+}  // namespace
+
+QString Disks::folderOf(const QString& path) {
+    QString folder = parentOf(path);
+    const std::optional<dev_t> device = deviceOf(folder);
+    if (!device) return {};
+    while (folder.size() > 1) {
+        const QString parent = parentOf(folder);
+        if (deviceOf(parent) != device) return folder;
+        folder = parent;
+    }
+    return {};
+}
+
+bool Disks::isAway(const QString& folder) {
+    if (folder.isEmpty()) return false;
+    const std::optional<dev_t> device = deviceOf(folder);
+    if (!device || device == deviceOf(parentOf(folder))) return true;
+    // Until somebody unmounts a stick that was pulled out, its folders still seem to be there.
+    const QString known = QString("/sys/dev/block/%1:%2").arg(major(*device)).arg(minor(*device));
+    return major(*device) != 0 && QFile::exists("/sys/dev/block") && !QFile::exists(known);
+}
+
+bool Disks::holds(const QString& folder, const QString& path) {
+    return !folder.isEmpty() && path.startsWith(folder + u'/');
+}
