@@ -74,9 +74,10 @@ QString deviceSongsFile() {
     return LibraryFiles::storeFile(".ipodSong.plist");
 }
 
-std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled) {
+std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled, const SongsSoFar& soFar) {
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
+    if (soFar && !snapshotInMemory()) soFar(snapshot());  // a disk may take minutes to tell what it has
     const qint64 now = QDateTime::currentSecsSinceEpoch();
     const MediaFiles found = findMediaFiles({MediaFolder::music, MediaFolder::movies}, isMedia, cancelled);
     if (cancelled()) return {};
@@ -87,7 +88,10 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
         return snapshot();
     }
 
-    const std::optional<QList<MediaNote>> notes = notesOn(found.files, "songs", readTags, cancelled);
+    const std::optional<QList<MediaNote>> notes = notesOn(
+        found.files, "songs", readTags, cancelled, [&](const QList<MediaFile>& files, const QList<MediaNote>& notes) {
+            if (soFar) soFar(entriesOf(files, notes));
+        });
     if (!notes) return {};
     const QList<DeviceSongEntry> songs = entriesOf(found.files, *notes);
     {

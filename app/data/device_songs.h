@@ -23,7 +23,9 @@ namespace DeviceSongs {
 QString deviceSongsFile();
 
 // The snapshot, made anew first if the folders have changed; nothing if that was cancelled. Not for the main thread.
-std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled);
+// Where that takes long, `soFar` gets what is known meanwhile.
+using SongsSoFar = std::function<void(const QList<DeviceSongEntry>& songs)>;
+std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled, const SongsSoFar& soFar = {});
 // The last one, however old; the first call reads its file.
 QList<DeviceSongEntry> snapshot();
 // The same if that takes no time.

@@ -93,18 +93,19 @@ bool isShown(const QString& name) {
     return !name.startsWith(u'.') && !name.endsWith(u".plist");
 }
 
-QList<FileEntry> readFolder(const QString& folder) {
+QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled) {
     QList<FileEntry> files;
     eachEntry(folder, [&](const FileEntry& entry) {
         files.append(entry);
-        return true;
+        return !cancelled || !cancelled();
     });
     return files;
 }
 
 QList<FileEntry> searchFolder(const QString& folder, const QString& text,
                               const std::function<bool(const QString& path)>& isHidden,
-                              const std::function<bool()>& cancelled) {
+                              const std::function<bool()>& cancelled,
+                              const std::function<void(const FileEntry&)>& found) {
     QList<FileEntry> matches;
     QStringList folders{folder};
     while (!folders.isEmpty()) {
@@ -115,7 +116,10 @@ QList<FileEntry> searchFolder(const QString& folder, const QString& text,
                 return false;
             }
             const bool hidden = entry.isFolder && isHidden && isHidden(entry.path);
-            if (nameContains(entry.name, text) && (!hidden || current == folder)) matches.append(entry);
+            if (nameContains(entry.name, text) && (!hidden || current == folder)) {
+                matches.append(entry);
+                if (found) found(entry);
+            }
             // Links could lead in circles.
             if (entry.isFolder && !hidden && !entry.isLink) folders.append(entry.path);
             return true;

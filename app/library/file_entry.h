@@ -21,13 +21,14 @@ QStringList pathsOf(const QList<FileEntry>& files);
 // Lists leave out hidden entries and property lists, among which are our stores.
 bool isShown(const QString& name);
 // What a folder shows, in no order. Empty if it can't be read. Reading and searching convert LegacyNames.
-QList<FileEntry> readFolder(const QString& folder);
+QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled = {});
 
 // Everything below a folder whose name contains the text, whatever the case. A hidden folder is only found in `folder`
-// itself, and nothing in it. Any thread; gives up when told to.
+// itself, and nothing in it. Any thread; gives up when told to, and tells of each match as it comes.
 QList<FileEntry> searchFolder(const QString& folder, const QString& text,
                               const std::function<bool(const QString& path)>& isHidden = {},
-                              const std::function<bool()>& cancelled = {});
+                              const std::function<bool()>& cancelled = {},
+                              const std::function<void(const FileEntry&)>& found = {});
 
 enum class SortColumn { Name, Date, Size, Kind };
 inline constexpr int sortColumnCount = 4;

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <mutex>
 
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
@@ -131,6 +132,8 @@ struct FileListViewController::Reading {
     SortWay sortWay;
     QList<FileEntry> files;
     std::atomic<bool> cancelled = false;
+    std::mutex mutex;
+    QList<FileEntry> found;  // until now
     std::promise<void> done;
 };
 
@@ -188,7 +191,15 @@ void FileListViewController::viewDidLayout() {
         width_ = area.width();
         table_->reload();  // rows say what there is room for
     }
-    busy_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
+    placeIndicator();
+}
+
+// Below the rows, if there are some.
+void FileListViewController::placeIndicator() {
+    constexpr int side = 40, edge = 16;
+    const QRect area = table_->geometry();
+    const int y = shownFiles_.isEmpty() ? area.center().y() - side / 2 : area.bottom() - side - edge;
+    busy_->setGeometry(area.center().x() - side / 2, y, side, side);
 }
 
 // Rows
@@ -212,17 +223,26 @@ void FileListViewController::readRows() {
     reading->sortWay = sortWay_;
     const QPointer<FileListViewController> self(this);  // looked at on the main thread only
     runInBackground([self, reading, rows = rowsFor(searchText_)] {
-        reading->files = rows([&] { return reading->cancelled.load(); });
+        const auto found = [&](const FileEntry& entry) {
+            const std::lock_guard lock(reading->mutex);
+            reading->found.append(entry);
+        };
+        reading->files = rows([&] { return reading->cancelled.load(); }, found);
         if (!reading->cancelled) sortFiles(reading->files, reading->sortWay.column, reading->sortWay.ascending);
         reading->done.set_value();
         MainThread::post(reading.get(), [self, reading] {
             if (self) self->arrived(reading);
         });
     });
-    if (isSearching() || !waitsForRows_) return;
-    if (done.wait_for(patience) == std::future_status::ready) return arrived(reading);
-    QTimer::singleShot(unnoticed, this, [this] {
-        if (reading_ && shownFiles_.isEmpty()) busy_->start();
+    runInBackground(this, ResumeRecords::read, [this](bool haveChanged) {
+        if (haveChanged) refresh();
+    });
+    if (!waitsForRows_) return;
+    if (!isSearching() && done.wait_for(patience) == std::future_status::ready) return arrived(reading);
+    QTimer::singleShot(unnoticed, this, [this, reading, isAnother = searchText_ != shownText_] {
+        if (reading != reading_) return;
+        if (isAnother) return showFound(reading);
+        if (shownFiles_.isEmpty()) busy_->start();
     });
 }
 
@@ -233,7 +253,7 @@ void FileListViewController::keepOwnOrder() {
 }
 
 void FileListViewController::takeOwnRows() {
-    shownFiles_ = rowsFor(searchText_)([] { return false; });
+    shownFiles_ = rowsFor(searchText_)([] { return false; }, {});
     if (isSorted_) sortRows(shownFiles_, sortWay_.column, sortWay_.ascending);
     selected_.clear();
     show();
@@ -248,6 +268,7 @@ void FileListViewController::setWaiting(bool waiting) {
 void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading != reading_) return;
     reading_.reset();
+    shownText_ = searchText_;
     if (reading->sortWay != sortWay_) sortFiles(reading->files, sortWay_.column, sortWay_.ascending);
     const QList<FileEntry> before = std::exchange(shownFiles_, std::move(reading->files));
     if (!rowsAreComing_ || !shownFiles_.isEmpty()) busy_->stop();
@@ -262,6 +283,24 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     updateSegments();
     updateSelection();
     refresh();
+}
+
+// The rows of before would pass for what the search has found.
+void FileListViewController::showFound(const std::shared_ptr<Reading>& reading) {
+    if (reading != reading_) return;
+    constexpr int often = 500;
+    std::unique_lock lock(reading->mutex);
+    QList<FileEntry> found = reading->found;
+    lock.unlock();
+    if (shownText_ != searchText_ || found.size() > shownFiles_.size()) {
+        orderShown()(found);
+        shownFiles_ = found;
+        shownText_ = searchText_;
+        selected_.clear();
+        show();
+    }
+    busy_->start();
+    QTimer::singleShot(often + int(shownFiles_.size() / 10), this, [this, reading] { showFound(reading); });
 }
 
 void FileListViewController::refresh() {
@@ -280,12 +319,13 @@ void FileListViewController::setEmptyText(const QString& title, const QString& d
 }
 
 void FileListViewController::showEmptyText() {
-    if (isWaiting_) return table_->setEmptyText({});
+    if (isWaiting_ || reading_) return table_->setEmptyText({});
     const bool searching = isSearching();
     table_->setEmptyText(searching ? localized("Nothing found") : emptyTitle_, searching ? QString() : emptyDetail_);
 }
 
 void FileListViewController::show() {
+    placeIndicator();
     showEmptyText();
     updateSegments();
     updateSelection();
@@ -350,7 +390,7 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     }
     cell.setIcon(iconOf(entry.name));
     cell.setAccessory(Accessory::None);
-    const std::optional<ResumeRecord> resume = ResumeRecords::find(entry.path);
+    const std::optional<ResumeRecord> resume = ResumeRecords::known(entry.path);
     const QString size = LibraryFiles::fileSizeText(entry.size);
     cell.setDetail(resume && width_ < roomForDetails ? size : size + "   " + dateText(entry.date));
     if (!resume) return cell.clearProgress();

@@ -38,8 +38,9 @@ class FileListViewController : public PaneViewController, protected TableSource 
 
   protected:
     // Reads the rows, or those that match a text. It runs on another thread: it takes along what it needs, and gives up
-    // when `cancelled` answers true.
-    using Rows = std::function<QList<FileEntry>(const std::function<bool()>& cancelled)>;
+    // when `cancelled` answers true. What a long search tells to `found` is shown meanwhile.
+    using Rows = std::function<QList<FileEntry>(const std::function<bool()>& cancelled,
+                                                const std::function<void(const FileEntry&)>& found)>;
     virtual Rows rowsFor(const QString& search) = 0;
     virtual void foundNothing() {}  // there are no rows, though nobody searches
 
@@ -47,6 +48,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     virtual void openFolder(const FileEntry& folder) {}
     // What a row says, and its buttons. The base shows name, size, date and how far a film has been seen.
     virtual void fillCell(FileCell& cell, const FileEntry& entry);
+    virtual void addToPlaylist();  // the chosen rows
     // What adding a row to a playlist adds.
     virtual QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) = 0;
     // What can be done with the chosen rows, besides adding them to a playlist. Called once; the list owns the buttons.
@@ -62,7 +64,9 @@ class FileListViewController : public PaneViewController, protected TableSource 
 
     // Plays one of these, or the first one, with all that can be played as its playlist.
     static void play(const QList<FileEntry>& files, const QString& first = {});
-    void sortAsShown(QList<FileEntry>& files) const { sortFiles(files, sortWay_.column, sortWay_.ascending); }
+    std::function<void(QList<FileEntry>& files)> orderShown() const {  // for any thread
+        return [way = sortWay_](QList<FileEntry>& files) { sortFiles(files, way.column, way.ascending); };
+    }
     // What stands in place of rows when there are none.
     void setEmptyText(const QString& title, const QString& detail);
     // For lists that are filled bit by bit: the screen never waits for rows, and shows that more are coming.
@@ -97,17 +101,19 @@ class FileListViewController : public PaneViewController, protected TableSource 
     void sortColumnTapped(int column);
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);
+    void showFound(const std::shared_ptr<Reading>& reading);
+    void placeIndicator();
     void show();
     void showEmptyText();
     void refresh();  // what the same rows say
     void updateSegments();
     void updateSelection();
-    void addToPlaylist();
     void cutSelected();
 
     QList<FileEntry> shownFiles_;
-    QSet<QString> selected_;  // paths
-    QString searchText_, emptyTitle_, emptyDetail_;
+    QSet<QString> selected_;          // paths
+    QString searchText_, shownText_;  // now, and when the rows were read
+    QString emptyTitle_, emptyDetail_;
     QTimer searchDelay_;
     std::shared_ptr<Reading> reading_;  // under way
     bool waitsForRows_ = true, rowsAreComing_ = false;

@@ -65,6 +65,12 @@ void tellUnpacked(bool intoParent) {
     (new Alert({}, message, {localized("Ok")}, unpackedTag))->show();
 }
 
+void offerForPlaylist(const QList<FileEntry>& files) {
+    QList<PlaylistItem> items;
+    for (const FileEntry& file : files) items.append(playlistItemFor(file.path));
+    ChoosePlaylistViewController::present(items);
+}
+
 // Names the first of the files that something couldn't be done with.
 void tellOfFailures(const QStringList& paths, const char* one, const char* several) {
     if (paths.isEmpty()) return;
@@ -104,10 +110,11 @@ LibraryFolderViewController::~LibraryFolderViewController() {
 }
 
 void LibraryFolderViewController::viewDidLoad() {
-    if (isOfLibrary_) {
-        WorkFolder::removeLeftovers(currentDir_);
-        runInBackground([folder = currentDir_] { removeUnfinishedConversion(folder); });
-    }
+    if (isOfLibrary_)
+        runInBackground([folder = currentDir_] {
+            WorkFolder::removeLeftovers(folder);
+            removeUnfinishedConversion(folder);
+        });
     converter_ = new LibraryConverter(this);
     watchFolder();
     FileListViewController::viewDidLoad();
@@ -185,17 +192,18 @@ void LibraryFolderViewController::foundNothing() {
 // Rows
 
 FileListViewController::Rows LibraryFolderViewController::rowsFor(const QString& search) {
-    if (search.isEmpty()) return [folder = currentDir_](const auto&) { return readFolder(folder); };
+    if (search.isEmpty())
+        return [folder = currentDir_](const auto& cancelled, const auto&) { return readFolder(folder, cancelled); };
     const QString place = Passcodes::placeOf(currentDir_);
     // What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
     QStringList locked = Passcodes::guardedPlaces();
     locked.removeIf([&](const QString& one) { return LibraryPaths::isAtOrIn(place, one); });
-    return [folder = currentDir_, search, place, locked](const std::function<bool()>& cancelled) {
+    return [folder = currentDir_, search, place, locked](const auto& cancelled, const auto& found) {
         const auto isHidden = [&](const QString& path) {
             const QString found = place + path.mid(folder.size());
             return std::ranges::any_of(locked, [&](const QString& one) { return LibraryPaths::isAtOrIn(found, one); });
         };
-        return searchFolder(folder, search, isHidden, cancelled);
+        return searchFolder(folder, search, isHidden, cancelled, found);
     };
 }
 
@@ -237,19 +245,44 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
     cell.setActions(actions);
 }
 
-QList<FileEntry> LibraryFolderViewController::filesIn(const QString& folder) const {
-    QList<FileEntry> files = readFolder(folder);
-    files.removeIf([](const FileEntry& entry) { return entry.isFolder || leadsIntoLocked(entry); });
-    sortAsShown(files);
-    return files;
+void LibraryFolderViewController::readFilesOf(const QList<FileEntry>& entries,
+                                              std::function<void(const QList<FileEntry>& files)> take) {
+    if (task_) return;
+    struct Files {
+        QList<FileEntry> all;
+        bool areWhole = false;
+    };
+    const auto files = std::make_shared<Files>();
+    const auto work = [=, sort = orderShown()](FileTask::State& state) {
+        const auto cancelled = [&] { return state.cancelled.load(); };
+        for (const FileEntry& entry : entries) {
+            if (!entry.isFolder) {
+                files->all.append(entry);
+                continue;
+            }
+            QList<FileEntry> inside = readFolder(entry.path, cancelled);
+            inside.removeIf([](const FileEntry& one) { return one.isFolder || leadsIntoLocked(one); });
+            sort(inside);
+            files->all.append(inside);
+        }
+        files->areWhole = !cancelled();
+    };
+    const auto done = [files, take = std::move(take)] {
+        if (files->areWhole) take(files->all);
+    };
+    task_ = new FileTask(localized("Loading..."), true, work, done, this);
 }
 
 QList<PlaylistItem> LibraryFolderViewController::playlistItemsOf(const FileEntry& entry) {
-    if (!entry.isFolder) return {playlistItemFor(entry.path)};
-    if (Passcodes::isGuarded(entry.path, Passcodes::Or::below)) return {};
-    QList<PlaylistItem> items;
-    for (const FileEntry& file : filesIn(entry.path)) items.append(playlistItemFor(file.path));
-    return items;
+    return entry.isFolder ? QList<PlaylistItem>() : QList{playlistItemFor(entry.path)};
+}
+
+void LibraryFolderViewController::addToPlaylist() {
+    QList<FileEntry> entries = selectedFiles();
+    entries.removeIf(
+        [](const FileEntry& one) { return one.isFolder && Passcodes::isGuarded(one.path, Passcodes::Or::below); });
+    if (std::ranges::none_of(entries, &FileEntry::isFolder)) return FileListViewController::addToPlaylist();
+    readFilesOf(entries, offerForPlaylist);
 }
 
 // Opening
@@ -301,11 +334,8 @@ void LibraryFolderViewController::goOnUnlocked(const QString& folderName) {
 
 void LibraryFolderViewController::run(Action action, const FileEntry& folder) {
     if (action == Action::open) return goTo(new LibraryFolderViewController(folder.path));
-    const QList<FileEntry> files = filesIn(folder.path);
-    if (action == Action::play) return play(files);
-    QList<PlaylistItem> items;
-    for (const FileEntry& file : files) items.append(playlistItemFor(file.path));
-    ChoosePlaylistViewController::present(items);
+    if (action == Action::addToPlaylist) return readFilesOf({folder}, offerForPlaylist);
+    readFilesOf({folder}, [](const QList<FileEntry>& files) { play(files); });
 }
 
 void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {

@@ -29,6 +29,7 @@ class LibraryFolderViewController : public FileListViewController {
     void openFolder(const FileEntry& folder) override { withPasscode(Action::open, folder); }
     void fillCell(FileCell& cell, const FileEntry& entry) override;
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
+    void addToPlaylist() override;
     QList<Button*> makeEditButtons() override;
 
     EditStyle editStyle(RowIndex row) override {
@@ -41,6 +42,8 @@ class LibraryFolderViewController : public FileListViewController {
     enum class Action { open, play, addToPlaylist };
     void withPasscode(Action action, const FileEntry& folder);
     void run(Action action, const FileEntry& folder);
+    // With the files of these folders, and the other entries as they are. Disks take their time.
+    void readFilesOf(const QList<FileEntry>& entries, std::function<void(const QList<FileEntry>& files)> take);
     void goOnUnlocked(const QString& folderName);
 
     void watchFolder();
@@ -49,7 +52,6 @@ class LibraryFolderViewController : public FileListViewController {
     void pasteFiles();
     void deleteFiles(const QList<FileEntry>& files);
     void unpackArchive(const FileEntry& archive);
-    QList<FileEntry> filesIn(const QString& folder) const;
 
     const QString currentDir_;
     const bool isOfLibrary_;

@@ -102,7 +102,7 @@ void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Fail
 }
 
 FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& search) {
-    return [all = allFiles_, search](const auto&) {
+    return [all = allFiles_, search](const auto&...) {
         QList<FileEntry> found = all;
         if (search.isEmpty()) return found;
         found.removeIf(

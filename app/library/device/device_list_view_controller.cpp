@@ -36,5 +36,5 @@ void DeviceListViewController::offerAddToPlaylist(FileCell& cell, const FileEntr
 FileListViewController::Rows DeviceListViewController::rowsFor(const QString& search) {
     QList<FileEntry> rows = rows_;
     if (!search.isEmpty()) rows.removeIf([&](const FileEntry& row) { return !nameContains(row.name, search); });
-    return [rows](const auto&) { return rows; };
+    return [rows](const auto&...) { return rows; };
 }

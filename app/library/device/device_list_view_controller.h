@@ -16,13 +16,18 @@ class DeviceListViewController : public FileListViewController {
 
   protected:
     // Runs `scan` on another thread until this list has gone or the application ends, and hands its answer to `take`.
-    // A list without rows shows meanwhile that they are on their way.
-    template <class Answer, class Take>
-    void read(Answer (*scan)(const Cancelled&), Take take) {
+    // The list shows meanwhile that rows are on their way; one that has some, only when it takes long.
+    template <class Scan, class Take>
+    void read(Scan scan, Take take) {
         setWaiting(rows_.isEmpty());
+        const auto isOver = std::make_shared<bool>(false);
+        QTimer::singleShot(1000, this, [this, isOver] {
+            if (!*isOver) setWaiting(true);
+        });
         const auto work = [scan, gone = gone_] { return scan([gone] { return gone->load(); }); };
-        runInBackground(this, work, [this, take](const Answer& answer) {
+        runInBackground(this, work, [this, take, isOver](const auto& answer) {
             take(answer);
+            *isOver = true;
             setWaiting(false);
         });
     }

@@ -40,9 +40,19 @@ void DeviceMediaViewController::viewDidLoad() {
     if (const auto songs = DeviceSongs::snapshotInMemory()) makeRows(*songs);
     DeviceListViewController::viewDidLoad();
     if (isGroupList()) setRightItems({});
-    read(DeviceSongs::renewedSnapshot, [this](const std::optional<QList<DeviceSongEntry>>& songs) {
-        if (songs && *songs != snapshot_) makeRows(*songs);
-    });
+    const auto show = [this](const QList<DeviceSongEntry>& songs) {
+        if (songs != snapshot_) makeRows(songs);
+    };
+    // Whoever has chosen rows keeps them.
+    const auto showSoFar = [list = QPointer(this), show](const QList<DeviceSongEntry>& songs) {
+        MainThread::post(qApp, [list, show, songs] {
+            if (list && !list->isEditing() && songs.size() > list->snapshot_.size()) show(songs);
+        });
+    };
+    read([showSoFar](const Cancelled& cancelled) { return DeviceSongs::renewedSnapshot(cancelled, showSoFar); },
+         [show](const std::optional<QList<DeviceSongEntry>>& songs) {
+             if (songs) show(*songs);
+         });
 }
 
 // Rows

@@ -13,6 +13,9 @@ struct MediaNote {
 };
 
 // One note for each file, in their order. They are kept in the cache of this name, so that only new and changed files
-// are opened; what was read before it was cancelled is kept too. Not for the main thread.
+// are opened; what was read before it was cancelled is kept too, and what lies on a disk that is away. Where reading
+// takes long, `soFar` gets now and then the files that have their notes already. Not for the main thread.
+using NotesSoFar = std::function<void(const QList<MediaFile>& files, const QList<MediaNote>& notes)>;
 std::optional<QList<MediaNote>> notesOn(const QList<MediaFile>& files, const QString& cacheName,
-                                        MediaNote (*read)(const QString& path), const Cancelled& cancelled);
+                                        MediaNote (*read)(const QString& path), const Cancelled& cancelled,
+                                        const NotesSoFar& soFar = {});

@@ -69,6 +69,10 @@ class LibraryTestScreen : public testing::Test {
         return names.join(' ').toStdString();
     }
 
+    bool plays(const std::string& list) const {  // what is read first
+        return touch::waitFor([&] { return playlist() == list; });
+    }
+
     void openMenu(const char* title) const {
         screens().menuViewController()->open(title);
         touch::settle();

@@ -66,7 +66,7 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
     EXPECT_EQ(playlist(), "a.mp4 *d.avi");
     player()->closeScreen();
     tap(row(table, "Series"), "Play");
-    EXPECT_EQ(playlist(), "*Series/2.avi Series/10.avi");
+    EXPECT_TRUE(plays("*Series/2.avi Series/10.avi"));
     player()->closeScreen();
 
     type(list->view(), "2");
@@ -98,7 +98,7 @@ TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
     EXPECT_FALSE(touch::button(row(table, "Series"), "Play"));
     tap(row(table, "Series"), "More");
     tap(app->window(), "Play");
-    EXPECT_EQ(playlist(), "*Series/1.avi");
+    EXPECT_TRUE(plays("*Series/1.avi"));
     app->window()->resize(size);
 }
 
@@ -274,8 +274,7 @@ TEST_F(ListsTest, LockedFoldersAskForThePasscode) {
     write("Earlier/film.avi");
     list->readRows();
     type(sheet(), "1234");
-    EXPECT_TRUE(touch::waitFor([] { return player(); }));
-    EXPECT_EQ(playlist(), "*Films/clip.avi");
+    EXPECT_TRUE(plays("*Films/clip.avi"));
     player()->closeScreen();
 
     tapRow(table, "Films");
