@@ -2,6 +2,9 @@
 //
 // And the same for as many songs in the device's library. Needs no display. `ls -l` reads the same folder for
 // comparison.
+//
+// bench_library cold FOLDER: how long one waits for the first rows of a folder on a cold disk, of a search in it and of
+// its albums, and how long the screen is held up meanwhile. slow_disk.py makes such a disk of any folder.
 #include <QApplication>
 #include <QDir>
 #include <QElapsedTimer>
@@ -12,6 +15,7 @@
 #include <QThreadPool>
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 
 #include "app/data/library_files.h"
 #include "app/library/device/device_media_view_controller.h"
@@ -52,6 +56,44 @@ bool makeSongs(const QString& folder, int count) {
     return true;
 }
 
+bool isFound(const FileEntry& file) {
+    return file.name.contains(u'9');
+}
+
+// Until there are rows.
+void await(const char* what, AppWindow& window, const std::function<FileListViewController*()>& begin) {
+    QElapsedTimer clock, turn;
+    clock.start();
+    turn.start();
+    const FileListViewController* list = begin();
+    double longest = 0;
+    do {
+        QCoreApplication::processEvents();
+        draw(window);
+        longest = std::max(longest, milliseconds(turn));
+        QThread::msleep(5);
+        turn.start();
+    } while (list->shownFiles().isEmpty() ||
+             (list->isSearching() && !std::ranges::all_of(list->shownFiles(), isFound)));
+    std::printf("cold, %s: the first rows in %.0f ms, the screen held up for %.0f ms at most\n", what,
+                milliseconds(clock), longest);
+}
+
+void openCold(const QString& folder, AppWindow& window, NavigationController& navigation) {
+    auto* list = new LibraryFolderViewController(folder);
+    const auto push = [&](FileListViewController* screen) {
+        navigation.push(screen, false);
+        return screen;
+    };
+    await("a folder", window, [&] { return push(list); });
+    await("a search for names with 9", window, [&] {
+        emit list->view()->findChild<SearchBar*>()->edited("9");
+        return list;
+    });
+    await("albums", window,
+          [&] { return push(new DeviceMediaViewController(DeviceMediaViewController::Kind::albums)); });
+}
+
 void openAlbums(const char* when, AppWindow& window, NavigationController& navigation) {
     QElapsedTimer clock, turn;
     clock.start();
@@ -78,11 +120,14 @@ int main(int argc, char** argv) {
     const QTemporaryDir home;
     qputenv("VESMIRA_HOME", home.path().toLocal8Bit());
     for (const char* name : {"XDG_CONFIG_HOME", "XDG_CACHE_HOME"}) qputenv(name, home.path().toLocal8Bit());
+    const QString coldFolder = argc > 2 ? QDir(argv[2]).absolutePath() : QString();
     writeFile(home.filePath("user-dirs.dirs"),
-              QString("XDG_MUSIC_DIR=\"%1/Music\"\nXDG_VIDEOS_DIR=\"%1/Videos\"\n").arg(home.path()).toLocal8Bit());
+              QString("XDG_MUSIC_DIR=\"%1\"\nXDG_VIDEOS_DIR=\"%2/Videos\"\n")
+                  .arg(coldFolder.isEmpty() ? home.filePath("Music") : coldFolder, home.path())
+                  .toLocal8Bit());
     qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
-    const int count = argc > 1 ? atoi(argv[1]) : 10'000;
+    const int count = !coldFolder.isEmpty() ? 0 : argc > 1 ? atoi(argv[1]) : 10'000;
     const QString root = LibraryFiles::libraryFolder(), folder = root + "/Films";
     QDir().mkpath(folder);
     for (int i = 0; i < count; i++) {
@@ -96,6 +141,10 @@ int main(int argc, char** argv) {
     window.setRoot(navigation);
     window.show();
     draw(window);
+    if (!coldFolder.isEmpty()) {
+        openCold(coldFolder, window, *navigation);
+        return 0;
+    }
 
     QElapsedTimer clock;
     clock.start();
