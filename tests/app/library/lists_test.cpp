@@ -218,7 +218,7 @@ TEST_F(ListsTest, NewNamesAndNewFolders) {
 TEST_F(ListsTest, WhatPlaysBehindThemFollowsItsFiles) {
     for (const char* name : {"Songs/a.mp3", "Songs/b.mp3"}) write(name);
     tap(row(open()->table(), "Songs"), "Play");
-    ASSERT_EQ(playlist(), "*Songs/a.mp3 Songs/b.mp3");
+    ASSERT_TRUE(plays("*Songs/a.mp3 Songs/b.mp3"));
     player()->showPlaylist();
     ASSERT_TRUE(touch::waitFor([] { return !screens().presented(); }));
     for (const auto& [from, to] : {std::pair("Songs", "Music"), {"Music/a.mp3", "Music/c.mp3"}}) {

@@ -62,6 +62,7 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
     EXPECT_FALSE(screens().presented()) << "nothing is chosen";
     list->toggleAllSelected();
     tap(list->view()->window(), "Add to Playlist");
+    ASSERT_TRUE(touch::waitFor([] { return screens().presented(); }));
     tap(sheet(), "Add Playlist");  // there is none yet
     type(sheet(), "Evening");
     tap(sheet(), "Save");

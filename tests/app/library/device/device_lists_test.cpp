@@ -1,3 +1,4 @@
+#include <QTemporaryDir>
 #include <QTimeZone>
 #include <filesystem>
 
@@ -181,6 +182,21 @@ TEST(MediaNotesTest, ReadEachFileOnceAlsoWhenCancelled) {
     EXPECT_EQ(read, "abac");
     QFile::resize(Paths::caches() + "/test", 30);
     EXPECT_EQ(notesOn(files, "test", note, never)->at(2).title, "C");
+}
+
+TEST(MediaNotesTest, StayForADiskThatIsAway) {
+    const QTemporaryDir disk("/dev/shm/XXXXXX"), home;
+    const QString stick = home.filePath("stick");
+    static int readings = 0;
+    const auto note = [](const QString&) {
+        readings++;
+        return MediaNote();
+    };
+    for (const bool isThere : {true, false, true}) {
+        ASSERT_TRUE(isThere ? QFile::link(disk.path(), stick) : QFile::remove(stick));
+        notesOn(QList<MediaFile>{{.path = isThere ? stick + "/a.mp3" : home.filePath("b.mp3")}}, "away", note, never);
+    }
+    EXPECT_EQ(readings, 2);
 }
 
 TEST(MediaAddressTest, LeadNowhereElse) {
