@@ -35,8 +35,8 @@ const command_row command_table[] = {
     {MP_CMD_AUDIO_DELAY, "audio_delay", 1, {0.f, 0}},
     {MP_CMD_SUB_DELAY, "sub_delay", 1, {0.f, 0}},
     {MP_CMD_BALANCE, "balance", 1, {0.f, 0}},
-    {MP_CMD_VOLUME, "volume", 1, {0.f, 0}},  // 0 a step in that direction, 1 to that level
-    {MP_CMD_SUB_LOAD, "sub_load", 1, {"", 0}},
+    {MP_CMD_VOLUME, "volume", 1, {0.f, 0}},     // 0 a step in that direction, 1 to that level
+    {MP_CMD_SUB_LOAD, "sub_load", 1, {"", 0}},  // 1 leaves the selection as it is
     {MP_CMD_SUB_SELECT, "sub_select", 0, {-2}},
     {MP_CMD_SUB_STEP, "sub_step", 1, {0}},
     {MP_CMD_SWITCH_AUDIO, "switch_audio", 0, {-1}},

@@ -147,8 +147,8 @@ void run_command(mp_context_t& player, const mp_cmd_t& cmd);
 // Tracks, by the ids that the screen was told.
 void switch_audio(mp_context_t& player, int id);
 void switch_video(mp_context_t& player, int id);
-void select_subtitles(mp_context_t& player, int id);                      // -1 none, -2 the next one
-bool load_subtitles_from(mp_context_t& player, const std::string& path);  // and selects them
+void select_subtitles(mp_context_t& player, int id);  // -1 none, -2 the next one
+bool load_subtitles_from(mp_context_t& player, const std::string& path, bool selects);
 void open_subtitles(mp_context_t& player);
 void read_subtitles_before(mp_context_t& player, double position);  // those that begin before the place of a seek
 void refresh_subtitles(mp_context_t& player, bool reset);  // something about them has changed; with `reset`, everything

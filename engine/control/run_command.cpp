@@ -142,7 +142,7 @@ void run_while_playing(mp_context_t& player, const mp_cmd_t& cmd) {
             change_sound(player, [&] { change_volume(player.mixer, argument<float>(cmd, 0), argument<int>(cmd, 1)); });
             break;
         case MP_CMD_SUB_LOAD:
-            load_subtitles_from(player, argument<std::string>(cmd, 0));
+            load_subtitles_from(player, argument<std::string>(cmd, 0), !argument<int>(cmd, 1));
             break;
         case MP_CMD_SUB_SELECT:
             select_subtitles(player, argument<int>(cmd, 0));

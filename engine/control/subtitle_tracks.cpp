@@ -166,17 +166,17 @@ void select_subtitles(mp_context_t& player, int id) {
     subtitleTrackSelected(id);
 }
 
-bool load_subtitles_from(mp_context_t& player, const std::string& path) {
+bool load_subtitles_from(mp_context_t& player, const std::string& path, bool selects) {
     const std::string set = path.substr(0, std::min(path.rfind('.'), path.size()));
     std::error_code error;
     if (equals_ignoring_case(path.substr(set.size()), ".sub") && std::filesystem::exists(set + ".idx", error)) {
         if (!add_vob_subtitle(set, true)) return false;
-        select_subtitles(player,
-                         first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, subtitle_languages, vo_vobsub->langidx));
+        const int set = vobsub_set_from_lang(*vo_vobsub, subtitle_languages, vo_vobsub->langidx);
+        if (selects) select_subtitles(player, first_vobsub_id + set);
         return true;
     }
     const int id = add_text_subtitles(player, path, false);
-    if (id >= 0) select_subtitles(player, id);
+    if (id >= 0 && selects) select_subtitles(player, id);
     return id >= 0;
 }
 

@@ -44,15 +44,15 @@ void clear_system_player_subtitles(unsigned serial) {
     loaded.serial = serial;
 }
 
-bool add_system_player_subtitles(const std::string& path, float fps, bool quiet) {
+std::optional<int> add_system_player_subtitles(const std::string& path, float fps, bool quiet) {
     const unsigned serial = present_serial();
     auto file = load_subtitle_file(path, double(fps), "", nullptr, quiet);
     const int index = file ? keep(std::move(file), serial) : -1;
-    if (index < 0) return false;
+    if (index < 0) return {};
     addTextSubTrack(index, mp_basename(path).c_str());
     subtitleTrackSelected(index);
     tell_player(player_notice::SubLoadedSuccessful, serial, {});
-    return true;
+    return index;
 }
 
 int set_of_sub_size_hardwaredecoding() {

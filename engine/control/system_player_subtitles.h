@@ -1,6 +1,7 @@
 // The subtitle files of an item that the system player plays. The engine only reads them, whether it is idle, stopped
 // or playing the item's sound; whoever keeps the clock asks what is due. Any thread.
 #pragma once
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,9 +14,10 @@ inline constexpr float assumed_film_rate = 30;  // the system player doesn't tel
 void clear_system_player_subtitles(unsigned serial);
 
 // Reads the file on the calling thread, timing formats that count frames with `fps`. Then it is announced with its
-// index as its id, selected, and SubLoadedSuccessful is posted. The same path again takes its old place. False when it
-// can't be read (after a message unless `quiet`) or there is no room. An idle engine does this for "sub_load".
-bool add_system_player_subtitles(const std::string& path, float fps, bool quiet);
+// index as its id, selected, and SubLoadedSuccessful is posted. The same path again takes its old place. Answers the
+// index; none when it can't be read (after a message unless `quiet`) or there is no room. An idle engine does this for
+// "sub_load".
+std::optional<int> add_system_player_subtitles(const std::string& path, float fps, bool quiet);
 
 int set_of_sub_size_hardwaredecoding();  // how many there are
 

@@ -7,7 +7,7 @@
 #include "app/data/library_files.h"
 #include "app/data/smb_state.h"
 #include "app/playback/player_log.h"
-#include "app/playback/subtitles/subtitle_files.h"
+#include "app/playback/subtitles/subtitle_names.h"
 #include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
 #include "engine/stream/stream.h"
@@ -29,6 +29,11 @@ QString placeOf(const QString& address) {
     const qsizetype host = place.indexOf("://") + 3, path = place.indexOf('/', host);
     const qsizetype login = place.lastIndexOf('@', path);
     return login > host ? place.left(host) + place.mid(login + 1) : place;
+}
+
+QStringList sameNameAs(const QString& film, QStringList listed) {
+    listed.removeIf([&](const QString& one) { return placeOf(one).compare(placeOf(film), Qt::CaseInsensitive) != 0; });
+    return listed;
 }
 
 // Some servers answer everything with a page.
@@ -62,9 +67,7 @@ QString localCopy(const QString& address) {
 }  // namespace
 
 QStringList remoteSubtitleAddresses(const QString& film, const QStringList& listed) {
-    QStringList addresses;
-    for (const QString& one : listed)
-        if (placeOf(one).compare(placeOf(film), Qt::CaseInsensitive) == 0) addresses << one;
+    QStringList addresses = sameNameAs(film, listed);
     const QString scheme = film.section("://", 0, 0).toLower();
     if (!addresses.isEmpty() || !QStringList{"smb", "ftp", "http", "https"}.contains(scheme)) return addresses;
     const QString path = film.section('?', 0, 0), question = film.mid(path.size());
@@ -74,7 +77,12 @@ QStringList remoteSubtitleAddresses(const QString& film, const QStringList& list
     return addresses;
 }
 
-QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel) {
+QStringList remoteSubtitlesWithLanguage(const QString& film, const QStringList& listed) {
+    if (!sameNameAs(film, listed).isEmpty()) return {};
+    return filesWithLanguage(placeOf(film), listed, placeOf);
+}
+
+QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel, OtherCopies others) {
     QDir folder(LibraryFiles::libraryFolder() + "/.RemoteSubtitle");
     for (const QString& address : addresses) {
         if (cancel && cancel->cancelled()) break;
@@ -87,7 +95,7 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
         const QByteArray bytes = download(address, cancel);
         if (bytes.isEmpty()) continue;
-        folder.removeRecursively();
+        if (others == OtherCopies::go) folder.removeRecursively();
         if (!replaceFile(path, bytes)) return {};
         if (!isVobSub(path)) return path;
         // Another file says when these pictures are shown.

@@ -6,6 +6,7 @@
 
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
+#include "app/playback/subtitles/subtitle_names.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
@@ -26,9 +27,8 @@ constexpr struct {
 };
 
 // Texts named ".txt" may as well tell who made the film.
-int rankOf(const QFileInfo& file) {
-    const QString type = file.suffix().toLower();
-    return isVobSub(file.filePath()) ? 2 : type == "txt";
+int rankOf(const QString& path) {
+    return isVobSub(path) ? 2 : path.endsWith(".txt", Qt::CaseInsensitive);
 }
 
 const char* charsetOf(const TextEncoding& encoding) {
@@ -59,31 +59,42 @@ Text read(const QByteArray& bytes, const QString& encoding, const QString& prefe
     return {TextEncodings::decodeLeniently(bytes, guessed), QString(known ? known->name : guessed.constData())};
 }
 
-// Only the newest copy is kept, and the engine may still be reading it: it is replaced in one go.
-QString keep(const QString& name, const QByteArray& utf8) {
+// The engine may still be reading the last copy: it is replaced in one go.
+QString keep(const QString& name, const QByteArray& utf8, OtherCopies others) {
     QDir folder(LibraryFiles::libraryFolder() + "/.TempSubtitle");
     for (const QString& old : folder.entryList(QDir::Files | QDir::Hidden))
-        if (old != name) folder.remove(old);
+        if (others == OtherCopies::go && old != name) folder.remove(old);
     const QString path = folder.filePath(name);
     return replaceFile(path, utf8) ? path : QString();
 }
 
 }  // namespace
 
-QString subtitleBeside(const QString& filmPath) {
+QStringList subtitlesBeside(const QString& filmPath) {
     const QFileInfo movie(filmPath);
-    QStringList names = DiskNames::filesIn(movie.path());
+    const auto nameOf = [](const QString& file) { return QFileInfo(file).completeBaseName(); };
+    QStringList names = DiskNames::filesIn(movie.path()), films;
     if (!names.contains(movie.fileName()) && !movie.exists()) return {};
     names.removeIf([&](const QString& name) {
-        return !FileKinds::isSubtitleName(name) ||
-               !isSameName(QFileInfo(name).completeBaseName(), movie.completeBaseName());
+        if (FileKinds::isFilmName(name)) films << nameOf(name).toLower();
+        return !FileKinds::isSubtitleName(name);
     });
     names.sort(Qt::CaseInsensitive);
-    QFileInfoList files;
-    for (const QString& name : names) files.append(QFileInfo(movie.dir(), name));
-    const auto best = std::min_element(files.begin(), files.end(),
-                                       [](const QFileInfo& a, const QFileInfo& b) { return rankOf(a) < rankOf(b); });
-    return best == files.end() ? QString() : best->filePath();
+    QStringList exact = names;
+    exact.removeIf([&](const QString& name) { return !isSameName(nameOf(name), movie.completeBaseName()); });
+    if (exact.isEmpty()) {
+        names.removeIf([&](const QString& name) { return films.contains(nameOf(name).toLower()); });  // another film's
+        names = filesWithLanguage(movie.completeBaseName(), names, nameOf);
+    }
+    QStringList paths;
+    for (const QString& name : exact.isEmpty() ? names : exact) paths << QFileInfo(movie.dir(), name).filePath();
+    if (!exact.isEmpty()) return {*std::ranges::min_element(paths, {}, rankOf)};
+    std::ranges::stable_partition(paths, [](const QString& path) { return !isVobSub(path); });
+    return paths;
+}
+
+QString subtitleBeside(const QString& filmPath) {
+    return subtitlesBeside(filmPath).value(0);
 }
 
 bool isVobSub(const QString& path) {
@@ -95,10 +106,11 @@ bool isVobSub(const QString& path) {
     return content->isOpen() && content->read(4) == QByteArray("\0\0\1\xBA", 4);
 }
 
-Utf8Subtitle subtitleAsUtf8(const QString& path, const QString& encoding, const QString& preferred) {
+Utf8Subtitle subtitleAsUtf8(const QString& path, const QString& encoding, const QString& preferred,
+                            OtherCopies others) {
     const auto file = DiskNames::open(path);
     if (!file->isOpen() || file->size() > largestFile) return {};
     const Text text = read(file->readAll(), encoding, preferred);
     if (text.text.isEmpty()) return {};
-    return {keep(QFileInfo(path).fileName(), text.text.toUtf8()), text.encoding};
+    return {keep(QFileInfo(path).fileName(), text.text.toUtf8(), others), text.encoding};
 }

@@ -3,7 +3,6 @@
 #include "app/data/file_settings_record.h"
 #include "app/data/settings_store.h"
 #include "app/playback/subtitles/remote_subtitle.h"
-#include "app/playback/subtitles/subtitle_files.h"
 #include "engine/base/cancel_token.h"
 #include "engine/subtitles/subtitles.h"
 #include "platform/foundation/background.h"
@@ -15,14 +14,14 @@ namespace {
 
 constexpr char automatic[] = "Auto Detect";
 
-bool isSubtitle(const Utf8Subtitle& file) {
-    return !file.path.isEmpty() && load_subtitle_file(file.path.toStdString(), 0, "UTF-8");
-}
-
-QString fileFor(const SubtitleLoader::Item& item, const std::shared_ptr<cancel_token>& cancel) {
-    if (!Paths::isLocal(item.url)) return fetchSubtitle(remoteSubtitleAddresses(item.url, item.listed), cancel);
-    const QString file = subtitleBeside(Paths::fromUrl(item.url));
-    return isVobSub(file) ? QString() : file;  // the engine opens those by itself
+// An empty path when it makes no sense. With the wrong encoding a file may make none at all.
+Utf8Subtitle readable(const QString& file, const QString& encoding, OtherCopies others) {
+    const QString preferred = SettingsStore::text("SRTEncodingMethod");
+    for (const QString& tried : {encoding, QString(automatic)}) {
+        const Utf8Subtitle copy = subtitleAsUtf8(file, tried, preferred, others);
+        if (!copy.path.isEmpty() && load_subtitle_file(copy.path.toStdString(), 0, "UTF-8")) return copy;
+    }
+    return {};
 }
 
 }  // namespace
@@ -45,15 +44,21 @@ void SubtitleLoader::nextTurn() {
 void SubtitleLoader::load(const Item& item) {
     forget();
     item_ = item;
-    start();
+    findNext();
 }
 
 void SubtitleLoader::forget() {
     nextTurn();
     item_ = {};
+    places_.reset();
     file_.clear();
     detected_.clear();
     unreadable_.clear();
+}
+
+void SubtitleLoader::use(const QString& name) {
+    for (const QString& file : detected_.keys())
+        if (file.section('/', -1) == name) file_ = file;
 }
 
 void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
@@ -62,38 +67,70 @@ void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
     if (!item_.fileKey.isEmpty())
         FileSettingsRecord::change(
             item_.fileKey, [&](FileSettingsRecord& record) { record[FileSettingsRecord::encodingMethod] = encoding; });
-    start();
+    if (file_.isEmpty()) return findNext();
+    runInBackground(
+        this, [file = file_, encoding] { return readable(file, encoding, OtherCopies::stay); },
+        [this, turn = turn_](const Utf8Subtitle& copy) {
+            if (turn == turn_) takeFile(file_, copy, false);
+        });
 }
 
-void SubtitleLoader::start() {
-    const QString preferred = SettingsStore::text("SRTEncodingMethod");
+SubtitleLoader::Places SubtitleLoader::placesFor(const Item& item) {
+    Places places;
+    if (Paths::isLocal(item.url)) {
+        for (const QString& file : subtitlesBeside(Paths::fromUrl(item.url)))
+            if (!isVobSub(file)) places << QStringList{file};  // the engine opens those by itself
+        return places;
+    }
+    for (const QString& file : remoteSubtitlesWithLanguage(item.url, item.listed)) places << QStringList{file};
+    if (places.isEmpty()) places << remoteSubtitleAddresses(item.url, item.listed);
+    return places;
+}
+
+// The first one is shown before the others are read.
+void SubtitleLoader::findNext() {
     struct Found {
         QString file;
-        Utf8Subtitle subtitle;
+        Utf8Subtitle copy;
+        Places others;
     };
-    const auto find = [item = item_, known = file_, preferred, cancel = cancel_]() -> Found {
-        const QString file = known.isEmpty() ? fileFor(item, cancel) : known;
-        if (file.isEmpty()) return {};
-        if (isVobSub(file)) return {file, {.path = file}};
-        Utf8Subtitle subtitle = subtitleAsUtf8(file, item.encoding, preferred);
-        if (isSubtitle(subtitle)) return {file, subtitle};
-        // With the wrong encoding a file may make no sense at all.
-        subtitle = subtitleAsUtf8(file, automatic, preferred);
-        if (isSubtitle(subtitle)) return {file, subtitle};
-        // Some web servers answer any address that is guessed with a page.
-        return Paths::isLocal(item.url) || !item.listed.isEmpty() ? Found{file, {}} : Found();
-    };
-    runInBackground(this, find, [this, turn = turn_](const Found& found) {
-        if (turn != turn_ || found.file.isEmpty()) return;
-        file_ = found.file;
-        detected_ = found.subtitle.encoding;
-        unreadable_.clear();
-        if (found.subtitle.path.isEmpty()) {
-            unreadable_ = file_.section('/', -1);
-            return emit failed();
+    const bool isFurther = !detected_.isEmpty();
+    const auto find = [item = item_, known = places_, isFurther, cancel = cancel_]() -> Found {
+        Places places = known ? *known : placesFor(item);
+        const bool isLocal = Paths::isLocal(item.url);
+        const OtherCopies others = isFurther ? OtherCopies::stay : OtherCopies::go;
+        while (!places.isEmpty()) {
+            const QStringList next = places.takeFirst();
+            const QString file = isLocal ? next.value(0) : fetchSubtitle(next, cancel, others);
+            if (file.isEmpty()) continue;
+            if (!isLocal && isVobSub(file)) return {file, {.path = file}, places};
+            const Utf8Subtitle copy = readable(file, isFurther ? QString() : item.encoding, others);
+            // Some web servers answer any address that is guessed with a page.
+            const bool isMeant = isLocal || !item.listed.isEmpty();
+            if (!copy.path.isEmpty() || (isMeant && !isFurther)) return {file, copy, places};
         }
-        emit this->found(found.subtitle.path);
+        return {};
+    };
+    runInBackground(this, find, [this, turn = turn_, isFurther](const Found& found) {
+        if (turn != turn_) return;
+        places_ = found.others;
+        if (!found.file.isEmpty()) takeFile(found.file, found.copy, isFurther);
     });
+}
+
+void SubtitleLoader::takeFile(const QString& file, const Utf8Subtitle& copy, bool isFurther) {
+    const int turn = turn_;
+    if (!isFurther) {
+        file_ = file;
+        unreadable_ = copy.path.isEmpty() ? file.section('/', -1) : QString();
+    }
+    if (copy.path.isEmpty()) {
+        emit failed();
+    } else {
+        detected_[file] = copy.encoding;
+        emit found(copy.path, isFurther);
+    }
+    if (turn == turn_ && places_ && !places_->isEmpty()) findNext();
 }
 
 QString SubtitleLoader::encoding() const {
@@ -102,6 +139,7 @@ QString SubtitleLoader::encoding() const {
 
 QString SubtitleLoader::encodingText() const {
     if (encoding() != automatic) return TextEncodings::shownName(encoding());
-    return detected_.isEmpty() ? localized(automatic)
-                               : TextEncodings::shownName(detected_) + " (" + localized("Auto") + ')';
+    const QString detected = detected_.value(file_);
+    return detected.isEmpty() ? localized(automatic)
+                              : TextEncodings::shownName(detected) + " (" + localized("Auto") + ')';
 }

@@ -1,14 +1,17 @@
 #pragma once
 
+#include <QHash>
 #include <QObject>
-#include <QStringList>
 #include <memory>
+#include <optional>
+
+#include "app/playback/subtitles/subtitle_files.h"
 
 class cancel_token;
 
-// Gives the item that plays the subtitle file that belongs to it: finds it beside the film or fetches it from its
-// server, turns it into UTF-8, and hands it on. All that takes time happens in the background. Main thread
-// only.
+// Gives the item that plays the subtitle files that belong to it: finds them beside the film or fetches them from its
+// server, turns them into UTF-8, and hands them on, the best one first. All that takes time happens in the background.
+// Main thread only.
 class SubtitleLoader : public QObject {
     Q_OBJECT
   public:
@@ -24,6 +27,7 @@ class SubtitleLoader : public QObject {
 
     void load(const Item& item);                    // it has begun to play
     void forget();                                  // another item comes; what is on its way is dropped
+    void use(const QString& name);                  // the user reads this one; the encoding is its own from now on
     void readSubtitlesIn(const QString& encoding);  // the user wants this encoding, now and for this file
 
     QString encoding() const;      // as it is stored: "Auto Detect" or one of the list
@@ -32,16 +36,22 @@ class SubtitleLoader : public QObject {
     const QString& unreadable() const { return unreadable_; }
 
   signals:
-    void found(const QString& path);  // of a copy in UTF-8
-    void failed();                    // see unreadable()
+    void found(const QString& path, bool isFurther);  // of a copy in UTF-8; further ones aren't meant to be shown yet
+    void failed();                                    // see unreadable()
 
   private:
-    void start();
+    using Places = QList<QStringList>;  // for each file those where it may be
+
+    static Places placesFor(const Item& item);
+    void findNext();
+    void takeFile(const QString& file, const Utf8Subtitle& copy, bool isFurther);
     void nextTurn();
 
     Item item_;
-    QString file_;  // in its own encoding
-    QString detected_, unreadable_;
+    std::optional<Places> places_;      // that are still to be looked at; unknown at first
+    QString file_;                      // that the encoding is chosen for
+    QHash<QString, QString> detected_;  // the encoding of each file that could be read
+    QString unreadable_;
     int turn_ = 0;                          // what belongs to an earlier one comes too late
     std::shared_ptr<cancel_token> cancel_;  // of this turn
 };

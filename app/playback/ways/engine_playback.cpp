@@ -100,8 +100,8 @@ void EnginePlayback::selectTrack(TrackKind kind, int id) {
 }
 
 bool EnginePlayback::addSubtitleFile(const QString& path, bool selected) {
-    if (!sendToEngine("sub_load", {DiskNames::pathOnDisk(path).toStdString()}, PAUSING_KEEP)) return false;
-    if (!selected) sendToEngine("sub_select", {std::max(tracks_.selectedSubID, -1)}, PAUSING_KEEP);
+    const std::string file = DiskNames::pathOnDisk(path).toStdString();
+    if (!sendToEngine("sub_load", {file, selected ? 0 : 1}, PAUSING_KEEP)) return false;
     tracks_.hasExternalTextSub = true;
     return true;
 }

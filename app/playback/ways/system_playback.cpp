@@ -57,7 +57,6 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     url_ = item.url;
     fileKey_ = QString::fromStdString(item.configuration.load.settings_key);
     tracks_ = {};
-    subtitleFiles_.clear();
     subtitle_.clear();
     const auto on = [this](auto signal, auto action) { connect(currentPlayer_.get(), signal, this, action); };
     on(&MoviePlayer::ready, &SystemPlayback::playerIsReady);
@@ -179,10 +178,9 @@ bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
     const auto read = [file = path.toStdString(), rate = rate > 0 ? float(rate) : assumed_film_rate] {
         return add_system_player_subtitles(file, rate, true);
     };
-    runInBackground(this, read, [this, path, selected, serial = serial_](bool added) {
-        if (!added || serial != serial_) return;
-        if (!subtitleFiles_.contains(path)) subtitleFiles_.append(path);
-        const int id = PlayerTracks::firstFile + int(subtitleFiles_.indexOf(path));
+    runInBackground(this, read, [this, path, selected, serial = serial_](std::optional<int> index) {
+        if (!index || serial != serial_) return;
+        const int id = PlayerTracks::firstFile + *index;
         tracks_.addTextSubTrack(id, path.section('/', -1));
         if (selected) selectTrack(TrackKind::subtitles, id);
         emit tracksChanged();

@@ -41,7 +41,6 @@ class SystemPlayback : public Playback {
     Adjustments adjustments_;
     PlayerTracks tracks_;  // but the captions'
     PictureCaptions captions_;
-    QStringList subtitleFiles_;  // in the order of the engine's table
     QString subtitle_;
     QTimer timeObserver_;
     unsigned serial_ = 0;  // of the item

@@ -8,6 +8,7 @@
 #include <QTemporaryDir>
 
 #include "app/playback/subtitles/remote_subtitle.h"
+#include "app/playback/subtitles/subtitle_names.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/support/local_server.h"
@@ -110,6 +111,33 @@ TEST(SubtitleFiles, LieBesideTheirFilm) {
     EXPECT_EQ(subtitleBeside(folder.filePath("Film.two.mkv")), "");
     const QString composed = write(folder.filePath("Caf\u00e9.srt"));
     EXPECT_EQ(subtitleBeside(write(folder.filePath("Cafe\u0301.mkv"))), composed);
+}
+
+TEST(SubtitleFiles, MayAddALanguageToTheNameOfTheirFilm) {
+    const QTemporaryDir folder;
+    const QString film = write(folder.filePath("Film.mp4"));
+    const char* const files[] = {"Film.en.sdh.srt", "Film.de.forced.srt", "film (German).ass", "Film.pt-BR.srt",
+                                 "Film.2.srt",      "Filmed.srt",         "Film.fr.srt",       "Film.fr.mkv"};
+    QStringList onServer;
+    for (const QString name : files) {
+        write(folder.filePath(name));
+        if (name != "Film.fr.mkv") onServer << "smb://nas/" + name;
+    }
+    const auto found = [&] {
+        QStringList names;
+        for (const QString& path : subtitlesBeside(film)) names << path.section('/', -1);
+        return names.join(", ").toStdString();
+    };
+    rememberSubtitleLanguage("German");
+    EXPECT_EQ(found(), "film (German).ass, Film.de.forced.srt, Film.en.sdh.srt, Film.pt-BR.srt");
+    rememberSubtitleLanguage("Portuguese");
+    EXPECT_TRUE(found().starts_with("Film.pt-BR.srt, Film.en.sdh.srt")) << "then the device's language";
+    const QStringList there = remoteSubtitlesWithLanguage("smb://ann@nas/Film.mp4", onServer);
+    EXPECT_EQ(there.value(0), "smb://nas/Film.pt-BR.srt");
+    EXPECT_EQ(there.size(), 5);
+    write(folder.filePath("Film.srt"));
+    EXPECT_EQ(found(), "Film.srt");
+    EXPECT_TRUE(remoteSubtitlesWithLanguage("smb://nas/Film.mp4", onServer << "smb://nas/Film.srt").isEmpty());
 }
 
 TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {

@@ -35,6 +35,21 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     EXPECT_EQ(screen->subtitleLabel()->text(), "");
     EXPECT_TRUE(shows(text)) << "also after a seek within it";
 
+    // Several languages: one is shown, the others are there.
+    const auto says = [](const char* text) { return "1\n00:00:00,000 --> 00:00:09,000\n" + QByteArray(text) + '\n'; };
+    write("two.ru.srt", says("Da"));
+    write("two.en.srt", says("Yes"));
+    QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/two.mkv");
+    PlaybackViewController::play({.playlist = {folder + "/two.mkv"}});
+    screen->session().togglePause();
+    EXPECT_TRUE(shows("Yes"));
+    const auto russian = [&] { return screen->session().tracks().subtitleTracks.indexOf("two.ru.srt"); };
+    ASSERT_TRUE(touch::waitFor([&] { return russian() > 0; }));
+    EXPECT_TRUE(shows("Yes"));
+    screen->session().selectTrack(TrackKind::subtitles,
+                                  screen->session().tracks().subtitleTracks[russian() - 1].toInt());
+    EXPECT_TRUE(shows("Da"));
+
     write("far.ssa", "Dialogue: 0,0:00:00.00,0:00:09.00,Default,,0,0,0,,From afar\n");
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/far.mkv");
     const local_server server("http", folder.toStdString());
