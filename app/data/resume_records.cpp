@@ -31,7 +31,8 @@ auto findRecord(auto& records, const QString& key) {
 ResumeRecord recordIn(const QVariant& stored) {
     const QVariantMap record = stored.toMap();
     return {record.value("FilePosition").toLongLong(), record.value("FileEndPosition").toLongLong(),
-            record.value("SubDelayTime").toFloat(), record.value("MySubDelayTime").toFloat()};
+            record.value("SubDelayTime").toFloat(),    record.value("MySubDelayTime").toFloat(),
+            record.value("SoundTrack").toString(),     record.value("SubtitleTrack").toString()};
 }
 
 // What nobody has to wait for, by the records' keys.
@@ -141,6 +142,8 @@ void ResumeRecords::save(const QString& url, const ResumeRecord& record, const s
         changed["FileEndPosition"] = record.end;
         changed["SubDelayTime"] = double(record.subDelay);
         changed["MySubDelayTime"] = double(record.shownSubtitleDelay);
+        if (!record.sound.isEmpty()) changed["SoundTrack"] = record.sound;
+        if (!record.subtitles.isEmpty()) changed["SubtitleTrack"] = record.subtitles;
         *found = changed;
     });
 }

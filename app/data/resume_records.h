@@ -9,6 +9,7 @@ struct ResumeRecord {
     qint64 position = 0, end = 0;  // whole seconds; an end of 0 isn't known
     float subDelay = 0;            // the engine's, when the item was left
     float shownSubtitleDelay = 0;  // the one that the user sees
+    QString sound, subtitles;      // the tracks that the user has chosen, in words of the player's
 };
 
 namespace ResumeRecords {

@@ -97,6 +97,7 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
     if (SettingsStore::isOn("VideoStartPlace")) return;
     if (const auto record = ResumeRecords::find(url)) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
+        configuration.tracks = {record->sound, record->subtitles};
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
         if (record->position >= 4 && rest > std::max(5.0, skippedEnding())) {

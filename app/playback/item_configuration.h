@@ -3,6 +3,7 @@
 #include <QColor>
 #include <QString>
 
+#include "app/playback/track_choice.h"
 #include "engine/control/commands.h"
 
 // All that one item needs to be played, worked out from the user's settings and from what is remembered about the item.
@@ -11,6 +12,7 @@ struct ItemConfiguration {
 
     QString subtitleEncoding;      // chosen for this file; empty when it never was
     float shownSubtitleDelay = 0;  // seconds, as the user sees it
+    TrackChoice tracks;            // when it was last played
     bool skipsBeginning = false;   // that is what its start position is for
     bool boostsSound = false;
     bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file

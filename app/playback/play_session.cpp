@@ -74,8 +74,8 @@ PlaySession::PlaySession() : item_(std::make_unique<PlayItem>()) {
     setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
     new PreviewFollower(*this);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::keepPlace);
-    connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path) {
-        if (!movieLoadedDone_ || !playback_->addSubtitleFile(path, wantsSubtitleFile_)) return;
+    connect(&subtitleLoader_, &SubtitleLoader::found, this, [this](const QString& path, bool isFurther) {
+        if (!movieLoadedDone_ || !playback_->addSubtitleFile(path, wantsSubtitleFile_ && !isFurther)) return;
         item_->configuration.subtitleEncoding = subtitleLoader_.encoding();  // for a way that takes over
         takeTracks();
         emit subtitleFileAdded();
@@ -99,6 +99,8 @@ void PlaySession::play(const PlayRequest& request) {
     stepsBack_ = somethingPlayed_ = false;
     failuresInARow_ = 0;
     adjustments_.paused = false;
+    chosen_ = {};
+    wanted_ = TrackChoice::lastIn(request_.playlist[request_.index]);
     openItem(request_.index);
 }
 
@@ -153,6 +155,7 @@ void PlaySession::openItem(int index) {
     awaitsMusicInfo_ = musicInfo_.title.isEmpty() && hasMusicInfo();
     length_ = 0;
     tracksBefore_ = {};
+    wanted_ = chosen_.orElse(item_->configuration.tracks).orElse(wanted_);
     subtitleLoader_.forget();
     wantsSubtitleFile_ = true;
     emit itemChanged();
@@ -349,8 +352,7 @@ void PlaySession::wayLoaded() {
     takeLength();
     keepShortItemWhole();
     if (const auto wanted = std::exchange(wantedMeanwhile_, {})) absoluteSeek(*wanted);
-    for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles})
-        if (const auto id = playback_->tracks().counterpart(kind, tracksBefore_)) playback_->selectTrack(kind, *id);
+    chooseTracks();
     tracks_ = playback_->tracks();
     subtitleLoader_.load({item_->url, request_.subtitles, fileKey(), item_->configuration.subtitleEncoding});
     readMusicInfo();
@@ -556,7 +558,12 @@ void PlaySession::keepPlaceMeanwhile() {
 std::function<void()> PlaySession::keepingOfPlace() {
     if (!movieLoadedDone_ || length_ <= 0 || !keepsPlace() || FileKinds::isSubtitleName(url())) return {};
     const float delay = adjustments_.subtitleDelay;
-    const ResumeRecord record{qint64(std::clamp(position(), 0.0, length_)), qint64(length_), -delay, delay};
+    const ResumeRecord record{.position = qint64(std::clamp(position(), 0.0, length_)),
+                              .end = qint64(length_),
+                              .subDelay = -delay,
+                              .shownSubtitleDelay = delay,
+                              .sound = wanted_.sound,
+                              .subtitles = wanted_.subtitles};
     QList<std::pair<QString, ResumeRecord>> files{{item_->url, record}};
     if (item_->conversionKind == ConversionKind::preview) {
         files.append({BackgroundConversion::wholeFileOf(url()), record});
@@ -627,6 +634,23 @@ void PlaySession::selectTrack(TrackKind kind, int id) {
     }
     playback_->selectTrack(kind, id == PlayerTracks::unreadable ? -1 : id);
     takeTracks();
+    if (kind == TrackKind::video || id == PlayerTracks::unreadable) return;
+    chosen_.take(kind, tracks_);
+    wanted_ = chosen_.orElse(wanted_);
+    wanted_.keepAsLast(url_);
+    if (id >= PlayerTracks::firstFile) subtitleLoader_.use(tracks_.nameOf(kind, id));
+}
+
+// Those of the way before, or else what the user has chosen for other items.
+void PlaySession::chooseTracks() {
+    const bool isNew = tracksBefore_.soundTracks.isEmpty() && tracksBefore_.subtitleTracks.isEmpty();
+    for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles}) {
+        const PlayerTracks tracks = playback_->tracks();
+        const auto id = isNew ? wanted_.trackIn(kind, tracks) : tracks.counterpart(kind, tracksBefore_);
+        if (!id) continue;
+        if (isNew && kind == TrackKind::subtitles) wantsSubtitleFile_ = wanted_.wantsSubtitleFile();
+        if (*id != tracks.selected(kind) && !tracks.of(kind).isEmpty()) playback_->selectTrack(kind, *id);
+    }
 }
 
 void PlaySession::readSubtitlesIn(const QString& encoding) {

@@ -12,6 +12,7 @@
 #include "app/playback/play_order.h"
 #include "app/playback/play_request.h"
 #include "app/playback/subtitles/subtitle_loader.h"
+#include "app/playback/track_choice.h"
 #include "app/playback/ways/playback.h"
 #include "platform/ui/delayed_calls.h"
 
@@ -132,6 +133,7 @@ class PlaySession : public QObject {
     void takeLength();
     void takeTracks();
     bool hasMusicInfo() const;
+    void chooseTracks();
     void readMusicInfo();
     void prepareNext();
     void keepShortItemWhole();
@@ -167,6 +169,8 @@ class PlaySession : public QObject {
     Adjustments adjustments_;
     PlayerTracks tracks_;
     PlayerTracks tracksBefore_;  // as the last way had them, for the one that takes over
+    TrackChoice chosen_;         // by the user, since this list began
+    TrackChoice wanted_;         // for this item
     MusicInfo musicInfo_;
     bool awaitsMusicInfo_ = false;
     // What follows a song, found out before that ends.

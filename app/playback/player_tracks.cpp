@@ -64,14 +64,24 @@ void PlayerTracks::select(TrackKind kind, int id) {
     (kind == TrackKind::video ? selectedVideoID : kind == TrackKind::audio ? selectedAudioID : selectedSubID) = id;
 }
 
+int PlayerTracks::selected(TrackKind kind) const {
+    return kind == TrackKind::video ? selectedVideoID : kind == TrackKind::audio ? selectedAudioID : selectedSubID;
+}
+
+const QStringList& PlayerTracks::of(TrackKind kind) const {
+    return kind == TrackKind::video ? videoTracks : kind == TrackKind::audio ? soundTracks : subtitleTracks;
+}
+
+QString PlayerTracks::nameOf(TrackKind kind, int id) const {
+    const QStringList& tracks = of(kind);
+    for (qsizetype i = 0; i + 1 < tracks.size(); i += 2)
+        if (tracks[i].toInt() == id) return tracks[i + 1];
+    return {};
+}
+
 std::optional<int> PlayerTracks::counterpart(TrackKind kind, const PlayerTracks& other) const {
-    const auto listAndChoice = [kind](const PlayerTracks& tracks) {
-        if (kind == TrackKind::video) return std::pair(tracks.videoTracks, tracks.selectedVideoID);
-        if (kind == TrackKind::audio) return std::pair(tracks.soundTracks, tracks.selectedAudioID);
-        return std::pair(tracks.subtitleTracks, tracks.selectedSubID);
-    };
-    const auto [ours, ourChoice] = listAndChoice(*this);
-    const auto [theirs, theirChoice] = listAndChoice(other);
+    const QStringList &ours = of(kind), &theirs = other.of(kind);
+    const int ourChoice = selected(kind), theirChoice = other.selected(kind);
     if (kind == TrackKind::subtitles && theirChoice == captions) return captions;
     for (qsizetype i = 0; i < std::min(ours.size(), theirs.size()); i += 2)
         if (theirs[i].toInt() == theirChoice && ours[i].toInt() != ourChoice) return ours[i].toInt();

@@ -23,6 +23,9 @@ struct PlayerTracks {
     void addSubTrack(int id, const QString& name);
     void addTextSubTrack(int id, const QString& path);  // the same file again only gets the new id
     void select(TrackKind kind, int id);
+    int selected(TrackKind kind) const;
+    const QStringList& of(TrackKind kind) const;
+    QString nameOf(TrackKind kind, int id) const;  // as shown; empty when there is no such track
 
     // Another way has other ids for the same tracks: ours for what is selected in `other`, if that isn't ours already.
     std::optional<int> counterpart(TrackKind kind, const PlayerTracks& other) const;

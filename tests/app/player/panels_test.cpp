@@ -46,8 +46,8 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     Record::change(
         key, [](Record&) {}, Record::defaultsFor("greek.mkv"));
     notify(player_notice::MovieLoadedDone);
+    QString line;
     const auto copy = [&] {
-        QString line;
         EXPECT_TRUE(touch::waitFor([&] { return (line = QString::fromStdString(command())).contains("sub_load "); }));
         QFile file(line.section(' ', 2, 2));
         return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
@@ -70,7 +70,7 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     engine_load = load->serial;
     notify(player_notice::MovieLoadedDone);
     copy();
-    EXPECT_EQ(command(), "pausing_keep sub_select -1");
+    EXPECT_TRUE(line.endsWith(" 1")) << "it is there to be chosen";
 }
 
 TEST_F(PanelsTest, ChooseTracks) {
@@ -102,6 +102,61 @@ TEST_F(PanelsTest, ChooseTracks) {
     touch::tap(controls->subtitleTrackButton);
     tapRow("a.srt");
     EXPECT_EQ(commands(), Commands{"pausing_keep sub_select 4"});
+}
+
+TEST_F(PanelsTest, StayAsHighAsTheyAreOnAPhone) {
+    window.resize(360, 780);
+    open({"a.mkv"});
+    addSubTrack(3, "eng");
+    loaded();
+    touch::tap(screen->controls()->subtitleTrackButton);
+    touch::settle();
+    const auto* list = screen->findChild<TracksViewController*>();
+    const int height = list->view()->height();
+    tapRow("English");
+    EXPECT_EQ(list->view()->height(), height);
+    closePopover();
+}
+
+// Episodes have their tracks in any order, and perhaps not all of them.
+TEST_F(PanelsTest, ChooseForTheNextEpisodesToo) {
+    open({"1.mkv", "2.mkv", "3.mkv"});
+    const auto begin = [&](const std::vector<std::pair<int, const char*>>& tracks) {
+        commands();
+        engine_load = load->serial;
+        for (const auto& [id, language] : tracks) {
+            addAudioTrack(id, language);
+            addSubTrack(id + 10, language);
+        }
+        audioTrackSelected(tracks[0].first);
+        subtitleTrackSelected(tracks[0].first + 10);
+        engine_length = 3600;
+        notify(player_notice::MovieLoadedDone);
+        playedTo(600);
+        Commands chosen = commands();
+        std::erase_if(chosen, [](const std::string& one) {
+            return one.find("switch_audio") == one.npos && one.find("sub_select") == one.npos;
+        });
+        return chosen;
+    };
+    PlaySession& session = screen->session();
+    begin({{1, "eng"}, {2, "ger"}});
+    session.selectTrack(TrackKind::audio, 2);
+    session.selectTrack(TrackKind::subtitles, 12);
+    session.playNext();
+    EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}, {2, "Director [ger]"}}),
+              (Commands{"pausing_keep switch_audio 2", "pausing_keep sub_select 12"}));
+    session.selectTrack(TrackKind::subtitles, -1);
+    session.playNext();
+    EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}}), Commands{"pausing_keep sub_select -1"});
+    session.selectTrack(TrackKind::audio, 1);
+    screen->closeScreen();
+    touch::settle();
+
+    open({"2.mkv"});
+    EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}, {2, "ger"}}),
+              (Commands{"pausing_keep switch_audio 2", "pausing_keep sub_select -1"}))
+        << "as it was left, whatever another one was seen in";
 }
 
 TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
