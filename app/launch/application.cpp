@@ -1,6 +1,7 @@
 #include "app/launch/application.h"
 
 #include <QRegularExpression>
+#include <QShortcut>
 #include <QTimer>
 #include <iterator>
 #include <sstream>
@@ -103,6 +104,8 @@ void Application::launch(const QStringList& addresses) {
     downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));
     VideoSurface::prepare(window());
+    new QShortcut(
+        Qt::CTRL | Qt::Key_Q, window(), [this] { window()->close(); }, Qt::ApplicationShortcut);
     window()->setFocus();  // the keyboard begins nowhere in particular
     isLocked_ = Passcodes::isSet(PasscodeOf::application);
     if (isLocked_) {  // before there is anything to be seen

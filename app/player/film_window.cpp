@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QGuiApplication>
+#include <QWindow>
 
 #include "app/playback/play_session.h"
 #include "platform/ui/screens/app_window.h"
@@ -43,4 +44,10 @@ bool FilmWindow::eventFilter(QObject* object, QEvent* event) {
     const bool changes = event->type() == QEvent::WindowStateChange;
     if (awaitsMaximum_ && changes && window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
     return QObject::eventFilter(object, event);
+}
+
+void showPointer(QWidget* screen, bool shown) {
+    const Qt::CursorShape shape = shown ? Qt::ArrowCursor : Qt::BlankCursor;
+    screen->setCursor(shape);
+    if (QWindow* window = screen->window()->windowHandle()) window->setCursor(shape);
 }

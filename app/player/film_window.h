@@ -4,6 +4,7 @@
 
 class AppWindow;
 class PlaySession;
+class QWidget;
 
 // What a film does to the main window: it gives it its name and, where the window was maximised, as on phones, the
 // whole screen. Afterwards the window is what it was. It belongs to the film's screen.
@@ -25,3 +26,7 @@ class FilmWindow : public QObject {
     bool isInside_ = false, awaitsMaximum_ = false;
     bool wasMaximized_ = false, madeFullScreen_ = false;
 };
+
+// Over a film's screen. Widgets alone would go on showing the arrow after a click in a list has opened the film, until
+// the mouse moves.
+void showPointer(QWidget* screen, bool shown);

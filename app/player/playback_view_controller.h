@@ -174,6 +174,7 @@ class PlaybackViewController : public ViewController {
     QPointF touchStart_;
     double pinchDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;
+    bool pausedByTap_ = false;    // or played on, by the last one
     bool ignoresFinger_ = false;  // it is left of a pinch, or has touched the film before
     SlideSeek slideSeek_;
 

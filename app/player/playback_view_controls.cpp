@@ -5,6 +5,7 @@
 #include "app/convert/background_conversion.h"
 #include "app/data/playing_item_record.h"
 #include "app/playback/picture/player_view.h"
+#include "app/player/film_keys.h"
 #include "app/player/film_window.h"
 #include "app/player/output/output_view_controller.h"
 #include "app/player/panels/aspect_view_controller.h"
@@ -132,7 +133,7 @@ void PlaybackViewController::toggleControls(bool automatic) {
     } else {
         animation::fadeIn(controls_);
     }
-    view()->setCursor(hiddenControl_ ? Qt::BlankCursor : Qt::ArrowCursor);
+    showPointer(view(), !hiddenControl_);
     placeSubtitles();
 }
 
@@ -247,7 +248,9 @@ void PlaybackViewController::showTracksPanel(TracksPanelPart category, QWidget* 
             [](bool locked) { SharedState::shared()->areSubtitlesLocked = locked; });
     connect(infoPanel_, &TracksViewController::trackChosen, this, [this](TrackKind kind, int id) {
         session_.selectTrack(kind, id);
-        if (kind == TrackKind::subtitles) showSubtitleLabel(id >= 0);
+        if (kind != TrackKind::subtitles) return;
+        showSubtitleLabel(id >= 0);
+        if (infoPanel_) infoPanel_->setState(infoState());  // each file has its own encoding
     });
     connect(infoPanel_, &TracksViewController::encodingTapped, this, &PlaybackViewController::chooseSubtitleEncoding);
     showPopover(infoPanel_, sender);
@@ -350,47 +353,40 @@ void PlaybackViewController::escape() {
 }
 
 bool PlaybackViewController::keyPressed(QKeyEvent* event) {
-    switch (event->key()) {
-        case Qt::Key_Space:
-        case Qt::Key_K:
-        case Qt::Key_MediaPlay:
-        case Qt::Key_MediaPause:
-        case Qt::Key_MediaTogglePlayPause:
+    constexpr double volumeStep = 0.05;
+    switch (filmKeyOf(event->key())) {
+        case FilmKey::pause:
             togglePause();
-            return true;
-        case Qt::Key_Left:
+            break;
+        case FilmKey::back:
             playBack();
-            return true;
-        case Qt::Key_Right:
+            break;
+        case FilmKey::forward:
             playForward();
-            return true;
-        case Qt::Key_Up:
-            changeVolume(0.05);
-            return true;
-        case Qt::Key_Down:
-            changeVolume(-0.05);
-            return true;
-        case Qt::Key_PageDown:
-        case Qt::Key_N:
-        case Qt::Key_MediaNext:
+            break;
+        case FilmKey::louder:
+            changeVolume(volumeStep);
+            break;
+        case FilmKey::quieter:
+            changeVolume(-volumeStep);
+            break;
+        case FilmKey::next:
             if (controls_->nextButton->isEnabled()) session_.playNext();
-            return true;
-        case Qt::Key_PageUp:
-        case Qt::Key_P:
-        case Qt::Key_MediaPrevious:
+            break;
+        case FilmKey::previous:
             if (controls_->prevButton->isEnabled()) session_.playPrev();
-            return true;
-        case Qt::Key_MediaStop:
-            closeScreen();
-            return true;
-        case Qt::Key_F:
-        case Qt::Key_F11:
+            break;
+        case FilmKey::fullScreen:
             filmWindow_->setFullScreen(!view()->window()->isFullScreen());
-            return true;
-        case Qt::Key_Escape:
+            break;
+        case FilmKey::escape:
             escape();
-            return true;
-        default:
+            break;
+        case FilmKey::close:
+            closeScreen();
+            break;
+        case FilmKey::none:
             return false;
     }
+    return true;
 }

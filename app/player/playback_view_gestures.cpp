@@ -138,21 +138,26 @@ void PlaybackViewController::touchesCancelled(const TouchEvent& event) {
 
 void PlaybackViewController::handleTap(const Touch& touch) {
     if (touch.tapCount == 2) {
+        if (std::exchange(pausedByTap_, false)) togglePause();  // it was the first half
         bool& fills = SharedState::shared()->filmFillsScreen;
         fills = !fills;
         playerView_->setFullScreen(fills);
     } else if (touch.tapCount == 1) {
         const bool pauses = hiddenControl_ && allowPauseTouchGesture_ && session_.isLoaded();
-        if (pauses && pauseArea().contains(touch.in(view()).toPoint(), true))
+        pausedByTap_ = pauses && pauseArea().contains(touch.in(view()).toPoint(), true);
+        if (pausedByTap_)
             togglePause();
         else if (!std::exchange(shownByMouse_, false))  // the hand that came to call them doesn't mean them to go
             delayed_.after(secondTap, "toggle", [this] { toggleControls(); });
     }
 }
 
+// A low screen keeps its middle for the tap that calls the buttons.
 QRect PlaybackViewController::pauseArea() const {
+    constexpr int side = 200, tabletHeight = 768;
     const QRect area = controls_->geometry();
-    return {(area.width() - 200) / 2, area.height() - 200, 200, 200};
+    const int height = std::min(side, area.height() * side / tabletHeight);
+    return {(area.width() - side) / 2, area.height() - height, side, height};
 }
 
 // Shows for a moment where a tap pauses while there is no button.
@@ -161,7 +166,8 @@ void PlaybackViewController::showPauseArea() {
         gesturePauseView_ = new FilmPanel(view());
         auto* label = new Label(localized("Pause Area"), TextStyle::Title, gesturePauseView_);
         label->setAlignment(Qt::AlignCenter);
-        label->setGeometry(0, 50, 200, 100);
+        connect(gesturePauseView_, &View::resized, label,
+                [this, label] { label->setGeometry(gesturePauseView_->rect()); });
     }
     gesturePauseView_->setGeometry(pauseArea());
     gesturePauseView_->show();

@@ -10,6 +10,7 @@
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/film_caption.h"
+#include "app/player/film_keys.h"
 #include "app/player/film_window.h"
 #include "app/player/playback_view_controller.h"
 #include "app/player/seek_bar.h"
@@ -29,7 +30,7 @@
 
 namespace {
 
-constexpr int systemBarHeight = 56, buttonWidth = 52;
+constexpr int panelHeight = 56, panelButton = 52;
 constexpr int controlsStay = 5000;
 constexpr double step = 10, volumeStep = 0.05;
 
@@ -165,26 +166,26 @@ void SystemPlayerViewController::viewDidLayout() {
     musicImage_->setGeometry(QRect(area.center() - QPoint(48, 96), QSize(96, 96)));
 
     const int margin = measure::margin, width = std::min(area.width() - 2 * margin, 720);
-    const int left = (area.width() - width) / 2, bottomHeight = measure::touch + systemBarHeight + 8;
-    topBar_->setGeometry(left, margin, width, systemBarHeight);
-    doneButton_->setGeometry(4, 0, buttonWidth, systemBarHeight);
+    const int left = (area.width() - width) / 2, bottomHeight = measure::touch + panelHeight + 8;
+    topBar_->setGeometry(left, margin, width, panelHeight);
+    doneButton_->setGeometry(4, 0, panelButton, panelHeight);
     int titleEnd = width - 4;
     for (Button* button : {subtitleButton_, audioTrackButton_})
-        if (!button->isHidden()) button->setGeometry(titleEnd -= buttonWidth, 0, buttonWidth, systemBarHeight);
-    titleEnd = std::min(titleEnd, width - buttonWidth - 4);
-    titleLabel_->setGeometry(buttonWidth + 4, 0, titleEnd - buttonWidth - 4, systemBarHeight);
+        if (!button->isHidden()) button->setGeometry(titleEnd -= panelButton, 0, panelButton, panelHeight);
+    titleEnd = std::min(titleEnd, width - panelButton - 4);
+    titleLabel_->setGeometry(panelButton + 4, 0, titleEnd - panelButton - 4, panelHeight);
     bottomBar_->setGeometry(left, area.height() - margin - bottomHeight, width, bottomHeight);
     seekView_->setGeometry(8, 4, width - 16, measure::touch);
 
     // In the middle, where that leaves room for the volume beside them.
-    const int top = measure::touch + 4, centred = (width - 3 * buttonWidth) / 2;
+    const int top = measure::touch + 4, centred = (width - 3 * panelButton) / 2;
     int x = centred >= 160 ? centred : 8;
     for (Button* button : {backButton_, playPauseButton_, forwardButton_}) {
-        button->setGeometry(x, top, buttonWidth, systemBarHeight);
-        x += buttonWidth;
+        button->setGeometry(x, top, panelButton, panelHeight);
+        x += panelButton;
     }
     const int volumeWidth = std::min(width - x - 2 * margin, 160);
-    volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, systemBarHeight);
+    volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, panelHeight);
     placeSubtitle();
     session_.setPictureSize(area.size() * view()->devicePixelRatioF());
 }
@@ -295,7 +296,7 @@ void SystemPlayerViewController::leaveWhenClosed() {
 void SystemPlayerViewController::showControls(bool shown) {
     if (std::exchange(showsControls_, shown) != shown) {
         shown ? animation::fadeIn(controls_) : animation::fadeOut(controls_);
-        view()->setCursor(shown ? Qt::ArrowCursor : Qt::BlankCursor);
+        showPointer(view(), shown);
         placeSubtitle();
     }
     if (!shown) return;
@@ -321,29 +322,36 @@ bool SystemPlayerViewController::eventFilter(QObject* object, QEvent* event) {
     return ViewController::eventFilter(object, event);
 }
 
+// It shows a single item, so there is no next one.
 bool SystemPlayerViewController::keyPressed(QKeyEvent* event) {
-    switch (event->key()) {
-        case Qt::Key_Space:
-        case Qt::Key_MediaPlay:
-        case Qt::Key_MediaPause:
-        case Qt::Key_MediaTogglePlayPause:
+    const bool isFull = view()->window()->isFullScreen();
+    switch (filmKeyOf(event->key())) {
+        case FilmKey::pause:
             playPauseButton_->click();
-            return true;
-        case Qt::Key_Left:
+            break;
+        case FilmKey::back:
             backButton_->click();
-            return true;
-        case Qt::Key_Right:
+            break;
+        case FilmKey::forward:
             forwardButton_->click();
-            return true;
-        case Qt::Key_Up:
-        case Qt::Key_Down:
-            session_.setVolume(soundVolume() + (event->key() == Qt::Key_Up ? volumeStep : -volumeStep));
-            return true;
-        case Qt::Key_Escape:
-        case Qt::Key_MediaStop:
+            break;
+        case FilmKey::louder:
+            session_.setVolume(soundVolume() + volumeStep);
+            break;
+        case FilmKey::quieter:
+            session_.setVolume(soundVolume() - volumeStep);
+            break;
+        case FilmKey::fullScreen:
+            filmWindow_->setFullScreen(!isFull);
+            break;
+        case FilmKey::escape:
+            isFull ? filmWindow_->setFullScreen(false) : session_.close();
+            break;
+        case FilmKey::close:
             session_.close();
-            return true;
+            break;
         default:
             return false;
     }
+    return true;
 }

@@ -8,8 +8,8 @@
 
 namespace {
 
-constexpr QSize panelSize(380, 240);
-constexpr int highestPanel = 480;
+constexpr QSize usualPanel(380, 240);
+constexpr int highestList = 480;
 
 bool hasConnection() {
     return SecondScreen::shared().otherScreen() || CastReceivers::shared().isReceiverReady();
@@ -19,12 +19,12 @@ bool hasConnection() {
 
 OutputViewController::OutputViewController(FilmOutput& output) : output_(&output) {
     setTitle(localized("TV Out"));
-    setPreferredSize(panelSize);
+    setPreferredSize(usualPanel);
 }
 
 void OutputViewController::viewDidLoad() {
     table_ = new TableView(TableStyle::Grouped, view());
-    table_->resize(panelSize);
+    table_->resize(usualPanel);
     table_->setSource(this);
     connect(output_, &FilmOutput::changed, this, &OutputViewController::reload);
     reload();
@@ -44,7 +44,7 @@ void OutputViewController::reload() {
     if (!rows_.isEmpty()) rows_.prepend({Target::device, "iPad"});
     table_->reload();
     setPreferredSize(
-        {panelSize.width(), std::clamp(int(table_->contentSize().height()), panelSize.height(), highestPanel)});
+        {usualPanel.width(), std::clamp(int(table_->contentSize().height()), usualPanel.height(), highestList)});
 
     // A receiver that is connected can always be left.
     const bool offersCast = cast.selectedDevice() || (output_->canCast() && !cast.devices().isEmpty());

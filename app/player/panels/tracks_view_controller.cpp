@@ -37,7 +37,9 @@ View* TracksViewController::loadView() {
 }
 
 void TracksViewController::viewDidLayout() {
+    const int width = table_->width();
     table_->setGeometry(view()->rect());
+    if (table_->width() != width) tracksChanged();  // texts take more lines, or fewer
 }
 
 void TracksViewController::setState(const InfoState& state) {

@@ -83,6 +83,20 @@ TEST_F(GesturesTest, TapsShowFillAndPause) {
     EXPECT_EQ(labelText("Pause"), "Pause") << "else it looks like a hang";
 }
 
+TEST_F(GesturesTest, TheMiddleOfALowScreenCallsTheControls) {
+    window.resize(780, 360);
+    start();
+    touch::tap(screen->view(), {390, 180});
+    EXPECT_TRUE(touch::waitFor([&] { return screen->controls()->isVisible(); }));
+    EXPECT_FALSE(screen->session().isPaused());
+
+    screen->toggleControls();
+    touch::settle(400);
+    touch::doubleTap(screen->view(), {390, 340});
+    EXPECT_TRUE(delegate->filmFillsScreen);
+    EXPECT_FALSE(screen->session().isPaused()) << "only its first half was a tap to pause";
+}
+
 TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     start();
     ass_event_t event;
@@ -258,6 +272,14 @@ TEST_F(GesturesTest, TheControlsStayForTheMouse) {
     EXPECT_TRUE(controls->isVisible()) << "after the click that follows the move";
     screen->hideControlsAfter(10);
     EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
+}
+
+TEST_F(GesturesTest, ThePointerThatHasOpenedAFilmGoesWithTheControls) {
+    touch::tap(window.root()->view(), {300, 300});
+    start();
+    EXPECT_EQ(window.windowHandle()->cursor().shape(), Qt::BlankCursor);
+    screen->toggleControls();
+    EXPECT_EQ(window.windowHandle()->cursor().shape(), Qt::ArrowCursor);
 }
 
 TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {

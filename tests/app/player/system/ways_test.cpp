@@ -345,6 +345,8 @@ TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
         emit RunningApp::delegate->enteredBackground();
         EXPECT_EQ(player->session().isPaused(), pauses);
     }
+    QTest::keyClick(AppWindow::main()->windowHandle(), Qt::Key_F);
+    EXPECT_TRUE(AppWindow::main()->isFullScreen());
     player->session().close();
     EXPECT_GE(ResumeRecords::find(path).value_or(ResumeRecord()).position, 21);
     EXPECT_FALSE(SystemPlayerViewController::playBySystemPlayer(film("convert/film.mkv")));

@@ -1,0 +1,39 @@
+#include "app/player/film_keys.h"
+
+#include <Qt>
+
+FilmKey filmKeyOf(int qtKey) {
+    switch (qtKey) {
+        case Qt::Key_Space:
+        case Qt::Key_K:
+        case Qt::Key_MediaPlay:
+        case Qt::Key_MediaPause:
+        case Qt::Key_MediaTogglePlayPause:
+            return FilmKey::pause;
+        case Qt::Key_Left:
+            return FilmKey::back;
+        case Qt::Key_Right:
+            return FilmKey::forward;
+        case Qt::Key_Up:
+            return FilmKey::louder;
+        case Qt::Key_Down:
+            return FilmKey::quieter;
+        case Qt::Key_PageDown:
+        case Qt::Key_N:
+        case Qt::Key_MediaNext:
+            return FilmKey::next;
+        case Qt::Key_PageUp:
+        case Qt::Key_P:
+        case Qt::Key_MediaPrevious:
+            return FilmKey::previous;
+        case Qt::Key_F:
+        case Qt::Key_F11:
+            return FilmKey::fullScreen;
+        case Qt::Key_Escape:
+            return FilmKey::escape;
+        case Qt::Key_MediaStop:
+            return FilmKey::close;
+        default:
+            return FilmKey::none;
+    }
+}
