@@ -24,7 +24,9 @@ QList<MenuEntry> menuEntries() {
         {"Playlists", "playlist", Place::top, true, true,
          [](MenuViewController& menu, QWidget*) { menu.showPane(new PlaylistsViewController); }},
         {"Web", "web", Place::top, true, true,
-         [](MenuViewController& menu, QWidget*) { menu.showPane(new BrowserViewController); }},
+         [](MenuViewController& menu, QWidget*) {
+             if (!menu.shows<BrowserViewController>()) menu.showPane(new BrowserViewController);  // the page stays
+         }},
         {"Store", "store", Place::top, true, false,
          [](MenuViewController& menu, QWidget*) {
              menu.showPane(new StoreViewController({new FilmStoreViewController, new MusicStoreViewController}));

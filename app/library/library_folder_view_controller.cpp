@@ -109,6 +109,10 @@ LibraryFolderViewController::~LibraryFolderViewController() {
     NotificationCenter::defaultCenter().removeObserver(this);
 }
 
+bool LibraryFolderViewController::showsGuarded() const {
+    return Passcodes::isGuarded(currentDir_, Passcodes::Or::above);
+}
+
 void LibraryFolderViewController::viewDidLoad() {
     if (isOfLibrary_)
         runInBackground([folder = currentDir_] {

@@ -19,6 +19,7 @@ class LibraryFolderViewController : public FileListViewController {
 
     const QString& currentDir() const { return currentDir_; }
     void setEditing(bool editing) override;
+    bool showsGuarded() const override;
 
   protected:
     void viewDidLoad() override;

@@ -4,6 +4,7 @@
 #include "app/shell/root_view_controller.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/controls.h"
+#include "platform/ui/controls/single_tap_button.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/navigation_controller.h"
 
@@ -13,7 +14,7 @@ constexpr int buttonWidth = 64, buttonHeight = 56, buttonGap = 6, columnTop = 18
 constexpr int maximumTabs = 5, tabWidth = 80;
 
 Button* makeButton(const char* title, const char* icon, QWidget* parent) {
-    auto* button = new Button(localized(title), ButtonStyle::Plain, parent);
+    auto* button = new SingleTapButton(localized(title), ButtonStyle::Plain, parent);
     button->setIcon(icon);
     button->setStacked(true);
     button->setColor(ColorRole::Secondary);
@@ -114,21 +115,40 @@ void MenuViewController::showNetworkActivity(bool active) {
 
 void MenuViewController::open(const char* title) {
     for (qsizetype index = 0; index < entries_.size(); ++index) {
-        if (qstrcmp(entries_[index].title, title) == 0) return choose(index);
+        if (qstrcmp(entries_[index].title, title) == 0) return begin(index);
     }
 }
 
 void MenuViewController::openFirst() {
-    choose(0);
+    begin(0);
 }
 
+// Whoever comes back finds everything as he has left it. Tapped once more, an entry begins anew.
 void MenuViewController::choose(qsizetype index) {
+    if (index == active_ || left_.value(index).isEmpty()) return begin(index);
+    left_[active_] = panes().exchangePanes(left_.take(index));
+    active_ = index;
+    markActive();
+}
+
+void MenuViewController::begin(qsizetype index) {
     const MenuEntry& entry = entries_[index];
-    if (entry.hasPanes) {
+    if (entry.hasPanes && index != active_) {
+        if (active_ >= 0) left_[active_] = panes().exchangePanes({});
+        qDeleteAll(left_.take(index));
         active_ = index;
         markActive();
     }
     entry.open(*this, buttons_.value(index));
+}
+
+PanesViewController& MenuViewController::panes() const {
+    return *qobject_cast<RootViewController*>(parentController())->panesController();
+}
+
+ViewController* MenuViewController::firstScreen() const {
+    const QList<NavigationController*>& shown = panes().panes();
+    return shown.isEmpty() ? nullptr : shown.first()->root();
 }
 
 void MenuViewController::chooseMore() {
@@ -154,8 +174,7 @@ void MenuViewController::markActive() {
 }
 
 void MenuViewController::showPane(ViewController* pane) {
-    auto* root = qobject_cast<RootViewController*>(parentController());
-    root->panesController()->openPane(pane, this, true);
+    panes().openPane(pane, this, true);
 }
 
 void MenuViewController::showSheet(ViewController* screen) {

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <QHash>
 #include <functional>
 
 #include "platform/ui/screens/view_controller.h"
 
 class MenuViewController;
+class NavigationController;
+class PanesViewController;
 
 // A place to go from the menu. The table of them is in app/launch/menu_entries.cpp.
 struct MenuEntry {
@@ -28,13 +31,17 @@ class MenuViewController : public ViewController {
   public:
     MenuViewController(QList<MenuEntry> entries, QObject* parent);
 
-    void open(const char* title);  // as if tapped
+    void open(const char* title);  // from its beginning
     void openFirst();
     void showNetworkActivity(bool active);  // a small mark at the first entry
     void addEntry(const MenuEntry& entry);  // nothing when one of this title is there
 
     // For entries: shows a pane alone, or a screen of its own on a card above everything.
     void showPane(ViewController* pane);
+    template <class Screen>
+    bool shows() const {  // as the first pane
+        return qobject_cast<Screen*>(firstScreen());
+    }
     void showSheet(ViewController* screen);
 
   protected:
@@ -44,6 +51,9 @@ class MenuViewController : public ViewController {
   private:
     void addButtonFor(qsizetype entry);
     void choose(qsizetype entry);
+    void begin(qsizetype entry);
+    PanesViewController& panes() const;
+    ViewController* firstScreen() const;
     void chooseMore();
     void markActive();
     bool isTab(const MenuEntry& entry) const;
@@ -53,4 +63,5 @@ class MenuViewController : public ViewController {
     QPointer<Button> more_;
     QPointer<View> networkMark_;
     qsizetype active_ = -1;
+    QHash<qsizetype, QList<NavigationController*>> left_;  // the panes of the other entries, as they were left
 };

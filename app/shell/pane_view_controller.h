@@ -11,6 +11,8 @@ class PaneViewController : public ViewController {
 
     // A pane that only leads to others stays narrow even while it is alone.
     bool isNarrow() const { return narrow_; }
+    // It shows what a passcode guards, and closes when the user goes elsewhere.
+    virtual bool showsGuarded() const { return false; }
 
   protected:
     void setNarrow(bool narrow) { narrow_ = narrow; }

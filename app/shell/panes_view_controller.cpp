@@ -2,6 +2,7 @@
 
 #include <QLinearGradient>
 #include <QPainter>
+#include <algorithm>
 
 #include "app/shell/pane_view_controller.h"
 #include "app/shell/window_shape.h"
@@ -60,8 +61,14 @@ qsizetype PanesViewController::indexOf(ViewController* controller) const {
     return panes_.size() - 1;
 }
 
+bool PanesViewController::isWaiting(ViewController* controller) const {
+    while (controller && controller->parentController() != this) controller = controller->parentController();
+    return controller && !panes_.contains(controller);
+}
+
 void PanesViewController::openPane(ViewController* controller, ViewController* invokeByController,
                                    bool isStackStartView) {
+    if (isWaiting(invokeByController)) return controller->deleteLater();  // a server has answered too late
     close(isStackStartView ? 0 : indexOf(invokeByController) + 1, false);
     auto* pane = qobject_cast<NavigationController*>(controller);
     if (!pane) pane = new NavigationController(controller);
@@ -88,6 +95,32 @@ void PanesViewController::closeLastPane() {
     close(panes_.size() - 1, true);
     arrange(true);
     emit changed();
+}
+
+QList<NavigationController*> PanesViewController::exchangePanes(const QList<NavigationController*>& others) {
+    closeGuarded();
+    const QList<NavigationController*> before = std::exchange(panes_, others);
+    for (NavigationController* pane : before) {
+        pane->view()->hide();
+        hideChild(pane);
+    }
+    for (NavigationController* pane : others) pane->view()->show();
+    arrange(false);
+    emit changed();
+    return before;
+}
+
+void PanesViewController::closeGuarded() {
+    for (qsizetype index = 0; index < panes_.size(); ++index) {
+        const QList<ViewController*> stack = panes_[index]->stack();
+        const auto guarded = std::ranges::find_if(stack, [](ViewController* screen) {
+            const auto* pane = qobject_cast<PaneViewController*>(screen);
+            return pane && pane->showsGuarded();
+        });
+        if (guarded == stack.end()) continue;
+        close(index + (guarded != stack.begin()), false);
+        if (guarded != stack.begin()) panes_[index]->popTo(guarded[-1], false);
+    }
 }
 
 void PanesViewController::goBack() {

@@ -19,6 +19,9 @@ class PanesViewController : public ViewController {
     void closePanesAfter(ViewController* controller);
     // Closes the last pane. Nothing when there is none.
     void closeLastPane();
+    // Shows others in place of all panes, which stay as they are until they are shown again in the same way. Only what
+    // a passcode guards closes. Those that wait can't open any others.
+    QList<NavigationController*> exchangePanes(const QList<NavigationController*>& others);
 
     const QList<NavigationController*>& panes() const { return panes_; }
 
@@ -31,6 +34,8 @@ class PanesViewController : public ViewController {
 
   private:
     qsizetype indexOf(ViewController* controller) const;
+    bool isWaiting(ViewController* controller) const;
+    void closeGuarded();
     void close(qsizetype from, bool animated);
     void arrange(bool animated);
     void goBack();

@@ -1,5 +1,8 @@
 #include "app/shell/menu_view_controller.h"
+#include "app/shell/pane_view_controller.h"
+#include "app/shell/panes_view_controller.h"
 #include "app/shell/root_view_controller.h"
+#include "platform/ui/screens/navigation_controller.h"
 #include "tests/support/touch.h"
 
 TEST(MenuTest, ButtonsNeverLieOnEachOtherOrOutsideTheWindow) {
@@ -23,4 +26,36 @@ TEST(MenuTest, ButtonsNeverLieOnEachOtherOrOutsideTheWindow) {
         }
         EXPECT_EQ(count, shown) << size.width();
     }
+}
+
+TEST(MenuTest, EntriesComeBackAsTheyWereLeft) {
+    class Locked : public PaneViewController {
+        bool showsGuarded() const override { return true; }
+    };
+    const auto open = [](MenuViewController& menu, QWidget*) { menu.showPane(new PaneViewController); };
+    auto* root = new RootViewController({{"Sources", "folder", MenuEntry::Place::top, true, true, open},
+                                         {"Web", "web", MenuEntry::Place::top, true, true, open}});
+    touch::Window window(root);
+    const PanesViewController* panes = root->panesController();
+    const auto tap = [&](const char* title) { touch::tap(touch::button(&window, title)); };
+
+    NavigationController* sources = panes->panes().first();
+    const QPointer<ViewController> folder = new PaneViewController;
+    sources->push(folder);
+    sources->push(new Locked);
+    tap("Web");
+    NavigationController* const web = panes->panes().first();
+    EXPECT_FALSE(sources->view()->isVisible());
+    root->panesController()->openPane(new PaneViewController, folder, false);  // a server has answered at last
+    EXPECT_EQ(panes->panes(), QList{web});
+
+    tap("Sources");
+    ASSERT_EQ(panes->panes(), QList{sources});
+    EXPECT_EQ(sources->top(), folder) << "only what is locked has closed";
+    EXPECT_TRUE(folder->view()->isVisible());
+    tap("Web");
+    EXPECT_EQ(panes->panes().first(), web);
+    root->menuViewController()->open("Sources");
+    touch::settle();
+    EXPECT_FALSE(folder) << "from its beginning";
 }
