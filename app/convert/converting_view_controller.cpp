@@ -1,6 +1,7 @@
 #include "app/convert/converting_view_controller.h"
 
 #include "app/convert/background_conversion.h"
+#include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/button.h"
 #include "platform/ui/layers/popover.h"
@@ -40,6 +41,7 @@ void ConvertingViewController::presentFrom(QWidget* button) {
 }
 
 void ConvertingViewController::viewDidLoad() {
+    setRightItems({closeButton(this)});
     table_ = new TableView(TableStyle::Grouped, view());
     table_->setEmptyText(localized("Nothing is being converted"));
     table_->setSource(this);

@@ -2,6 +2,7 @@
 
 #include "app/network/downloads/download_cell.h"
 #include "app/network/downloads/download_queue.h"
+#include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/layers/alert.h"
@@ -27,6 +28,7 @@ void DownloadsViewController::viewDidLoad() {
     clearButton_ = new Button(localized("Clear"), ButtonStyle::Bar);
     connect(clearButton_, &Button::tapped, this, [] { DownloadQueue::shared().clearCompleted(); });
     setLeftItems({clearButton_});
+    setRightItems({closeButton(this)});
     table_ = new TableView(TableStyle::Plain, view());
     table_->setEmptyText(localized("No downloads"),
                          localized("Files that you download from servers or the web appear here."));

@@ -1,5 +1,6 @@
 #include "app/network/web/bookmark_view_controller.h"
 
+#include "app/shell/settings_screen.h"
 #include "platform/foundation/localization.h"
 
 BookmarkViewController::BookmarkViewController(const QString& newURL) : newURL_(newURL) {
@@ -12,6 +13,7 @@ void BookmarkViewController::viewDidLoad() {
     add->setEnabled(!newURL_.isEmpty());
     connect(add, &Button::tapped, this, &BookmarkViewController::addURL);
     setLeftItems({add});
+    setRightItems({closeButton(this)});
     table_ = new TableView(TableStyle::Plain, view());
     table_->setEmptyText(localized("No bookmarks"), localized("Tap \"Add\" to keep the page that is open."));
     table_->setSource(this);
