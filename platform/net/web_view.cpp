@@ -66,6 +66,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
                            const QString& mimeType) { emit sentFile(url, fileName, mimeType); },
         .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); },
         .touched = [this] { emit touched(); },
+        .fillsScreen = [this](bool fills) { emit fillsScreen(fills); },
         .setCookie = WebCookies::keep,
         .removedCookie = WebCookies::forget};
     page_.reset(make(this, Paths::caches() + "/web", listener));
@@ -122,6 +123,10 @@ void WebView::stopLoading() {
     if (page_ || awaited_.isEmpty()) return;
     awaited_.clear();
     setLoading(false);
+}
+
+void WebView::leaveFullScreen() {
+    if (page_) page_->leaveFullScreen();
 }
 
 void WebView::layoutChildren() {

@@ -27,6 +27,7 @@ class WebView : public View {
     void goForward();
     void reload();
     void stopLoading();
+    void leaveFullScreen();
 
   signals:
     void changed();                    // any of the above
@@ -34,6 +35,7 @@ class WebView : public View {
     void failed();                     // the web engine isn't installed
     void wantsLogin(const QUrl& url);  // load it again with a user name and a password in it
     void touched();                    // the page, by a finger or a key
+    void fillsScreen(bool fills);      // the page wants this view to do so, or no longer
     // In place of a page.
     void sentFile(const QUrl& url, const QString& fileName, const QString& mimeType);
 

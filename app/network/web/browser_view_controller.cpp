@@ -1,6 +1,7 @@
 #include "app/network/web/browser_view_controller.h"
 
 #include <QFileInfo>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeDatabase>
 #include <algorithm>
@@ -22,6 +23,7 @@
 #include "platform/ui/controls/label.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/layers/popover.h"
+#include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/navigation_controller.h"
 
 namespace {
@@ -37,9 +39,16 @@ bool isOnServer(const QString& address) {
 
 // The web engine shows what it can itself, so these may be more than those that are told by their addresses.
 bool isForPlayer(const QString& fileName) {
-    const bool isPlaylist = QStringList{"m3u8", "pls", "ram", "wax", "wvx"}.contains(QFileInfo(fileName).suffix());
+    const bool isPlaylist =
+        QStringList{"m3u8", "mpd", "pls", "ram", "wax", "wvx"}.contains(QFileInfo(fileName).suffix());
     return isPlaylist || leadsToMedia(fileName) || FileKinds::isFilmName(fileName) ||
            FileKinds::isMusicName(fileName) || FileKinds::isSubtitleName(fileName);
+}
+
+// It only names the pieces of a film, which stay on the server.
+bool isListOfPieces(const QString& fileName, const QString& mimeType) {
+    return fileName.endsWith(".m3u8", Qt::CaseInsensitive) || fileName.endsWith(".mpd", Qt::CaseInsensitive) ||
+           mimeType == u"application/vnd.apple.mpegurl";
 }
 
 // "download.php" may be a film too: then the server tells its kind.
@@ -88,12 +97,13 @@ void BrowserViewController::viewDidLoad() {
                 if (!isForPlayer(name))
                     refuse(fileName, localized("Only films, music and subtitles can be played or downloaded here."));
                 else if (url.scheme().startsWith(u"http"))
-                    offer(url, name);
+                    offer(url, name, !isListOfPieces(name, mimeType));
                 else  // the page has made it by itself
                     refuse(fileName, describe(TransferError::badAddress, {}));
             });
 
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
+    connect(browserView_, &WebView::fillsScreen, this, &BrowserViewController::fillScreen);
     connect(browserView_, &WebView::touched, this, [this] { sinceWish_.invalidate(); });
 
     bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
@@ -124,17 +134,46 @@ void BrowserViewController::viewWillAppear() {
 
 void BrowserViewController::viewWillDisappear() {
     delayed_.cancel("start");
+    if (windowBefore_) browserView_->leaveFullScreen();
+    fillScreen(false);
     browserView_->stopLoading();
+    if (!browserView_->isBlank()) startURL_ = shownAddress();  // pages also move without being loaded
     activity_.reset();
 }
 
 void BrowserViewController::viewDidLayout() {
+    if (windowBefore_) return browserView_->setGeometry(AppWindow::main()->rect());
     const int width = view()->width(), top = bar_->heightForWidth(width), height = view()->height() - top;
     bar_->setGeometry(0, 0, width, top);
     browserView_->setGeometry(0, top, width, height);
     const int hintWidth = std::min(width - 2 * measure::margin, 320), hintTop = top + height * 2 / 5;
     hintTitle_->setGeometry((width - hintWidth) / 2, hintTop, hintWidth, 28);
     hintDetail_->setGeometry((width - hintWidth) / 2, hintTop + 28, hintWidth, 80);
+}
+
+bool BrowserViewController::keyPressed(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Escape || !windowBefore_) return false;
+    browserView_->leaveFullScreen();
+    return true;
+}
+
+// The page covers all of the window, and the window all of the screen.
+void BrowserViewController::fillScreen(bool fills) {
+    if (fills == windowBefore_.has_value()) return;
+    AppWindow* window = AppWindow::main();
+    const QPointer<QWidget> focus = window->focusWidget();
+    browserView_->setParent(fills ? static_cast<QWidget*>(window) : view());
+    browserView_->show();
+    if (fills) {
+        windowBefore_ = window->windowState();
+        window->setWindowState(*windowBefore_ | Qt::WindowFullScreen);
+        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
+    } else {
+        window->setWindowState(*std::exchange(windowBefore_, {}));
+        awake_.reset();
+    }
+    if (focus && browserView_->isAncestorOf(focus)) focus->setFocus();
+    viewDidLayout();
 }
 
 // Going somewhere
@@ -222,13 +261,13 @@ QUrl BrowserViewController::withLogin(QUrl link) const {
     return link;
 }
 
-void BrowserViewController::offer(const QUrl& link, const QString& fileName) {
+void BrowserViewController::offer(const QUrl& link, const QString& fileName, bool canBeDownloaded) {
     if (!mayAsk()) return;
     const QUrl movieUrl = withLogin(link);
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
     showAddress(address);
     QStringList buttons{localized("Play the file")};
-    if (movieUrl.scheme().startsWith(u"http") && downloadPermission_.offers(address))
+    if (canBeDownloaded && movieUrl.scheme().startsWith(u"http") && downloadPermission_.offers(address))
         buttons.append(localized("Download the file"));
     const int cancel = int(buttons.size());
     offer_ = new ActionSheet({}, buttons << localized("Cancel"), cancel);

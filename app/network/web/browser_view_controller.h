@@ -6,6 +6,7 @@
 #include "app/network/web/download_permission.h"
 #include "app/shell/network_activity.h"
 #include "app/shell/pane_view_controller.h"
+#include "platform/foundation/keep_awake.h"
 #include "platform/ui/delayed_calls.h"
 
 class ActionSheet;
@@ -28,6 +29,7 @@ class BrowserViewController : public PaneViewController {
     void viewWillAppear() override;
     void viewWillDisappear() override;
     void viewDidLayout() override;
+    bool keyPressed(QKeyEvent* event) override;
 
   private:
     void openStartURL();
@@ -38,10 +40,11 @@ class BrowserViewController : public PaneViewController {
     bool shouldStartLoad(const QUrl& url);
     bool mayAsk();
     QUrl withLogin(QUrl link) const;
-    void offer(const QUrl& link, const QString& fileName);
+    void offer(const QUrl& link, const QString& fileName, bool canBeDownloaded = true);
     void refuse(const QString& fileName, const QString& why);
     void login(const QUrl& url);
     void pageChanged();
+    void fillScreen(bool fills);
     void showAddress(const QString& address);
     void showHost();
     void showHint(const QString& title, const QString& detail);
@@ -55,7 +58,9 @@ class BrowserViewController : public PaneViewController {
     Label *hintTitle_ = nullptr, *hintDetail_ = nullptr;  // in place of a blank page
     QPointer<ActionSheet> offer_;
     QPointer<Alert> alert_;
-    QElapsedTimer sinceWish_;  // of a page, to ask something
+    QElapsedTimer sinceWish_;                       // of a page, to ask something
+    std::optional<Qt::WindowStates> windowBefore_;  // while a film on the page fills the screen
+    std::unique_ptr<KeepAwake> awake_;
     std::optional<NetworkActivity> activity_;
     DelayedCalls delayed_;
 };

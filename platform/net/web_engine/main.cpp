@@ -5,14 +5,17 @@
 #include <QAuthenticator>
 #include <QCoreApplication>
 #include <QElapsedTimer>
+#include <QHideEvent>
 #include <QPointer>
 #include <QTimer>
 #include <QWebEngineCookieStore>
 #include <QWebEngineDownloadRequest>
+#include <QWebEngineFullScreenRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
+#include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <clocale>
 
@@ -108,6 +111,22 @@ class TouchListener : public QObject {
     const std::function<void()> touched_;
 };
 
+// A page that nobody sees is silent and does nothing, but is all there when somebody comes back.
+class PageView : public QWebEngineView {
+  public:
+    using QWebEngineView::QWebEngineView;
+
+  protected:
+    void hideEvent(QHideEvent* event) override {
+        QWebEngineView::hideEvent(event);
+        const auto rest = [this] {
+            if (!isVisible()) page()->setLifecycleState(QWebEnginePage::LifecycleState::Frozen);
+        };
+        // It is also hidden for a moment when it moves from one widget to another.
+        if (!event->spontaneous()) QTimer::singleShot(0, this, rest);
+    }
+};
+
 class Page : public WebEnginePage {
   public:
     Page(QWidget* parent, QWebEngineProfile* profile, const Listener& listener)
@@ -117,6 +136,12 @@ class Page : public WebEnginePage {
           }) {
         view_.setPage(&page_);
         view_.setContextMenuPolicy(Qt::NoContextMenu);
+        page_.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
+        QObject::connect(&page_, &QWebEnginePage::fullScreenRequested, &context_,
+                         [fillsScreen = listener.fillsScreen](QWebEngineFullScreenRequest request) {
+                             request.accept();
+                             fillsScreen(request.toggleOn());
+                         });
         QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
         QObject::connect(&page_, &QWebEnginePage::loadFinished, &context_, listener.finished);
         QObject::connect(&page_, &QWebEnginePage::urlChanged, &context_, listener.moved);
@@ -152,17 +177,21 @@ class Page : public WebEnginePage {
 
     QWidget* widget() override { return &view_; }
     QUrl url() const override { return page_.url(); }
-    void load(const QUrl& url) override { page_.load(url); }
+    void load(const QUrl& url) override {
+        page_.setLifecycleState(QWebEnginePage::LifecycleState::Active);
+        page_.load(url);
+    }
     void reload() override { view_.reload(); }
     void stop() override { view_.stop(); }
     bool canGo(int steps) const override {
         return steps < 0 ? page_.history()->canGoBack() : page_.history()->canGoForward();
     }
     void go(int steps) override { steps < 0 ? view_.back() : view_.forward(); }
+    void leaveFullScreen() override { page_.triggerAction(QWebEnginePage::ExitFullScreen); }
 
   private:
     AskingPage page_;
-    QWebEngineView view_;
+    PageView view_;
     TouchListener touches_;
     QElapsedTimer ended_;
     QObject context_;  // goes first: the listener hears nothing of the page's end

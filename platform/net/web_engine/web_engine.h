@@ -18,6 +18,7 @@ class WebEnginePage {
         std::function<void(const QUrl& url, const QString& fileName, const QString& mimeType)> sentFile;
         std::function<void(const QUrl& url)> wantsLogin;  // the page itself; it shows what the server says without one
         std::function<void()> touched;                    // by a finger or a key
+        std::function<void(bool fills)> fillsScreen;      // it wants to show a film so, or no longer
         std::function<void(const QNetworkCookie&)> setCookie, removedCookie;
     };
 
@@ -30,6 +31,7 @@ class WebEnginePage {
     virtual void stop() = 0;
     virtual bool canGo(int steps) const = 0;  // -1 is back, 1 forward
     virtual void go(int steps) = 0;
+    virtual void leaveFullScreen() = 0;  // as if the page had asked for it
 };
 
 // Cookies and the cache go into `folder`.

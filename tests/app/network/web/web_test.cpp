@@ -141,10 +141,14 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Download the file");
     EXPECT_EQ(outcome(), "whole");
     EXPECT_EQ(queue().rows().last().filePath, "/7.dv");
-    serve("news.m3u8", film);
-    enter(screen->view(), url("news.m3u8"));
-    ASSERT_TRUE(waitFor(isOffered));
-    touch::key(app->window(), Qt::Key_Escape);
+    for (const char* list : {"news.m3u8", "news.mpd"}) {
+        serve(list, film);
+        enter(screen->view(), url(list));
+        ASSERT_TRUE(waitFor(isOffered)) << list;
+        EXPECT_FALSE(touch::button(app->window(), "Download the file")) << "the film isn't in it";
+        touch::key(app->window(), Qt::Key_Escape);
+        ASSERT_TRUE(waitFor([] { return !isOffered(); }));
+    }
     serve("films.zip", film);
     enter(screen->view(), url("films.zip"));
     ASSERT_TRUE(waitFor(alert));
@@ -165,6 +169,35 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     EXPECT_EQ(rows(bookmarks), url("page.html").toStdString());
     touch::tapRow(bookmarks, {0, 0});
     EXPECT_TRUE(shows(page, url("page.html")));
+    openSources();
+}
+
+TEST_F(WebTest, PagesFillTheScreenAndWaitForTheirReader) {
+    serve("page.html",
+          "<html><body onclick='document.body.requestFullscreen()'><script>location.hash = Math.random()</script>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    const WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(waitFor([&] { return page->url().hasFragment() && !page->isLoading(); }));
+    const QUrl address = page->url();
+    for (int twice = 0; twice < 2; twice++) {
+        ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
+            touch::tap(screen->browserView(), {50, 100});
+            return touch::waitFor([&] { return app->window()->isFullScreen(); }, 2000);
+        }));
+        EXPECT_EQ(page->size(), app->window()->size());
+        if (twice) break;
+        touch::key(app->window(), Qt::Key_Escape);
+        ASSERT_TRUE(waitFor([&] { return !app->window()->isFullScreen(); }));
+        EXPECT_TRUE(screen->view()->isAncestorOf(page));
+    }
+    tap(screens().menuViewController()->view(), "Playlists");  // as when something else comes to the front
+    EXPECT_FALSE(app->window()->isFullScreen());
+    tap(screens().menuViewController()->view(), "Web");
+    touch::settle(500);
+    EXPECT_EQ(top<BrowserViewController>(), screen);
+    EXPECT_EQ(page->url(), address) << "it was loaded anew";
     openSources();
 }
 
