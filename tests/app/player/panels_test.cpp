@@ -111,7 +111,7 @@ TEST_F(PanelsTest, StayAsHighAsTheyAreOnAPhone) {
     loaded();
     touch::tap(screen->controls()->subtitleTrackButton);
     touch::settle();
-    const auto* list = screen->findChild<TracksViewController*>();
+    auto* list = screen->findChild<TracksViewController*>();
     const int height = list->view()->height();
     tapRow("English");
     EXPECT_EQ(list->view()->height(), height);
