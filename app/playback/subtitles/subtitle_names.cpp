@@ -72,6 +72,7 @@ QStringList filesWithLanguage(const QString& film, const QStringList& files,
     const auto simple = [](const QString& name) { return name.normalized(QString::NormalizationForm_C).toLower(); };
     QStringList wanted{uiState().value(languageKey).toString()};
     for (const QString& own : QLocale::system().uiLanguages()) wanted << shownName(QLocale(own).language());
+    if (QLocale::system().language() == QLocale::C) wanted << shownName(QLocale::English);  // as all texts are then
     struct Found {
         QString file;
         qsizetype rank;
