@@ -634,7 +634,8 @@ void PlaySession::selectTrack(TrackKind kind, int id) {
     }
     playback_->selectTrack(kind, id == PlayerTracks::unreadable ? -1 : id);
     takeTracks();
-    if (kind == TrackKind::video || id == PlayerTracks::unreadable) return;
+    // Captions are only met on the way, and would take the next film to the engine.
+    if (kind == TrackKind::video || id == PlayerTracks::unreadable || id == PlayerTracks::captions) return;
     chosen_.take(kind, tracks_);
     wanted_ = chosen_.orElse(wanted_);
     wanted_.keepAsLast(url_);
