@@ -650,7 +650,8 @@ void PlaySession::chooseTracks() {
         const auto id = isNew ? wanted_.trackIn(kind, tracks) : tracks.counterpart(kind, tracksBefore_);
         if (!id) continue;
         if (isNew && kind == TrackKind::subtitles) wantsSubtitleFile_ = wanted_.wantsSubtitleFile();
-        if (*id != tracks.selected(kind) && !tracks.of(kind).isEmpty()) playback_->selectTrack(kind, *id);
+        // Captions can be chosen before the next way has met them.
+        if (!isNew || (*id != tracks.selected(kind) && !tracks.of(kind).isEmpty())) playback_->selectTrack(kind, *id);
     }
 }
 
