@@ -14,8 +14,10 @@ namespace {
 
 constexpr char service[] = "org.vesmira.Vesmira", path[] = "/org/vesmira/Vesmira";
 
-// Says that the user asked for us. Without it, some desktops leave our window behind the others.
-constexpr char tokenVariable[] = "XDG_ACTIVATION_TOKEN", tokenKey[] = "activation-token";
+// Says that the user asked for us. Without it, desktops leave our window behind the others. Older programs hand it on
+// by the name that it had under X11.
+constexpr char tokenVariable[] = "XDG_ACTIVATION_TOKEN", olderVariable[] = "DESKTOP_STARTUP_ID";
+constexpr char tokenKey[] = "activation-token", olderKey[] = "desktop-startup-id";
 
 class ApplicationAdaptor : public QDBusAbstractAdaptor {
     Q_OBJECT
@@ -28,7 +30,8 @@ class ApplicationAdaptor : public QDBusAbstractAdaptor {
   public slots:
     void Activate(const QVariantMap& platformData) { Open({}, platformData); }
     void Open(const QStringList& uris, const QVariantMap& platformData) {
-        qputenv(tokenVariable, platformData.value(tokenKey).toByteArray());  // Qt takes it when a window is raised
+        const QVariant token = platformData.value(tokenKey, platformData.value(olderKey));
+        qputenv(tokenVariable, token.toByteArray());  // Qt takes it when a window is raised
         application_.open(uris);
     }
     void ActivateAction(const QString&, const QVariantList&, const QVariantMap& data) { Open({}, data); }
@@ -52,7 +55,7 @@ bool handOver(const QStringList& addresses) {
     QDBusMessage call = QDBusMessage::createMethodCall(service, path, "org.freedesktop.Application",
                                                        addresses.isEmpty() ? "Activate" : "Open");
     if (!addresses.isEmpty()) call << addresses;
-    call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable)}};
+    call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable, qEnvironmentVariable(olderVariable))}};
     constexpr int patience = 3000;  // with one that hangs
     return bus.call(call, QDBus::Block, patience).type() == QDBusMessage::ReplyMessage;
 }

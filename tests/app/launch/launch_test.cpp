@@ -145,12 +145,15 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     SingleInstance::answerFor(delegate);
     const auto startAgain = [&](const QStringList& words) {
         const QString program = QCoreApplication::applicationDirPath() + "/vesmira";
-        return runProgram("env", QStringList{"-C", folder, "HOME=" + folder, program} + words).code;
+        return runProgram("env",
+                          QStringList{"-C", folder, "HOME=" + folder, "DESKTOP_STARTUP_ID=tapped", program} + words)
+            .code;
     };
 
     delegate.window()->showMinimized();
     EXPECT_EQ(startAgain({}), 0);
     EXPECT_FALSE(delegate.window()->isMinimized());
+    EXPECT_EQ(qEnvironmentVariable("XDG_ACTIVATION_TOKEN"), "tapped") << "or desktops leave us behind the others";
     EXPECT_FALSE(delegate.playbackScreen());
 
     QTcpServer silent;  // so that the player waits
