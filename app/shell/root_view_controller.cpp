@@ -9,6 +9,7 @@ namespace {
 
 constexpr int menuWidth = 76;
 constexpr int menuHeight = 62;
+constexpr int lowestMenu = 250;  // beside the panes; a keyboard may cover the rest
 
 void tellOrientation(Orientation orientation) {
     NotificationCenter::defaultCenter().post("StackScrollViewRotate", {{"StackScrollViewOrientKey", int(orientation)}});
@@ -44,7 +45,7 @@ void RootViewController::viewDidLayout() {
         menu.setTop(panes.height() - menuHeight);
         panes.setBottom(menu.top() - 1);
     } else {
-        menu.setWidth(menuWidth);
+        menu.setSize({menuWidth, std::max(menu.height(), lowestMenu)});
         panes.setLeft(menuWidth);
     }
     if (docked_) {

@@ -11,10 +11,16 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/phone_shell.h"
 
 namespace {
 
 std::atomic<SharedState*> sharedState = nullptr;
+
+// The frame that Qt draws would take a phone's room for nothing. On a monitor beside it, windows need one.
+void chooseFrame(QWindow* window) {
+    if (isInPhoneShell()) window->setFlag(Qt::FramelessWindowHint, window->windowStates() != Qt::WindowNoState);
+}
 
 }  // namespace
 
@@ -36,7 +42,6 @@ void SharedState::makeWindow(RootViewController* root) {
     rootController_ = root;
     window_ = std::make_unique<AppWindow>();
     window_->setWindowTitle("Vesmira");
-    window_->setMinimumSize(320, 320);
     placeWindow();
     window_->setRoot(rootController_);
     connect(this, &SharedState::networkActivityChanged, root->menuViewController(),
@@ -46,6 +51,7 @@ void SharedState::makeWindow(RootViewController* root) {
 void SharedState::showWindow() {
     window_->show();
     window_->windowHandle()->installEventFilter(this);
+    chooseFrame(window_->windowHandle());
 }
 
 // As large as the last time, else as a tablet, and never larger than the screen: where there is no room for that and
@@ -95,5 +101,6 @@ bool SharedState::eventFilter(QObject* object, QEvent* event) {
         const bool hidden = !static_cast<QWindow*>(object)->isExposed();
         if (inBackground.exchange(hidden) != hidden) hidden ? emit enteredBackground() : emit enteredForeground();
     }
+    if (event->type() == QEvent::WindowStateChange) chooseFrame(static_cast<QWindow*>(object));
     return QObject::eventFilter(object, event);
 }

@@ -14,6 +14,7 @@
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/label.h"
+#include "platform/ui/controls/screen_keyboard.h"
 #include "platform/ui/touch/touch_router.h"
 
 namespace {
@@ -250,6 +251,7 @@ void TextField::touchesEnded(const TouchEvent& event) {
     beginEditing();
     input_->setCursorPosition(input_->cursorPositionAt(finger.in(input_).toPoint()));
     QGuiApplication::inputMethod()->show();  // somebody may have sent the keys away
+    ScreenKeyboard::show();
 }
 
 void TextField::touchesCancelled(const TouchEvent&) {
@@ -287,12 +289,14 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
         const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
         const bool returns = reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason;
         if (clearsOnBegin_ && !returns) input_->clear();
+        ScreenKeyboard::show();
         updateClearButton();
         update();
         emit began();
     } else if (event->type() == QEvent::FocusOut) {
         // Its own menu isn't the end.
         if (static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason) return false;
+        ScreenKeyboard::hide();
         QTimer::singleShot(0, this, &TextField::updateClearButton);
         update();
         emit ended();

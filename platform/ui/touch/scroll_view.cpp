@@ -77,9 +77,34 @@ class ScrollView::Indicator : public View {
     QTimer rest_;
 };
 
+namespace {
+
+// A keyboard that comes up takes room from below, perhaps where somebody types.
+class TypingInSight : public QObject {
+  public:
+    explicit TypingInSight(ScrollView* scroll) : QObject(scroll), scroll_(scroll) { scroll->installEventFilter(this); }
+
+  protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Resize) return false;
+        const auto* resize = static_cast<QResizeEvent*>(event);
+        const QWidget* field = scroll_->window()->focusWidget();
+        if (resize->size().height() < resize->oldSize().height() && field && scroll_->isAncestorOf(field) &&
+            field->testAttribute(Qt::WA_InputMethodEnabled))
+            scroll_->scrollToShow(QRectF(field->mapTo(scroll_, QPoint()) + scroll_->offset(), field->size()), false);
+        return false;
+    }
+
+  private:
+    ScrollView* scroll_;
+};
+
+}  // namespace
+
 ScrollView::ScrollView(QWidget* parent)
     : View(parent), pan_(new PanRecognizer(this, Qt::Vertical)), indicator_(new Indicator(this)) {
     setFocusPolicy(Qt::TabFocus);
+    new TypingInSight(this);
     pan_->beginsAtOnce = [this] { return std::abs(x_.velocity) + std::abs(y_.velocity) > 60 && isMoving(); };
     connect(pan_, &PanRecognizer::panBegan, this, [this] {
         stopMotion();

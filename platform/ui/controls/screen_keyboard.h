@@ -1,0 +1,10 @@
+#pragma once
+
+// The keyboard of phones that have none of their own. Qt calls it too, but before 6.7 in no way that they understand.
+// Main thread.
+namespace ScreenKeyboard {
+
+void show();
+void hide();  // unless it is shown again at once, for the next field
+
+}  // namespace ScreenKeyboard
