@@ -5,21 +5,29 @@
 #include <QWindow>
 
 #include "app/playback/play_session.h"
+#include "platform/foundation/keep_awake.h"
+#include "platform/foundation/localization.h"
 #include "platform/ui/screens/app_window.h"
+#include "platform/ui/screens/phone_shell.h"
 
-FilmWindow::FilmWindow(PlaySession& session) : window_(AppWindow::main()) {
+FilmWindow::FilmWindow(PlaySession& session) : session_(session), window_(AppWindow::main()) {
     const auto follow = [this, &session] { window_->setWindowTitle(session.title()); };
     connect(&session, &PlaySession::itemChanged, this, follow);
     connect(&session, &PlaySession::itemMoved, this, follow);
-    connect(&session, &PlaySession::closed, this,
-            [this] { window_->setWindowTitle(QGuiApplication::applicationDisplayName()); });
+    connect(&session, &PlaySession::closed, this, [this] {
+        window_->setWindowTitle(QGuiApplication::applicationDisplayName());
+        awake_.reset();
+    });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &FilmWindow::leave);  // before its state is remembered
 }
+
+FilmWindow::~FilmWindow() = default;
 
 void FilmWindow::enter() {
     if (std::exchange(isInside_, true)) return;
     awaitsMaximum_ = true;
     window_->installEventFilter(this);
+    if (QWindow* touched = window_->windowHandle()) touched->installEventFilter(this);
     if (window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
 }
 
@@ -27,6 +35,7 @@ void FilmWindow::leave() {
     if (madeFullScreen_) setFullScreen(false);
     isInside_ = false;
     window_->removeEventFilter(this);
+    if (QWindow* touched = window_->windowHandle()) touched->removeEventFilter(this);
 }
 
 void FilmWindow::setFullScreen(bool full) {
@@ -39,10 +48,26 @@ void FilmWindow::setFullScreen(bool full) {
     window_->setWindowState(state.setFlag(Qt::WindowFullScreen, full));
 }
 
+// What is only heard lets the screen go dark. Between two items nothing changes: after a long time without a touch, the
+// device would fall asleep at once.
+void FilmWindow::keepAwake(bool isPictureSeen) {
+    if (session_.isPaused()) return awake_.reset();
+    if (!session_.isLoaded()) return;
+    const bool isWatched = isPictureSeen && !session_.isAudioOnly() && session_.capabilities().picture;
+    const KeepAwake::What what = isWatched ? KeepAwake::What::screen : KeepAwake::What::device;
+    if (!awake_ || awake_->what() != what)
+        awake_ = std::make_unique<KeepAwake>(localized(isWatched ? "Playing a film" : "Playing"), what);
+}
+
 // Phones maximise a window only after it has opened, perhaps with a film on it.
 bool FilmWindow::eventFilter(QObject* object, QEvent* event) {
     const bool changes = event->type() == QEvent::WindowStateChange;
     if (awaitsMaximum_ && changes && window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
+    // And they take the screen away from it when another program comes to the front, but don't say when that has gone.
+    const bool isTouched = event->type() == QEvent::TouchEnd || event->type() == QEvent::MouseButtonRelease;
+    if (isTouched && madeFullScreen_ && !window_->isFullScreen() && isInPhoneShell())
+        QMetaObject::invokeMethod(
+            this, [this] { setFullScreen(true); }, Qt::QueuedConnection);
     return QObject::eventFilter(object, event);
 }
 

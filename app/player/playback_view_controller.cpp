@@ -323,19 +323,11 @@ void PlaybackViewController::playbackChanged() {
     if (!controls_->volumeView->isHeld()) controls_->volumeView->setValue(soundVolume());
     refreshPanels();
     if (isPictureSeen()) playerView_->startPictures();
-    keepAwake();
+    filmWindow_->keepAwake(isPictureSeen());
 }
 
 bool PlaybackViewController::isPictureSeen() const {
     return isPictureLent() || (!nowPlaying_ && !delegate().inBackground);
-}
-
-void PlaybackViewController::keepAwake() {
-    const bool hasPicture = session_.isLoaded() && !session_.isAudioOnly() && session_.capabilities().picture;
-    if (session_.isPaused() || !isPictureSeen() || !hasPicture)
-        awake_.reset();
-    else if (!awake_)
-        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
 }
 
 void PlaybackViewController::askForRepair() {
@@ -354,7 +346,6 @@ void PlaybackViewController::askForRepair() {
 void PlaybackViewController::close() {
     disconnect(&session_, &PlaySession::playbackChanged, this, nullptr);
     delayed_.cancelAll();
-    awake_.reset();
     playerView_->stopPictures();
     output_.reset();
     if (isPictureLent()) lendPicture(nullptr);
@@ -408,13 +399,13 @@ void PlaybackViewController::leaveFront() {
     }
     if (session_.isPaused()) session_.keepPlace();
     if (hiddenControl_) toggleControls();
-    keepAwake();
+    filmWindow_->keepAwake(isPictureSeen());
 }
 
 void PlaybackViewController::returnToFront() {
     controls_->hideScrubbingSpeed();
     if (delegate().isPlaybackInFront) playerView_->startPictures();
-    keepAwake();
+    filmWindow_->keepAwake(isPictureSeen());
 }
 
 void PlaybackViewController::applicationWillTerminate() {

@@ -11,7 +11,6 @@
 #include "app/player/panels/tracks_view_controller.h"
 #include "app/player/slide_seek.h"
 #include "app/player/subtitle_place.h"
-#include "platform/foundation/keep_awake.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 
@@ -98,7 +97,6 @@ class PlaybackViewController : public ViewController {
     void playbackChanged();
     void showMusicInfo();
     void askForRepair();
-    void keepAwake();  // while a film is watched
     void close();
     void leaveScreen(const std::function<void()>& gone = {});
 
@@ -199,6 +197,5 @@ class PlaybackViewController : public ViewController {
     QPointer<TracksViewController> infoPanel_;
     QPointer<Alert> question_;
     DelayedCalls delayed_;
-    std::unique_ptr<KeepAwake> awake_;
     QPointer<QWindow> window_;  // that we hear the mouse of
 };

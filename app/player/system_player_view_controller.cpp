@@ -257,11 +257,7 @@ void SystemPlayerViewController::playbackChanged() {
 }
 
 void SystemPlayerViewController::keepAwake() {
-    const bool isPlaying = session_.isLoaded() && !session_.isPaused() && !session_.isAudioOnly();
-    if (!isPlaying || SharedState::shared()->inBackground)
-        awake_.reset();
-    else if (!awake_)
-        awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
+    filmWindow_->keepAwake(!SharedState::shared()->inBackground);
 }
 
 void SystemPlayerViewController::tracksChanged() {
@@ -285,7 +281,6 @@ void SystemPlayerViewController::chooseTrack(TracksPanelPart category, Button* s
 void SystemPlayerViewController::leaveWhenClosed() {
     if (trackPopover_) trackPopover_->dismiss();
     delayed_.cancelAll();
-    awake_.reset();
     service_.reset();
     filmWindow_->leave();
     dismiss();
@@ -301,7 +296,8 @@ void SystemPlayerViewController::showControls(bool shown) {
     }
     if (!shown) return;
     delayed_.after(controlsStay, "autohide", [this] {
-        showControls(!awake_ || trackPopover_ || seekView_->isSeeking() || volumeView_->isHeld());
+        const bool isWatched = session_.isLoaded() && !session_.isPaused() && !session_.isAudioOnly();
+        showControls(!isWatched || trackPopover_ || seekView_->isSeeking() || volumeView_->isHeld());
     });
 }
 

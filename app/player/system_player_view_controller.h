@@ -6,7 +6,6 @@
 
 #include "app/playback/play_session.h"
 #include "app/player/panels/tracks_view_controller.h"
-#include "platform/foundation/keep_awake.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 
@@ -55,7 +54,7 @@ class SystemPlayerViewController : public ViewController {
     void openingEnds();
     void itemLoaded();
     void playbackChanged();
-    void keepAwake();  // while a film is watched
+    void keepAwake();
     void tracksChanged();
     void leaveWhenClosed();
     void chooseTrack(TracksPanelPart category, Button* sender);
@@ -81,5 +80,4 @@ class SystemPlayerViewController : public ViewController {
     bool showsControls_ = true;
     QElapsedTimer mouse_;  // since it last moved
     DelayedCalls delayed_;
-    std::unique_ptr<KeepAwake> awake_;
 };

@@ -73,15 +73,15 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     EXPECT_EQ(property("PlaybackStatus"), "Playing");
 }
 
-// Turns the display off when nobody asks it not to.
-class ScreenSaver : public QDBusVirtualObject {
+// Turns something off when nobody asks it not to.
+class Sleeper : public QDBusVirtualObject {
   public:
-    ScreenSaver() {
+    explicit Sleeper(const QString& service) : service_(service) {
         QDBusConnection bus = QDBusConnection::sessionBus();
-        bus.registerVirtualObject("/org/freedesktop/ScreenSaver", this);
-        bus.registerService("org.freedesktop.ScreenSaver");
+        bus.registerVirtualObject('/' + QString(service).replace('.', '/'), this);
+        bus.registerService(service);
     }
-    ~ScreenSaver() override { QDBusConnection::sessionBus().unregisterService("org.freedesktop.ScreenSaver"); }
+    ~Sleeper() override { QDBusConnection::sessionBus().unregisterService(service_); }
 
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
@@ -90,11 +90,14 @@ class ScreenSaver : public QDBusVirtualObject {
     }
 
     std::atomic<int> asking = 0;
+
+  private:
+    const QString service_;
 };
 
 TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
     if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
-    ScreenSaver saver;
+    Sleeper saver("org.freedesktop.ScreenSaver"), device("org.gnome.SessionManager");
     const auto expectItFollowsTheWindow = [&] {
         for (const bool hidden : {false, true, false}) {
             delegate->inBackground = hidden;
@@ -106,8 +109,12 @@ TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
     ASSERT_TRUE(SystemPlayerViewController::playBySystemPlayer(VESMIRA_MEDIA "/convert/tracks.mp4"));
     ASSERT_TRUE(touch::waitFor([&] { return saver.asking == 1; }));
     expectItFollowsTheWindow();
+    delegate->inBackground = true;
+    emit delegate->enteredBackground();
+    EXPECT_TRUE(touch::waitFor([&] { return device.asking == 1; })) << "it is still heard";
     SystemPlayerViewController::closeIfShown();
-    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0 && device.asking == 0; }));
+    delegate->inBackground = false;
 
     auto* photos = new PhotoViewController({"1.jpg", "2.jpg"}, 0);
     window.root()->present(photos);
