@@ -76,7 +76,8 @@ void PresentationLayer::updateAppearances(QWidget* window, int duration) {
 }
 
 QRect PresentationLayer::place() const {
-    if (style_ == Presentation::FullScreen || width() < measure::narrow) return rect();
+    constexpr int low = 320;  // a phone held sideways, perhaps with its keyboard
+    if (style_ == Presentation::FullScreen || width() < measure::narrow || height() < low) return rect();
     QSize size = controller_ ? controller_->preferredSize() : QSize();
     if (size.isEmpty()) size = {540, std::clamp(height() * 3 / 4, 620, 860)};
     size = size.boundedTo(this->size() - QSize(2, 2) * measure::margin);
