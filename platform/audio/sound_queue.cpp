@@ -26,6 +26,7 @@ constexpr int kBlocksPerSecond = 25;
 // A device that SDL has paused is still fed with silence, so it is closed. Not for a short pause: opening takes time.
 constexpr std::chrono::seconds kRestAfter(3);
 constexpr std::chrono::seconds kLookEvery(1);  // whether the device is still there
+constexpr int64_t kStuckAfter = 5 * kSecond;   // without a request, as when PipeWire has ended: SDL doesn't notice
 
 std::mutex sdlDevices;  // SDL's list of them has no lock
 int sdlStarts = 0;      // which end all devices, and give out their numbers anew
@@ -105,6 +106,7 @@ class SoundQueue::SdlDevice : public Device {
         SDL_PauseAudioDevice(id_, 0);
     }
     bool isLost() const override {
+        if (now() - queue_.nextHeard_ > kStuckAfter) return true;
         const std::lock_guard lock(sdlDevices);
         return start_ != sdlStarts || SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED;
     }
