@@ -2,8 +2,11 @@
 
 #include <QPointer>
 
+#include "app/data/ui_state.h"
+#include "platform/foundation/credentials.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/layers/alert.h"
 
@@ -45,6 +48,14 @@ void handle(PropertyList::Event event, const QString& path) {
     }
 }
 
+void tellOnceOfPasswords() {
+    constexpr char wasTold[] = "ToldOfPasswords";
+    if (uiState().map().contains(wasTold)) return;
+    uiState().setValues({{wasTold, true}});
+    tell(localized("The password is kept only until Vesmira ends."),
+         localized("It needs a keyring, which this device doesn't have or hasn't opened."));
+}
+
 }  // namespace
 
 namespace StoreNotices {
@@ -53,6 +64,8 @@ void watch() {
     PropertyList::setWatcher([](PropertyList::Event event, const QString& path) {
         MainThread::post(&told, [event, path] { handle(event, path); });
     });
+    NotificationCenter::defaultCenter().addObserver(
+        &told, Credentials::notKept, [](const Notification&) { MainThread::post(&told, tellOnceOfPasswords); });
 }
 
 void tellNotKept(const QString& message) {

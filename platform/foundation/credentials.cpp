@@ -3,6 +3,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/secret_service.h"
 
 namespace {
@@ -43,9 +44,12 @@ void setPassword(const Account& account, const QString& password) {
     const Attributes attributes = attributesOf(account);
     const QString label = QStringLiteral("Vesmira: %1://%2@%3").arg(account.scheme, account.user, account.host);
     const bool kept = SecretService::store(attributes, label, password);
-    const std::lock_guard lock(credentials_mutex);
-    forget(attributes);
-    if (!kept) remembered.emplace_back(attributes, password);
+    {
+        const std::lock_guard lock(credentials_mutex);
+        forget(attributes);
+        if (!kept) remembered.emplace_back(attributes, password);
+    }
+    if (!kept) NotificationCenter::defaultCenter().post(notKept);
 }
 
 void remove(const Account& account) {

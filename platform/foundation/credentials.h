@@ -19,6 +19,7 @@ struct Account {
 
 std::optional<QString> password(const Account& account);
 void setPassword(const Account& account, const QString& password);
+constexpr char notKept[] = "PasswordNotKept";  // the notice when it will be forgotten
 void remove(const Account& account);
 
 // Whether passwords will still be there at the next start.

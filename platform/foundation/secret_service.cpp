@@ -12,6 +12,7 @@
 #include <QEventLoop>
 #include <mutex>
 
+#include "platform/foundation/localization.h"
 #include "platform/foundation/session_bus.h"
 
 struct KeptSecret {
@@ -120,6 +121,25 @@ QDBusObjectPath session() {
     return *path;
 }
 
+// Where new items go. There may be none yet, on a phone that logs in by itself or in a new desktop: then one is made,
+// for which the keeper asks the user for a password. Who refuses isn't asked again.
+QDBusObjectPath defaultKeyring() {
+    const auto find = [] {
+        const QVariantList answer = call(root, serviceInterface, "ReadAlias", {QStringLiteral("default")});
+        const auto keyring = answer.isEmpty() ? QDBusObjectPath() : answer[0].value<QDBusObjectPath>();
+        return keyring.path() == "/" ? QDBusObjectPath() : keyring;
+    };
+    static std::mutex mutex;
+    static bool isRefused = false;
+    const std::lock_guard lock(mutex);
+    if (const QDBusObjectPath keyring = find(); !keyring.path().isEmpty() || isRefused) return keyring;
+    const QVariantMap properties{{"org.freedesktop.Secret.Collection.Label", localized("Default keyring")}};
+    const QVariantList answer =
+        call(root, serviceInterface, "CreateCollection", {properties, QStringLiteral("default")});
+    isRefused = answer.size() != 2 || !Question::ask(answer[1].value<QDBusObjectPath>().path());
+    return find();
+}
+
 QVariant onBus(const SecretService::Attributes& attributes) {
     return QVariant::fromValue(attributes);
 }
@@ -152,14 +172,13 @@ std::optional<QString> SecretService::secret(const Attributes& attributes) {
 
 bool SecretService::store(const Attributes& attributes, const QString& label, const QString& secret) {
     if (!isThere()) return false;
-    const QVariantList alias = call(root, serviceInterface, "ReadAlias", {QStringLiteral("default")});
-    const auto collection = alias.isEmpty() ? QDBusObjectPath() : alias[0].value<QDBusObjectPath>();
-    if (collection.path().size() < 2 || !unlock({collection})) return false;
+    const QDBusObjectPath keyring = defaultKeyring();
+    if (keyring.path().isEmpty() || !unlock({keyring})) return false;
 
     const QVariantMap properties{{"org.freedesktop.Secret.Item.Label", label},
                                  {"org.freedesktop.Secret.Item.Attributes", onBus(attributes)}};
     const KeptSecret kept{session(), {}, secret.toUtf8(), "text/plain; charset=utf8"};
-    const QVariantList answer = call(collection.path(), "org.freedesktop.Secret.Collection", "CreateItem",
+    const QVariantList answer = call(keyring.path(), "org.freedesktop.Secret.Collection", "CreateItem",
                                      {properties, QVariant::fromValue(kept), true});
     return answer.size() == 2 && Question::ask(answer[1].value<QDBusObjectPath>().path());
 }
