@@ -11,10 +11,11 @@ TEST(MenuTest, ButtonsNeverLieOnEachOtherOrOutsideTheWindow) {
         const auto place = i < 4 ? MenuEntry::Place::top : MenuEntry::Place::bottom;
         entries.append({"Sources", "folder", place, true, i < 4, [](MenuViewController&, QWidget*) {}});
     }
-    const std::pair<QSize, int> cases[] = {{{1024, 768}, 8}, {{720, 360}, 5}, {{360, 720}, 5}};
+    const std::pair<QSize, int> cases[] = {{{1024, 768}, 8}, {{720, 288}, 5}, {{360, 720}, 5}};
     for (const auto& [size, shown] : cases) {
         auto* root = new RootViewController(entries);
         touch::Window window(root, size);
+        EXPECT_EQ(window.size(), size) << "a phone held sideways has no more, in its shell";
         const View* menu = root->menuViewController()->view();
         QRegion free(menu->rect());
         int count = 0;
