@@ -15,25 +15,17 @@ struct Language {
     QHash<QString, QString> texts;
 };
 
+// The first language that the user asks for and that there are texts in. Chinese has two, by its script.
 QString systemLanguage() {
+    const QStringList known = languages();
     for (const QString& wanted : QLocale::system().uiLanguages()) {
         const QLocale locale(wanted);
-        switch (locale.language()) {
-            case QLocale::English:
-                return QStringLiteral("en");
-            case QLocale::Russian:
-                return QStringLiteral("ru");
-            case QLocale::Chinese: {
-                const bool traditional =
-                    locale.script() == QLocale::TraditionalHanScript || locale.territory() == QLocale::Taiwan ||
-                    locale.territory() == QLocale::HongKong || locale.territory() == QLocale::Macao;
-                return traditional ? QStringLiteral("zh-Hant") : QStringLiteral("zh-Hans");
-            }
-            default:
-                break;
+        for (const QString& name : known) {
+            const QLocale ours(name);
+            if (ours.language() == locale.language() && ours.script() == locale.script()) return name;
         }
     }
-    return QStringLiteral("en");
+    return known.first();
 }
 
 std::shared_ptr<const Language> load(const QString& name) {
@@ -64,6 +56,10 @@ std::shared_ptr<const Language> current() {
 
 QString localized(const QString& english) {
     return current()->texts.value(english, english);
+}
+
+QStringList languages() {
+    return QStringList(QStringLiteral("en")) + QDir(QStringLiteral(":/translations")).entryList(QDir::Dirs);
 }
 
 QString preferredLanguage() {

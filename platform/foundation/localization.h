@@ -1,12 +1,16 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 
 // The text in the user's language; the English text is its key, and stands for itself where there is no translation.
 // Translations are the JSON files in resources/translations/LANGUAGE/, one object {"English": "translation"} a file.
 QString localized(const QString& english);
 
-// "en", "zh-Hans", "zh-Hant" or "ru": what the system asks for, as far as Vesmira speaks it.
+// The names of all languages that there are texts in, such as "zh-Hans": "en", then the folders of the translations.
+QStringList languages();
+
+// The one among them that the system asks for.
 QString preferredLanguage();
 
 // For tests; an unknown language is English.

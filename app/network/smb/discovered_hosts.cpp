@@ -13,11 +13,10 @@ constexpr char byBonjour[] = "0", byNetBios[] = "1";
 // No search can run while a share is in use, and the servers mustn't seem gone when the pane is opened meanwhile.
 QList<ServerRecord> lastFound;
 
-// NetBIOS doesn't say which code page a name is in. The likeliest is the one that PCs use for the user's language.
+// NetBIOS doesn't say which code page a name is in. The likeliest is the one that PCs use for the user's language,
+// which its translations name.
 QString readable(const QString& netBiosName) {
-    static const QMap<QString, QByteArray> codePages{{"ru", "CP866"}, {"zh-Hans", "CP936"}, {"zh-Hant", "CP950"}};
-    return TextEncodings::decode(netBiosName.toLatin1(), codePages.value(preferredLanguage(), "CP850"))
-        .value_or(netBiosName);
+    return TextEncodings::decode(netBiosName.toLatin1(), localized("CP850").toLatin1()).value_or(netBiosName);
 }
 
 ServerRecord recordFor(const QString& name, const QHostAddress& address, const char* discoveredBy) {

@@ -368,13 +368,15 @@ TEST_F(SettingsTest, TheQuestionsShowAsHeadingsAndParagraphs) {
 
 TEST_F(SettingsTest, TheHelpPageLeadsToItsChaptersAndBack) {
     window.resize(360, 360);
-    for (const char* language : {"ru", "zh-Hans", "zh-Hant", "en"}) {
+    QStringList all = languages();
+    all.move(0, all.size() - 1);  // others use English
+    for (const QString& language : all) {
         setPreferredLanguage(language);
         auto* help = show<HelpViewController>();
         EXPECT_TRUE(helpText("help.htm").contains(QString("lang=\"%1\"").arg(language)));
         PageView* page = help->page();
         touch::tap(page, {24, 26});  // the first link
-        EXPECT_TRUE(touch::waitFor([&] { return page->offset().y() > 50; })) << language;
+        EXPECT_TRUE(touch::waitFor([&] { return page->offset().y() > 50; })) << language.toStdString();
         touch::tap(help->rightItems().first());
         EXPECT_EQ(page->offset().y(), 0);
     }

@@ -5,6 +5,7 @@
 #include <QJsonObject>
 #include <QRegularExpression>
 
+#include "app/launch/menu_entries.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/text_encoding.h"
 
@@ -32,15 +33,19 @@ QStringList placesIn(const QString& text) {
 }
 
 TEST(TranslationsTest, SayTheSameInEveryLanguage) {
-    const QMap<QString, QString> russian = textsOf("ru");
-    ASSERT_FALSE(russian.isEmpty());
-    for (const char* language : {"ru", "zh-Hans", "zh-Hant"}) {
+    const QStringList english = textsOf("ru").keys();
+    ASSERT_FALSE(english.isEmpty());
+    for (const QString& language : languages().mid(1)) {
+        const std::string name = language.toStdString();
         const QMap<QString, QString> texts = textsOf(language);
-        EXPECT_EQ(texts.keys(), russian.keys()) << language;
+        for (const QString& text : english) EXPECT_TRUE(texts.contains(text)) << name << ": " << text.toStdString();
         for (auto text = texts.begin(); text != texts.end(); ++text) {
-            EXPECT_FALSE(text->isEmpty()) << language << ": " << text.key().toStdString();
-            EXPECT_EQ(placesIn(*text), placesIn(text.key())) << language << ": " << text.key().toStdString();
+            EXPECT_TRUE(english.contains(text.key())) << name << ": " << text.key().toStdString();
+            EXPECT_FALSE(text->isEmpty()) << name << ": " << text.key().toStdString();
+            EXPECT_EQ(placesIn(*text), placesIn(text.key())) << name << ": " << text.key().toStdString();
         }
+        for (const QString& help : QDir(":/help/en").entryList(QDir::Files))
+            EXPECT_TRUE(QFile::exists(":/help/" + language + '/' + help)) << name << ": " << help.toStdString();
     }
 }
 
@@ -67,6 +72,8 @@ TEST(TranslationsTest, AreThereForEveryTextInTheCode) {
         }
     }
     EXPECT_GT(texts, 100);
+    for (const MenuEntry& entry : menuEntries() + QList{convertEntry()})
+        EXPECT_TRUE(russian.contains(entry.title)) << entry.title;
 }
 
 TEST(TranslationsTest, NameTheScriptOfEveryEncoding) {
