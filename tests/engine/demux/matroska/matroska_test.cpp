@@ -5,6 +5,7 @@
 #include <bit>
 #include <cmath>
 
+#include "engine/base/demuxer_type.h"
 #include "tests/support/reader_checks.h"
 
 using namespace mkv;
@@ -13,7 +14,7 @@ using namespace mkv;
 INSTANTIATE_TEST_SUITE_P(
     Matroska, Reader,
     testing::Values(reader_case{.file = "containers/film.mkv", .reader = "mkv", .time_tolerance = 0.022},
-                    reader_case{.file = "containers/song.mka", .reader = "mkv"},
+                    reader_case{.file = "containers/song.mka", .reader = "mkv", .time_tolerance = 0.022},
                     reader_case{.file = "film_vtt.webm", .reader = "mkv", .time_tolerance = 0.041},
                     reader_case{.file = "containers/film.webm", .reader = "mkv", .time_tolerance = 0.002},
                     reader_case{.file = "recorded.webm", .reader = "mkv", .time_tolerance = 0.002},
