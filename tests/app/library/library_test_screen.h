@@ -7,6 +7,7 @@
 
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
+#include "app/data/ui_state.h"
 #include "app/launch/application.h"
 #include "app/library/library_folder_view_controller.h"
 #include "app/player/playback_view_controller.h"
@@ -36,6 +37,7 @@ class LibraryTestScreen : public testing::Test {
         QDir(root).removeRecursively();
         QDir().mkpath(root);
         SettingsStore::complete();
+        uiState().setValues({{"ToldOfPasswords", true}});  // there is no keyring here
     }
     void TearDown() override {
         if (player()) player()->closeScreen();
