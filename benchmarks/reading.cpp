@@ -9,6 +9,7 @@
 #include <functional>
 
 #include "engine/base/lavc.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 

@@ -20,7 +20,9 @@ extern "C" {
 #include <vector>
 
 #include "engine/audio/af_format.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/lavc.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"

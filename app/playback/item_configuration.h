@@ -4,7 +4,7 @@
 #include <QString>
 
 #include "app/playback/track_choice.h"
-#include "engine/control/commands.h"
+#include "engine/base/load_record.h"
 
 // All that one item needs to be played, worked out from the user's settings and from what is remembered about the item.
 struct ItemConfiguration {

@@ -4,12 +4,13 @@
 #include <utility>
 
 #include "engine/base/ffmpeg.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/demux/demuxer.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/geometry/scale_formats.h"
+#include "engine/video/vf.h"
 
 int flip = -1, fullscreen = 0, vidmode = 0, softzoom = 0;
 int vd_use_slices = -1;

@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-#include "engine/base/load_record.h"
+struct load_record_t;
 
 enum mp_pausing { PAUSING_NONE, PAUSING, PAUSING_KEEP, PAUSING_TOGGLE, PAUSING_KEEP_FORCE };
 

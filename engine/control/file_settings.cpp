@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "engine/base/load_record.h"
 #include "engine/base/player_bridge.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/control/player.h"

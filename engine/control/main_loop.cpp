@@ -1,4 +1,5 @@
 // The engine's body: from one file to the next, and waiting for commands in between.
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/control/engine.h"

@@ -1,6 +1,8 @@
 // From an address to a running chain of stream, container, decoders and outputs.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"

@@ -1,5 +1,6 @@
 #include "engine/control/play_tree.h"
 
+#include "engine/base/load_record.h"
 #include "engine/control/commands.h"
 
 namespace {

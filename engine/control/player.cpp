@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/output_file.h"
 #include "engine/codecs/dec_audio.h"

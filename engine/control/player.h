@@ -9,6 +9,7 @@
 #include "engine/audio/audio_out.h"
 #include "engine/audio/mixer.h"
 #include "engine/base/failure.h"
+#include "engine/base/load_record.h"
 #include "engine/control/commands.h"
 #include "engine/control/picture_spacing.h"
 #include "engine/control/play_tree.h"

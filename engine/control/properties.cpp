@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"

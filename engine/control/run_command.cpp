@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/audio/af.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/codecs/dec_audio.h"

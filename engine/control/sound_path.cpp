@@ -4,6 +4,7 @@
 
 #include "engine/audio/af.h"
 #include "engine/audio/output/file_outputs.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/player.h"

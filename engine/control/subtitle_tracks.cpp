@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"

@@ -1,4 +1,5 @@
 // Changing tracks while a file plays.
+#include "engine/base/load_record.h"
 #include "engine/base/player_bridge.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/engine.h"

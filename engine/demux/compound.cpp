@@ -1,5 +1,6 @@
 #include "engine/demux/compound.h"
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 

@@ -1,6 +1,7 @@
 // Birth and end of an opened container.
 #include "engine/demux/demuxer.h"
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 
 namespace {

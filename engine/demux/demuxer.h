@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "engine/base/demuxer_type.h"
 #include "engine/base/m_option.h"
 #include "engine/base/private_data.h"
 #include "engine/demux/stheader.h"
@@ -201,7 +200,8 @@ struct demuxer_t {
 };
 
 inline const load_record_t& load_of(const sh_common_t& sh) {
-    return sh.ds && sh.ds->demuxer ? *sh.ds->demuxer->load : default_load;
+    if (sh.ds && sh.ds->demuxer) return *sh.ds->demuxer->load;
+    return default_load;
 }
 
 demuxer_t* alloc_demuxer(stream_t* stream, int type, const std::string& filename);
@@ -274,7 +274,7 @@ extern std::string audio_stream, sub_stream;  // separate files for the sound an
 extern int audio_stream_cache;                // KiB, 0 none
 extern int extension_parsing;                 // may the file name's extension help?
 extern int hr_mp3_seek;                       // see demuxer_t
-extern const m_option_t lavfdopts_conf[];     // of the FFmpeg reader
+extern const m_option_t lavfdopts_conf[], demux_rawaudio_opts[], vivoopts_conf[];  // of the readers by these names
 
 // Seeking, control, clip information.
 int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);  // 0 when it can't

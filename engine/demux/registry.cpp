@@ -5,13 +5,24 @@
 #include <cstring>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/demux/chunks.h"
 #include "engine/demux/compound.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/stream/kept_bytes.h"
+
+// Each is defined at the end of its reader's file.
+extern const demuxer_desc_t demuxer_desc_mpeg_ts, demuxer_desc_mpeg_ps, demuxer_desc_mpeg_pes, demuxer_desc_mpeg_es,
+    demuxer_desc_mpeg4_es, demuxer_desc_h264_es, demuxer_desc_mpeg_gxf, demuxer_desc_mpeg_ty, demuxer_desc_tv,
+    demuxer_desc_avi, demuxer_desc_asf, demuxer_desc_audio, demuxer_desc_aac, demuxer_desc_rawaudio, demuxer_desc_real,
+    demuxer_desc_realaudio, demuxer_desc_matroska, demuxer_desc_mov, demuxer_desc_rawvideo, demuxer_desc_mf,
+    demuxer_desc_y4m, demuxer_desc_smjpeg, demuxer_desc_fli, demuxer_desc_film, demuxer_desc_roq, demuxer_desc_ogg,
+    demuxer_desc_nsv, demuxer_desc_vqf, demuxer_desc_vivo, demuxer_desc_pva, demuxer_desc_lmlm4, demuxer_desc_lavf,
+    demuxer_desc_lavf_preferred;
 
 // In the order in which they are tried.
 // clang-format off

@@ -1,7 +1,8 @@
 // Input from a tuner. These devices have none: the name is known, and refused.
-#include "engine/demux/readers.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/demux/demuxer.h"
 
-const demuxer_desc_t demuxer_desc_tv = {
+extern const demuxer_desc_t demuxer_desc_tv = {
     .info = "TV input",
     .name = "tv",
     .shortdesc = "TV",

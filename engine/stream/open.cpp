@@ -2,6 +2,7 @@
 
 #include "engine/base/cancel_token.h"
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/stream/backends.h"

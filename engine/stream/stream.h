@@ -7,9 +7,12 @@
 #include <memory>
 #include <string>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/failure.h"
-#include "engine/base/load_record.h"
 #include "engine/base/private_data.h"
+
+struct load_record_t;
+extern load_record_t default_load;
 
 enum stream_type {
     STREAMTYPE_FILE = 0,

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "engine/base/byte_reader.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/demuxer.h"
 #include "engine/subtitles/captions.h"

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <utility>
 
+#include "engine/base/load_record.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
 #include "engine/demux/demuxer.h"

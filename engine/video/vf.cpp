@@ -8,7 +8,6 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/longest_side.h"
 
 std::vector<vf_setting_t> vf_settings;

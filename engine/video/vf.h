@@ -5,10 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include "engine/base/load_record.h"
 #include "engine/base/m_option.h"
 #include "engine/base/private_data.h"
 #include "engine/video/mp_image.h"
+
+struct load_record_t;
+extern load_record_t default_load;
 
 enum vfcap : unsigned {
     VFCAP_CSP_SUPPORTED = 0x1,
@@ -58,7 +60,9 @@ struct vf_info_t {
     int (*vf_open)(vf_instance_t& vf, const char* args);  // greater than 0 on success
     const m_struct_t* opts;  // describes the settings record in `priv`; null when there is none
 };
-extern const vf_info_t* const filter_list[];  // ended by null
+extern const vf_info_t vf_info_scale, vf_info_rotate, vf_info_mirror, vf_info_flip;  // the chain inserts them by itself
+extern const vf_info_t vf_info_vo;                                                   // its end
+extern const vf_info_t* const filter_list[];                                         // ended by null
 
 // The film that a chain works for.
 struct vf_film_t {

@@ -6,6 +6,7 @@
 #include <set>
 #include <vector>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/demux/demuxer.h"
 #include "tests/fuzz/fuzz.h"
 #include "tests/support/engine_bridge.h"

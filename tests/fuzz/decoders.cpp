@@ -1,4 +1,5 @@
 // Our own decoders, each with the tracks of any container that they can take.
+#include "engine/base/demuxer_type.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"

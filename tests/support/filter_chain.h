@@ -10,6 +10,7 @@
 #include <array>
 #include <functional>
 
+#include "engine/base/load_record.h"
 #include "engine/control/option_table.h"
 #include "engine/video/bands.h"
 #include "engine/video/plane_view.h"

@@ -8,6 +8,7 @@
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/base/text.h"
 
 std::vector<probed_track> ffprobe(const std::string& path) {

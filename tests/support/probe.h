@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/load_record.h"
 #include "engine/demux/demuxer.h"
 
 struct probed_packet {

@@ -5,6 +5,8 @@
 #include <map>
 #include <random>
 
+#include "engine/base/demuxer_type.h"
+
 namespace {
 
 constexpr int TOO_MANY_PACKETS = 100'000;

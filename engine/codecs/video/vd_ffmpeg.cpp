@@ -14,6 +14,7 @@
 #include "engine/base/av_owned.h"
 #include "engine/base/globals.h"
 #include "engine/base/lavc.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/codecs/codec_cfg.h"

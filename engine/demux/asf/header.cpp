@@ -1,4 +1,5 @@
 // The header object: streams and the size of packets.
+#include "engine/base/demuxer_type.h"
 #include "engine/base/ffmpeg.h"
 #include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"

@@ -1,10 +1,11 @@
 // ASF files: opening, and switching of tracks.
 #include <cmath>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/asf/asf.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/riff/riff_tracks.h"
 #include "engine/demux/track_choice.h"
 
@@ -103,7 +104,7 @@ int demux_asf_control(demuxer_t& demuxer, int command, void* argument) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_asf = {
+extern const demuxer_desc_t demuxer_desc_asf = {
     .info = "ASF demuxer",
     .name = "asf",
     .shortdesc = "ASF",

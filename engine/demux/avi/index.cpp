@@ -3,6 +3,7 @@
 #include <cinttypes>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/demux/avi/avi.h"

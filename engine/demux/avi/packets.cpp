@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/avi/avi.h"
 #include "engine/demux/byte_window.h"

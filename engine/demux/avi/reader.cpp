@@ -4,11 +4,12 @@
 #include <climits>
 #include <cmath>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/avi/avi.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/riff/riff_tracks.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/track_choice.h"
@@ -318,4 +319,4 @@ void read_avi_tracks_apart(demuxer_t& demuxer, const avi_priv_t& priv) {
     demuxer.desc = priv.finds_rows_on_the_way() ? &demuxer_desc_avi_nini : &demuxer_desc_avi_ni;
 }
 
-const demuxer_desc_t demuxer_desc_avi = way_of_reading("AVI demuxer", "avi", demux_avi_fill_buffer);
+extern const demuxer_desc_t demuxer_desc_avi = way_of_reading("AVI demuxer", "avi", demux_avi_fill_buffer);

@@ -2,6 +2,7 @@
 #include <climits>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/lavf/lavf.h"

@@ -7,9 +7,10 @@ extern "C" {
 #include <utility>
 
 #include "engine/base/byte_reader.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/lavf/lavf.h"
-#include "engine/demux/readers.h"
 
 using namespace lavf;
 
@@ -366,7 +367,7 @@ void demux_close_lavf(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_lavf = {
+extern const demuxer_desc_t demuxer_desc_lavf = {
     .info = "libavformat demuxer",
     .name = "lavf",
     .shortdesc = "libavformat",
@@ -384,7 +385,7 @@ const demuxer_desc_t demuxer_desc_lavf = {
     .seeks_alone = true,
 };
 
-const demuxer_desc_t demuxer_desc_lavf_preferred = {
+extern const demuxer_desc_t demuxer_desc_lavf_preferred = {
     .info = "libavformat preferred demuxer",
     .name = "lavfpref",
     .shortdesc = "libavformat",

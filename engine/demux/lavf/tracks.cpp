@@ -3,6 +3,7 @@
 #include <climits>
 #include <numeric>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/lavf/reordering.h"

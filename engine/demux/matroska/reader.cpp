@@ -1,10 +1,11 @@
 // Matroska and WebM: opening, and the choice of tracks.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/matroska/matroska.h"
-#include "engine/demux/readers.h"
 #include "engine/demux/track_choice.h"
 
 using namespace mkv;
@@ -78,7 +79,7 @@ demuxer_t* demux_mkv_confirm(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_matroska = {
+extern const demuxer_desc_t demuxer_desc_matroska = {
     .info = "Matroska demuxer",
     .name = "mkv",
     .shortdesc = "Matroska",

@@ -1,6 +1,7 @@
 // The top-level atoms: is this a movie, or a list of references to others?
 #include <cinttypes>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/mov/mov.h"

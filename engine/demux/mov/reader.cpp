@@ -2,15 +2,18 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/compound.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/mov/mov.h"
-#include "engine/demux/readers.h"
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/track_choice.h"
 
 using namespace mov;
+
+extern const demuxer_desc_t demuxer_desc_mpeg_ps;
 
 namespace {
 
@@ -131,7 +134,7 @@ int demux_mov_control(demuxer_t& demuxer, int command, void* argument) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_mov = {
+extern const demuxer_desc_t demuxer_desc_mov = {
     .info = "Quicktime/MP4 demuxer",
     .name = "mov",
     .shortdesc = "Quicktime/MOV",

@@ -2,8 +2,9 @@
 #include "engine/demux/mpeg/bare_video.h"
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/mpeg/multiplex.h"
-#include "engine/demux/readers.h"
 
 using namespace mpeg;
 
@@ -112,26 +113,26 @@ int bare_video_type(byte_span head, bool anywhere) {
     }
 }
 
-const demuxer_desc_t demuxer_desc_mpeg_es = multiplex::row({.info = "MPEG ES demuxer",
-                                                            .name = "mpeges",
-                                                            .shortdesc = "MPEG-ES",
-                                                            .comment = "Mpeg",
-                                                            .type = DEMUXER_TYPE_MPEG_ES,
-                                                            .open = demux_mpg_es_open<ES_MPEG2>,
-                                                            .frames = video_frames::mpeg12});
+extern const demuxer_desc_t demuxer_desc_mpeg_es = multiplex::row({.info = "MPEG ES demuxer",
+                                                                   .name = "mpeges",
+                                                                   .shortdesc = "MPEG-ES",
+                                                                   .comment = "Mpeg",
+                                                                   .type = DEMUXER_TYPE_MPEG_ES,
+                                                                   .open = demux_mpg_es_open<ES_MPEG2>,
+                                                                   .frames = video_frames::mpeg12});
 
-const demuxer_desc_t demuxer_desc_mpeg4_es = multiplex::row({.info = "MPEG4 ES demuxer",
-                                                             .name = "mpeg4es",
-                                                             .shortdesc = "MPEG-ES",
-                                                             .comment = "Mpeg",
-                                                             .type = DEMUXER_TYPE_MPEG4_ES,
-                                                             .open = demux_mpg_es_open<ES_MPEG4>,
-                                                             .frames = video_frames::mpeg4});
+extern const demuxer_desc_t demuxer_desc_mpeg4_es = multiplex::row({.info = "MPEG4 ES demuxer",
+                                                                    .name = "mpeg4es",
+                                                                    .shortdesc = "MPEG-ES",
+                                                                    .comment = "Mpeg",
+                                                                    .type = DEMUXER_TYPE_MPEG4_ES,
+                                                                    .open = demux_mpg_es_open<ES_MPEG4>,
+                                                                    .frames = video_frames::mpeg4});
 
-const demuxer_desc_t demuxer_desc_h264_es = multiplex::row({.info = "H.264 ES demuxer",
-                                                            .name = "h264es",
-                                                            .shortdesc = "H264-ES",
-                                                            .comment = "Mpeg",
-                                                            .type = DEMUXER_TYPE_H264_ES,
-                                                            .open = demux_mpg_es_open<ES_H264>,
-                                                            .frames = video_frames::h264});
+extern const demuxer_desc_t demuxer_desc_h264_es = multiplex::row({.info = "H.264 ES demuxer",
+                                                                   .name = "h264es",
+                                                                   .shortdesc = "H264-ES",
+                                                                   .comment = "Mpeg",
+                                                                   .type = DEMUXER_TYPE_H264_ES,
+                                                                   .open = demux_mpg_es_open<ES_H264>,
+                                                                   .frames = video_frames::h264});

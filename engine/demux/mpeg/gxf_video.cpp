@@ -1,7 +1,8 @@
 // The MPEG video of a GXF file, got by leaving out all from a packet header of GXF up to the next picture. Only by
 // name.
 #include "engine/base/abort_flag.h"
-#include "engine/demux/readers.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/demux/demuxer.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ demuxer_t* demux_mpg_gxf_open(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_mpeg_gxf = {
+extern const demuxer_desc_t demuxer_desc_mpeg_gxf = {
     .info = "MPEG ES in GXF demuxer",
     .name = "mpeggxf",
     .shortdesc = "MPEG-ES in GXF",

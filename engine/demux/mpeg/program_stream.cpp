@@ -1,8 +1,9 @@
 // MPEG program streams (MPG, VOB, EVO) and bare PES streams: PES packets one after the other, with or without packs.
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/mpeg/bare_video.h"
 #include "engine/demux/mpeg/multiplex.h"
-#include "engine/demux/readers.h"
 
 using namespace mpeg;
 
@@ -237,20 +238,20 @@ int demux_mpg_pes_probe(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_mpeg_ps = multiplex::row({.info = "MPEG PS demuxer",
-                                                            .name = "mpegps",
-                                                            .shortdesc = "MPEG-PS",
-                                                            .comment = "Mpeg",
-                                                            .type = DEMUXER_TYPE_MPEG_PS,
-                                                            .check_file = demux_mpg_probe,
-                                                            .open = multiplex::open,
-                                                            .frames = video_frames::by_format});
+extern const demuxer_desc_t demuxer_desc_mpeg_ps = multiplex::row({.info = "MPEG PS demuxer",
+                                                                   .name = "mpegps",
+                                                                   .shortdesc = "MPEG-PS",
+                                                                   .comment = "Mpeg",
+                                                                   .type = DEMUXER_TYPE_MPEG_PS,
+                                                                   .check_file = demux_mpg_probe,
+                                                                   .open = multiplex::open,
+                                                                   .frames = video_frames::by_format});
 
-const demuxer_desc_t demuxer_desc_mpeg_pes = multiplex::row({.info = "MPEG PES demuxer",
-                                                             .name = "mpegpes",
-                                                             .shortdesc = "MPEG-PES",
-                                                             .comment = "Mpeg",
-                                                             .type = DEMUXER_TYPE_MPEG_PES,
-                                                             .check_file = demux_mpg_pes_probe,
-                                                             .open = multiplex::open,
-                                                             .frames = video_frames::by_format});
+extern const demuxer_desc_t demuxer_desc_mpeg_pes = multiplex::row({.info = "MPEG PES demuxer",
+                                                                    .name = "mpegpes",
+                                                                    .shortdesc = "MPEG-PES",
+                                                                    .comment = "Mpeg",
+                                                                    .type = DEMUXER_TYPE_MPEG_PES,
+                                                                    .check_file = demux_mpg_pes_probe,
+                                                                    .open = multiplex::open,
+                                                                    .frames = video_frames::by_format});

@@ -7,9 +7,10 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/mpeg/multiplex.h"
-#include "engine/demux/readers.h"
 
 using namespace mpeg;
 
@@ -312,12 +313,12 @@ void demux_close_ty(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_mpeg_ty = multiplex::row({.info = "TiVo demuxer",
-                                                            .name = "tivo",
-                                                            .shortdesc = "TiVo",
-                                                            .comment = "Demux streams from TiVo",
-                                                            .type = DEMUXER_TYPE_MPEG_TY,
-                                                            .check_file = ty_check_file,
-                                                            .open = multiplex::open,
-                                                            .close = demux_close_ty,
-                                                            .frames = video_frames::mpeg12});
+extern const demuxer_desc_t demuxer_desc_mpeg_ty = multiplex::row({.info = "TiVo demuxer",
+                                                                   .name = "tivo",
+                                                                   .shortdesc = "TiVo",
+                                                                   .comment = "Demux streams from TiVo",
+                                                                   .type = DEMUXER_TYPE_MPEG_TY,
+                                                                   .check_file = ty_check_file,
+                                                                   .open = multiplex::open,
+                                                                   .close = demux_close_ty,
+                                                                   .frames = video_frames::mpeg12});

@@ -3,11 +3,12 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/mpeg/multiplex.h"
 #include "engine/demux/mpeg/options.h"
 #include "engine/demux/mpeg/program_tables.h"
-#include "engine/demux/readers.h"
 
 using namespace mpeg;
 
@@ -499,12 +500,12 @@ demuxer_t* demux_open_ts(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_mpeg_ts = multiplex::row({.info = "MPEG-TS demuxer",
-                                                            .name = "mpegts",
-                                                            .shortdesc = "TS",
-                                                            .comment = "",
-                                                            .type = DEMUXER_TYPE_MPEG_TS,
-                                                            .check_file = ts_check_file_dmx,
-                                                            .open = demux_open_ts,
-                                                            .frames = video_frames::by_format,
-                                                            .chooses_tracks = true});
+extern const demuxer_desc_t demuxer_desc_mpeg_ts = multiplex::row({.info = "MPEG-TS demuxer",
+                                                                   .name = "mpegts",
+                                                                   .shortdesc = "TS",
+                                                                   .comment = "",
+                                                                   .type = DEMUXER_TYPE_MPEG_TS,
+                                                                   .check_file = ts_check_file_dmx,
+                                                                   .open = demux_open_ts,
+                                                                   .frames = video_frames::by_format,
+                                                                   .chooses_tracks = true});

@@ -1,10 +1,11 @@
 // Ogg and OGM files: opening, and switching of tracks.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/ogg/ogg.h"
-#include "engine/demux/readers.h"
 #include "engine/demux/track_choice.h"
 
 namespace {
@@ -129,7 +130,7 @@ int demux_ogg_control(demuxer_t& demuxer, int command, void* argument) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_ogg = {
+extern const demuxer_desc_t demuxer_desc_ogg = {
     .info = "Ogg demuxer",
     .name = "ogg",
     .shortdesc = "Ogg",

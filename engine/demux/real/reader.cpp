@@ -1,8 +1,9 @@
 // RealMedia files (.rm, .rmvb): opening, and switching of tracks.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/real/real.h"
 
 namespace {
@@ -67,7 +68,7 @@ int demux_real_control(demuxer_t& demuxer, int command, void* argument) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_real = {
+extern const demuxer_desc_t demuxer_desc_real = {
     .info = "Realmedia demuxer",
     .name = "real",
     .shortdesc = "REAL",

@@ -1,6 +1,7 @@
 // Old RealAudio files: one header, then sound at a steady rate.
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/real/audio_header.h"
 #include "engine/demux/sound/steady_sound.h"
 
@@ -74,7 +75,7 @@ demuxer_t* demux_open_ra(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_realaudio = {
+extern const demuxer_desc_t demuxer_desc_realaudio = {
     .info = "Realaudio demuxer",
     .name = "realaudio",
     .shortdesc = "REALAUDIO",

@@ -2,8 +2,9 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -159,7 +160,7 @@ demuxer_t* demux_open_film(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_film = {
+extern const demuxer_desc_t demuxer_desc_film = {
     .info = "FILM/CPK demuxer for Sega Saturn CD-ROM games",
     .name = "film",
     .shortdesc = "FILM",

@@ -1,6 +1,7 @@
 // FLI and FLC animations: a header, and a chunk for each frame.
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -72,7 +73,7 @@ demuxer_t* demux_open_fli(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_fli = {
+extern const demuxer_desc_t demuxer_desc_fli = {
     .info = "Autodesk FLIC demuxer",
     .name = "fli",
     .shortdesc = "FLI",

@@ -1,11 +1,12 @@
 // What LMLM4 capture cards write: frames of MPEG-4 video and MPEG audio in blocks of 512 bytes, without any times.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/headers/audio_headers.h"
 #include "engine/demux/headers/video_headers.h"
 #include "engine/demux/mpeg/elementary.h"
-#include "engine/demux/readers.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -151,7 +152,7 @@ demuxer_t* demux_open_lmlm4(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_lmlm4 = {
+extern const demuxer_desc_t demuxer_desc_lmlm4 = {
     .info = "LMLM4 MPEG4 Compression Card stream demuxer",
     .name = "lmlm4",
     .shortdesc = "RAW LMLM4",

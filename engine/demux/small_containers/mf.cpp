@@ -6,9 +6,10 @@
 #include <fstream>
 
 #include "engine/base/byte_reader.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -89,7 +90,7 @@ int demux_control_mf(demuxer_t& demuxer, int command, void* argument) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_mf = {
+extern const demuxer_desc_t demuxer_desc_mf = {
     .info = "mf demuxer",
     .name = "mf",
     .shortdesc = "MF",

@@ -1,10 +1,11 @@
 // NSV: frames of one picture and one block of sound each. Now and then a header before one names the codecs.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
@@ -184,7 +185,7 @@ demuxer_t* demux_open_nsv(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_nsv = {
+extern const demuxer_desc_t demuxer_desc_nsv = {
     .info = "NullsoftVideo demuxer",
     .name = "nsv",
     .shortdesc = "Nullsoft Streaming Video",

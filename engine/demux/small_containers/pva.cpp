@@ -2,11 +2,12 @@
 #include <algorithm>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/headers/pes_header.h"
 #include "engine/demux/mpeg/frame_cutter.h"
-#include "engine/demux/readers.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -239,7 +240,7 @@ void demux_seek_pva(demuxer_t& demuxer, float x, float, int flags) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_pva = {
+extern const demuxer_desc_t demuxer_desc_pva = {
     .info = "PVA demuxer",
     .name = "pva",
     .shortdesc = "PVA",

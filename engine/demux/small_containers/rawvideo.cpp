@@ -3,9 +3,10 @@
 
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/chunks.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -72,7 +73,7 @@ void demux_rawvideo_seek(demuxer_t& demuxer, float x, float, int flags) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_rawvideo = {
+extern const demuxer_desc_t demuxer_desc_rawvideo = {
     .info = "Raw video demuxer",
     .name = "rawvideo",
     .shortdesc = "rawvideo",

@@ -1,6 +1,7 @@
 // RoQ game films: chunks of code books, pictures and sound, which keep their heads in the packets.
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -73,7 +74,7 @@ demuxer_t* demux_open_roq(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_roq = {
+extern const demuxer_desc_t demuxer_desc_roq = {
     .info = "RoQ demuxer",
     .name = "roq",
     .shortdesc = "ROQ",

@@ -1,6 +1,7 @@
 // SMJPEG: header chunks, then pictures and sound with their times.
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -73,7 +74,7 @@ demuxer_t* demux_open_smjpeg(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_smjpeg = {
+extern const demuxer_desc_t demuxer_desc_smjpeg = {
     .info = "smjpeg demuxer",
     .name = "smjpeg",
     .shortdesc = "SMJPEG",

@@ -1,10 +1,11 @@
 // Vivo: blocks of text that describe the film, then H.263 pictures in pieces between blocks of sound.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/packet_table.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 #include "engine/demux/small_containers/vivo_headers.h"
@@ -175,7 +176,7 @@ const m_option_t vivoopts_conf[] = {
     {nullptr, nullptr, nullptr},
 };
 
-const demuxer_desc_t demuxer_desc_vivo = {
+extern const demuxer_desc_t demuxer_desc_vivo = {
     .info = "Vivo demuxer",
     .name = "vivo",
     .shortdesc = "VIVO",

@@ -1,9 +1,10 @@
 // TwinVQ (VQF): coding parameters and tags, then frames that all have the same number of bits.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 
@@ -124,7 +125,7 @@ void demux_seek_vqf(demuxer_t& demuxer, float x, float, int flags) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_vqf = {
+extern const demuxer_desc_t demuxer_desc_vqf = {
     .info = "TwinVQ demuxer",
     .name = "vqf",
     .shortdesc = "VQF",

@@ -3,10 +3,11 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/ffmpeg.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/small_containers/simple_tracks.h"
 #include "engine/demux/small_containers/y4m_headers.h"
@@ -109,7 +110,7 @@ void demux_seek_y4m(demuxer_t& demuxer, float x, float, int flags) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_y4m = {
+extern const demuxer_desc_t demuxer_desc_y4m = {
     .info = "YUV4MPEG2 demuxer",
     .name = "y4m",
     .shortdesc = "YUV4MPEG2",

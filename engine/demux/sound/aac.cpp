@@ -3,8 +3,9 @@
 
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/sound/frame_walk.h"
 #include "engine/demux/sound/id3.h"
 #include "engine/demux/sound/sound_file.h"
@@ -90,7 +91,7 @@ std::shared_ptr<frame_walk> aac_frames(stream_t* stream) {
     return walk;
 }
 
-const demuxer_desc_t demuxer_desc_aac = {
+extern const demuxer_desc_t demuxer_desc_aac = {
     .info = "AAC demuxer",
     .name = "aac",
     .shortdesc = "AAC",

@@ -1,9 +1,10 @@
 // MPEG audio, WAV and FLAC files: finds out which of them a file is, and where it begins.
 #include <algorithm>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
-#include "engine/demux/readers.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/sound/flac_frames.h"
 #include "engine/demux/sound/id3.h"
 #include "engine/demux/sound/sound_file.h"
@@ -78,7 +79,7 @@ demuxer_t* demux_audio_opened(demuxer_t& demuxer) {
 
 }  // namespace
 
-const demuxer_desc_t demuxer_desc_audio = {
+extern const demuxer_desc_t demuxer_desc_audio = {
     .info = "Audio demuxer",
     .name = "audio",
     .shortdesc = "Audio only",

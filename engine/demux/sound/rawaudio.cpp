@@ -1,5 +1,6 @@
 // Samples without any header: the options say what they are.
-#include "engine/demux/readers.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/sound/steady_sound.h"
 
 namespace {
@@ -40,7 +41,7 @@ const m_option_t demux_rawaudio_opts[] = {
     {nullptr, nullptr, nullptr},
 };
 
-const demuxer_desc_t demuxer_desc_rawaudio = {
+extern const demuxer_desc_t demuxer_desc_rawaudio = {
     .info = "Raw audio demuxer",
     .name = "rawaudio",
     .shortdesc = "rawaudio",

@@ -1,8 +1,8 @@
 // Tells of pictures that are nearly black. blackframe=PERCENT:THRESHOLD
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -44,5 +44,5 @@ int blackframe_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_blackframe = {
+extern const vf_info_t vf_info_blackframe = {
     "detects black frames", "blackframe", "", "Useful for detecting scene transitions", blackframe_open, nullptr};

@@ -3,9 +3,9 @@
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/output/vo_mpegpes.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -83,4 +83,4 @@ int lavc_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_lavc = {"realtime mpeg1 encoding with libavcodec", "lavc", "", "", lavc_open, nullptr};
+extern const vf_info_t vf_info_lavc = {"realtime mpeg1 encoding with libavcodec", "lavc", "", "", lavc_open, nullptr};

@@ -6,12 +6,12 @@
 #include "engine/base/av_owned.h"
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/geometry/vf_scale.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/longest_side.h"
 #include "engine/video/picture_history.h"
 #include "engine/video/png_picture.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -112,4 +112,4 @@ int screenshot_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_screenshot = {"screenshot to file", "screenshot", "", "", screenshot_open, nullptr};
+extern const vf_info_t vf_info_screenshot = {"screenshot to file", "screenshot", "", "", screenshot_open, nullptr};

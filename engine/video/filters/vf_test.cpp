@@ -1,8 +1,9 @@
 // Shows ten patterns of thirty pictures each instead of the film, to check encoders and outputs. test=FIRST_PICTURE
+#include "engine/video/vf.h"
+
 #include <cmath>
 
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 
 namespace {
@@ -116,4 +117,4 @@ int test_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_test = {"test pattern generator", "test", "", "", test_open, nullptr};
+extern const vf_info_t vf_info_test = {"test pattern generator", "test", "", "", test_open, nullptr};

@@ -1,7 +1,7 @@
 // The end of every chain: hands pictures and requests to the video output driver.
 #include "engine/base/mp_msg.h"
 #include "engine/subtitles/eosd.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 #include "engine/video/video_out.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/shell/shared_state.h"
+#include "engine/base/load_record.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/property_list.h"

@@ -8,6 +8,7 @@
 
 #include "engine/audio/af_format.h"
 #include "engine/base/bit_reader.h"
+#include "engine/base/load_record.h"
 #include "engine/codecs/audio/dts_frame.h"
 #include "engine/codecs/audio/replay_gain.h"
 #include "engine/codecs/codec_cfg.h"

@@ -7,6 +7,7 @@
 
 #include "engine/audio/mixer.h"
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/base/m_option.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/options.h"

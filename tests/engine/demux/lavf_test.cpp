@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "engine/base/demuxer_type.h"
+#include "engine/base/load_record.h"
 #include "engine/control/engine.h"
 #include "tests/support/probe.h"
 

@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/demux/headers/audio_headers.h"
 #include "engine/demux/headers/video_headers.h"
 #include "tests/engine/demux/fake_reader.h"

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/control/engine.h"
 #include "engine/control/player.h"
 #include "tests/support/engine_bridge.h"

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "engine/base/demuxer_type.h"
+#include "engine/base/load_record.h"
 #include "engine/control/engine.h"
 #include "engine/demux/demuxer.h"
 #include "engine/stream/backends.h"

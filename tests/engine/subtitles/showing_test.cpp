@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/system_player_subtitles.h"

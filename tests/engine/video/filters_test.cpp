@@ -1,11 +1,11 @@
-#include "engine/video/filters/filters.h"
-
 #include <gtest/gtest.h>
 
 #include "engine/base/ffmpeg.h"
 #include "engine/base/globals.h"
+#include "engine/base/load_record.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/subtitles/options.h"
+#include "engine/video/vf.h"
 #include "tests/support/filter_chain.h"
 
 namespace {

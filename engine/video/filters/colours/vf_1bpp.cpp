@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/plane_view.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -61,4 +61,5 @@ int bitmap_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_1bpp = {"1bpp bitmap -> YUV/BGR 8/15/16/32 conversion", "1bpp", "", "", bitmap_open, nullptr};
+extern const vf_info_t vf_info_1bpp = {
+    "1bpp bitmap -> YUV/BGR 8/15/16/32 conversion", "1bpp", "", "", bitmap_open, nullptr};

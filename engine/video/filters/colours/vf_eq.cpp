@@ -1,6 +1,6 @@
 // Changes the luma. eq=BRIGHTNESS:CONTRAST, each from -100 to 100.
 #include "engine/video/filters/colours/equalizer.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -48,4 +48,4 @@ const m_struct_t eq_options = {"eq", m_struct_defaults<eq_priv>, eq_fields};
 
 }  // namespace
 
-const vf_info_t vf_info_eq = {"soft video equalizer", "eq", "", "", eq_open, &eq_options};
+extern const vf_info_t vf_info_eq = {"soft video equalizer", "eq", "", "", eq_open, &eq_options};

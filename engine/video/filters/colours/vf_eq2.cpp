@@ -5,7 +5,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filters/colours/equalizer.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -89,4 +89,4 @@ int eq2_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_eq2 = {"Software equalizer", "eq2", "", "", eq2_open, nullptr};
+extern const vf_info_t vf_info_eq2 = {"Software equalizer", "eq2", "", "", eq2_open, nullptr};

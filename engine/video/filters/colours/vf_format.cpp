@@ -1,8 +1,8 @@
 // Takes one format only, so that what comes before converts to it. format=FMT:OUTFMT gives its bytes another name.
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/plane_view.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -63,5 +63,5 @@ const m_struct_t format_options = {"format", m_struct_defaults<format_priv>, for
 
 }  // namespace
 
-const vf_info_t vf_info_format = {"force output format", "format",       "", "FIXME! get_image()/put_image()",
-                                  format_open,           &format_options};
+extern const vf_info_t vf_info_format = {"force output format", "format",       "", "FIXME! get_image()/put_image()",
+                                         format_open,           &format_options};

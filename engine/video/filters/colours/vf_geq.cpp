@@ -4,8 +4,8 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 extern "C" {
 #include <libavutil/eval.h>
 }
@@ -75,4 +75,4 @@ int geq_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_geq = {"generic equation filter", "geq", "", "", geq_open, nullptr};
+extern const vf_info_t vf_info_geq = {"generic equation filter", "geq", "", "", geq_open, nullptr};

@@ -4,7 +4,7 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filters/colours/equalizer.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -71,4 +71,4 @@ const m_struct_t hue_options = {"hue", m_struct_defaults<hue_priv>, hue_fields};
 
 }  // namespace
 
-const vf_info_t vf_info_hue = {"hue changer", "hue", "", "", hue_open, &hue_options};
+extern const vf_info_t vf_info_hue = {"hue changer", "hue", "", "", hue_open, &hue_options};

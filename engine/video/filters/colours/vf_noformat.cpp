@@ -1,7 +1,7 @@
 // Takes any format but one. noformat=FMT
 #include <cstddef>
 
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -26,4 +26,5 @@ const m_struct_t noformat_options = {"noformat", m_struct_defaults<noformat_priv
 
 }  // namespace
 
-const vf_info_t vf_info_noformat = {"disallow one output format", "noformat", "", "", noformat_open, &noformat_options};
+extern const vf_info_t vf_info_noformat = {
+    "disallow one output format", "noformat", "", "", noformat_open, &noformat_options};

@@ -4,8 +4,8 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/plane_view.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -70,4 +70,4 @@ int rgbtest_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_rgbtest = {"rgbtest", "rgbtest", "", "", rgbtest_open, nullptr};
+extern const vf_info_t vf_info_rgbtest = {"rgbtest", "rgbtest", "", "", rgbtest_open, nullptr};

@@ -1,6 +1,6 @@
 // Exchanges the two planes of chroma.
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -31,4 +31,4 @@ int swapuv_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_swapuv = {"UV swapper", "swapuv", "", "", swapuv_open, nullptr};
+extern const vf_info_t vf_info_swapuv = {"UV swapper", "swapuv", "", "", swapuv_open, nullptr};

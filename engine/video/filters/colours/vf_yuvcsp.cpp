@@ -1,6 +1,6 @@
 // Limits luma and chroma to the levels that television allows.
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -25,4 +25,4 @@ int yuvcsp_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_yuvcsp = {"yuv colorspace converter", "yuvcsp", "", "", yuvcsp_open, nullptr};
+extern const vf_info_t vf_info_yuvcsp = {"yuv colorspace converter", "yuvcsp", "", "", yuvcsp_open, nullptr};

@@ -1,7 +1,7 @@
 // Makes 4:2:0 of 4:1:0 by repeating the chroma.
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/plane_view.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -34,4 +34,4 @@ int yvu9_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_yvu9 = {"fast YVU9->YV12 conversion", "yvu9", "", "", yvu9_open, nullptr};
+extern const vf_info_t vf_info_yvu9 = {"fast YVU9->YV12 conversion", "yvu9", "", "", yvu9_open, nullptr};

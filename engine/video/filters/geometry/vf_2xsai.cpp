@@ -4,8 +4,8 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/plane_view.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -103,4 +103,4 @@ int sai_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_2xsai = {"2xSai BGR bitmap 2x scaler", "2xsai", "", "", sai_open, nullptr};
+extern const vf_info_t vf_info_2xsai = {"2xSai BGR bitmap 2x scaler", "2xsai", "", "", sai_open, nullptr};

@@ -4,7 +4,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -98,4 +98,4 @@ const m_struct_t crop_options = {"crop", m_struct_defaults<crop_priv>, crop_fiel
 
 }  // namespace
 
-const vf_info_t vf_info_crop = {"cropping", "crop", "", "", crop_open, &crop_options};
+extern const vf_info_t vf_info_crop = {"cropping", "crop", "", "", crop_open, &crop_options};

@@ -1,8 +1,8 @@
 // Tells with each picture how the black borders could be cut away. cropdetect=LIMIT:ROUND:RESET
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -65,4 +65,4 @@ int cropdetect_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_cropdetect = {"autodetect crop size", "cropdetect", "", "", cropdetect_open, nullptr};
+extern const vf_info_t vf_info_cropdetect = {"autodetect crop size", "cropdetect", "", "", cropdetect_open, nullptr};

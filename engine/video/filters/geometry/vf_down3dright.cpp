@@ -1,7 +1,7 @@
 // Puts the lower view of a stereo picture to the right of the upper one. down3dright=SKIPPED_ROWS:SCALE_W:SCALE_H
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -52,5 +52,5 @@ int down3dright_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_down3dright = {
+extern const vf_info_t vf_info_down3dright = {
     "convert stereo movie from top-bottom to left-right field", "down3dright", "", "", down3dright_open, nullptr};

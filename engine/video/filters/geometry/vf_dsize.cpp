@@ -6,7 +6,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -81,4 +81,4 @@ int dsize_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_dsize = {"reset displaysize/aspect", "dsize", "", "", dsize_open, nullptr};
+extern const vf_info_t vf_info_dsize = {"reset displaysize/aspect", "dsize", "", "", dsize_open, nullptr};

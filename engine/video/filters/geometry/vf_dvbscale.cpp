@@ -2,7 +2,7 @@
 #include <climits>
 
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -24,4 +24,4 @@ int dvbscale_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_dvbscale = {"calc Y scaling for DVB card", "dvbscale", "", "", dvbscale_open, nullptr};
+extern const vf_info_t vf_info_dvbscale = {"calc Y scaling for DVB card", "dvbscale", "", "", dvbscale_open, nullptr};

@@ -5,7 +5,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/subtitles/osd/osd.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -233,4 +233,4 @@ const m_struct_t expand_options = {"expand", m_struct_defaults<expand_priv>, exp
 
 }  // namespace
 
-const vf_info_t vf_info_expand = {"expanding & osd", "expand", "", "", expand_open, &expand_options};
+extern const vf_info_t vf_info_expand = {"expanding & osd", "expand", "", "", expand_open, &expand_options};

@@ -1,5 +1,5 @@
 // Turns pictures upside down. No pixel moves: the rows are described from the last to the first.
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // Packs 4:2:0 into YUY2 of half the height, which keeps all colours. halfpack=FIELD; 0 or 1 takes the rows of that
 // field, any other the mean of both.
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/yuy2_packing.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -32,5 +32,5 @@ int halfpack_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_halfpack = {
+extern const vf_info_t vf_info_halfpack = {
     "yuv planar 4:2:0 -> packed 4:2:2, half height", "halfpack", "", "", halfpack_open, nullptr};

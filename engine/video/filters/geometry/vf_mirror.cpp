@@ -3,7 +3,8 @@
 #include <cstring>
 
 #include "engine/base/globals.h"
-#include "engine/video/filters/filters.h"
+#include "engine/base/load_record.h"
+#include "engine/video/vf.h"
 
 namespace {
 

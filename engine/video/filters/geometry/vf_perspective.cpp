@@ -5,8 +5,8 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -109,4 +109,5 @@ int perspective_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_perspective = {"perspective correcture", "perspective", "", "", perspective_open, nullptr};
+extern const vf_info_t vf_info_perspective = {"perspective correcture", "perspective", "", "",
+                                              perspective_open,         nullptr};

@@ -1,8 +1,8 @@
 // Draws the outline of a rectangle, which commands can move, to find out where to crop. rectangle=W:H:X:Y
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -73,4 +73,4 @@ int rectangle_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_rectangle = {"draw rectangle", "rectangle", "", "", rectangle_open, nullptr};
+extern const vf_info_t vf_info_rectangle = {"draw rectangle", "rectangle", "", "", rectangle_open, nullptr};

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/video/eight_bits.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/geometry/scale_formats.h"
+#include "engine/video/vf.h"
 
 int sws_flags = 2;
 float sws_lum_gblur = 0, sws_chr_gblur = 0, sws_lum_sharpen = 0, sws_chr_sharpen = 0;

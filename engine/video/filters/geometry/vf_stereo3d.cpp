@@ -3,9 +3,9 @@
 #include "engine/base/text.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/geometry/stereo_formats.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -114,5 +114,5 @@ const m_struct_t stereo3d_options = {"stereo3d", m_struct_defaults<stereo3d_priv
 
 }  // namespace
 
-const vf_info_t vf_info_stereo3d = {"stereoscopic 3d view",     "stereo3d",    "",
-                                    "view stereoscopic videos", stereo3d_open, &stereo3d_options};
+extern const vf_info_t vf_info_stereo3d = {"stereoscopic 3d view",     "stereo3d",    "",
+                                           "view stereoscopic videos", stereo3d_open, &stereo3d_options};

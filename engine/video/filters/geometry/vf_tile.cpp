@@ -1,8 +1,8 @@
 // Gathers pictures into a mosaic. tile=ACROSS:DOWN:INTERVAL:BORDER:GAP
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -73,4 +73,4 @@ int tile_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_tile = {"Make a single image tiling x/y images", "tile", "", "", tile_open, nullptr};
+extern const vf_info_t vf_info_tile = {"Make a single image tiling x/y images", "tile", "", "", tile_open, nullptr};

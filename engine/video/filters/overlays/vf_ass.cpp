@@ -4,7 +4,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/subtitles/options.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -48,4 +48,4 @@ const m_struct_t ass_options = {"ass", m_struct_defaults<ass_priv>, ass_fields};
 
 }  // namespace
 
-const vf_info_t vf_info_ass = {"Render ASS/SSA subtitles", "ass", "", "", ass_open, &ass_options};
+extern const vf_info_t vf_info_ass = {"Render ASS/SSA subtitles", "ass", "", "", ass_open, &ass_options};

@@ -4,9 +4,9 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/overlays/overlay_pipe.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -183,5 +183,5 @@ int bmovl_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_bmovl = {
+extern const vf_info_t vf_info_bmovl = {
     "Read bitmaps from a FIFO and display them in window", "bmovl", "", "", bmovl_open, nullptr};

@@ -6,8 +6,8 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -140,4 +140,4 @@ const m_struct_t delogo_options = {"delogo", m_struct_defaults<delogo_priv>, del
 
 }  // namespace
 
-const vf_info_t vf_info_delogo = {"simple logo remover", "delogo", "", "", delogo_open, &delogo_options};
+extern const vf_info_t vf_info_delogo = {"simple logo remover", "delogo", "", "", delogo_open, &delogo_options};

@@ -5,9 +5,9 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/overlays/logo_mask.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -106,5 +106,5 @@ int remove_logo_open(vf_instance_t& vf, const char* args) try {
 
 }  // namespace
 
-const vf_info_t vf_info_remove_logo = {
+extern const vf_info_t vf_info_remove_logo = {
     "Removes a tv logo based on a mask image.", "remove-logo", "", "", remove_logo_open, nullptr};

@@ -2,8 +2,8 @@
 // boxblur=RADIUS:POWER, and the same again for the colours if they are to differ
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -86,4 +86,4 @@ int boxblur_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_boxblur = {"box blur", "boxblur", "", "", boxblur_open, nullptr};
+extern const vf_info_t vf_info_boxblur = {"box blur", "boxblur", "", "", boxblur_open, nullptr};

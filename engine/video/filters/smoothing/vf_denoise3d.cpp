@@ -1,7 +1,7 @@
 // Takes out noise, in whole levels. denoise3d=LUMA_SPATIAL:CHROMA_SPATIAL:LUMA_TEMPORAL
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/smoothing/recursive_denoiser.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -14,5 +14,5 @@ int denoise3d_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_denoise3d = {
+extern const vf_info_t vf_info_denoise3d = {
     "3D Denoiser (variable lowpass filter)", "denoise3d", "", "", denoise3d_open, nullptr};

@@ -2,11 +2,11 @@
 // vertical transforms of their columns. fspp=LEVEL:QUANTISER:STRENGTH:OWN_TABLE_FOR_B_PICTURES
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
 #include "engine/video/filters/smoothing/fast_dct.h"
 #include "engine/video/filters/smoothing/shifted_copies.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -133,4 +133,4 @@ int fspp_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_fspp = {"fast simple postprocess", "fspp", "", "", fspp_open, nullptr};
+extern const vf_info_t vf_info_fspp = {"fast simple postprocess", "fspp", "", "", fspp_open, nullptr};

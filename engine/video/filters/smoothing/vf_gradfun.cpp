@@ -4,8 +4,8 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -125,4 +125,4 @@ int gradfun_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_gradfun = {"gradient deband", "gradfun", "", "", gradfun_open, nullptr};
+extern const vf_info_t vf_info_gradfun = {"gradient deband", "gradfun", "", "", gradfun_open, nullptr};

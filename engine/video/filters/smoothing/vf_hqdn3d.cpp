@@ -1,7 +1,7 @@
 // Takes out noise. hqdn3d=LUMA_SPATIAL:CHROMA_SPATIAL:LUMA_TEMPORAL:CHROMA_TEMPORAL
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/smoothing/recursive_denoiser.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -15,4 +15,4 @@ int hqdn3d_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_hqdn3d = {"High Quality 3D Denoiser", "hqdn3d", "", "", hqdn3d_open, nullptr};
+extern const vf_info_t vf_info_hqdn3d = {"High Quality 3D Denoiser", "hqdn3d", "", "", hqdn3d_open, nullptr};

@@ -7,8 +7,8 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -132,4 +132,4 @@ int noise_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_noise = {"noise generator", "noise", "", "", noise_open, nullptr};
+extern const vf_info_t vf_info_noise = {"noise generator", "noise", "", "", noise_open, nullptr};

@@ -4,8 +4,8 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -168,4 +168,4 @@ int ow_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_ow = {"overcomplete wavelet denoiser", "ow", "", "", ow_open, nullptr};
+extern const vf_info_t vf_info_ow = {"overcomplete wavelet denoiser", "ow", "", "", ow_open, nullptr};

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/shifted_copies.h"
+#include "engine/video/vf.h"
 extern "C" {
 #include <libpostproc/postprocess.h>
 }
@@ -107,5 +107,5 @@ int pp_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_pp = {"postprocessing", "pp", "", "", pp_open, nullptr};
+extern const vf_info_t vf_info_pp = {"postprocessing", "pp", "", "", pp_open, nullptr};
 #endif

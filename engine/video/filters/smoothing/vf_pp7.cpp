@@ -4,9 +4,9 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -116,4 +116,4 @@ int pp7_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_pp7 = {"postprocess 7", "pp7", "", "", pp7_open, nullptr};
+extern const vf_info_t vf_info_pp7 = {"postprocess 7", "pp7", "", "", pp7_open, nullptr};

@@ -4,7 +4,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 extern "C" {
 #include <libavutil/eval.h>
 }
@@ -58,4 +58,4 @@ int qp_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_qp = {"QP changer", "qp", "", "", qp_open, nullptr};
+extern const vf_info_t vf_info_qp = {"QP changer", "qp", "", "", qp_open, nullptr};

@@ -4,9 +4,9 @@
 
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/gaussian_blur.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -115,4 +115,4 @@ int sab_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_sab = {"shape adaptive blur", "sab", "", "", sab_open, nullptr};
+extern const vf_info_t vf_info_sab = {"shape adaptive blur", "sab", "", "", sab_open, nullptr};

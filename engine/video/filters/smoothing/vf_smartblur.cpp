@@ -1,9 +1,9 @@
 // Blurs or sharpens, but only where that changes little (a positive threshold) or much (a negative one).
 // smartblur=RADIUS:STRENGTH:THRESHOLD, and the same again for the colours if they are to differ
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/gaussian_blur.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -68,4 +68,4 @@ int smartblur_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_smartblur = {"smart blur", "smartblur", "", "", smartblur_open, nullptr};
+extern const vf_info_t vf_info_smartblur = {"smart blur", "smartblur", "", "", smartblur_open, nullptr};

@@ -3,10 +3,10 @@
 #include "engine/base/lavc.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
 #include "engine/video/filters/smoothing/shifted_copies.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 extern "C" {
 #include <libavcodec/avdct.h>
@@ -102,4 +102,4 @@ int spp_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_spp = {"simple postprocess", "spp", "", "", spp_open, nullptr};
+extern const vf_info_t vf_info_spp = {"simple postprocess", "spp", "", "", spp_open, nullptr};

@@ -6,8 +6,8 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -118,4 +118,4 @@ int unsharp_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_unsharp = {"unsharp mask & gaussian blur", "unsharp", "", "", unsharp_open, nullptr};
+extern const vf_info_t vf_info_unsharp = {"unsharp mask & gaussian blur", "unsharp", "", "", unsharp_open, nullptr};

@@ -6,10 +6,10 @@
 #include "engine/base/lavc.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/smoothing/block_quantisers.h"
 #include "engine/video/filters/smoothing/shifted_copies.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -137,4 +137,4 @@ int uspp_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_uspp = {"ultra simple/slow postprocess", "uspp", "", "", uspp_open, nullptr};
+extern const vf_info_t vf_info_uspp = {"ultra simple/slow postprocess", "uspp", "", "", uspp_open, nullptr};

@@ -1,10 +1,10 @@
 // Drops pictures that hardly differ from the last one shown. decimate=MAX:HI:LO:FRAC; a positive MAX is the most
 // that are dropped in a row, a negative one the least distance between two.
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/block_difference.h"
 #include "engine/video/picture_history.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -51,4 +51,4 @@ int decimate_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_decimate = {"near-duplicate frame remover", "decimate", "", "", decimate_open, nullptr};
+extern const vf_info_t vf_info_decimate = {"near-duplicate frame remover", "decimate", "", "", decimate_open, nullptr};

@@ -4,9 +4,9 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/field_changes.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -123,4 +123,4 @@ int detc_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_detc = {"de-telecine filter", "detc", "", "", detc_open, nullptr};
+extern const vf_info_t vf_info_detc = {"de-telecine filter", "detc", "", "", detc_open, nullptr};

@@ -3,8 +3,8 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -88,4 +88,4 @@ int dint_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_dint = {"drop interlaced frames", "dint", "", "", dint_open, nullptr};
+extern const vf_info_t vf_info_dint = {"drop interlaced frames", "dint", "", "", dint_open, nullptr};

@@ -6,11 +6,11 @@
 #include <fstream>
 
 #include "engine/base/mp_msg.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/block_difference.h"
 #include "engine/video/filters/telecine/fields.h"
 #include "engine/video/filters/telecine/telecine_phases.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -234,4 +234,5 @@ int divtc_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_divtc = {"inverse telecine for deinterlaced video", "divtc", "", "", divtc_open, nullptr};
+extern const vf_info_t vf_info_divtc = {
+    "inverse telecine for deinterlaced video", "divtc", "", "", divtc_open, nullptr};

@@ -1,7 +1,7 @@
 // Shows one field, as a picture of half the height. field=0 is the top one, field=1 the bottom one.
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -35,4 +35,4 @@ int field_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_field = {"extract single field", "field", "", "", field_open, nullptr};
+extern const vf_info_t vf_info_field = {"extract single field", "field", "", "", field_open, nullptr};

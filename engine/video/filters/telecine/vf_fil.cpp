@@ -1,8 +1,8 @@
 // Puts the fields side by side, the second at a multiple of 16 columns; fil=i weaves them together again. The rows are
 // copied: changing strides alone would only do for a decoder that pads its rows to just that multiple.
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -48,4 +48,4 @@ int fil_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_fil = {"fast (de)interleaver", "fil", "", "", fil_open, nullptr};
+extern const vf_info_t vf_info_fil = {"fast (de)interleaver", "fil", "", "", fil_open, nullptr};

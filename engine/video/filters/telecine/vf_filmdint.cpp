@@ -6,9 +6,9 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
 #include "engine/video/filters/telecine/film_cadence.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -225,4 +225,5 @@ int filmdint_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_filmdint = {"Advanced inverse telecine filer", "filmdint", "", "", filmdint_open, nullptr};
+extern const vf_info_t vf_info_filmdint = {
+    "Advanced inverse telecine filer", "filmdint", "", "", filmdint_open, nullptr};

@@ -7,7 +7,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -71,4 +71,4 @@ int fixpts_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_fixpts = {"Fix presentation timestamps", "fixpts", "", "", fixpts_open, nullptr};
+extern const vf_info_t vf_info_fixpts = {"Fix presentation timestamps", "fixpts", "", "", fixpts_open, nullptr};

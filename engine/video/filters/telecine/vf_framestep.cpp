@@ -3,7 +3,7 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -36,4 +36,5 @@ int framestep_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_framestep = {"Dump one every n / key frames", "framestep", "", "", framestep_open, nullptr};
+extern const vf_info_t vf_info_framestep = {
+    "Dump one every n / key frames", "framestep", "", "", framestep_open, nullptr};

@@ -1,7 +1,7 @@
 // Hands the last picture on once more when it is asked to.
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/picture_history.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -28,4 +28,5 @@ int harddup_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_harddup = {"resubmit duplicate frames for encoding", "harddup", "", "", harddup_open, nullptr};
+extern const vf_info_t vf_info_harddup = {
+    "resubmit duplicate frames for encoding", "harddup", "", "", harddup_open, nullptr};

@@ -1,6 +1,6 @@
 // Puts the fields one above the other (d), weaves such halves together (i), or swaps the fields (s). il=LUMA:CHROMA.
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -49,4 +49,4 @@ int il_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_il = {"(de)interleave", "il", "", "", il_open, nullptr};
+extern const vf_info_t vf_info_il = {"(de)interleave", "il", "", "", il_open, nullptr};

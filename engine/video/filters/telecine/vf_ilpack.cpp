@@ -1,9 +1,9 @@
 // Packs interlaced 4:2:0 into YUY2, each row with the colours of its own field. ilpack=MODE; 0 nearest, 1 linear.
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/yuy2_packing.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -42,4 +42,5 @@ int ilpack_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_ilpack = {"4:2:0 planar -> 4:2:2 packed reinterlacer", "ilpack", "", "", ilpack_open, nullptr};
+extern const vf_info_t vf_info_ilpack = {
+    "4:2:0 planar -> 4:2:2 packed reinterlacer", "ilpack", "", "", ilpack_open, nullptr};

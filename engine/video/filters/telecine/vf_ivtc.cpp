@@ -1,9 +1,9 @@
 // Inverse telecine without a fixed pattern, one picture behind its input. ivtc=MODE, that of the drop limiter.
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/field_changes.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -85,4 +85,4 @@ int ivtc_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_ivtc = {"inverse telecine, take 2", "ivtc", "", "", ivtc_open, nullptr};
+extern const vf_info_t vf_info_ivtc = {"inverse telecine, take 2", "ivtc", "", "", ivtc_open, nullptr};

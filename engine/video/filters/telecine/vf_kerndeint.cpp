@@ -2,9 +2,9 @@
 // kerndeint=THRESHOLD:MAP:ORDER:SHARP:TWOWAY; with MAP 1 it paints those places white instead.
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/picture_history.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -127,4 +127,4 @@ int kerndeint_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_kerndeint = {"Kernel Deinterlacer", "kerndeint", "", "", kerndeint_open, nullptr};
+extern const vf_info_t vf_info_kerndeint = {"Kernel Deinterlacer", "kerndeint", "", "", kerndeint_open, nullptr};

@@ -1,8 +1,8 @@
 // Keeps the top field, and filters each row of the bottom one with its four neighbours.
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -37,7 +37,7 @@ int lavcdeint_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_lavcdeint = {
+extern const vf_info_t vf_info_lavcdeint = {
     "libavcodec's deinterlacing filter",
     "lavcdeint",
     "",

@@ -2,9 +2,9 @@
 // before, following the motion. mcdeint=MODE:PARITY:QP
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/motion_search.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -81,4 +81,4 @@ int mcdeint_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_mcdeint = {"motion compensating deinterlacer", "mcdeint", "", "", mcdeint_open, nullptr};
+extern const vf_info_t vf_info_mcdeint = {"motion compensating deinterlacer", "mcdeint", "", "", mcdeint_open, nullptr};

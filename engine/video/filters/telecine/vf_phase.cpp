@@ -4,8 +4,8 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/bands.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -99,4 +99,4 @@ int phase_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_phase = {"phase shift fields", "phase", "", "", phase_open, nullptr};
+extern const vf_info_t vf_info_phase = {"phase shift fields", "phase", "", "", phase_open, nullptr};

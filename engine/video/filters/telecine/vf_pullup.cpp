@@ -2,9 +2,9 @@
 // the first four are margins that aren't measured.
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
 #include "engine/video/filters/telecine/pullup.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -87,4 +87,5 @@ int pullup_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_pullup = {"pullup (from field sequence to frames)", "pullup", "", "", pullup_open, nullptr};
+extern const vf_info_t vf_info_pullup = {
+    "pullup (from field sequence to frames)", "pullup", "", "", pullup_open, nullptr};

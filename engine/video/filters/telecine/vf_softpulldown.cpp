@@ -1,7 +1,7 @@
 // Turns the flags of MPEG-2 that ask for a field to be repeated into real pictures.
 #include "engine/base/mp_msg.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -48,4 +48,5 @@ int softpulldown_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_softpulldown = {"mpeg2 soft 3:2 pulldown", "softpulldown", "", "", softpulldown_open, nullptr};
+extern const vf_info_t vf_info_softpulldown = {"mpeg2 soft 3:2 pulldown", "softpulldown", "", "",
+                                               softpulldown_open,         nullptr};

@@ -1,6 +1,6 @@
 // Drops the next picture when it is asked to, after the filters before it have seen it.
 #include "engine/video/filter_pictures.h"
-#include "engine/video/filters/filters.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -27,5 +27,5 @@ int softskip_open(vf_instance_t& vf, const char*) {
 
 }  // namespace
 
-const vf_info_t vf_info_softskip = {
+extern const vf_info_t vf_info_softskip = {
     "soft (post-filter) frame skipping for encoding", "softskip", "", "", softskip_open, nullptr};

@@ -1,7 +1,7 @@
 // 3:2 pulldown: makes five pictures of four. telecine=PHASE, that of the first picture.
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -31,4 +31,4 @@ int telecine_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_telecine = {"telecine filter", "telecine", "", "", telecine_open, nullptr};
+extern const vf_info_t vf_info_telecine = {"telecine filter", "telecine", "", "", telecine_open, nullptr};

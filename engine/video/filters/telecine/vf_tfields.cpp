@@ -3,9 +3,9 @@
 #include "engine/base/globals.h"
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/vectorised.h"
 
 namespace {
@@ -121,4 +121,4 @@ int tfields_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_tfields = {"temporal field separation", "tfields", "", "", tfields_open, nullptr};
+extern const vf_info_t vf_info_tfields = {"temporal field separation", "tfields", "", "", tfields_open, nullptr};

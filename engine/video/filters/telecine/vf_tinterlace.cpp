@@ -1,8 +1,8 @@
 // Makes fields of pictures. tinterlace=MODE
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/plane_filters.h"
 #include "engine/video/picture_history.h"
+#include "engine/video/vf.h"
 
 namespace {
 
@@ -63,4 +63,5 @@ int tinterlace_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_tinterlace = {"temporal field interlacing", "tinterlace", "", "", tinterlace_open, nullptr};
+extern const vf_info_t vf_info_tinterlace = {
+    "temporal field interlacing", "tinterlace", "", "", tinterlace_open, nullptr};

@@ -3,8 +3,8 @@
 // the parity is 0 for top field first, 1 for bottom field first.
 #include "engine/video/bands.h"
 #include "engine/video/filter_arguments.h"
-#include "engine/video/filters/filters.h"
 #include "engine/video/filters/telecine/fields.h"
+#include "engine/video/vf.h"
 #include "platform/decoding/yadif.h"
 
 namespace {
@@ -99,4 +99,4 @@ int yadif_open(vf_instance_t& vf, const char* args) {
 
 }  // namespace
 
-const vf_info_t vf_info_yadif = {"Yet Another DeInterlacing Filter", "yadif", "", "", yadif_open, nullptr};
+extern const vf_info_t vf_info_yadif = {"Yet Another DeInterlacing Filter", "yadif", "", "", yadif_open, nullptr};

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/demux/asf/guids.h"
 #include "tests/support/reader_checks.h"
 

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "engine/base/load_record.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/reader_checks.h"
 

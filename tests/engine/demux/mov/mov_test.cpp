@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/base/ffmpeg.h"
 #include "engine/control/play_tree.h"
 #include "engine/demux/mov/palette.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "engine/base/demuxer_type.h"
 #include "engine/demux/mpeg/mp4_systems.h"
 #include "engine/demux/mpeg/options.h"
 #include "tests/support/reader_checks.h"

@@ -1,6 +1,7 @@
 // TiVo recordings, composed of real pictures and sound, and their captions.
 #include "engine/demux/mpeg/tivo.h"
 
+#include "engine/base/demuxer_type.h"
 #include "engine/subtitles/captions.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/tivo/tivo_captions.h"

@@ -2,7 +2,8 @@
 #include <fstream>
 
 #include "engine/base/byte_reader.h"
-#include "engine/demux/readers.h"
+#include "engine/base/demuxer_type.h"
+#include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/rawvideo.h"
 #include "tests/support/reader_checks.h"
 
@@ -133,7 +134,7 @@ TEST(Nsv, LeavesOtherCodecsToFfmpeg) {
     const auto data = nsv_frame("DIVXPCM ", {0});
     const stream_ptr stream(data.stream());
     demuxer_t* demuxer = new_demuxer(stream.get(), DEMUXER_TYPE_NSV, -1, -1, -1, "");
-    EXPECT_FALSE(demuxer_desc_nsv.open(*demuxer));
+    EXPECT_FALSE(demuxer->desc->open(*demuxer));
     EXPECT_TRUE(demuxer->declined);
     free_demuxer(demuxer);
 }

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "engine/base/byte_reader.h"
+#include "engine/base/demuxer_type.h"
 #include "tests/support/reader_checks.h"
 
 namespace {
