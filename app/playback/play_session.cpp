@@ -17,6 +17,7 @@
 #include "app/data/ui_state.h"
 #include "app/playback/player_log.h"
 #include "app/playback/preview_follower.h"
+#include "app/playback/ways/engine_needs.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/system_player_parts.h"
 #include "app/shell/network_activity.h"
@@ -319,7 +320,8 @@ PlaySession::DecoderSwitch PlaySession::decoderSwitch() const {
     if (FileKinds::isDeviceLibraryAddress(url())) return DecoderSwitch::none;
     if (way_ == Way::system || way_ == Way::mixed) return DecoderSwitch::toEngine;
     if (way_ != Way::engine || !systemPlayerTakes(*item_)) return DecoderSwitch::none;
-    const bool needsEngine = adjustments_.balance != 0 || tracks_.selectedSubID == PlayerTracks::captions;
+    const bool needsEngine =
+        engineNeedOf(adjustments_) != EngineNeed::none || engineNeedOf(tracks_) != EngineNeed::none;
     return needsEngine ? DecoderSwitch::none : DecoderSwitch::toSystemPlayer;
 }
 

@@ -40,8 +40,8 @@ SharedState& delegate() {
     return *SharedState::shared();
 }
 
-void post(const char* notification, const QVariantMap& userInfo = {}) {
-    NotificationCenter::defaultCenter().post(notification, userInfo);
+void post(const char* notification) {
+    NotificationCenter::defaultCenter().post(notification);
 }
 
 }  // namespace
@@ -308,8 +308,6 @@ void PlaybackViewController::itemLoaded() {
         delegate().playingPlaylistItem = playlistIndex();
         post("CurrentPlayChanged");
     }
-    if (!delegate().isPlaybackInFront)
-        post("PlayInBackgroundKey", {{"CurrentPlayTypeKey", int(session_.isAudioOnly())}});
 }
 
 void PlaybackViewController::positionChanged() {
@@ -352,7 +350,6 @@ void PlaybackViewController::close() {
     if (question_) question_->dismiss();
     service_.reset();
     endNowPlaying();
-    post("PlayViewControllerClose");
 
     SharedState& app = delegate();
     disconnect(&app, nullptr, this, nullptr);
@@ -377,7 +374,6 @@ void PlaybackViewController::leaveScreen(const std::function<void()>& gone) {
 void PlaybackViewController::showPlaylist() {
     if (nowPlaying_) return;  // a second tap while the screen slides away
     if (!isPictureLent()) playerView_->stopPictures();
-    post("PlayInBackgroundKey", {{"CurrentPlayTypeKey", int(session_.isAudioOnly())}});
     nowPlaying_ = new NowPlayingBar(session_, AppWindow::main());
     connect(nowPlaying_, &NowPlayingBar::tapped, this, &PlaybackViewController::comeBack);
     nowPlaying_->show();

@@ -2,7 +2,6 @@
 
 #include "app/shell/menu_view_controller.h"
 #include "app/shell/panes_view_controller.h"
-#include "platform/foundation/notification_center.h"
 #include "platform/ui/screens/navigation_controller.h"
 
 namespace {
@@ -10,10 +9,6 @@ namespace {
 constexpr int menuWidth = 76;
 constexpr int menuHeight = 62;
 constexpr int lowestMenu = 250;  // beside the panes; a keyboard may cover the rest
-
-void tellOrientation(Orientation orientation) {
-    NotificationCenter::defaultCenter().post("StackScrollViewRotate", {{"StackScrollViewOrientKey", int(orientation)}});
-}
 
 }  // namespace
 
@@ -54,11 +49,4 @@ void RootViewController::viewDidLayout() {
     }
     menu_->view()->setGeometry(menu);
     stack_->view()->setGeometry(panes);
-}
-
-void RootViewController::viewWillRotate(Orientation orientation) {
-    tellOrientation(orientation);
-}
-void RootViewController::viewDidRotate(Orientation orientation) {
-    tellOrientation(orientation);
 }

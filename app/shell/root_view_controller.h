@@ -22,8 +22,6 @@ class RootViewController : public ViewController {
   protected:
     void viewDidLoad() override;
     void viewDidLayout() override;
-    void viewWillRotate(Orientation orientation) override;
-    void viewDidRotate(Orientation orientation) override;
 
   private:
     MenuViewController* menu_;

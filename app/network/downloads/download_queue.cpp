@@ -272,7 +272,6 @@ void DownloadQueue::ended(Transfer& transfer, const QString& failure, bool hasGr
     startWaiting();
     // The next time it may have more room.
     if (!std::ranges::count(transfers_, server, &Transfer::server)) mostOfServer_.remove(server);
-    NotificationCenter::defaultCenter().post("CheckDownloadStatus");
 }
 
 // A server that goes away fails all of its downloads; one alert is enough.

@@ -16,8 +16,8 @@ class NetworkChanges;
 // Runs the downloads of every kind, and alone changes their list. At most one transfer writes to a file: a row that is
 // resumed waits until its old transfer has ended. Rows follow their files when those are moved or renamed. A server
 // that is away is asked again, later and later. Any other failure stops its row and is told in an alert, which asks for
-// the password if that was refused. "NewDownloadFile" is posted at each change, "CheckDownloadStatus" when a transfer
-// has ended. Main thread; rows are named by their `filePath`.
+// the password if that was refused. "NewDownloadFile" is posted at each change. Main thread; rows are named by their
+// `filePath`.
 class DownloadQueue : public QObject {
     Q_OBJECT
   public:

@@ -4,6 +4,7 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/playback/ways/engine_needs.h"
 #include "engine/control/system_player_subtitles.h"
 #include "engine/subtitles/markup.h"
 #include "platform/foundation/background.h"
@@ -131,7 +132,7 @@ void SystemPlayback::rememberFile() {
 void SystemPlayback::adjust(const Adjustments& adjustments) {
     adjustments_ = adjustments;
     if (!currentPlayer_) return;
-    if (adjustments.balance != 0) return handOver(Way::engine);
+    if (engineNeedOf(adjustments) != EngineNeed::none) return handOver(Way::engine);
     // What is left of this song is heard when the next one goes on.
     if (adjustments.paused && currentPlayer_->hasPassedOn()) {
         QTimer::singleShot(0, this, [this, serial = serial_] {

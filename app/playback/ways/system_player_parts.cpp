@@ -6,6 +6,7 @@
 
 #include "app/data/file_kinds.h"
 #include "app/data/settings_store.h"
+#include "app/playback/ways/engine_needs.h"
 #include "app/playback/ways/play_item.h"
 #include "engine/base/player_bridge.h"
 #include "engine/subtitles/captions.h"
@@ -50,12 +51,6 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     return shown;
 }
 
-bool needsEnginePictures(const PlayItem& item) {
-    const ItemConfiguration& wanted = item.configuration;
-    return wanted.skipsDecoding || wanted.load.is_mirrored || wanted.load.is_flipped ||
-           !wanted.load.vobsub_name.empty();
-}
-
 bool isDrawnSubtitle(const QString& path, int number) {
     AVFormatContext* input = nullptr;
     const QByteArray name = "file:" + DiskNames::pathOnDisk(path);
@@ -70,10 +65,8 @@ bool isDrawnSubtitle(const QString& path, int number) {
 }
 
 bool systemPlayerTakes(const PlayItem& item) {
-    const ItemConfiguration& wanted = item.configuration;
-    const bool needsEngine = needsEnginePictures(item) || wanted.boostsSound;
     const bool isConverted = item.conversionKind != ConversionKind::none;
     const bool isWanted =
         item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));
-    return isWanted && FileKinds::isForSystemPlayer(item.url) && !needsEngine;
+    return isWanted && FileKinds::isForSystemPlayer(item.url) && engineNeedOf(item) == EngineNeed::none;
 }

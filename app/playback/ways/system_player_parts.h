@@ -36,8 +36,6 @@ class PictureCaptions {
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture);
 
-// Whether its pictures are to be decoded or turned in a way that only the engine knows, or are drawn on by subtitles.
-bool needsEnginePictures(const PlayItem& item);
 // Is this subtitle track of a file made of pictures? Those only appear where the engine draws them on the film's. It
 // reads the file's headers.
 bool isDrawnSubtitle(const QString& path, int number);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/playback/ways/cast_playback.h"
+#include "app/playback/ways/engine_needs.h"
 #include "app/playback/ways/engine_playback.h"
 #include "app/playback/ways/hybrid_playback.h"
 #include "app/playback/ways/system_playback.h"
@@ -24,7 +25,9 @@ Playback* make(QObject* parent) {
 constexpr Row ways[] = {
     {Way::cast, CastPlayback::takes, make<CastPlayback>},
     {Way::hybrid,
-     [](const PlayItem& item) { return item.conversionKind == ConversionKind::hybrid && !needsEnginePictures(item); },
+     [](const PlayItem& item) {
+         return item.conversionKind == ConversionKind::hybrid && engineNeedOf(item) != EngineNeed::pictures;
+     },
      make<HybridPlayback>},
     {Way::system, systemPlayerTakes, make<SystemPlayback>},
     {Way::mixed, nullptr, make<MixedPlayback>},
