@@ -22,7 +22,9 @@
 #include "app/library/photos/photo_view_controller.h"
 #include "app/network/web/play_address.h"
 #include "app/player/playback_view_controller.h"
+#include "app/shell/menu_view_controller.h"
 #include "app/shell/panes_view_controller.h"
+#include "app/shell/passcode_gate_view_controller.h"
 #include "app/shell/root_view_controller.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
@@ -78,6 +80,8 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     ASSERT_TRUE(root->presented());
     EXPECT_FALSE(root->isVisible());
     delegate.open({});  // somebody taps our icon again
+    touch::key(delegate.window(), Qt::Key_Escape);
+    EXPECT_TRUE(root->presented());
     EXPECT_FALSE(delegate.playbackScreen());
 
     auto* field = root->presented()->view()->findChild<TextField*>();
@@ -119,7 +123,8 @@ TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
     Application delegate;
     delegate.launch({film});
     const auto isAsked = [&] {
-        const bool asked = delegate.rootController()->presented() && !delegate.playbackScreen();
+        const bool asked = qobject_cast<PasscodeGateViewController*>(delegate.rootController()->presented()) &&
+                           !delegate.playbackScreen();
         delegate.rootController()->dismiss();
         return asked;
     };
@@ -133,6 +138,8 @@ TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
         playAddress(address);
         EXPECT_TRUE(isAsked()) << address.toStdString();
     }
+    delegate.rootController()->menuViewController()->open("Wi-Fi");
+    EXPECT_TRUE(isAsked()) << "it shows all folders to whoever is near";
     Passcodes::set(PasscodeOf::folders, {});
 }
 
