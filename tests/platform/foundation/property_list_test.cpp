@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <plist/plist.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -145,6 +146,11 @@ TEST_F(PropertyListTest, NeverWritesOverWhatItCouldNotRead) {
     EXPECT_EQ(PropertyList::at(path).state(), PropertyList::State::unreadable);
     EXPECT_FALSE(PropertyList::at(path).setValue("a", 1));
     EXPECT_TRUE(QFileInfo(path).isSymLink());
+
+    const QString closed = newPath();  // like another user's file: it can't be opened, but it could be replaced
+    ASSERT_EQ(mknod(QFile::encodeName(closed).constData(), S_IFSOCK | 0600, 0), 0);
+    EXPECT_FALSE(PropertyList::at(closed).setValue("a", 1));
+    EXPECT_FALSE(QFileInfo(closed).isFile());
 }
 
 TEST_F(PropertyListTest, AFullDiskLeavesTheFileAsItWas) {
@@ -183,19 +189,21 @@ TEST_F(PropertyListTest, APowerCutCostsOnlyTheLastChange) {
 }
 
 TEST_F(PropertyListTest, ManyWritersLoseNothing) {
-    PropertyList& list = PropertyList::at(newPath());
+    PropertyList &list = PropertyList::at(newPath()), &records = PropertyList::at(newPath());
     std::vector<std::thread> writers;
     for (int writer = 0; writer < 4; ++writer) {
-        writers.emplace_back([&list, writer] {
+        writers.emplace_back([&list, &records, writer] {
             for (int i = 0; i < 25; ++i) {
                 list.setValue(QString("%1-%2").arg(writer).arg(i), i);
                 list.changeMap([](QVariantMap& map) { map["count"] = map["count"].toInt() + 1; });
+                records.changeList([i](QVariantList& all) { all.append(i); });
             }
         });
     }
     for (std::thread& writer : writers) writer.join();
     EXPECT_EQ(list.map().size(), 101);
     EXPECT_EQ(list.value("count").toInt(), 100);
+    EXPECT_EQ(records.list().size(), 100);
 }
 
 // A process killed at any moment leaves the value before or after the change, never less.
