@@ -38,6 +38,15 @@ TEST_F(PlaylistsTest, TakeOverTheOldList) {
     EXPECT_EQ(store().list(), (QVariantList{QVariantMap{{"MovieName", "Default"}, {"MovieDetail", old}}}));
 }
 
+TEST_F(PlaylistsTest, KeepWhatOthersHaveWritten) {
+    Playlists::add("Evening");
+    const int id = Playlists::all()[0].id;
+    store().setList(
+        {QVariantMap{{"MovieName", "Evening"}, {"MovieDetail", QVariantList{record("a.avi", "/b/a.avi")}}}});
+    Playlists::append(id, {{"b.avi", "/b.avi"}});
+    EXPECT_EQ(items(0), "a.avi b.avi");
+}
+
 TEST_F(PlaylistsTest, DamagedFilesAreSetAside) {
     write(".NewPlaylistSettings.plist", "damaged");
     EXPECT_TRUE(Playlists::all().isEmpty());
