@@ -57,6 +57,15 @@ TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
         item.conversionKind = ConversionKind::hybrid;
         EXPECT_EQ(chooseWay(item), needsEngine ? Way::engine : Way::hybrid) << record;
     }
+
+    PropertyList::at(Record::storePath()).setMap({});
+    const PlayItem plain{.url = path, .local = true, .configuration = configure(path)};
+    PlayItem loud = plain, drawn = plain, far = plain;
+    loud.configuration.boostsSound = true;
+    drawn.configuration.load.vobsub_name = "a";
+    far.local = false;
+    EXPECT_EQ(chooseWay(plain), Way::system);
+    for (const PlayItem& item : {loud, drawn, far}) EXPECT_EQ(chooseWay(item), Way::engine);
 }
 
 TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {

@@ -166,6 +166,15 @@ TEST_F(GesturesTest, AThumbOnTheBarIsNoFingerOnTheFilm) {
     fingers().release(0, knob + QPoint(300, 0));
     EXPECT_DOUBLE_EQ(screen->subtitleLabel()->fontSize(), size);
     EXPECT_TRUE(command().starts_with("pausing_keep seek"));
+
+    const QPoint there = knob + QPoint(300, 0);
+    fingers().press(0, there);
+    fingers().move(0, knob);
+    QTouchEvent taken(QEvent::TouchCancel, device);
+    QCoreApplication::sendEvent(screen->view(), &taken);
+    EXPECT_FALSE(screen->controls()->seekView->isSeeking());
+    EXPECT_EQ(command(), "") << "it was a gesture of the shell";
+    fingers().release(0, knob);
 }
 
 TEST_F(GesturesTest, AFingerOnTheLastFilmDoesntSeekInTheNext) {

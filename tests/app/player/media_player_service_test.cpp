@@ -122,6 +122,20 @@ TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
     expectItFollowsTheWindow();
     photos->dismiss();
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
+
+    open({"a.mkv"});
+    loaded();
+    expectItFollowsTheWindow();
+    for (const bool paused : {true, false}) {
+        screen->session().setPaused(paused);
+        EXPECT_TRUE(touch::waitFor([&] { return saver.asking == !paused; })) << paused;
+    }
+    screen->showPlaylist();
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
+    delegate->beginTransfer();
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 1; })) << "a device that sleeps downloads nothing";
+    delegate->endTransfer();
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <QTemporaryDir>
 #include <QThreadPool>
 #include <future>
@@ -111,11 +113,14 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     open({"a", "b"});
     loaded(5400);
     playedTo(42.7);
+    screen->session().setSubtitleDelay(1.5);
     screen->session().playNext();
     const QString a = film("a");
     ASSERT_TRUE(ResumeRecords::find(a));
     EXPECT_EQ(ResumeRecords::find(a)->position, 42);
     EXPECT_EQ(ResumeRecords::find(a)->end, 5400);
+    EXPECT_EQ(ResumeRecords::find(a)->subDelay, -1.5);
+    EXPECT_EQ(ResumeRecords::find(a)->shownSubtitleDelay, 1.5);
 
     screen->session().playPrev();  // before the second one has opened: that one was never seen
     EXPECT_FALSE(ResumeRecords::find(film("b")));
@@ -315,10 +320,28 @@ TEST_F(PlaybackTest, APauseKeepsThePlace) {
     loaded();
     playedTo(100);
     screen->session().togglePause();
-    const auto kept = [] { return ResumeRecords::find(film("a")).value_or(ResumeRecord()).position; };
-    EXPECT_TRUE(touch::waitFor([&] { return kept() == 100; }));
+    const auto keeps = [](int place) {
+        constexpr int soon = 20'000;  // it would be kept after 30 seconds anyway
+        return touch::waitFor([&] { return ResumeRecords::find(film("a")).value_or(ResumeRecord()).position == place; },
+                              soon);
+    };
+    EXPECT_TRUE(keeps(100));
     screen->session().absoluteSeek(900);
-    EXPECT_TRUE(touch::waitFor([&] { return kept() == 900; }));
+    EXPECT_TRUE(keeps(900));
+    screen->session().relativeSeek(-1000);
+    EXPECT_EQ(screen->session().position(), 0);
+}
+
+TEST_F(PlaybackTest, LeavesTheServerThatOwesItSubtitles) {
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    open({QString("http://127.0.0.1:%1/a.mkv").arg(silent.serverPort())});
+    loaded();
+    ASSERT_TRUE(touch::waitFor([&] { return silent.hasPendingConnections(); }));
+    const QTcpSocket* asked = silent.nextPendingConnection();
+    screen->closeScreen();
+    constexpr int soon = 20'000;  // it would give up after 45 seconds anyway
+    EXPECT_TRUE(touch::waitFor([&] { return asked->state() == QAbstractSocket::UnconnectedState; }, soon));
 }
 
 TEST_F(PlaybackTest, AnotherWayGoesOnAsItWas) {
@@ -515,6 +538,7 @@ TEST_F(PlaybackTest, KeepsAListOfWhatWasPlayed) {
     const QString root = LibraryFiles::libraryFolder();
 
     addToRecentPlayedList("hidden", root + "/Secret/Deep/a.mkv");
+    EXPECT_TRUE(list.list().isEmpty());
     addToRecentPlayedList("web", "http://host/a.mkv");
     addToRecentPlayedList("server", "ftp://me:word@host:21/a.mkv");
     for (int i = 0; i < 20; ++i) addToRecentPlayedList(QString::number(i), root + "/film.mkv");
