@@ -157,8 +157,10 @@ TEST_F(Playback, SeeksExactlyHoweverFarAwayPicturesAndKeyFramesAre) {
         SCOPED_TRACE(file);
         clock.run(0);
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(std::string(VESMIRA_MEDIA "/places/") + file)));
-        send(("seek " + std::to_string(place) + " 2").c_str());
-        EXPECT_TRUE(wait_for(patience, [&](auto&) { return std::abs(brightness - wanted) < 3; }));
+        for (const auto& [to, shown] : {std::pair(place, wanted), {0, 16}, {place, wanted}}) {
+            send(("seek " + std::to_string(to) + " 2").c_str());
+            EXPECT_TRUE(wait_for(patience, [&, shown = shown](auto&) { return std::abs(brightness - shown) < 3; }));
+        }
         clock.run(1);
         EXPECT_TRUE(wait_for(patience, [&](auto&) { return engine_position > place + 0.1; })) << "it plays on";
         EXPECT_LT(engine_position, place + 5);
@@ -235,6 +237,31 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     sound_listener = nullptr;
     EXPECT_GT(sound, 1.2);
     EXPECT_LT(sound, 2);
+}
+
+TEST_F(Playback, PicturesGoByWhatIsHeard) {
+    constexpr double most_queued = 1.5;
+    std::atomic<double> given = 0;  // to the device, in seconds
+    sound_listener = [&](const void*, int length) { given = given + double(length) / ao_data.bps; };
+    for (const float delay : {1.f, -1.f}) {
+        SCOPED_TRACE(delay);
+        given = 0;
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(VESMIRA_MEDIA "/long.mkv", {.audio_delay = delay})));
+        const auto queued = [&] { return given - (engine_position + delay); };
+        ASSERT_TRUE(wait_for(patience, [&](auto&) { return engine_position > 3 && queued() > 0.3; }));
+        EXPECT_LT(queued(), most_queued);
+
+        send("pause");
+        usleep(1'000'000);  // nothing is heard meanwhile
+        const double place = engine_position;
+        const auto start = std::chrono::steady_clock::now();
+        send("pause");
+        ASSERT_TRUE(wait_for(patience, [&](auto&) { return engine_position > place; }));
+        const double went = engine_position - place;
+        EXPECT_LT(went, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() + 0.1);
+        stop_playing();
+    }
+    sound_listener = nullptr;
 }
 
 TEST_F(Playback, SoundThatNobodyCanDecodeGivesWayToAnotherTrack) {

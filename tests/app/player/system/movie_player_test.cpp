@@ -195,17 +195,8 @@ TEST(MoviePlayerTest, ADecoderThatFailsFallsToTheNext) {
 
 // What reaches the device, without the silence around it. Where a busy machine was late there is silence in it too,
 // into which the last sample fades: both are left out.
-std::vector<int16_t> leftChannelOf(const std::string& path, double speed) {
-    const QTemporaryDir folder;
-    qputenv("SDL_AUDIODRIVER", "disk");
-    qputenv("SDL_DISKAUDIOFILE", folder.filePath("sound").toUtf8());
-    {
-        Watched movie({.address = path});
-        movie.player.setSpeed(speed);
-        EXPECT_TRUE(movie.playsToTheEnd());
-    }
-    QThreadPool::globalInstance()->waitForDone();  // the device has closed
-    QFile file(folder.filePath("sound"));
+std::vector<int16_t> leftChannelIn(const QString& recording) {
+    QFile file(recording);
     const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     std::vector<int16_t> left;
     const auto fades = [&] {
@@ -225,10 +216,43 @@ std::vector<int16_t> leftChannelOf(const std::string& path, double speed) {
     return left;
 }
 
+// Where devices play from now on.
+QString recordingIn(const QTemporaryDir& folder) {
+    const QString path = folder.filePath("sound");
+    qputenv("SDL_AUDIODRIVER", "disk");
+    qputenv("SDL_DISKAUDIOFILE", path.toUtf8());
+    return path;
+}
+
+TEST(MoviePlayerTest, PicturesGoByWhatIsHeard) {
+    const QTemporaryDir folder;
+    const QString recording = recordingIn(folder);
+    for (const double delay : {1.0, -1.0}) {
+        SCOPED_TRACE(delay);
+        QThreadPool::globalInstance()->waitForDone();  // the last device has closed
+        Watched movie({.address = media + "convert/tracks.mp4"});
+        movie.player.setSoundDelay(delay);
+        movie.player.setPaused(false);
+        ASSERT_TRUE(touch::waitFor([&] { return movie.player.position() > 3; }));
+        movie.player.setPaused(true);
+        touch::settle(1000);  // more than the device has waiting
+        const double heard = double(leftChannelIn(recording).size()) / 44100;
+        EXPECT_NEAR(heard, movie.player.position() - std::max(delay, 0.0), 0.15);
+    }
+}
+
 TEST(MoviePlayerTest, SoundKeepsItsPitchAndLoudnessAndLosesItsPadding) {
     for (const double speed : {1.0, 2.0, 0.4}) {
         SCOPED_TRACE(speed);
-        const std::vector<int16_t> sound = leftChannelOf(media + "convert/tone.mp3", speed);
+        const QTemporaryDir folder;
+        const QString recording = recordingIn(folder);
+        {
+            Watched movie({.address = media + "convert/tone.mp3"});
+            movie.player.setSpeed(speed);
+            EXPECT_TRUE(movie.playsToTheEnd());
+        }
+        QThreadPool::globalInstance()->waitForDone();  // the device has closed
+        const std::vector<int16_t> sound = leftChannelIn(recording);
         ASSERT_FALSE(sound.empty());
         const double seconds = double(sound.size()) / 44100;
         EXPECT_NEAR(seconds * speed, 1, speed == 1 ? 0.02 : 0.08);
