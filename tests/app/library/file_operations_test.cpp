@@ -244,7 +244,9 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     const QTemporaryDir card("/dev/shm/vesmira-XXXXXX");
     ASSERT_TRUE(QFile::link(card.path(), path("card")));
     const QByteArray film(3'000'000, 'x');
-    write("Series/1.avi", film);
+    const std::string original = write("Series/1.avi", film).toStdString();
+    const auto date = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24);
+    std::filesystem::last_write_time(original, date);
     write("Series/Sub/.hidden");
     QFile::link("1.avi", path("Series/link"));
     Passcodes::setLocked(path("Series"), true);
@@ -265,6 +267,7 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     EXPECT_EQ(last, 1);
     EXPECT_EQ(filesIn("") + '/' + filesIn("card", QDir::Hidden), "card/Series");
     EXPECT_EQ(read(path("card/Series/1.avi")), film);
+    EXPECT_EQ(std::filesystem::last_write_time(path("card/Series/1.avi").toStdString()), date);
     EXPECT_EQ(read(path("card/Series/Sub/.hidden")), "film");
     EXPECT_EQ(QFile::symLinkTarget(path("card/Series/link")), path("card/Series/1.avi"));
     EXPECT_TRUE(Passcodes::isLocked(path("card/Series")));
@@ -284,15 +287,23 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     WorkFolder::removeLeftovers(root);
     EXPECT_FALSE(QDir(path(".Unfinished")).exists());
 
-    // A film that arrives in the folder meanwhile isn't part of the copy.
-    pasted = FileOperations::paste(cut, root, [&](double) { return !write("card/Series/new.avi").isEmpty(); });
+    // A film that arrives in the folder meanwhile isn't part of the copy, nor is what somebody has just changed.
+    pasted = FileOperations::paste(cut, root, [&](double progress) {
+        write("card/Series/new.avi");
+        if (progress == 1) write("card/Series/1.avi", "edited");
+        return true;
+    });
     EXPECT_EQ(pasted.left, cut);
-    EXPECT_EQ(filesIn("card/Series"), "new.avi");
+    EXPECT_EQ(filesIn("card/Series"), "1.avi new.avi");
+    EXPECT_EQ(read(path("card/Series/1.avi")), "edited");
     EXPECT_EQ(read(path("Series/1.avi")), film);
 
-    SmallDisk full(128);
+    SmallDisk full(2048);
     if (!full.isMounted()) return;
-    pasted = FileOperations::paste({path("Series/1.avi")}, full.path());
+    pasted = FileOperations::paste({path("Series/1.avi")}, full.path(), [](double) {
+        ADD_FAILURE() << "that was known before";
+        return true;
+    });
     EXPECT_EQ(pasted.error, ENOSPC);
     EXPECT_EQ(read(path("Series/1.avi")), film);
 }
@@ -313,6 +324,9 @@ TEST_F(FileOperationsTest, PlaylistsThatCouldntBeStoredFollowAtTheNextLaunch) {
     PathRecords::followAnnounced();
     EXPECT_EQ(place(), "/b/1.avi");
     EXPECT_FALSE(QFile::exists(LibraryFiles::storeFile(".Moving.plist")));
+    PathRecords::announce({{path("b/1.avi"), write("c/1.avi")}});
+    PathRecords::followAnnounced();
+    EXPECT_EQ(place(), "/b/1.avi") << "it never got there";
 }
 
 // Power goes whenever it likes.

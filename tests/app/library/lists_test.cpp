@@ -1,10 +1,15 @@
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QThreadPool>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/library/file_name_view_controller.h"
+#include "app/library/files/clipboard.h"
 #include "app/library/files/file_task.h"
 #include "app/settings/general_settings_view_controller.h"
 #include "platform/foundation/property_list.h"
@@ -199,6 +204,29 @@ TEST_F(ListsTest, CutAndPaste) {
     list->setEditing(false);
     list->setEditing(true);
     EXPECT_FALSE(isEnabled("Paste files"));
+}
+
+TEST_F(ListsTest, ACancelledPasteCanBeDoneAgain) {
+    const QTemporaryDir card("/dev/shm/vesmira-XXXXXX");
+    ASSERT_TRUE(QFile::link(card.path(), root + "/Card"));
+    write("a.avi");
+    open();
+    ASSERT_TRUE(Clipboard::set({root + "/a.avi"}));
+    tapRow(table, "Card");
+    list = top<LibraryFolderViewController>();
+    list->setEditing(true);
+
+    // Whoever opens the file has to wait until we let go of it.
+    std::signal(SIGIO, SIG_IGN);
+    const int held = ::open(QFile::encodeName(root + "/a.avi").constData(), O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ(fcntl(held, F_SETLEASE, F_WRLCK), 0);
+    tap(list->view(), "Paste files");
+    ASSERT_TRUE(touch::waitFor([] { return touch::button(app->window(), "Cancel"); }));
+    tap(app->window(), "Cancel");
+    close(held);
+    ASSERT_TRUE(touch::waitFor([] { return !touch::button(app->window(), "Cancel"); }));
+    EXPECT_EQ(Clipboard::files(), QStringList{root + "/a.avi"});
+    EXPECT_TRUE(isEnabled("Paste files"));
 }
 
 TEST_F(ListsTest, NewNamesAndNewFolders) {
