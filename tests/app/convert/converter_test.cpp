@@ -51,6 +51,29 @@ TEST_F(ConverterTest, CopiesEveryPacket) {
     }
 }
 
+TEST_F(ConverterTest, AFilmFromAPhoneStaysUprightAndKeepsItsBestSound) {
+    const QString make = "-nostdin -v error -i " VESMIRA_MEDIA
+                         "/portrait.mp4 -f lavfi -i sine=d=1 -map 0 -map 1 -map 1 -c:v copy -ac:a:1 2 ";
+    QProcess::execute("ffmpeg", (make + folder.filePath("phone.mp4")).split(' '));
+    ConvertRun run;
+    ASSERT_EQ(runConverter({"Vesmira", "-i", place("phone.mp4"), "-codec", "copy", place("film.mp4")}, run), 0);
+    QProcess probe;
+    probe.start("ffprobe", {"-v", "error", "-show_entries", "stream=channels:stream_side_data=rotation", "-of",
+                            "default=nw=1", folder.filePath("film.mp4")});
+    probe.waitForFinished(120'000);
+    EXPECT_EQ(probe.readAllStandardOutput(), "rotation=-90\nchannels=2\n");
+}
+
+TEST_F(ConverterTest, ABreakInARecordingAddsNothingToItsLength) {
+    QFile once(VESMIRA_MEDIA "/convert/open_groups.ts"), twice(folder.filePath("twice.ts"));
+    ASSERT_TRUE(once.open(QIODevice::ReadOnly) && twice.open(QIODevice::WriteOnly));
+    twice.write(once.readAll().repeated(2));
+    twice.close();
+    ConvertRun run;
+    ASSERT_EQ(runConverter({"Vesmira", "-i", place("twice.ts"), "-codec", "copy", place("film.mp4")}, run), 0);
+    EXPECT_NEAR(packetsOf(place("film.mp4"), "v").last().section(',', 0, 0).toDouble(), 80, 0.2);
+}
+
 TEST_F(ConverterTest, SlidesKeepTheirTimes) {
     ConvertRun run;
     ASSERT_EQ(copy("convert/slides.mkv", place("slides.mp4"), run), 0);
