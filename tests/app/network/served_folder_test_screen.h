@@ -15,6 +15,10 @@ class ServedFolderTestScreen : public NetworkTestScreen {
         QRandomGenerator(1).fillRange(reinterpret_cast<quint32*>(film.data()), film.size() / 4);
         serve("film.avi", film);
     }
+    void SetUp() override {
+        NetworkTestScreen::SetUp();
+        ASSERT_TRUE(server.port()) << "the server says above why it doesn't start";
+    }
     void TearDown() override {
         for (const DownloadRecord& row : QList(queue().rows())) queue().remove(row.filePath);
         EXPECT_TRUE(waitFor([] { return queue().isIdle(); }));

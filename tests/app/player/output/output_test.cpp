@@ -5,6 +5,7 @@
 #include <QScreen>
 #include <QSignalSpy>
 #include <QUrlQuery>
+#include <stdexcept>
 
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
@@ -36,7 +37,8 @@ class Receiver : public QProcess {
   public:
     explicit Receiver(const char* mood = "willing") {
         start("/usr/bin/python3", {VESMIRA_TEST_SUPPORT "/cast_receiver.py", mood});
-        EXPECT_TRUE(eventually([this] { return canReadLine(); })) << readAllStandardError().toStdString();
+        eventually([this] { return canReadLine() || state() == NotRunning; });
+        if (!canReadLine()) throw std::runtime_error(readAllStandardError().toStdString());  // which ends the test
         port = readLine().trimmed().toUShort();
     }
     ~Receiver() override {
