@@ -160,8 +160,10 @@ TEST(SoundQueue, TellsTheDelayAndKeepsItInPauses) {
         SoundQueue queue(kRate, 1, capacity);
         EXPECT_EQ(queue.problem().empty(), driver == std::string("dummy"));
         const auto written = wave(capacity);
+        queue.pause();  // or the device may make room at any moment
         EXPECT_EQ(queue.write(written.data(), capacity), capacity);
         EXPECT_EQ(queue.write(written.data(), 1), 0);
+        queue.resume();
         std::this_thread::sleep_for(100ms);
         // The clock goes evenly through several of the device's blocks, not in their steps. A busy machine has to be in
         // time for them first.
