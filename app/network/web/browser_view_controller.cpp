@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeDatabase>
+#include <QShortcut>
 #include <algorithm>
 
 #include "app/data/file_kinds.h"
@@ -105,6 +106,10 @@ void BrowserViewController::viewDidLoad() {
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
     connect(browserView_, &WebView::fillsScreen, this, &BrowserViewController::fillScreen);
     connect(browserView_, &WebView::touched, this, [this] { sinceWish_.invalidate(); });
+    // Pages give back the keys that they have no use for, but never this one.
+    leaveKey_ = new QShortcut(QKeySequence(Qt::Key_Escape), browserView_, browserView_, &WebView::leaveFullScreen,
+                              Qt::WidgetWithChildrenShortcut);
+    leaveKey_->setEnabled(false);
 
     bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
     connect(bar_->backButton, &Button::tapped, browserView_, &WebView::goBack);
@@ -172,6 +177,7 @@ void BrowserViewController::fillScreen(bool fills) {
         window->setWindowState(*std::exchange(windowBefore_, {}));
         awake_.reset();
     }
+    leaveKey_->setEnabled(fills);
     if (focus && browserView_->isAncestorOf(focus)) focus->setFocus();
     viewDidLayout();
 }

@@ -13,6 +13,7 @@ class ActionSheet;
 class Alert;
 class BrowserBar;
 class Label;
+class QShortcut;
 class WebView;
 
 // The web browser. A link to a film isn't opened as a page: it is offered to be played or downloaded.
@@ -60,6 +61,7 @@ class BrowserViewController : public PaneViewController {
     QPointer<Alert> alert_;
     QElapsedTimer sinceWish_;                       // of a page, to ask something
     std::optional<Qt::WindowStates> windowBefore_;  // while a film on the page fills the screen
+    QShortcut* leaveKey_ = nullptr;                 // as long as it does
     std::unique_ptr<KeepAwake> awake_;
     std::optional<NetworkActivity> activity_;
     DelayedCalls delayed_;

@@ -192,7 +192,7 @@ TEST_F(WebTest, PagesFillTheScreenAndWaitForTheirReader) {
         ASSERT_TRUE(waitFor([&] { return !app->window()->isFullScreen(); }));
         EXPECT_TRUE(screen->view()->isAncestorOf(page));
     }
-    tap(screens().menuViewController()->view(), "Playlists");  // as when something else comes to the front
+    openMenu("Playlists");  // as when another program asks for something
     EXPECT_FALSE(app->window()->isFullScreen());
     tap(screens().menuViewController()->view(), "Web");
     touch::settle(500);
