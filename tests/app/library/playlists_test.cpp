@@ -82,7 +82,7 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
 
     tap(row(list->table(), "Secret"), "Add to Playlist");
     type(sheet(), "1234");
-    ASSERT_TRUE(touch::waitFor([] { return sheet()->findChild<TableView*>(); }));
+    ASSERT_TRUE(touch::waitFor([] { return screens().presented() && sheet()->findChild<TableView*>(); }));
     tapRow(sheet()->findChild<TableView*>(), "Evening");
     EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt x.avi");
     Passcodes::set(PasscodeOf::folders, {});
