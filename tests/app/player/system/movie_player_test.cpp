@@ -1,5 +1,7 @@
 #include "platform/media/movie_player.h"
 
+#define SDL_MAIN_HANDLED
+#include <SDL.h>
 #include <gtest/gtest.h>
 
 #include <QFile>
@@ -193,6 +195,13 @@ TEST(MoviePlayerTest, ADecoderThatFailsFallsToTheNext) {
     EXPECT_TRUE(lost.failed);
 }
 
+// SDL keeps the driver with which an earlier test has started it.
+void changeSoundDriver(const char* driver) {
+    QThreadPool::globalInstance()->waitForDone();  // the device has closed
+    qputenv("SDL_AUDIODRIVER", driver);
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
 // What reaches the device, without the silence around it. Where a busy machine was late there is silence in it too,
 // into which the last sample fades: both are left out.
 std::vector<int16_t> leftChannelIn(const QString& recording) {
@@ -219,7 +228,7 @@ std::vector<int16_t> leftChannelIn(const QString& recording) {
 // Where devices play from now on.
 QString recordingIn(const QTemporaryDir& folder) {
     const QString path = folder.filePath("sound");
-    qputenv("SDL_AUDIODRIVER", "disk");
+    changeSoundDriver("disk");
     qputenv("SDL_DISKAUDIOFILE", path.toUtf8());
     return path;
 }

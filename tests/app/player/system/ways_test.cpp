@@ -10,6 +10,7 @@
 #include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
+#include "app/data/ui_state.h"
 #include "app/library/library_converter.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/playback_view_controller.h"
@@ -34,6 +35,7 @@ class WaysTest : public testing::Test {
     void TearDown() override {
         if (screen()) screen()->closeScreen();
         touch::settle();
+        uiState().remove("ChosenInFolderKey");  // or the next film plays the tracks that were chosen for this one
     }
 
     static QString inLibrary(const QString& name) { return LibraryFiles::libraryFolder() + '/' + name; }
@@ -345,8 +347,9 @@ TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
         emit RunningApp::delegate->enteredBackground();
         EXPECT_EQ(player->session().isPaused(), pauses);
     }
+    const bool wasFull = AppWindow::main()->isFullScreen();  // as on a small screen
     QTest::keyClick(AppWindow::main()->windowHandle(), Qt::Key_F);
-    EXPECT_TRUE(AppWindow::main()->isFullScreen());
+    EXPECT_NE(AppWindow::main()->isFullScreen(), wasFull);
     player->session().close();
     EXPECT_GE(ResumeRecords::find(path).value_or(ResumeRecord()).position, 21);
     EXPECT_FALSE(SystemPlayerViewController::playBySystemPlayer(film("convert/film.mkv")));
