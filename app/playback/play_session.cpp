@@ -100,6 +100,7 @@ void PlaySession::play(const PlayRequest& request) {
     stepsBack_ = somethingPlayed_ = false;
     failuresInARow_ = 0;
     adjustments_.paused = false;
+    upcoming_ = {};  // its number was one of the other list
     chosen_ = {};
     wanted_ = TrackChoice::lastIn(request_.playlist[request_.index]);
     openItem(request_.index);
