@@ -19,6 +19,10 @@ FilmWindow::FilmWindow(PlaySession& session) : session_(session), window_(AppWin
         awake_.reset();
     });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &FilmWindow::leave);  // before its state is remembered
+    constexpr std::chrono::minutes longAbsence(5);
+    absence_.setSingleShot(true);
+    absence_.setInterval(longAbsence);
+    connect(&absence_, &QTimer::timeout, this, [this] { awake_.reset(); });
 }
 
 FilmWindow::~FilmWindow() = default;
@@ -49,10 +53,14 @@ void FilmWindow::setFullScreen(bool full) {
 }
 
 // What is only heard lets the screen go dark. Between two items nothing changes: after a long time without a touch, the
-// device would fall asleep at once.
+// device would fall asleep at once. But a server may stay away all night.
 void FilmWindow::keepAwake(bool isPictureSeen) {
     if (session_.isPaused()) return awake_.reset();
-    if (!session_.isLoaded()) return;
+    if (!session_.isLoaded()) {
+        if (!absence_.isActive()) absence_.start();
+        return;
+    }
+    absence_.stop();
     const bool isWatched = isPictureSeen && !session_.isAudioOnly() && session_.capabilities().picture;
     const KeepAwake::What what = isWatched ? KeepAwake::What::screen : KeepAwake::What::device;
     if (!awake_ || awake_->what() != what)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QTimer>
 #include <memory>
 
 class AppWindow;
@@ -31,6 +32,7 @@ class FilmWindow : public QObject {
     PlaySession& session_;
     AppWindow* const window_;  // outlives all screens
     std::unique_ptr<KeepAwake> awake_;
+    QTimer absence_;  // since when nothing has played that should
     bool isInside_ = false, awaitsMaximum_ = false;
     bool wasMaximized_ = false, madeFullScreen_ = false;
 };
