@@ -36,10 +36,9 @@ QString FtpPassword::kept() {
 }
 
 void FtpPassword::keep(const QString& password) {
-    Credentials::setPassword(keyringAccount(), password);
+    const bool isInKeyring = Credentials::keepQuietly(keyringAccount(), password);
     QFile::remove(ownFile());
-    if (QFile file(ownFile());
-        !Credentials::areKept() && file.open(QIODevice::WriteOnly, QFile::ReadOwner | QFile::WriteOwner))
+    if (QFile file(ownFile()); !isInKeyring && file.open(QIODevice::WriteOnly, QFile::ReadOwner | QFile::WriteOwner))
         file.write(password.toLatin1());
     SettingsStore::set(formerSetting, {});
 }
