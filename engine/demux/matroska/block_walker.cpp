@@ -1,6 +1,7 @@
 #include "engine/demux/matroska/block_walker.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "engine/base/abort_flag.h"
 
@@ -131,7 +132,7 @@ std::optional<int64_t> last_block_time(stream_t* stream) {
 bool states_end_as_length(stream_t* stream, int64_t start, int64_t length) {
     if (start <= 0 || length <= start) return false;
     const auto last = last_block_time(stream);
-    return last && *last < length + start / 2;
+    return last && std::abs(*last - length) < start / 2;
 }
 
 }  // namespace mkv

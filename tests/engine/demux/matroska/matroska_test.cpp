@@ -337,15 +337,23 @@ TEST(Matroska, BeginsWithItsFirstBlockAlsoBelowZero) {
 }
 
 TEST(Matroska, TellsHowLongAFilmIsThatBeginsLate) {
-    constexpr int start = 95'001'000;  // as cut out of a day's recording, with its times
-    byte_composer clusters;
-    for (int second = 0; second < 40; second++) clusters.add(cluster(start + second * 1000, block(1, 0, 0x80, frame)));
-    for (const double stated : {start + 40'000, 40'000}) {
-        const auto info = element(ID_INFO, element(ID_DURATION, bytes().be(std::bit_cast<uint64_t>(stated), 8)));
+    struct {
+        int start;
+        double stated, seconds;
+    } const films[] = {
+        {95'001'000, 95'041'000, 40},  // as cut out of a day's recording, with its times
+        {95'001'000, 40'000, 40},
+        {10'000, 600'000, 600},  // most of it hasn't arrived yet
+    };
+    for (const auto& film : films) {
+        byte_composer clusters;
+        for (int time = 0; time < 40'000; time += 1000)
+            clusters.add(cluster(film.start + time, block(1, 0, 0x80, frame)));
+        const auto info = element(ID_INFO, element(ID_DURATION, bytes().be(std::bit_cast<uint64_t>(film.stated), 8)));
         for (const char* reader : {"mkv", "lavf"}) {
             const opened_file file(file_of(picture, clusters, info).stream(), reader);
             ASSERT_TRUE(file);
-            EXPECT_NEAR(demuxer_get_time_length(file), 40, 0.001) << reader << " " << stated;
+            EXPECT_NEAR(demuxer_get_time_length(file), film.seconds, 0.001) << reader << " " << film.stated;
         }
     }
 }
