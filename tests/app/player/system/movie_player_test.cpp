@@ -8,6 +8,7 @@
 #include <QTemporaryDir>
 #include <QThreadPool>
 #include <QtEndian>
+#include <atomic>
 #include <cmath>
 #include <thread>
 
@@ -176,9 +177,11 @@ TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
 }
 
 libav::Decoder breaksAfterTwentyPictures(const AVStream& stream) {
+    static std::atomic<int> pictures;
+    pictures = 0;
     libav::Decoder decoder = libav::decoderFor(stream, avcodec_find_decoder(stream.codecpar->codec_id));
     decoder->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
-        return context->frame_number >= 20 ? AVERROR(EIO) : avcodec_default_get_buffer2(context, frame, flags);
+        return pictures++ >= 20 ? AVERROR(EIO) : avcodec_default_get_buffer2(context, frame, flags);
     };
     return libav::opened(std::move(decoder));
 }
