@@ -269,7 +269,7 @@ TEST_F(WaysTest, TheLibraryConvertsAndPlays) {
     ASSERT_TRUE(eventually([&] { return touch::button(list->view()->window(), "OK"); }));
     touch::button(list->view()->window(), "OK")->click();
     ASSERT_TRUE(playsBy(Way::system));
-    EXPECT_EQ(session().title(), "plain_sound.mov");
+    EXPECT_TRUE(session().title().startsWith("plain_sound.m")) << "MP4 takes plain sound only with newer FFmpeg";
 }
 
 TEST_F(WaysTest, TheListOfConversionsFollowsTheOneThatRuns) {
