@@ -53,7 +53,8 @@ TEST_F(TransferScreenTest, ServesWhileItIsOpenAndShowsWhatArrives) {
     EXPECT_TRUE(shows("683.6KB / 683.6KB"));
 
     auto slow = connectTo(
-        55555, "POST / HTTP/1.1\r\nX-File-Name: slow.mkv\r\nContent-Length: 2500000\r\n\r\n" + noise(1'250'000));
+        55555, "POST / HTTP/1.1\r\nHost: localhost\r\nX-File-Name: slow.mkv\r\nContent-Length: 2500000\r\n\r\n" +
+                   noise(1'250'000));
     EXPECT_TRUE(shows("1.192M / 2.384M") && shows("50 %"));
     slow.reset();
     EXPECT_TRUE(shows("Didn't arrive"));
