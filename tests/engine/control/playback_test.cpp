@@ -247,7 +247,8 @@ TEST_F(Playback, PicturesGoByWhatIsHeard) {
         SCOPED_TRACE(delay);
         given = 0;
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(VESMIRA_MEDIA "/long.mkv", {.audio_delay = delay})));
-        const auto queued = [&] { return given - (engine_position + delay); };
+        const float ahead = std::max(delay, 0.f);  // else it begins with silence, which counts as well
+        const auto queued = [&] { return given - (engine_position + ahead); };
         // A busy machine may tell the place a little late.
         ASSERT_TRUE(wait_for(patience, [&](auto&) {
             const double waiting = queued();

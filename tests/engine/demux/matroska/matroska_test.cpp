@@ -351,7 +351,7 @@ TEST(Matroska, TellsHowLongAFilmIsThatBeginsLate) {
             clusters.add(cluster(film.start + time, block(1, 0, 0x80, frame)));
         const auto info = element(ID_INFO, element(ID_DURATION, bytes().be(std::bit_cast<uint64_t>(film.stated), 8)));
         for (const char* reader : {"mkv", "lavf"}) {
-            const opened_file file(file_of(picture, clusters, info).stream(), reader);
+            const opened_file file(file_of(sound, clusters, info).stream(), reader);
             ASSERT_TRUE(file);
             EXPECT_NEAR(demuxer_get_time_length(file), film.seconds, 0.001) << reader << " " << film.stated;
         }
