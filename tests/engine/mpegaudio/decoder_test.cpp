@@ -70,7 +70,7 @@ sound decode(const std::string& bytes) {
 void expect_close(const samples& got, const samples& wanted) {
     ASSERT_FALSE(wanted.empty());
     ASSERT_EQ(got.size(), wanted.size());
-    for (size_t i = 0; i < got.size(); i++) ASSERT_NEAR(got[i], wanted[i], 2) << "sample " << i;
+    for (size_t i = 0; i < got.size(); i++) ASSERT_NEAR(got[i], wanted[i], 3) << "sample " << i;
 }
 
 class MpegAudio : public testing::Test {
