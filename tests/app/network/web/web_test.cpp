@@ -20,6 +20,14 @@ class WebTest : public ServedFolderTestScreen {
   protected:
     WebTest() : ServedFolderTestScreen("http") {}
 
+    // Newer releases of Qt can't end with a page that is open, or waits behind another entry of the menu.
+    static void TearDownTestSuite() {
+        screens().menuViewController()->open("Web");
+        screens().panesController()->closeLastPane();
+        touch::settle();
+        ServedFolderTestScreen::TearDownTestSuite();
+    }
+
     static void enter(QWidget* screen, const QString& address) {
         fill(screen, {{"Address", address}});
         for (TextField* field : screen->findChildren<TextField*>()) {
