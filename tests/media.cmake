@@ -49,6 +49,7 @@ sample(pq.mkv ${small} -pix_fmt yuv420p10 -c:v libx265 -preset fast
        -x265-params log-level=none:colorprim=bt2020:transfer=smpte2084:colormatrix=bt2020nc)
 sample(upright_pq.mp4 ${turned} -i ${media_folder}/pq.mkv -c copy -tag:v hvc1 ${turned_behind})
 sample(hlg.webm ${small} -pix_fmt yuv420p10 -c:v libvpx-vp9 -b:v 1M -deadline realtime -cpu-used 8
+       -vf setparams=color_trc=arib-std-b67:colorspace=bt2020nc
        -color_trc arib-std-b67 -colorspace bt2020nc)  # only the container tells how bright it is
 sample(vp8.webm ${odd} -pix_fmt yuv420p -c:v libvpx -b:v 1M -auto-alt-ref 1 -lag-in-frames 10)
 sample(vp9.webm ${odd} -pix_fmt yuv420p -c:v libvpx-vp9 -b:v 1M -deadline realtime -cpu-used 8)

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <random>
 
+#include "engine/base/ffmpeg.h"
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/demux/demuxer.h"
@@ -67,10 +68,13 @@ sound decode(const std::string& bytes) {
     return result;
 }
 
+// Newer releases of FFmpeg calculate a few samples less exactly.
+constexpr int tolerance = LIBAVCODEC_VERSION_MAJOR < 61 ? 2 : 8;
+
 void expect_close(const samples& got, const samples& wanted) {
     ASSERT_FALSE(wanted.empty());
     ASSERT_EQ(got.size(), wanted.size());
-    for (size_t i = 0; i < got.size(); i++) ASSERT_NEAR(got[i], wanted[i], 3) << "sample " << i;
+    for (size_t i = 0; i < got.size(); i++) ASSERT_NEAR(got[i], wanted[i], tolerance) << "sample " << i;
 }
 
 class MpegAudio : public testing::Test {
