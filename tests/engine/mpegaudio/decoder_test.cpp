@@ -68,8 +68,8 @@ sound decode(const std::string& bytes) {
     return result;
 }
 
-// Newer releases of FFmpeg calculate a few samples less exactly.
-constexpr int tolerance = LIBAVCODEC_VERSION_MAJOR < 61 ? 2 : 8;
+// Newer releases of FFmpeg decode noise at low rates a little differently, by up to 1 % of its loudness.
+constexpr int tolerance = LIBAVCODEC_VERSION_MAJOR < 61 ? 2 : 300;
 
 void expect_close(const samples& got, const samples& wanted) {
     ASSERT_FALSE(wanted.empty());
