@@ -1,3 +1,4 @@
+#include "engine/base/ffmpeg.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/subtitles/track.h"
 #include "tests/support/reader_checks.h"
@@ -51,17 +52,19 @@ TEST(Ogg, PlaysAndSeeksThroughJoinedSongs) {
 }
 
 TEST(Ogg, PlaysJoinedOpusSongsWithoutAGap) {
+    // The song that newer releases of FFmpeg write ends some samples off.
+    constexpr double exact = LIBAVCODEC_VERSION_MAJOR < 61 ? 1e-6 : 2e-4;
     const byte_composer song = file_bytes(VESMIRA_MEDIA "/containers/song.opus");
     const double length = opened_file(song.stream(), "ogg")->duration;
     const opened_file file(byte_composer(song).add(song).stream());  // both have the same serial number
-    EXPECT_NEAR(file->duration, 2 * length, 2e-4);
+    EXPECT_NEAR(file->duration, 2 * length, exact);
     double heard_until = 0;
     while (ds_fill_buffer(file->audio)) {
         const demux_packet_t& packet = *file->audio->current;
-        EXPECT_NEAR(packet.pts + packet.skip_start / 48000.0, heard_until, 2e-4);
+        EXPECT_NEAR(packet.pts + packet.skip_start / 48000.0, heard_until, exact);
         heard_until = packet.endpts - packet.skip_end / 48000.0;
     }
-    EXPECT_NEAR(heard_until, 2 * length, 2e-4);
+    EXPECT_NEAR(heard_until, 2 * length, exact);
     demux_seek(file, float(length) + 1, 0, EXACT);
     ASSERT_TRUE(ds_fill_buffer(file->audio));
     EXPECT_NEAR(file->audio->pts, length + 0.9, 0.021);
