@@ -5,7 +5,7 @@
 #include "app/player/playback_view_controller.h"
 #include "platform/foundation/property_list.h"
 #include "platform/media/library/media_address.h"
-#include "tests/app/player/engine/running_app.h"
+#include "tests/support/running_app.h"
 #include "tests/support/touch.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "app/playback/picture/player_view.h"
 #include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
-#include "tests/app/player/engine/running_app.h"
+#include "tests/support/running_app.h"
 #include "tests/support/touch.h"
 
 namespace {

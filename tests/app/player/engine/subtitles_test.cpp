@@ -7,8 +7,8 @@
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/playback_view_controller.h"
 #include "platform/foundation/text_encoding.h"
-#include "tests/app/player/engine/running_app.h"
 #include "tests/support/local_server.h"
+#include "tests/support/running_app.h"
 #include "tests/support/touch.h"
 
 TEST(SubtitledFilmTest, ShowsWhatIsSaid) {

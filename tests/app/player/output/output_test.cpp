@@ -20,8 +20,8 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/screens/screen_modes.h"
 #include "platform/ui/screens/second_screen.h"
-#include "tests/app/player/engine/running_app.h"
 #include "tests/support/program.h"
+#include "tests/support/running_app.h"
 #include "tests/support/touch.h"
 
 namespace {

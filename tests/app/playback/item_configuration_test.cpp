@@ -1,8 +1,9 @@
+#include "app/playback/item_configuration.h"
+
 #include <thread>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/resume_records.h"
-#include "app/playback/item_configuration.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/ways.h"
 #include "tests/app/player/player_test_screen.h"

@@ -21,7 +21,7 @@
 #include "platform/foundation/property_list.h"
 #include "platform/net/file_server.h"
 #include "platform/ui/controls/label.h"
-#include "tests/app/player/engine/running_app.h"
+#include "tests/support/running_app.h"
 #include "tests/support/touch.h"
 
 namespace {
