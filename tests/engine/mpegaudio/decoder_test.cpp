@@ -68,10 +68,7 @@ sound decode(const std::string& bytes) {
     return result;
 }
 
-// Newer releases of FFmpeg decode noise at low rates a little differently, by up to 1 % of its loudness.
-constexpr int tolerance = LIBAVCODEC_VERSION_MAJOR < 61 ? 2 : 300;
-
-void expect_close(const samples& got, const samples& wanted) {
+void expect_close(const samples& got, const samples& wanted, int tolerance = 2) {
     ASSERT_FALSE(wanted.empty());
     ASSERT_EQ(got.size(), wanted.size());
     for (size_t i = 0; i < got.size(); i++) ASSERT_NEAR(got[i], wanted[i], tolerance) << "sample " << i;
@@ -98,7 +95,9 @@ TEST_F(MpegAudio, EqualsWhatFfmpegDecodes) {
         SCOPED_TRACE(options);
         const std::string bytes = encode(options);
         const bool layer2 = options.find("mp2") != options.npos, mono = options.find("-ac 1") != options.npos;
-        expect_close(decode(bytes).heard, reference(bytes, mono, layer2 ? "-c:a mp2float" : ""));
+        // Older releases of FFmpeg have a border between two bands at the wrong line there.
+        const bool differs = LIBAVCODEC_VERSION_MAJOR < 61 && options == "-ar 24000 -f mp3";
+        expect_close(decode(bytes).heard, reference(bytes, mono, layer2 ? "-c:a mp2float" : ""), differs ? 300 : 2);
     }
 }
 
