@@ -181,8 +181,8 @@ void SourcesViewController::openSaved(const ServerRecord& server) {
     }
     const std::optional<ServerKind> kind = serverKind(server.type);
     if (!kind || (kind->mayOpen && !kind->mayOpen())) return table_->deselect();
-    const auto open = [this, kind](const ServerRecord& whole) {
-        RemoteFolderViewController* browser = kind->browser(whole);
+    const auto open = [this, browserOf = kind->browser](const ServerRecord& whole) {
+        RemoteFolderViewController* browser = browserOf(whole);
         showPane(browser, titleOf(whole));
         return browser;
     };
