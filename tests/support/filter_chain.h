@@ -6,6 +6,7 @@
 //   EXPECT_EQ(output.pictures.at(0).at(0, 3, 5), 45);
 #pragma once
 #include <gtest/gtest.h>
+#include <sanitizer/asan_interface.h>
 
 #include <array>
 #include <functional>
@@ -81,6 +82,32 @@ inline constexpr vo_functions_t test_output = {.config = test_screen::config,
                                                .draw_osd = [] {},
                                                .flip_page = [] { output.flips++; }};
 
+// Lends pictures of which only the visible bytes may be touched. Others have room around them, since libraries write in
+// whole vectors: a filter's stray write would land there, or in the next plane, and nobody would notice.
+inline void lend_tight_picture(vf_instance_t&, mp_image_t& mpi) {
+    const unsigned flags = mpi.flags & (MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_RGB_PALETTE);
+    if (mpi.type != MP_IMGTYPE_TEMP || flags != MP_IMGFLAG_ACCEPT_STRIDE) return;
+    const bool packed = !(mpi.flags & MP_IMGFLAG_PLANAR);
+    const int width = mpi.width + (packed ? mpi.width & mpi.chroma_x_shift : 0);  // pairs of pixels are whole
+    const auto blocks = std::make_shared<std::array<std::shared_ptr<uint8_t>, 4>>();
+    for (int i = 0; i < mpi.planes_with_samples(); i++) {
+        const size_t bytes = size_t(mpi.row_bytes(i, width)), stride = (bytes + 63) / 32 * 32;
+        const size_t rows = size_t(mpi.rows(i, mpi.height)), size = stride * (rows + 3);
+        const auto release = [size](uint8_t* block) {
+            ASAN_UNPOISON_MEMORY_REGION(block, size);
+            delete[] block;
+        };
+        uint8_t* const block = new uint8_t[size]();
+        (*blocks)[size_t(i)] = {block, release};
+        mpi.planes[i] = block + stride;
+        mpi.stride[i] = int(stride);
+        ASAN_POISON_MEMORY_REGION(block, size);
+        for (size_t y = 1; y <= rows; y++) ASAN_UNPOISON_MEMORY_REGION(block + y * stride, bytes);
+    }
+    mpi.memory = blocks;
+    mpi.flags |= MP_IMGFLAG_DIRECT;
+}
+
 class chain : public testing::Test {
   protected:
     void SetUp() override { output = {}; }
@@ -96,7 +123,9 @@ class chain : public testing::Test {
         vf_uninit_filter_chain(head);
         output.pictures.clear();
         m_type_filters.parse({}, "vf", text, &vf_settings);
-        head = append_filters(vf_open_output(test_output, film_facts));
+        vf_instance_t* const last = vf_open_output(test_output, film_facts);
+        last->get_image = lend_tight_picture;
+        head = append_filters(last);
         vf_settings.clear();
         return head->next;
     }
