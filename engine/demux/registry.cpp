@@ -105,8 +105,6 @@ void (*keep_unselected_subtitle)(sh_sub_t&, const demux_packet_t&) = [](sh_sub_t
 
 namespace {
 
-constexpr int LAST_NAMED_TYPE = 46;
-
 constexpr struct {
     const char* extension;
     int type;
@@ -224,11 +222,10 @@ int type_by_name(const std::string& text, const char* option, bool& force) {
     force = text.starts_with('+');
     const char* name = text.c_str() + force;
     if (!*name) return 0;
-    for (auto row = demuxer_list; *row; row++)
-        if ((*row)->type <= LAST_NAMED_TYPE && !strcmp(name, (*row)->name)) return (*row)->type;
     char* end;
-    long type = strtol(name, &end, 0);
-    if (!*end && type > 0 && type <= LAST_NAMED_TYPE) return int(type);
+    const long type = strtol(name, &end, 0);
+    for (auto row = demuxer_list; *row; row++)
+        if (!strcmp(name, (*row)->name) || (!*end && (*row)->type == type)) return (*row)->type;
     mp_msg(MSGT_DEMUXER, MSGL_ERR, "-%s %s does not exist.\n", option, text.c_str());
     return -1;
 }
@@ -340,7 +337,6 @@ void demuxer_help() {
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_DEMUXERS\n");
     for (auto row = demuxer_list; *row; row++) {
         const demuxer_desc_t& desc = **row;
-        if (desc.type > LAST_NAMED_TYPE) continue;
         if (*desc.comment)
             mp_msg(MSGT_DEMUXER, MSGL_INFO, "%10s  %2d   %s (%s)\n", desc.name, desc.type, desc.info, desc.comment);
         else

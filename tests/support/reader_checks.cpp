@@ -176,7 +176,9 @@ TEST_P(Reader, AgreesWithFfprobe) {
     }
     auto ids = track_ids(row);
     ASSERT_FALSE(ids.empty());
-    for (const probed_track& track : ffprobe(path_of(row))) {
+    const std::vector<probed_track> tracks = ffprobe(path_of(row));
+    ASSERT_FALSE(tracks.empty()) << "ffprobe can't judge this container: test it by composed files";
+    for (const probed_track& track : tracks) {
         std::vector<int>& left = ids[track.kind];
         ASSERT_FALSE(left.empty()) << "a track is missing: " << track.kind;
         for (const source from : {source::whole, source::in_pieces, source::unknown_length})

@@ -1,6 +1,9 @@
 // Queues, stream headers and clip information, without a real container.
 #include <gtest/gtest.h>
 
+#include <map>
+#include <set>
+
 #include "tests/engine/demux/fake_reader.h"
 #include "tests/support/engine_bridge.h"
 
@@ -170,4 +173,16 @@ TEST(Seeking, EmptiesTheQueuesOnlyWhenItCan) {
     EXPECT_FALSE(file->video->eof);
     EXPECT_EQ(demuxer_get_time_length(file), 0);
     EXPECT_EQ(demuxer_get_percent_pos(file), 0);
+}
+
+// Or one is taken for the other: a reader that was copied, and kept its type.
+TEST(Readers, HaveNamesAndTypesOfTheirOwn) {
+    std::map<int, std::string> by_type;
+    std::set<std::string> names;
+    for (auto reader = demuxer_list; *reader; reader++) {
+        const std::string name = (*reader)->name;
+        EXPECT_TRUE(names.insert(name).second) << name << " is there twice";
+        const auto& [type, first] = *by_type.emplace((*reader)->type, name).first;
+        EXPECT_EQ(first, name) << "both are of type " << type;
+    }
 }
