@@ -8,6 +8,7 @@
 #include <string>
 
 #include "engine/base/lavc.h"
+#include "engine/codecs/dec_audio.h"
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/video/img_format.h"
 
@@ -105,6 +106,23 @@ TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
     }
     EXPECT_GT(listed, 200);
     EXPECT_EQ(mp_tag2codec_id(0x50, true), AV_CODEC_ID_MP2) << "not its rare relative";
+}
+
+// Either half alone decodes nothing. Rows without a format only keep the place of a driver that there isn't.
+TEST_F(codec_file, built_in_rows_and_drivers_know_each_other) {
+    ASSERT_TRUE(parse_codec_cfg(nullptr));
+    const auto compare = [](auto driver, const std::vector<codecs_t>& rows) {
+        std::set<std::string> drivers, in_rows;
+        for (const codecs_t& row : rows) in_rows.insert(row.drv);
+        for (; *driver; driver++) {
+            drivers.insert((*driver)->info->short_name);
+            EXPECT_TRUE(in_rows.contains((*driver)->info->short_name)) << (*driver)->info->short_name << " has no row";
+        }
+        for (const codecs_t& row : rows)
+            EXPECT_TRUE(row.fourcc[0] == CODECS_EMPTY || drivers.contains(row.drv)) << "there is no driver " << row.drv;
+    };
+    compare(mpcodecs_vd_drivers, video_codecs);
+    compare(mpcodecs_ad_drivers, audio_codecs);
 }
 
 }  // namespace
