@@ -36,6 +36,10 @@
 
 namespace {
 
+std::string lines(const QStringList& texts) {
+    return texts.join('\n').toStdString();
+}
+
 // A settings screen in a window, touched as a finger would.
 class SettingsTest : public testing::Test {
   protected:
@@ -97,39 +101,35 @@ class SettingsTest : public testing::Test {
     }
 
     // What each row of the screen stores: "Title: key = value", with numbers as they are and texts in quotes; or opens.
-    std::vector<std::string> changes(SettingsScreen* screen) {
-        std::vector<std::string> all;
+    std::string changes(SettingsScreen* screen) {
+        QStringList all;
         for (RowIndex row; row.section < screen->table()->sectionCount(); ++row.section) {
             for (row.row = 0; row.row < screen->table()->rowCount(row.section); ++row.row) {
                 const QVariantMap before = SettingsStore::file().map();
                 const QString title = cell(screen, row)->textLabel()->text();
                 const QString opened = change(screen, row);
-                if (!opened.isEmpty()) all.push_back((title + " opens " + opened).toStdString());
+                if (!opened.isEmpty()) all.append(title + " opens " + opened);
                 const QVariantMap after = SettingsStore::file().map();
                 for (auto value = after.begin(); value != after.end(); ++value) {
                     if (before.value(value.key()) == *value) continue;
-                    const bool text = value->typeId() == QMetaType::QString;
-                    all.push_back((title + ": " + value.key() + " = " + (text ? "\"" : "") + value->toString() +
-                                   (text ? "\"" : ""))
-                                      .toStdString());
+                    const QString quote = value->typeId() == QMetaType::QString ? "\"" : "";
+                    all.append(title + ": " + value.key() + " = " + quote + value->toString() + quote);
                 }
             }
         }
-        return all;
+        return lines(all);
     }
 
     AppWindow window;
     NavigationController* navigation = nullptr;
 };
 
-using Lines = std::vector<std::string>;
-
 TEST_F(SettingsTest, EveryRowStoresItsSetting) {
     EXPECT_EQ(changes(show<SkipSettingsViewController>()),
-              (Lines{"Skip Leader: VideoSkipBeginning = \"1\"", "Skip Leader Time: VideoSkipBeginningTime = 77",
+              lines({"Skip Leader: VideoSkipBeginning = \"1\"", "Skip Leader Time: VideoSkipBeginningTime = 77",
                      "Skip Trailer: VideoSkipEnding = \"1\"", "Skip Trailer Time: VideoSkipEndingTime = 77"}));
     EXPECT_EQ(changes(show<GeneralSettingsViewController>()),
-              (Lines{"Start From Beginning: VideoStartPlace = \"1\"", "Pause In Background: PauseBackground = \"1\"",
+              lines({"Start From Beginning: VideoStartPlace = \"1\"", "Pause In Background: PauseBackground = \"1\"",
                      "Skip Leader and Trailer opens Skip Leader and Trailer", "H/W Decoder: HardwareDecoding = \"0\"",
                      "Hybrid Decoding: HybridDecoding = \"0\"", "Gesture Of Seek: SeekGestureSelect = \"Disabled\"",
                      "Simple Seek Interval: SeekInterval = \"1 MIN\"", "Touch Pause: PauseOfGesture = \"0\"",
@@ -142,7 +142,7 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
     EXPECT_FALSE(cell(skips, {0, 0})->switchControl()->isEnabled()) << "films start from the beginning now";
     EXPECT_TRUE(cell(skips, {0, 0})->switchControl()->isOn());
     EXPECT_EQ(changes(show<NetworkSettingsViewController>()),
-              (Lines{"Cache Size: CacheSizeKey = \"100\"", "Dual-core Decoding: VideoMultiThread = \"0\"",
+              lines({"Cache Size: CacheSizeKey = \"100\"", "Dual-core Decoding: VideoMultiThread = \"0\"",
                      "Skip Loop Filter: VideoSkipLoopfilter = \"1\"", "Skip Frame: VideoSkipFrame = \"1\"",
                      "Use FFmpeg: FFmpegPluginOn = \"1\"", "Auto Select Demuxer: AutoDemuxerOnOffKey = \"1\"",
                      "RTSP: RtspProtocolKey = \"Use RTP over RTSP(UDP)\"",
@@ -150,10 +150,10 @@ TEST_F(SettingsTest, EveryRowStoresItsSetting) {
                      "Flip Horizontal: FlipHorKey = \"1\"", "Flip Vertical: FlipVerKey = \"1\""}));
     EXPECT_EQ(
         changes(show<SubtitleSettingsViewController>()),
-        (Lines{"Subtitle Color: SubtitleColor = \"Purple\"", "Subtitle Border Color: SubtitleBorderColor = \"Purple\"",
+        lines({"Subtitle Color: SubtitleColor = \"Purple\"", "Subtitle Border Color: SubtitleBorderColor = \"Purple\"",
                "Encoding: SRTEncodingMethod = \"Western Europe (Mac)\""}));
     EXPECT_EQ(changes(show<SettingsViewController>()),
-              (Lines{"Use QuickTime: QuickTimePluginOn = \"1\"", "Auto Discovery: AutoDiscover = \"0\"",
+              lines({"Use QuickTime: QuickTimePluginOn = \"1\"", "Auto Discovery: AutoDiscover = \"0\"",
                      "Simple Player Screen: SimpleUI = \"1\"", "Theme Color: ThemeNewStyleColor = \"Orange\"",
                      "General opens General", "Subtitle opens Subtitle", "Network opens Network",
                      "Set Application Password opens Passcode", "Set Folder Password opens Passcode"}));

@@ -33,19 +33,33 @@ QStringList placesIn(const QString& text) {
 }
 
 TEST(TranslationsTest, SayTheSameInEveryLanguage) {
-    const QStringList english = textsOf("ru").keys();
-    ASSERT_FALSE(english.isEmpty());
+    QMap<QString, QString> all;
+    for (const QString& language : languages().mid(1)) all.insert(textsOf(language));
+    ASSERT_FALSE(all.isEmpty());
     for (const QString& language : languages().mid(1)) {
         const std::string name = language.toStdString();
         const QMap<QString, QString> texts = textsOf(language);
-        for (const QString& text : english) EXPECT_TRUE(texts.contains(text)) << name << ": " << text.toStdString();
+        QJsonObject missing;  // as a file that only has to be filled in
+        for (const QString& text : all.keys())
+            if (!texts.contains(text)) missing.insert(text, "");
+        EXPECT_TRUE(missing.isEmpty()) << name << " lacks\n" << QJsonDocument(missing).toJson().constData();
         for (auto text = texts.begin(); text != texts.end(); ++text) {
-            EXPECT_TRUE(english.contains(text.key())) << name << ": " << text.key().toStdString();
             EXPECT_FALSE(text->isEmpty()) << name << ": " << text.key().toStdString();
             EXPECT_EQ(placesIn(*text), placesIn(text.key())) << name << ": " << text.key().toStdString();
         }
         for (const QString& help : QDir(":/help/en").entryList(QDir::Files))
             EXPECT_TRUE(QFile::exists(":/help/" + language + '/' + help)) << name << ": " << help.toStdString();
+    }
+}
+
+TEST(TranslationsTest, AreInTheDesktopEntry) {
+    QFile file(VESMIRA_TEST_SUPPORT "/../../resources/desktop/org.vesmira.Vesmira.desktop");
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QString entry = QString::fromUtf8(file.readAll());
+    for (const QString& language : languages().mid(1)) {
+        const QString locale = QLocale(language).name();  // such as "zh_TW"; desktops also take "ru" for "ru_RU"
+        const QRegularExpression text(QString(R"(\n\w+\[(%1|%2)\]=)").arg(locale, locale.section('_', 0, 0)));
+        EXPECT_EQ(entry.count(text), 3) << language.toStdString() << ": GenericName, Comment, Keywords";
     }
 }
 
