@@ -98,7 +98,12 @@ bool parse_strings(const m_option_t&, std::string_view, std::string_view value, 
 }
 
 bool parse_flag(const m_option_t& option, std::string_view, std::string_view value, void* target) {
-    *static_cast<int*>(target) = int(value == "no" || value == "0" ? option.min : option.max);
+    *static_cast<int*>(target) = int(says_no(value) ? option.min : option.max);
+    return true;
+}
+
+bool parse_switch(const m_option_t&, std::string_view, std::string_view value, void* target) {
+    *static_cast<int*>(target) = !says_no(value);
     return true;
 }
 
@@ -127,20 +132,8 @@ bool parse_preset(const m_option_t& option, std::string_view name, std::string_v
     return false;
 }
 
-bool parse_subconfig(const m_option_t& option, std::string_view name, std::string_view value, void*) {
-    option_item item;
-    while (!value.empty()) {
-        if (!take_option_item(value, ':', item)) return refuse("has a malformed value", item.name, value);
-        const m_option_t* row = m_option_find(static_cast<const m_option_t*>(option.priv), item.name);
-        if (!row) {
-            mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Option %.*s doesn't have a suboption named %.*s\n", shown(name),
-                   name.data(), shown(item.name), item.name.data());
-            return false;
-        }
-        if (row->type->takes_value && !item.has_value) return refuse("needs a value", item.name, item.value);
-        if (!row->type->parse(*row, item.name, item.value, row->target)) return false;
-    }
-    return true;
+bool parse_subconfig(const m_option_t& option, std::string_view, std::string_view value, void*) {
+    return m_option_set(static_cast<const m_option_t*>(option.priv), value);
 }
 
 bool call_function(const m_option_t& option, std::string_view, std::string_view, void*) {
@@ -156,13 +149,20 @@ const m_option_type_t m_type_double = {"Double", true, parse_real<double>};
 const m_option_type_t m_type_string = {"String", true, parse_string};
 const m_option_type_t m_type_strings = {"String list", true, parse_strings};
 const m_option_type_t m_type_flag = {"Flag", false, parse_flag};
+const m_option_type_t m_type_switch = {"Flag", false, parse_switch};
 const m_option_type_t m_type_preset = {"Object presets", true, parse_preset};
 const m_option_type_t m_type_subconfig = {"Subconfig", true, parse_subconfig};
 const m_option_type_t m_type_call = {"Function", false, call_function};
 
-const m_option_t* m_option_find(const m_option_t* table, std::string_view name) {
-    for (; table && table->name; table++)
+const m_option_t* m_option_find(const m_option_t* table, std::string_view name, std::string_view& value) {
+    for (; table && table->name; table++) {
         if (equals_ignoring_case(name, table->name)) return table;
+        if (table->type == &m_type_switch && name.starts_with("no") &&
+            equals_ignoring_case(name.substr(2), table->name)) {
+            value = says_no(value) ? "yes" : "no";
+            return table;
+        }
+    }
     return nullptr;
 }
 
@@ -200,7 +200,7 @@ std::shared_ptr<void> m_struct_alloc(const m_struct_t& description) {
 }
 
 bool m_struct_set(const m_struct_t& description, void* record, std::string_view name, std::string_view value) {
-    const m_option_t* field = m_option_find(description.fields, name);
+    const m_option_t* field = m_option_find(description.fields, name, value);
     if (!field) {
         mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Struct %s doesn't have any %.*s field\n", description.name, shown(name),
                name.data());
@@ -212,44 +212,14 @@ bool m_struct_set(const m_struct_t& description, void* record, std::string_view 
     return false;
 }
 
-bool subopt_parse(std::string_view options, const opt_t* table) {
-    while (!options.empty()) {
-        option_item item;
-        const bool well_formed = take_option_item(options, ':', item);
-        const auto [name, value, has_value] = item;
-        if (!well_formed) return refuse("has a malformed value", name, value);
-
-        const opt_t* row = table;
-        bool cleared = false;
-        for (; row->name; row++) {
-            if (name == row->name) break;
-            cleared = row->type == opt_t::flag && name.starts_with("no") && name.substr(2) == row->name;
-            if (cleared) break;
-        }
-        if (!row->name) return refuse("isn't known here", name, value);
-        if (has_value != (row->type != opt_t::flag))
-            return refuse(has_value ? "takes no value" : "needs a value", name, value);
-        double real = 0;
-        switch (row->type) {
-            case opt_t::flag:
-                *static_cast<int*>(row->value) = !cleared;
-                break;
-            case opt_t::integer:
-                if (!read_integer(value, *static_cast<int*>(row->value)))
-                    return refuse("must be an integer", name, value);
-                break;
-            case opt_t::slice:
-                *static_cast<std::string_view*>(row->value) = value;
-                break;
-            case opt_t::text:
-                *static_cast<std::string*>(row->value) = value;
-                break;
-            case opt_t::real:
-                if (!read_real(value, real)) return refuse("must be a number", name, value);
-                *static_cast<float*>(row->value) = float(real);
-                break;
-        }
-        if (row->test && !row->test(row->value)) return refuse("has a value that can't be used", name, value);
+bool m_option_set(const m_option_t* table, std::string_view list) {
+    option_item item;
+    while (!list.empty()) {
+        if (!take_option_item(list, ':', item)) return refuse("has a malformed value", item.name, list);
+        const m_option_t* const row = m_option_find(table, item.name, item.value);
+        if (!row) return refuse("isn't known here", item.name, item.value);
+        if (row->type->takes_value && !item.has_value) return refuse("needs a value", item.name, item.value);
+        if (!row->type->parse(*row, item.name, item.value, row->target)) return false;
     }
     return true;
 }

@@ -1,4 +1,4 @@
-// Options described by tables: on the command line, in configuration files, and in the settings records of filters.
+// Options: on the command line, in configuration files, and in the texts behind the names of filters and drivers.
 #pragma once
 #include <cstddef>
 #include <memory>
@@ -9,7 +9,6 @@ enum m_option_flags : unsigned {
     M_OPT_MIN = 0x1,  // `min` applies
     M_OPT_MAX = 0x2,  // `max` applies
     M_OPT_RANGE = M_OPT_MIN | M_OPT_MAX,
-    M_OPT_SWITCH = 0x4,  // a flag X that "noX" sets to `min`
 };
 
 struct m_option_t;
@@ -27,13 +26,14 @@ extern const m_option_type_t m_type_double;     // double
 extern const m_option_type_t m_type_string;     // std::string
 extern const m_option_type_t m_type_strings;    // std::vector<std::string>, separated by commas
 extern const m_option_type_t m_type_flag;       // int; needs no value and stores `max`, but `min` for "no" and "0"
+extern const m_option_type_t m_type_switch;     // int; "X" stores 1, "noX" 0
 extern const m_option_type_t m_type_preset;     // fills the record's fields from named presets; `priv`: m_presets_t
 extern const m_option_type_t m_type_subconfig;  // value is a list of sub-options; `priv` is their m_option_t table
 extern const m_option_type_t m_type_call;       // calls `priv` (a void (*)()), such as a help listing
 
 struct m_option_t {
     const char* name;  // null ends a table
-    void* target;      // the global that it sets; null in a record's table
+    void* target;      // the variable that it sets; null in a record's table
     const m_option_type_t* type;
     unsigned flags = 0;
     double min = 0;
@@ -67,8 +67,12 @@ struct m_presets_t {
     const m_preset_t* list;
 };
 
-// The row of that name in a table ended by a null name, whatever its case; null when there is none.
-const m_option_t* m_option_find(const m_option_t* table, std::string_view name);
+inline bool says_no(std::string_view value) {
+    return value == "no" || value == "0";
+}
+// The row of that name in a table ended by a null name, whatever its case; null when there is none. "noX" finds a
+// switch X, and gives `value` the opposite meaning.
+const m_option_t* m_option_find(const m_option_t* table, std::string_view name, std::string_view& value);
 // One item of a list such as "a=1:flag:c='x:y'". A value may stand in quotes, or be written %LENGTH%TEXT, to hold
 // anything. The views point into the list.
 struct option_item {
@@ -78,13 +82,5 @@ struct option_item {
 // Takes the first item off a list that isn't empty. False when its value is malformed.
 bool take_option_item(std::string_view& list, char separator, option_item& item);
 
-// Options of drivers and filters written as one text: items separated by ":", each NAME=VALUE or a bare flag
-// ("no" in front clears it). Returns false on a name that the table lacks, a bad value or a failed test.
-struct opt_t {
-    enum kind { flag, integer, slice, text, real };  // int, int, std::string_view, std::string, float
-    const char* name;                                // null ends a table
-    kind type;
-    void* value;
-    bool (*test)(const void* value) = nullptr;
-};
-bool subopt_parse(std::string_view options, const opt_t* table);
+// Sets the variables of a table by a list of such items. False, after a message, at the first that is unknown or wrong.
+bool m_option_set(const m_option_t* table, std::string_view list);

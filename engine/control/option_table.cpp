@@ -50,7 +50,7 @@ m_option_t flag(const char* name, int& target, int value = 1) {
     return {name, &target, &m_type_flag, 0, 0, double(value)};
 }
 m_option_t toggle(const char* name, int& target) {
-    return {name, &target, &m_type_flag, M_OPT_SWITCH, 0, 1};
+    return {name, &target, &m_type_switch};
 }
 template <class T>
 m_option_t value(const char* name, T& target, const m_option_type_t& type) {

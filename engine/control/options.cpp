@@ -13,19 +13,6 @@ namespace {
 
 std::vector<std::string> open_config_files;  // those that include each other
 
-bool says_no(std::string_view value) {
-    return value == "no" || value == "0";
-}
-
-// "noX" is the opposite of a switch X, which then gets the value "no".
-const m_option_t* find_option(std::string_view name, std::string_view& value) {
-    if (const m_option_t* option = m_option_find(engine_options, name)) return option;
-    const m_option_t* option = name.starts_with("no") ? m_option_find(engine_options, name.substr(2)) : nullptr;
-    if (!option || !(option->flags & M_OPT_SWITCH)) return nullptr;
-    value = says_no(value) ? "yes" : "no";
-    return option;
-}
-
 bool set(const m_option_t& option, std::string_view name, std::string_view value) {
     const int level = idle_mode ? MSGL_V : MSGL_WARN;  // who waits for commands serves a program, not a person
     if (option.flags & M_OPT_NO_EFFECT) mp_msg(MSGT_CFGPARSER, level, "-%s has no effect here.\n", option.name);
@@ -43,9 +30,9 @@ bool apply_line(std::string_view text, const std::string& place) {
     } else if (const size_t comment = value.find(" #"); comment != value.npos) {
         value = trimmed(value.substr(0, comment));
     }
-    const m_option_t* option = find_option(name, value);
+    const m_option_t* option = m_option_find(engine_options, name, value);
     const bool takes_value = option && option->type->takes_value;
-    if (option && !takes_value && !(option->flags & M_OPT_SWITCH) && says_no(value)) return true;  // not wanted
+    if (option && !takes_value && option->type != &m_type_switch && says_no(value)) return true;  // not wanted
     const bool complete = option && (equals != text.npos || !takes_value);
     if (complete && set(*option, name, value)) return true;
     mp_msg(MSGT_CFGPARSER, MSGL_ERR, "%s: %s '%.*s'.\n", place.c_str(), option ? "bad value for" : "unknown option",
@@ -58,7 +45,7 @@ bool apply_line(std::string_view text, const std::string& place) {
 void print_options() {
     mp_msg(MSGT_GLOBAL, MSGL_INFO, "Options of the engine:\n");
     for (const m_option_t* option = engine_options; option->name; option++) {
-        const char* start = option->flags & M_OPT_SWITCH ? "-[no]" : "-";
+        const char* start = option->type == &m_type_switch ? "-[no]" : "-";
         mp_msg(MSGT_GLOBAL, MSGL_INFO, "  %s%-*s %s", start, int(22 - strlen(start)), option->name,
                option->type->takes_value ? option->type->name : "");
         if (option->flags & M_OPT_RANGE) mp_msg(MSGT_GLOBAL, MSGL_INFO, ", %.10g to %.10g", option->min, option->max);
@@ -105,7 +92,7 @@ command_line_result parse_command_line(const std::vector<std::string>& words, st
         }
         const std::string name = word.substr(word.starts_with("--") ? 2 : 1);
         std::string_view value;
-        const m_option_t* option = find_option(name, value);
+        const m_option_t* option = m_option_find(engine_options, name, value);
         if (!option) {
             mp_msg(MSGT_CFGPARSER, MSGL_ERR, "Unknown option on the command line: %s\n", word.c_str());
             return command_line_result::wrong;

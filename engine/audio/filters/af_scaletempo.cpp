@@ -204,13 +204,13 @@ int configure(af_instance_t& af, af_data_t& in) {
 
 int command_line(scaletempo_priv& s, const char* text) {
     std::string speed;
-    const opt_t options[] = {{"scale", opt_t::real, &s.scale_nominal},
-                             {"stride", opt_t::real, &s.ms_stride},
-                             {"overlap", opt_t::real, &s.percent_overlap},
-                             {"search", opt_t::real, &s.ms_search},
-                             {"speed", opt_t::text, &speed},
-                             {}};
-    if (!subopt_parse(text, options)) return AF_ERROR;
+    const m_option_t options[] = {{"scale", &s.scale_nominal, &m_type_float},
+                                  {"stride", &s.ms_stride, &m_type_float},
+                                  {"overlap", &s.percent_overlap, &m_type_float},
+                                  {"search", &s.ms_search, &m_type_float},
+                                  {"speed", &speed, &m_type_string},
+                                  {}};
+    if (!m_option_set(options, text)) return AF_ERROR;
 
     constexpr struct {
         const char *name, *shown;

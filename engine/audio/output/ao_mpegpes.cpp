@@ -20,8 +20,8 @@ int freq_id = 0;
 bool open_file() {
     int card = 1;
     std::string file;
-    const opt_t table[] = {{"card", opt_t::integer, &card}, {"file", opt_t::text, &file}, {}};
-    if (!subopt_parse(ao_subdevice, table))
+    const m_option_t options[] = {{"card", &card, &m_type_int}, {"file", &file, &m_type_string}, {}};
+    if (!m_option_set(options, ao_subdevice))
         mp_msg(MSGT_VIDEOOUT, MSGL_ERR, "AO_MPEGPES, Unrecognized options\n");
     else if (card < 1 || card > 4)
         mp_msg(MSGT_VIDEOOUT, MSGL_ERR, "DVB card number must be between 1 and 4\n");

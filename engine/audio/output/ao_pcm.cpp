@@ -52,12 +52,12 @@ int init(int rate, int channels, int format, int) {
                                     AF_FORMAT_FLOAT_LE, AF_FORMAT_AC3_BE, AF_FORMAT_AC3_LE};
     ao_pcm_waveheader = 1, fast = 0, data_length = 0;
     ao_outputfilename.clear();
-    const opt_t table[] = {{"waveheader", opt_t::flag, &ao_pcm_waveheader},
-                           {"file", opt_t::text, &ao_outputfilename},
-                           {"fast", opt_t::flag, &fast},
-                           {}};
+    const m_option_t options[] = {{"waveheader", &ao_pcm_waveheader, &m_type_switch},
+                                  {"file", &ao_outputfilename, &m_type_string},
+                                  {"fast", &fast, &m_type_switch},
+                                  {}};
     // A machine without a sound device mustn't find its folders filling up with sound.
-    if (audio_driver_list.empty() || !subopt_parse(ao_subdevice, table)) return 0;
+    if (audio_driver_list.empty() || !m_option_set(options, ao_subdevice)) return 0;
     if (ao_outputfilename.empty()) ao_outputfilename = ao_pcm_waveheader ? "audiodump.wav" : "audiodump.pcm";
     if (ao_pcm_waveheader && !std::ranges::count(wave_formats, format)) format = AF_FORMAT_S16_LE;
     ao_data = {.samplerate = rate, .channels = channels, .format = format, .buffersize = 131072};

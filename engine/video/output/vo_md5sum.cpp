@@ -16,8 +16,8 @@ int lines = 0;
 int preinit(const char* arg) {
     mp_msg(MSGT_VIDEOOUT, MSGL_V, "md5sum: Parsing suboptions.\n");
     outfile = "md5sums";
-    const opt_t table[] = {{"outfile", opt_t::text, &outfile}, {}};
-    if (!subopt_parse(arg ? arg : "", table)) return -1;
+    const m_option_t options[] = {{"outfile", &outfile, &m_type_string}, {}};
+    if (!m_option_set(options, arg ? arg : "")) return -1;
     mp_msg(MSGT_VIDEOOUT, MSGL_V, "md5sum: outfile --> %s\nmd5sum: Suboptions parsed OK.\n", outfile.c_str());
     return 0;
 }

@@ -15,13 +15,12 @@ int pictures = 0;
 
 int preinit(const char* arg) {
     options = {};
-    const auto is_level = [](const void* z) { return unsigned(*static_cast<const int*>(z)) <= 9; };
-    const opt_t table[] = {{"z", opt_t::integer, &options.z, is_level},
-                           {"alpha", opt_t::flag, &options.alpha},
-                           {"outdir", opt_t::text, &options.outdir},
-                           {"prefix", opt_t::text, &options.prefix},
-                           {}};
-    return subopt_parse(arg ? arg : "", table) ? 0 : -1;
+    const m_option_t table[] = {{"z", &options.z, &m_type_int, M_OPT_RANGE, 0, 9},
+                                {"alpha", &options.alpha, &m_type_switch},
+                                {"outdir", &options.outdir, &m_type_string},
+                                {"prefix", &options.prefix, &m_type_string},
+                                {}};
+    return m_option_set(table, arg ? arg : "") ? 0 : -1;
 }
 
 int config(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, const char*, uint32_t) {

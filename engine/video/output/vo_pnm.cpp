@@ -16,17 +16,16 @@ int files = 0, subdirectories = 0, files_in_subdirectory = 0;
 int preinit(const char* arg) {
     mp_msg(MSGT_VIDEOOUT, MSGL_V, "pnm: Parsing suboptions.\n");
     auto& o = options = {};
-    const auto is_positive = [](const void* count) { return *static_cast<const int*>(count) > 0; };
-    const opt_t table[] = {{"ppm", opt_t::flag, &o.ppm},
-                           {"pgm", opt_t::flag, &o.pgm},
-                           {"pgmyuv", opt_t::flag, &o.pgmyuv},
-                           {"raw", opt_t::flag, &o.raw},
-                           {"ascii", opt_t::flag, &o.ascii},
-                           {"outdir", opt_t::text, &o.outdir},
-                           {"subdirs", opt_t::text, &o.subdirs},
-                           {"maxfiles", opt_t::integer, &o.maxfiles, is_positive},
-                           {}};
-    if (!subopt_parse(arg ? arg : "", table)) return -1;
+    const m_option_t table[] = {{"ppm", &o.ppm, &m_type_switch},
+                                {"pgm", &o.pgm, &m_type_switch},
+                                {"pgmyuv", &o.pgmyuv, &m_type_switch},
+                                {"raw", &o.raw, &m_type_switch},
+                                {"ascii", &o.ascii, &m_type_switch},
+                                {"outdir", &o.outdir, &m_type_string},
+                                {"subdirs", &o.subdirs, &m_type_string},
+                                {"maxfiles", &o.maxfiles, &m_type_int, M_OPT_MIN, 1},
+                                {}};
+    if (!m_option_set(table, arg ? arg : "")) return -1;
     o.ppm = o.ppm || (!o.pgm && !o.pgmyuv);
     o.pgmyuv = !o.ppm && !o.pgm;
     o.ascii = o.ascii && !o.raw;

@@ -27,11 +27,11 @@ struct frame_buffer {
 int preinit(const char* arg) {
     int top_first = 0, bottom_first = 0;
     file_name = "stream.yuv";
-    const opt_t table[] = {{"interlaced", opt_t::flag, &top_first},
-                           {"interlaced_bf", opt_t::flag, &bottom_first},
-                           {"file", opt_t::text, &file_name},
-                           {}};
-    if (!subopt_parse(arg ? arg : "", table)) {
+    const m_option_t options[] = {{"interlaced", &top_first, &m_type_switch},
+                                  {"interlaced_bf", &bottom_first, &m_type_switch},
+                                  {"file", &file_name, &m_type_string},
+                                  {}};
+    if (!m_option_set(options, arg ? arg : "")) {
         mp_msg(MSGT_VIDEOOUT, MSGL_FATAL, "Unknown subdevice: %s\n", arg);
         return -1;
     }

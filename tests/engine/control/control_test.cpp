@@ -25,26 +25,22 @@
 TEST(Options, SubOptionsFillTheirTable) {
     int flag = 0, number = 0;
     float real = 0;
-    std::string text;
-    std::string_view slice;
-    const opt_t table[] = {{"fast", opt_t::flag, &flag},
-                           {"size", opt_t::integer, &number, [](const void* v) { return *(const int*)v >= 0; }},
-                           {"name", opt_t::text, &text},
-                           {"part", opt_t::slice, &slice},
-                           {"gain", opt_t::real, &real},
-                           {nullptr, opt_t::flag, nullptr}};
-    EXPECT_TRUE(subopt_parse("", table));
-    EXPECT_TRUE(subopt_parse("fast:size=12:name=\"a:b\":part=%3%c:d:gain=2.5", table));
+    std::string text, part;
+    const m_option_t table[] = {{"fast", &flag, &m_type_switch}, {"size", &number, &m_type_int, M_OPT_MIN},
+                                {"name", &text, &m_type_string}, {"part", &part, &m_type_string},
+                                {"gain", &real, &m_type_float},  {}};
+    EXPECT_TRUE(m_option_set(table, ""));
+    EXPECT_TRUE(m_option_set(table, "fast:size=12:name=\"a:b\":part=%3%c:d:gain=2.5"));
     EXPECT_EQ(flag, 1);
     EXPECT_EQ(number, 12);
     EXPECT_EQ(text, "a:b");
-    EXPECT_EQ(slice, "c:d");
+    EXPECT_EQ(part, "c:d");
     EXPECT_FLOAT_EQ(real, 2.5f);
-    EXPECT_TRUE(subopt_parse("nofast", table));
+    EXPECT_TRUE(m_option_set(table, "nofast"));
     EXPECT_EQ(flag, 0);
-    for (const char* bad : {"unknown", "size", "size=x", "size=-1", "size=99999999999", "fast=1", "name=\"open",
+    for (const char* bad : {"unknown", "nosize", "size", "size=x", "size=-1", "size=99999999999", "name=\"open",
                             "name=%9%short", "name=\"a\"b"})
-        EXPECT_FALSE(subopt_parse(bad, table)) << bad;
+        EXPECT_FALSE(m_option_set(table, bad)) << bad;
 }
 
 struct picture_settings {

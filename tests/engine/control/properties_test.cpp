@@ -26,7 +26,7 @@ std::map<std::string, std::string> option_values(const m_option_t* options) {
         const m_option_type_t* const type = option->type;
         if (type == &m_type_subconfig)
             values.merge(option_values(static_cast<const m_option_t*>(option->priv)));
-        else if (type == &m_type_int || type == &m_type_flag)
+        else if (type == &m_type_int || type == &m_type_flag || type == &m_type_switch)
             add(*option, *static_cast<const int*>(option->target));
         else if (type == &m_type_float)
             add(*option, *static_cast<const float*>(option->target));

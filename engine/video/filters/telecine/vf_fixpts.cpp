@@ -1,8 +1,6 @@
 // Gives pictures evenly spaced times. fixpts=print:fps=A/B:start=SECONDS:autostart=N:autofps=N, in any order; the last
 // two take the start and the rate from so many of the times that come.
 #include <cmath>
-#include <cstdio>
-#include <cstring>
 
 #include "engine/base/mp_msg.h"
 #include "engine/video/filter_arguments.h"
@@ -13,8 +11,8 @@ namespace {
 
 struct fixpts_priv {
     double current = 0, step = 0;
-    int autostart = 0, autostep = 0;
-    bool has_step = false, prints = false;
+    int prints = 0, autostart = 0, autostep = 0;
+    bool has_step = false;
     bool jumped = false;  // the film goes on elsewhere: count on from there
 };
 
@@ -47,24 +45,13 @@ int fixpts_open(vf_instance_t& vf, const char* args) {
     auto& p = vf.priv.make<fixpts_priv>();
     vf.put_image = fixpts_put_image;
     vf.forget_pictures = [](vf_instance_t& vf) { vf.priv.get<fixpts_priv>().jumped = true; };
-    double start = 0, pictures = 0, seconds = 1;
-    for (const char* rest = args ? args : ""; *rest;) {
-        int length = 0;
-        if (std::string_view(rest).starts_with("print")) {
-            p.prints = true;
-            length = strlen("print");
-        } else if (sscanf(rest, "fps=%lf%n/%lf%n", &pictures, &length, &seconds, &length) >= 1) {
-            p.step = seconds / pictures;
-            p.has_step = true;
-        } else if (sscanf(rest, "start=%lf%n", &start, &length) < 1 &&
-                   sscanf(rest, "autostart=%d%n", &p.autostart, &length) < 1 &&
-                   sscanf(rest, "autofps=%d%n", &p.autostep, &length) < 1) {
-            mp_msg(MSGT_VFILTER, MSGL_FATAL, "fixpts: unknown suboption: %s\n", rest);
-            return 0;
-        }
-        rest += length;
-        if (*rest == ':') rest++;
-    }
+    double start = 0, rate = NAN;
+    const m_option_t options[] = {{"print", &p.prints, &m_type_switch},  {"fps", &rate, &m_type_double},
+                                  {"start", &start, &m_type_double},     {"autostart", &p.autostart, &m_type_int},
+                                  {"autofps", &p.autostep, &m_type_int}, {}};
+    if (!m_option_set(options, args ? args : "")) return 0;
+    p.has_step = !std::isnan(rate);
+    if (p.has_step) p.step = 1 / rate;
     p.current = start - p.step;
     return std::isfinite(p.current) ? 1 : vf_refuse(vf, "These values give no times.");
 }
