@@ -34,34 +34,45 @@ bool within_bounds(const m_option_t& option, std::string_view name, std::string_
     return true;
 }
 
-// Decimal, or hexadecimal after "0x".
-template <class Integer>
-bool read_integer(std::string_view text, Integer& number) {
+// These are false when there is more than the number, which is then in `number` all the same. A whole number is
+// decimal, or hexadecimal after "0x".
+template <std::integral Integer>
+bool read_plain(std::string_view text, Integer& number) {
+    text = trimmed(text);
     const bool negative = text.starts_with('-');
     if (negative || text.starts_with('+')) text.remove_prefix(1);
     const bool hexadecimal = text.starts_with("0x") || text.starts_with("0X");
     if (hexadecimal) text.remove_prefix(2);
     uint64_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, hexadecimal ? 16 : 10);
-    if (error != std::errc() || end != text.data() + text.size() || text.empty()) return false;
     const uint64_t limit = uint64_t(std::numeric_limits<Integer>::max()) + negative;
-    if (value > limit) return false;
+    if (error != std::errc() || value > limit) return false;
     number = negative ? Integer(0 - value) : Integer(value);
-    return true;
+    return end == text.data() + text.size();
 }
 
-bool read_plain_real(std::string_view text, double& number) {
+template <std::floating_point Real>
+bool read_plain(std::string_view text, Real& number) {
+    text = trimmed(text);
     if (text.starts_with('+')) text.remove_prefix(1);
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() && std::isfinite(number);
+    Real value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || !std::isfinite(value)) return false;
+    number = value;
+    return end == text.data() + text.size();
+}
+
+bool read_plain(std::string_view text, std::string& copy) {
+    copy = text;
+    return true;
 }
 
 // Also a fraction, "16:9" or "30000/1001".
 bool read_real(std::string_view text, double& number) {
     const size_t bar = text.find_first_of(":/");
-    if (bar == text.npos) return read_plain_real(text, number);
+    if (bar == text.npos) return read_plain(text, number);
     double below = 0;
-    if (!read_plain_real(text.substr(0, bar), number) || !read_plain_real(text.substr(bar + 1), below) || below == 0)
+    if (!read_plain(text.substr(0, bar), number) || !read_plain(text.substr(bar + 1), below) || below == 0)
         return false;
     number /= below;
     return std::isfinite(number);
@@ -70,7 +81,7 @@ bool read_real(std::string_view text, double& number) {
 template <class Integer>
 bool parse_integer(const m_option_t& option, std::string_view name, std::string_view value, void* target) {
     Integer number = 0;
-    if (!read_integer(value, number)) return refuse("must be an integer", name, value);
+    if (!read_plain(value, number)) return refuse("must be an integer", name, value);
     if (!within_bounds(option, name, value, number)) return false;
     *static_cast<Integer*>(target) = number;
     return true;
@@ -178,7 +189,7 @@ bool take_option_item(std::string_view& list, char separator, option_item& item)
         const size_t quote = list.find(list.front(), 1);
         if (quote == list.npos) return false;
         start = 1, length = quote - 1, behind = quote + 1;
-    } else if (mark != list.npos && read_integer(list.substr(1, mark - 1), length)) {
+    } else if (mark != list.npos && read_plain(list.substr(1, mark - 1), length)) {
         start = mark + 1;
         if (length > list.size() - start) return false;
         behind = start + length;
@@ -222,4 +233,19 @@ bool m_option_set(const m_option_t* table, std::string_view list) {
         if (!row->type->parse(*row, item.name, item.value, row->target)) return false;
     }
     return true;
+}
+
+int read_arguments(const char* filter, std::string_view text, std::initializer_list<argument_target> targets) {
+    int count = 0;
+    for (; !text.empty(); count++) {
+        const std::string_view field = text.substr(0, text.find(':'));
+        text.remove_prefix(std::min(field.size() + 1, text.size()));
+        const auto read = [&](auto* target) { return read_plain(field, *target); };
+        const bool too_many = count == int(targets.size());
+        if (!too_many && (field.empty() || std::visit(read, targets.begin()[count]))) continue;
+        mp_msg(MSGT_CFGPARSER, MSGL_ERR, "[%s] '%.*s' is %s.\n", filter, shown(field), field.data(),
+               too_many ? "one value too many" : "no number that fits here");
+        return -1;
+    }
+    return count;
 }

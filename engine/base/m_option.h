@@ -1,9 +1,12 @@
-// Options: on the command line, in configuration files, and in the texts behind the names of filters and drivers.
+// Options: on the command line, in configuration files, and in the texts behind the names of filters and drivers. By
+// name they are read into what the rows of a table say, by position into a list of variables.
 #pragma once
 #include <cstddef>
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <variant>
 
 enum m_option_flags : unsigned {
     M_OPT_MIN = 0x1,  // `min` applies
@@ -84,3 +87,9 @@ bool take_option_item(std::string_view& list, char separator, option_item& item)
 
 // Sets the variables of a table by a list of such items. False, after a message, at the first that is unknown or wrong.
 bool m_option_set(const m_option_t* table, std::string_view list);
+
+// Reads "a:b:c" into the variables, in their order; those whose field is missing or empty keep their values. The number
+// of fields; -1, after a message that names the filter, when there are too many, or at the first that isn't a finite
+// number of its kind. What could be read is in the variables even then.
+using argument_target = std::variant<int*, float*, double*, std::string*>;
+int read_arguments(const char* filter, std::string_view text, std::initializer_list<argument_target> targets);

@@ -13,7 +13,8 @@ int control(af_instance_t& af, unsigned command, void* argument) {
         case AF_CONTROL_REINIT:
             return channel.reinit(af, argument);
         case AF_CONTROL_COMMAND_LINE:
-            return channel.set(int(af_numbers(argument, {1})[0]));
+            af_read_arguments(af, argument, {&channel.number});
+            return channel.set(channel.number);
         case AF_CONTROL_CENTER_CH:
             return channel.set_or_get(command, argument);
     }

@@ -31,9 +31,11 @@ int control(af_instance_t& af, unsigned command, void* argument) {
         case AF_CONTROL_REINIT:
             af.data = *static_cast<af_data_t*>(argument);
             return set_delays(af, s.wanted);
-        case AF_CONTROL_COMMAND_LINE:
-            std::ranges::copy(af_numbers(argument, {s.wanted, s.wanted + AF_NCH}), s.wanted);
+        case AF_CONTROL_COMMAND_LINE: {
+            float* const ms = s.wanted;
+            af_read_arguments(af, argument, {ms, ms + 1, ms + 2, ms + 3, ms + 4, ms + 5, ms + 6, ms + 7});
             return AF_OK;
+        }
         case AF_CONTROL_DELAY_LEN:
             return set_delays(af, static_cast<const float*>(argument));
         case AF_CONTROL_DELAY_LEN | AF_CONTROL_GET: {

@@ -17,8 +17,7 @@ struct equalizer_priv {
     float output_gain = 1;
 };
 
-template <class Number>
-void set_gains(float* gains, const Number* decibels) {
+void set_gains(float* gains, const float* decibels) {
     for (int k = 0; k < bands; k++) gains[k] = float(std::pow(10.0, std::clamp<double>(decibels[k], -12, 12) / 20) - 1);
 }
 
@@ -50,9 +49,13 @@ int control(af_instance_t& af, unsigned command, void* argument) {
             af.delay = 2 * af.data.nch * af.data.bps;
             return result;
         }
-        case AF_CONTROL_COMMAND_LINE:
-            for (auto& channel : s.gains) set_gains(channel, af_numbers(argument, std::vector<double>(bands)).data());
+        case AF_CONTROL_COMMAND_LINE: {
+            float dB[bands] = {};
+            af_read_arguments(af, argument,
+                              {dB, dB + 1, dB + 2, dB + 3, dB + 4, dB + 5, dB + 6, dB + 7, dB + 8, dB + 9});
+            for (auto& channel : s.gains) set_gains(channel, dB);
             return AF_OK;
+        }
         case AF_CONTROL_EQUALIZER_GAIN:
         case AF_CONTROL_EQUALIZER_GAIN | AF_CONTROL_GET: {
             const auto& request = *static_cast<af_control_ext_t*>(argument);

@@ -69,10 +69,9 @@ int control(af_instance_t& af, unsigned command, void* argument) {
             return result;
         }
         case AF_CONTROL_COMMAND_LINE: {
-            const std::string text = argument ? static_cast<const char*>(argument) : "";
-            const size_t colon = text.find(':');
-            s.file_name = text.empty() || colon == 0 ? export_priv().file_name : text.substr(0, colon);
-            return colon == text.npos ? AF_OK : set_size(s, int(af_numbers(&text[colon + 1], {double(s.size)})[0]));
+            int size = s.size;
+            af_read_arguments(af, argument, {&s.file_name, &size});
+            return set_size(s, size);
         }
         case AF_CONTROL_EXPORT_SZ:
             return set_size(s, *static_cast<int*>(argument));

@@ -13,7 +13,8 @@ int control(af_instance_t& af, unsigned command, void* argument) {
         case AF_CONTROL_REINIT:
             return af_work_in(af, argument, AF_FORMAT_S16_NE, 2);
         case AF_CONTROL_COMMAND_LINE:
-            factor = float(af_numbers(argument, {0})[0]);
+            factor = 0;
+            af_read_arguments(af, argument, {&factor});
             return AF_OK;
         case AF_CONTROL_ES_MUL:
         case AF_CONTROL_ES_MUL | AF_CONTROL_GET:

@@ -19,18 +19,18 @@ constexpr uint64_t layouts[most_channels + 1] = {0,
                                                  AV_CH_LAYOUT_5POINT1};
 
 struct lavcac3enc_priv {
-    bool bursts = false;  // of IEC 61937, instead of bare frames
+    int bursts = 0;  // of IEC 61937, instead of bare frames
     int bit_rate = 0, fewest_channels = 0;
     av_owned<AVCodecContext> encoder;
     std::vector<int16_t> pending;
 };
 
-int command_line(lavcac3enc_priv& s, const char* text) {
+int command_line(af_instance_t& af, const char* text) {
+    auto& s = af.setup.get<lavcac3enc_priv>();
     mp_msg(MSGT_AFILTER, MSGL_DBG2, "af_lavcac3enc cmdline: %s.\n", text);
-    const std::vector<double> numbers = af_numbers(text, {0, 0, 0});
-    s.bursts = int(numbers[0]);
-    s.bit_rate = int(numbers[1]) * (std::abs(numbers[1]) < 1000 ? 1000 : 1);
-    s.fewest_channels = int(numbers[2]) ? int(numbers[2]) : 5;
+    af_read_arguments(af, text, {&s.bursts, &s.bit_rate, &s.fewest_channels});
+    if (s.bit_rate > -1000 && s.bit_rate < 1000) s.bit_rate *= 1000;
+    if (!s.fewest_channels) s.fewest_channels = 5;
     if (s.bit_rate && (s.bit_rate % 1000 || !std::ranges::count(kilobits, s.bit_rate / 1000))) {
         mp_msg(MSGT_AFILTER, MSGL_WARN,
                "af_lavcac3enc unable set unsupported bitrate %d, use default bitrate (check manpage to see supported "
@@ -81,7 +81,7 @@ int reinit(af_instance_t& af, af_data_t* in) {
 int control(af_instance_t& af, unsigned command, void* argument) {
     if (command == AF_CONTROL_REINIT) return reinit(af, static_cast<af_data_t*>(argument));
     if (command != AF_CONTROL_COMMAND_LINE) return AF_UNKNOWN;
-    return command_line(af.setup.get<lavcac3enc_priv>(), static_cast<const char*>(argument));
+    return command_line(af, static_cast<const char*>(argument));
 }
 
 av_owned<AVPacket> encode(AVCodecContext& encoder, int16_t* samples) {

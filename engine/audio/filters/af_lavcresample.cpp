@@ -1,6 +1,5 @@
 // Changes the sample rate, by FFmpeg's resampler.
 #include <algorithm>
-#include <cstdio>
 
 #include "engine/audio/filters/filter_support.h"
 #include "engine/base/ffmpeg.h"
@@ -71,8 +70,9 @@ int control(af_instance_t& af, unsigned command, void* argument) {
         case AF_CONTROL_COMMAND_LINE: {
             settings_t& wanted = s.wanted;
             wanted.cutoff = 0;
-            sscanf(static_cast<const char*>(argument), "%d:%d:%d:%d:%lf", &wanted.out_rate, &wanted.filter_length,
-                   &wanted.linear, &wanted.phase_shift, &wanted.cutoff);
+            af_read_arguments(
+                af, argument,
+                {&wanted.out_rate, &wanted.filter_length, &wanted.linear, &wanted.phase_shift, &wanted.cutoff});
             if (wanted.cutoff <= 0) wanted.cutoff = std::max(1.0 - 6.5 / (wanted.filter_length + 8), 0.80);
             return AF_OK;
         }

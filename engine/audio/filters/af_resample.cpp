@@ -1,7 +1,6 @@
 // Changes the sample rate without FFmpeg: by repeating and dropping samples, or by a polyphase filter.
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <numeric>
 
 #include "engine/audio/filter_design.h"
@@ -137,7 +136,7 @@ int control(af_instance_t& af, unsigned command, void* argument) {
             return AF_OK;
         case AF_CONTROL_COMMAND_LINE: {
             int rate = 0, sloppy = 1, type = RSMP_INT;
-            sscanf(static_cast<const char*>(argument), "%i:%i:%i", &rate, &sloppy, &type);
+            af_read_arguments(af, argument, {&rate, &sloppy, &type});
             s.setup = (sloppy ? 0 : RSMP_EXACT) | std::clamp(type, int(RSMP_SIMPLE), int(RSMP_FLOAT));
             return control(af, AF_CONTROL_RESAMPLE_RATE, &rate);
         }

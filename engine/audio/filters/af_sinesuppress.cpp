@@ -16,11 +16,9 @@ int control(af_instance_t& af, unsigned command, void* argument) {
     switch (command & ~AF_CONTROL_GET) {
         case AF_CONTROL_REINIT:
             return af_work_in(af, argument, AF_FORMAT_S16_NE, 1);
-        case AF_CONTROL_COMMAND_LINE: {
-            const std::vector<double> numbers = af_numbers(argument, {s.frequency, s.decay});
-            s.frequency = float(numbers[0]), s.decay = float(numbers[1]);
+        case AF_CONTROL_COMMAND_LINE:
+            af_read_arguments(af, argument, {&s.frequency, &s.decay});
             return AF_OK;
-        }
         case AF_CONTROL_SS_FREQ:
             return af_set_or_get(command, argument, s.frequency);
         case AF_CONTROL_SS_DECAY:

@@ -35,10 +35,9 @@ int control(af_instance_t& af, unsigned command, void* argument) {
                     return AF_ERROR;
             return result;
         }
-        case AF_CONTROL_COMMAND_LINE: {
-            const std::vector<double> numbers = af_numbers(argument, {60, 5});
-            return s.channel.set(int(numbers[1])) == AF_OK ? set_cut_off(s, float(numbers[0])) : AF_ERROR;
-        }
+        case AF_CONTROL_COMMAND_LINE:
+            af_read_arguments(af, argument, {&s.cut_off, &s.channel.number});
+            return s.channel.set(s.channel.number) == AF_OK ? set_cut_off(s, s.cut_off) : AF_ERROR;
         case AF_CONTROL_SUB_CH:
             return s.channel.set_or_get(command, argument);
         case AF_CONTROL_SUB_FC:

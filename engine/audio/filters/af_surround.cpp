@@ -39,7 +39,8 @@ int reinit(af_instance_t& af, af_data_t* in) {
 int control(af_instance_t& af, unsigned command, void* argument) {
     if (command == AF_CONTROL_REINIT) return reinit(af, static_cast<af_data_t*>(argument));
     if (command != AF_CONTROL_COMMAND_LINE) return AF_UNKNOWN;
-    const double milliseconds = af_numbers(argument, {0})[0];
+    double milliseconds = 0;
+    af_read_arguments(af, argument, {&milliseconds});
     if (milliseconds < 0 || milliseconds > 1000) {
         mp_msg(MSGT_AFILTER, MSGL_ERR,
                "[surround] Invalid delay time, valid time values are 0ms to 1000ms current value is %0.3f ms\n",

@@ -10,7 +10,7 @@ struct sweep_priv {
 int control(af_instance_t& af, unsigned command, void* argument) {
     if (command == AF_CONTROL_REINIT) return af_work_in(af, argument, AF_FORMAT_S16_NE);
     if (command != AF_CONTROL_COMMAND_LINE) return AF_UNKNOWN;
-    af.setup.get<sweep_priv>().step = af_numbers(argument, {0})[0];
+    af_read_arguments(af, argument, {&af.setup.get<sweep_priv>().step});
     return AF_OK;
 }
 

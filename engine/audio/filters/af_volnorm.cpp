@@ -1,7 +1,6 @@
 // Turns quiet sound up and loud sound down, towards a wanted level. Works on the block itself.
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "engine/audio/filters/filter_support.h"
 
@@ -56,7 +55,7 @@ int control(af_instance_t& af, unsigned command, void* argument) {
         case AF_CONTROL_COMMAND_LINE: {
             int method = 0;
             float target = 0.25f;
-            sscanf(static_cast<const char*>(argument), "%d:%f", &method, &target);
+            af_read_arguments(af, argument, {&method, &target});
             if (method != 1 && method != 2) return AF_ERROR;
             s.method = method - 1;
             s.mid_s16 = 32767 * target;

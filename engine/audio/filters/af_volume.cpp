@@ -1,7 +1,6 @@
 // Volume by channel, with clipping and a power meter. Works on the block itself.
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <numbers>
 
 #include "engine/audio/filters/filter_support.h"
@@ -49,7 +48,7 @@ int control(af_instance_t& af, unsigned command, void* argument) {
             return argument ? reinit(af, *static_cast<af_data_t*>(argument)) : AF_ERROR;
         case AF_CONTROL_COMMAND_LINE: {
             float gain = 0, levels[AF_NCH];
-            sscanf(static_cast<const char*>(argument), "%f:%i", &gain, &s.soft);
+            af_read_arguments(af, argument, {&gain, &s.soft});
             std::fill_n(levels, AF_NCH, gain);
             return control(af, AF_CONTROL_VOLUME_LEVEL, levels);
         }

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "engine/audio/af.h"
+#include "engine/base/m_option.h"
 
 // All of a reinit for a filter that takes and gives this format; `nch` 0 for as many channels as come.
 inline int af_work_in(af_instance_t& af, void* input, int format, int nch = 0) {
@@ -15,17 +16,11 @@ inline int af_work_in(af_instance_t& af, void* input, int format, int nch = 0) {
     return af_test_output(af, in);
 }
 
-// The finite numbers that a text such as "1.5:20" begins with, and then `defaults` for those that are missing.
-inline std::vector<double> af_numbers(const void* text, std::vector<double> defaults) {
-    const char* place = static_cast<const char*>(text);
-    for (double& number : defaults) {
-        char* end = nullptr;
-        const double read = strtod(place, &end);
-        if (end == place || !std::isfinite(read)) break;
-        number = std::clamp(read, -1e9, 1e9);
-        place = *end == ':' ? end + 1 : "";
-    }
-    return defaults;
+// Reads "a:b:c" into the variables, in their order. A slip is told, but no reason to be without the filter: what stands
+// behind it keeps its value.
+inline void af_read_arguments(const af_instance_t& af, const void* text,
+                              std::initializer_list<argument_target> targets) {
+    read_arguments(af.info->name, static_cast<const char*>(text), targets);
 }
 
 // All of a control that sets a value, or with AF_CONTROL_GET reads it.
