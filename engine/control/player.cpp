@@ -188,15 +188,14 @@ void play_loop(mp_context_t& player) {
         if (!player.is_starved) keep_time(player);
         if (!player.sh_video && player.sh_audio) refresh_subtitles(player, false);
         report_position(player);
-        if (!may_wait())
-            player.eof = file_end::stopped;
-        else if (!output_failure.empty())
-            break;
-        else if (player.eof == file_end::none && !player.paused && pictures_are_out(player) && sound_is_out(player))
+        if (!may_wait()) player.eof = file_end::stopped;
+        if (player.eof != file_end::none || !output_failure.empty()) break;
+        const bool is_over = !player.paused && pictures_are_out(player) && sound_is_out(player);
+        const int pause = busy || is_over ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
+        if (const auto cmd = mp_input_get_cmd(pause))  // a seek, perhaps, that came while the source was silent
+            run_command(player, *cmd);
+        else if (is_over)
             end_file(player);
-        if (player.eof != file_end::none) break;
-        const int pause = busy ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
-        if (const auto cmd = mp_input_get_cmd(pause)) run_command(player, *cmd);
     }
 }
 

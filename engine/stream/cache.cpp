@@ -27,6 +27,7 @@ constexpr auto longest_leap = 5s;       // between two pieces of a recording
 constexpr int ahead_of_start = 3;       // seconds of film
 constexpr int glances_in_patience = 8;  // a glance and the silence after it still make less than half a minute
 constexpr auto from_memory = 200ms;     // enough for what the thread has at hand
+constexpr auto loss_holds = 1s;         // once it was told
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
 // moment to leave, because the libraries clean up after themselves then.
@@ -160,7 +161,8 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
         elsewhere_ = {};         // whoever plays on doesn't come back to that
     }
     const auto start = engine_now();
-    if (!asked_at_) asked_at_ = start;
+    const bool is_at_hand = backend_->source->is_at_hand();
+    if (!asked_at_) asked_at_ = start - waited_;  // another place gets no patience of its own
     lock.unlock();
     backend_->error.clear();
     const int got = backend_->source->read(here_.ring.get() + offset, int(count));
@@ -171,9 +173,10 @@ void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
         for_thread_.wait_for(lock, std::min<clock::duration>(silence(), 1s), [&] { return request_ || leaving_; });
         return;
     }
-    if (got > 0 || backend_->error.empty()) {
-        asked_at_.reset();
-        loss_told_ = false;
+    if (got > 0 || backend_->error.empty()) asked_at_.reset();
+    if (got > 0 && !is_at_hand) {
+        heard_at_ = engine_now();
+        waited_ = {};
     }
     // A recording grows in leaps. Who has caught up with it waits for the next one.
     if (got > 0 && std::exchange(has_met_end_, false)) grown_at_ = engine_now();
@@ -232,7 +235,7 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
         }
         if (has_moved) {
             ended_ = has_met_end_ = false;
-            if (!loss_told_) asked_at_.reset();  // another place deserves another chance, but not for ever
+            asked_at_.reset();
         }
         end_pos_ = backend_->end_pos;
     }
@@ -340,16 +343,19 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
             return 0;
         }
     }
-    if (!wait_for_source(lock, there)) {
-        loss_told_ = is_lost();
-        if (loss_told_) reader.error = error_.empty() ? failure_code::server_silent : error_;
+    const auto start = engine_now();
+    const bool came = wait_for_source(lock, there);
+    waited_ += engine_now() - std::max(start, heard_at_);
+    const auto tell = [&](const failure_t& failure) {
+        reader.error = failure;
+        if (is_lost()) loss_told_at_ = engine_now();
         return 0;
-    }
+    };
+    if (!came) return is_lost() ? tell(error_.empty() ? failure_code::server_silent : error_) : 0;
     reader.end_pos = end_pos_;
     if (here_.end <= position_) {
         end_told_ = true;
-        reader.error = error_;
-        return 0;
+        return tell(error_);
     }
     const int64_t offset = position_ % size_;
     const int64_t count = std::min({int64_t(size), here_.end - position_, size_ - offset});
@@ -392,6 +398,9 @@ bool stream_cache::seek(stream_t& reader, int64_t position) {
         for_thread_.notify_one();
         return true;
     }
+    // Whoever looks for a moment of a film tries many places, and would wait a little at each.
+    refused_ = is_lost() && engine_now() - loss_told_at_ < loss_holds;
+    if (refused_) return true;
     auto question = std::make_shared<request>();
     question->kind = request::seek;
     question->value = position;

@@ -84,7 +84,9 @@ class stream_cache {
     const std::shared_ptr<cancel_token> cancel_;
     const bool remote_;                          // a pipe may be silent for as long as it likes
     std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
-    bool loss_told_ = false;
+    clock::time_point heard_at_;                 // when it last gave something
+    clock::duration waited_{};                   // by the reader since then, wherever it went
+    clock::time_point loss_told_at_;
     glance glance_ = glance::none;
     int64_t glance_from_ = 0;  // so far the source had come when the reader jumped ahead
     bool refused_ = false;     // the reader believes to be where nobody has gone

@@ -347,6 +347,21 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
 }
 
+TEST_F(Playback, AFilmWhoseServerIsLostStandsWhereTheLastSeekLed) {
+    const std::string folder = testing::TempDir() + "/stopped";
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.webm", folder + "/film.webm",
+                               std::filesystem::copy_options::overwrite_existing);
+    const local_server http("http", folder);
+    turned_clock clock(1);
+    const unsigned serial = load(http.url("half/film.webm"));
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    for (const char* seek : {"seek 2.6 2", "seek 2.2 2", "seek 2.4 2"}) send(seek);
+    clock.run(20);
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
+    EXPECT_NEAR(engine_position, 2.4, 0.1);
+}
+
 // Such a server just closes the connection at the end.
 TEST_F(Playback, AFilmWhoseServerTellsNoLengthEndsWhereItsPicturesDo) {
     const std::string folder = testing::TempDir() + "/unsized", whole = VESMIRA_MEDIA "/containers/film.mkv";

@@ -185,6 +185,26 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
     EXPECT_LT(engine_now() - lost, stream_cache::longest_silence) << "its patience is over";
 }
 
+// Like somebody who seeks to and fro, and a reader that looks at the headers again.
+TEST_F(Network, ASilentServerIsWaitedForOnceHoweverManyPlacesAreTried) {
+    const stream_ptr stream(open_stream(address("half/")));
+    ASSERT_TRUE(stream);
+    ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 0, 0));
+    std::vector<uint8_t> got(740'000);
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 740'000), 740'000);
+    clock.run(20);
+    ASSERT_TRUE(stream_seek(stream.get(), 1'400'000));
+    EXPECT_EQ(stream_read_char(stream.get()), -256);
+    clock.run(1);
+    const auto lost = engine_now();
+    for (const int place : {100, 1'300'000, 200, 1'200'000}) {
+        ASSERT_TRUE(stream_seek(stream.get(), place));
+        stream_read_char(stream.get());
+        EXPECT_EQ(stream->error.code, failure_code::server_silent) << place;
+    }
+    EXPECT_LT(engine_now() - lost, stream_cache::longest_silence);
+}
+
 TEST_F(Network, ALostServerIsNotAskedWithoutAPause) {
     clock.run(1);
     const local_server fresh("http", folder->folder());
