@@ -24,10 +24,37 @@ int locked(const QByteArray& path) {
     return -1;
 }
 
+// Between making and locking one, it looks like a leftover. And who has just opened one may lock it when it has gone
+// and another has its name. So there is one at a time who makes them or looks for them in a folder.
+class Turn {
+  public:
+    explicit Turn(const QString& folder)
+        : handle_(open(DiskNames::pathOnDisk(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+        if (handle_ >= 0) flock(handle_, LOCK_EX);
+    }
+    ~Turn() {
+        const int error = errno;
+        close(handle_);
+        errno = error;
+    }
+    Turn(const Turn&) = delete;
+
+  private:
+    const int handle_;
+};
+
+void removeLeftover(const QByteArray& path) {
+    const int handle = locked(path);
+    if (handle < 0) return;
+    FileOperations::removeTemporary(path);
+    close(handle);
+}
+
 }  // namespace
 
 WorkFolder::WorkFolder(const QString& folder) : place_(workFolderIn(folder)) {
-    removeLeftovers(folder);
+    const Turn turn(folder);
+    removeLeftover(place_);
     if (mkdir(place_.constData(), 0777) == 0) handle_ = locked(place_);
 }
 
@@ -44,9 +71,6 @@ QString WorkFolder::path() const {
 }
 
 void WorkFolder::removeLeftovers(const QString& folder) {
-    const QByteArray path = workFolderIn(folder);
-    const int handle = locked(path);
-    if (handle < 0) return;
-    FileOperations::removeTemporary(path);
-    close(handle);
+    const Turn turn(folder);
+    removeLeftover(workFolderIn(folder));
 }

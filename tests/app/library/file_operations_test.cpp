@@ -308,6 +308,16 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     EXPECT_EQ(read(path("Series/1.avi")), film);
 }
 
+TEST_F(FileOperationsTest, WhoLooksForLeftoversLeavesNewWorkFoldersAlone) {
+    const std::jthread looker([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) WorkFolder::removeLeftovers(root);
+    });
+    for (int i = 0; i < 200; i++) {
+        const WorkFolder work(root);
+        ASSERT_TRUE(work.isReady() && QDir().mkdir(work.path() + "/new")) << i << ' ' << strerror(errno);
+    }
+}
+
 TEST_F(FileOperationsTest, PlaylistsThatCouldntBeStoredFollowAtTheNextLaunch) {
     const QString file = LibraryFiles::playlistsFile(), wayToWrite = file + ".new";
     PropertyList& playlists = PropertyList::at(file);
