@@ -157,7 +157,7 @@ void PlaySession::openItem(int index) {
     awaitsMusicInfo_ = musicInfo_.title.isEmpty() && hasMusicInfo();
     length_ = 0;
     tracksBefore_ = {};
-    wanted_ = chosen_.orElse(item_->configuration.tracks).orElse(wanted_);
+    wanted_ = chosen_.meantFor(url_).orElse(item_->configuration.tracks).orElse(wanted_.meantFor(url_));
     subtitleLoader_.forget();
     wantsSubtitleFile_ = true;
     emit itemChanged();
@@ -639,7 +639,7 @@ void PlaySession::selectTrack(TrackKind kind, int id) {
     takeTracks();
     // Captions are only met on the way, and would take the next film to the engine.
     if (kind == TrackKind::video || id == PlayerTracks::unreadable || id == PlayerTracks::captions) return;
-    chosen_.take(kind, tracks_);
+    chosen_.take(kind, tracks_, url_);
     wanted_ = chosen_.orElse(wanted_);
     wanted_.keepAsLast(url_);
     if (id >= PlayerTracks::firstFile) subtitleLoader_.use(tracks_.nameOf(kind, id));

@@ -1,5 +1,8 @@
 #include "app/playback/track_choice.h"
 
+#include <QRegularExpression>
+#include <QUrl>
+
 #include "app/data/ui_state.h"
 #include "app/playback/subtitles/subtitle_names.h"
 #include "platform/foundation/address.h"
@@ -8,10 +11,18 @@
 namespace {
 
 constexpr char soundKey[] = "ChosenSoundKey", subtitlesKey[] = "ChosenSubtitlesKey", folderKey[] = "ChosenInFolderKey";
-constexpr QLatin1StringView none("-"), file("file:");  // and the language of the file
+constexpr QLatin1StringView none("none:"), file("file:");  // and the series, or the language of the file
 
 QString folderOf(const QString& url) {
     return withoutPassword(Paths::isLocal(url) ? Paths::fromUrl(url) : url).section('/', 0, -2);
+}
+
+// What the names of its episodes begin with, before their numbers.
+QString seriesOf(const QString& url) {
+    static const QRegularExpression number("\\d");
+    const QString path = Paths::isLocal(url) ? Paths::fromUrl(url) : QUrl::fromPercentEncoding(url.toUtf8());
+    const QString name = path.section('/', -1);
+    return name.left(name.indexOf(number));
 }
 
 // "English" in "English" and "Commentary (English)".
@@ -21,13 +32,13 @@ QString languageIn(const QString& track) {
 
 }  // namespace
 
-void TrackChoice::take(TrackKind kind, const PlayerTracks& tracks) {
+void TrackChoice::take(TrackKind kind, const PlayerTracks& tracks, const QString& url) {
     const int id = tracks.selected(kind);
     const QString name = tracks.nameOf(kind, id);
     if (kind == TrackKind::audio)
         sound = name;
     else if (id < 0)
-        subtitles = none;
+        subtitles = none + seriesOf(url);
     else
         subtitles = id < PlayerTracks::firstFile ? name : file + languageAtEnd(name.section('.', 0, -2));
 }
@@ -36,13 +47,17 @@ TrackChoice TrackChoice::orElse(const TrackChoice& other) const {
     return {sound.isEmpty() ? other.sound : sound, subtitles.isEmpty() ? other.subtitles : subtitles};
 }
 
+TrackChoice TrackChoice::meantFor(const QString& url) const {
+    return {sound, subtitles.startsWith(none) && subtitles != none + seriesOf(url) ? QString() : subtitles};
+}
+
 bool TrackChoice::wantsSubtitleFile() const {
     return subtitles.isEmpty() || subtitles.startsWith(file);
 }
 
 std::optional<int> TrackChoice::trackIn(TrackKind kind, const PlayerTracks& tracks) const {
     const bool reads = kind == TrackKind::subtitles;
-    if (reads && subtitles == none) return -1;
+    if (reads && subtitles.startsWith(none)) return -1;
     const QString wanted = kind == TrackKind::audio ? sound
                            : !reads                 ? QString()
                            : wantsSubtitleFile()    ? subtitles.mid(file.size())
@@ -60,11 +75,11 @@ std::optional<int> TrackChoice::trackIn(TrackKind kind, const PlayerTracks& trac
 TrackChoice TrackChoice::lastIn(const QString& url) {
     const QVariantMap last = uiState().map();
     if (last.value(folderKey) != folderOf(url)) return {};
-    return {last.value(soundKey).toString(), last.value(subtitlesKey).toString()};
+    return TrackChoice{last.value(soundKey).toString(), last.value(subtitlesKey).toString()}.meantFor(url);
 }
 
 void TrackChoice::keepAsLast(const QString& url) const {
     uiState().setValues({{soundKey, sound}, {subtitlesKey, subtitles}, {folderKey, folderOf(url)}});
     const QString language = wantsSubtitleFile() ? subtitles.mid(file.size()) : languageIn(subtitles);
-    if (!language.isEmpty() && subtitles != none) rememberSubtitleLanguage(language);
+    if (!language.isEmpty() && !subtitles.startsWith(none)) rememberSubtitleLanguage(language);
 }

@@ -6,8 +6,10 @@
 struct TrackChoice {
     QString sound, subtitles;  // empty: nothing was chosen
 
-    void take(TrackKind kind, const PlayerTracks& tracks);  // what is selected there
+    void take(TrackKind kind, const PlayerTracks& tracks, const QString& url);  // what is selected there
     TrackChoice orElse(const TrackChoice& other) const;
+    // What it says about another film: whoever knows a language wants no subtitles for the rest of that series.
+    TrackChoice meantFor(const QString& url) const;
 
     // The film's own track that is meant. None where it has no such track.
     std::optional<int> trackIn(TrackKind kind, const PlayerTracks& tracks) const;

@@ -157,6 +157,14 @@ TEST_F(PanelsTest, ChooseForTheNextEpisodesToo) {
     EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}, {2, "ger"}}),
               (Commands{"pausing_keep switch_audio 2", "pausing_keep sub_select -1"}))
         << "as it was left, whatever another one was seen in";
+    screen->session().selectTrack(TrackKind::subtitles, -1);
+    screen->closeScreen();
+    touch::settle();
+
+    open({"4.mkv", "Vertigo.mkv"});
+    EXPECT_EQ(begin({{0, "eng"}}), Commands{"pausing_keep sub_select -1"});
+    screen->session().playNext();
+    EXPECT_EQ(begin({{0, "eng"}}), Commands{}) << "another film has its subtitles";
 }
 
 TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {
