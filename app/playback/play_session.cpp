@@ -39,6 +39,7 @@ namespace {
 // Milliseconds between two attempts at an address, and at a disk.
 constexpr int shortestRound = 2000, diskRound = 3000;
 constexpr int provenConnection = 30'000;  // which has played for so long
+constexpr int longestStep = 2000;         // between two notices that an item moves
 
 constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
 
@@ -367,6 +368,7 @@ void PlaySession::wayLoaded() {
     // A password may go to the keyring, which may ask its user.
     if (!request_.inMoviePlayer) runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
     delayed_.after(6000, "trim", giveBackMemory);
+    watchForStall();
     emit positionChanged();
     emit loaded();
     emit playbackChanged();
@@ -492,6 +494,15 @@ double PlaySession::position() const {
     return headingFor_ ? *headingFor_ : playback_->position();
 }
 
+void PlaySession::watchForStall() {
+    if (std::exchange(isStalled_, false)) emit stalled(false);
+    delayed_.cancel("stall");
+    if (isLocal() || isPaused()) return;
+    delayed_.after(int(longestStep / std::min(adjustments_.speed, 1.f)), "stall", [this] {
+        if (movieLoadedDone_) emit stalled(isStalled_ = true);
+    });
+}
+
 // Some files only tell their length after a while.
 void PlaySession::takeLength() {
     if (const double length = playback_->length(); length > 0 && std::isfinite(length)) length_ = length;
@@ -499,6 +510,7 @@ void PlaySession::takeLength() {
 
 void PlaySession::wayMoved() {
     if (!movieLoadedDone_) return;
+    watchForStall();
     if (!headingFor_) failuresInARow_ = 0;  // it has got further than where it began
     if (opened_.elapsed() > provenConnection) attempts_ = 0;
     headingFor_.reset();
@@ -597,6 +609,7 @@ void PlaySession::setPaused(bool paused) {
     }
     if (std::exchange(adjustments_.paused, paused) == paused) return;
     adjust();
+    if (movieLoadedDone_) watchForStall();
     if (paused) keepPlaceMeanwhile();  // nobody may ever come back to it
 }
 

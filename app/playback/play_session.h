@@ -108,6 +108,7 @@ class PlaySession : public QObject {
     void failed();                                              // one of the next two follows, at once or soon
     void skipped(const QString& title, const QString& reason);  // another item opens instead
     void gaveUp(const QString& title, const QString& reason);   // after closed()
+    void stalled(bool stands);  // what should play stands still, since its server gives nothing; or it goes on
     void serverWentAway();
     void closed();
 
@@ -136,6 +137,7 @@ class PlaySession : public QObject {
     void chooseTracks();
     void readMusicInfo();
     void prepareNext();
+    void watchForStall();
     void keepShortItemWhole();
     void checkSkipEnding();
 
@@ -183,7 +185,7 @@ class PlaySession : public QObject {
     } upcoming_;
     SubtitleLoader subtitleLoader_;
     bool wantsSubtitleFile_ = true;  // until the user has chosen something else for this item
-    bool movieLoadedDone_ = false;
+    bool movieLoadedDone_ = false, isStalled_ = false;
     bool isPastFirstFile_ = false;              // of an item that lists several
     std::unique_ptr<NetworkActivity> opening_;  // of a remote item
     bool audioOnly_ = false;

@@ -151,11 +151,12 @@ void PlaybackViewController::connectSession() {
     on(&PlaySession::repairQuestion, &PlaybackViewController::askForRepair);
     on(&PlaySession::loaded, &PlaybackViewController::itemLoaded);
     on(&PlaySession::failed, [this] {
-        openingEnds();
+        waitEnds();
         statusLabel_->setText(localized("Can't play this file"));
     });
+    on(&PlaySession::stalled, [this](bool stands) { stands ? announceWait() : waitEnds(); });
     on(&PlaySession::serverWentAway, [this] {
-        openingEnds();
+        waitEnds();
         statusLabel_->setText(session_.absence());
         disableControls();
         if (hiddenControl_) toggleControls();
@@ -284,6 +285,10 @@ void PlaybackViewController::startSpinner() {
     showSubtitleLabel();
     statusLabel_->setText(session_.absence());
     disableControls();
+    announceWait();
+}
+
+void PlaybackViewController::announceWait() {
     delayed_.after(spinnerDelay, "spinner", [this] { spinner_->start(); });
     if (session_.isLocal()) return;
     delayed_.after(longWait, "long wait", [this] {
@@ -292,7 +297,7 @@ void PlaybackViewController::startSpinner() {
     });
 }
 
-void PlaybackViewController::openingEnds() {
+void PlaybackViewController::waitEnds() {
     delayed_.cancel("spinner");
     delayed_.cancel("long wait");
     spinner_->stop();
@@ -300,7 +305,7 @@ void PlaybackViewController::openingEnds() {
 }
 
 void PlaybackViewController::itemLoaded() {
-    openingEnds();
+    waitEnds();
     enableControls();
     if (!hiddenControl_) hideControlsAfter(controlsStay);
     showMusicInfo();

@@ -91,7 +91,8 @@ class PlaybackViewController : public ViewController {
     void itemChanged();
     void showTitle();
     void startSpinner();
-    void openingEnds();
+    void announceWait();
+    void waitEnds();
     void itemLoaded();
     void positionChanged();
     void playbackChanged();

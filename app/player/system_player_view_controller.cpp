@@ -212,6 +212,7 @@ void SystemPlayerViewController::connectSession() {
         delayed_.after(300, "spinner", [this] { spinner_->start(); });
     });
     on(&PlaySession::loaded, &SystemPlayerViewController::itemLoaded);
+    on(&PlaySession::stalled, [this](bool stands) { stands ? spinner_->start() : spinner_->stop(); });
     on(&PlaySession::serverWentAway, [this] {
         openingEnds();
         bottomBar_->setEnabled(true);  // its button tries again at once

@@ -271,6 +271,23 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b.mkv 0"; }));
 }
 
+TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
+    screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
+    ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; }));
+    engine_load = load->serial;
+    loaded();
+    playedTo(100);
+    const auto* sign = screen->view()->findChild<ActivityIndicator*>();
+    EXPECT_FALSE(sign->isRunning());
+    screen->session().absoluteSeek(900);
+    EXPECT_TRUE(touch::waitFor([&] { return sign->isRunning(); }));
+    playedTo(900);
+    EXPECT_FALSE(sign->isRunning());
+    screen->session().setPaused(true);
+    touch::settle(2500);
+    EXPECT_FALSE(sign->isRunning());
+}
+
 TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
     open({"0", "radio.m3u", "2"}, 1);
     takePlaylist({{"Rain", {"http://127.0.0.1/a"}}, {"", {"http://127.0.0.1/b", "http://127.0.0.1/c"}}});
