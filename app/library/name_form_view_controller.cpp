@@ -46,7 +46,9 @@ void NameFormViewController::viewDidAppear() {
 }
 
 void NameFormViewController::viewDidLayout() {
-    newName_->setGeometry(measure::margin, aroundField, view()->width() - 2 * measure::margin, measure::touch);
+    // Above the keyboard of a phone held sideways there is hardly room for more than the field.
+    const int top = std::clamp((view()->height() - measure::touch) / 2, 0, aroundField);
+    newName_->setGeometry(measure::margin, top, view()->width() - 2 * measure::margin, measure::touch);
 }
 
 void NameFormViewController::close() {

@@ -83,6 +83,14 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     EXPECT_EQ(playing.list().size(), 1) << "a film that comes back goes on where it was left";
 }
 
+TEST_F(NewNameTest, IsSeenWholeAboveAKeyboard) {
+    window.resize(720, 108);  // what a phone held sideways has left
+    FileNameViewController* dialog = FileNameViewController::forNewFolder(root);
+    save(dialog, "");
+    const auto* field = dialog->view()->findChild<TextField*>();
+    EXPECT_TRUE(QRect(QPoint(), dialog->view()->size()).contains(field->geometry()));
+}
+
 TEST_F(NewNameTest, WorksInFoldersWhoseOwnNameIsntUtf8) {
     const std::string folder = root.toStdString() + "/\xD4\xE8\xEB\xFC\xEC\xFB";  // "Фильмы" in Windows-1251
     std::filesystem::create_directory(folder);
