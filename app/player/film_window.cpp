@@ -71,9 +71,11 @@ void FilmWindow::keepAwake(bool isPictureSeen) {
 bool FilmWindow::eventFilter(QObject* object, QEvent* event) {
     const bool changes = event->type() == QEvent::WindowStateChange;
     if (awaitsMaximum_ && changes && window_->isMaximized() && !window_->isFullScreen()) setFullScreen(true);
-    // And they take the screen away from it when another program comes to the front, but don't say when that has gone.
-    const bool isTouched = event->type() == QEvent::TouchEnd || event->type() == QEvent::MouseButtonRelease;
-    if (isTouched && madeFullScreen_ && !window_->isFullScreen() && isInPhoneShell())
+    // And they take the screen away from it when another program comes to the front. Not all say when that has gone.
+    const QEvent::Type type = event->type();
+    const bool isInFront =
+        type == QEvent::WindowActivate || type == QEvent::TouchEnd || type == QEvent::MouseButtonRelease;
+    if (isInFront && madeFullScreen_ && !window_->isFullScreen() && isInPhoneShell())
         QMetaObject::invokeMethod(
             this, [this] { setFullScreen(true); }, Qt::QueuedConnection);
     return QObject::eventFilter(object, event);
