@@ -2,13 +2,17 @@
 
 #include <dlfcn.h>
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QFile>
+#include <QInputMethod>
+#include <QInputMethodQueryEvent>
 #include <QOpenGLContext>
 
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/web_cookies.h"
+#include "platform/ui/controls/screen_keyboard.h"
+#include "platform/ui/touch/touch_router.h"
 
 // Exported by QtGui, and declared in its private headers only.
 QOpenGLContext* qt_gl_global_share_context();
@@ -52,6 +56,10 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
         setLoading(false);
         return emit failed();
     }
+    constexpr int settling = 100;  // until Qt knows whether a field of the page has the cursor
+    const auto follow = [this] { typing_.after(settling, "keyboard", [this] { followTyping(); }); };
+    connect(QGuiApplication::inputMethod(), &QInputMethod::cursorRectangleChanged, this, follow);
+    connect(qApp, &QGuiApplication::focusObjectChanged, this, follow);
     const WebEnginePage::Listener listener{
         .mayLoad = [this](const QUrl& url) { return !shouldStartLoad || shouldStartLoad(url); },
         .started = [this] { setLoading(true); },
@@ -66,6 +74,12 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
                            const QString& mimeType) { emit sentFile(url, fileName, mimeType); },
         .wantsLogin = [this](const QUrl& url) { emit wantsLogin(url); },
         .touched = [this] { emit touched(); },
+        .tapped =
+            [this, follow] {
+                TouchRouter::instance().setUsesKeyboard(false);
+                isTapped_ = true;
+                follow();
+            },
         .fillsScreen = [this](bool fills) { emit fillsScreen(fills); },
         .setCookie = WebCookies::keep,
         .removedCookie = WebCookies::forget};
@@ -73,6 +87,16 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
     page_->widget()->setGeometry(rect());
     page_->widget()->show();
     page_->load(url);
+}
+
+// The engine asks for a keyboard as Qt does, which phones don't hear.
+void WebView::followTyping() {
+    QInputMethodQueryEvent query(Qt::ImEnabled);
+    if (QObject* focus = QGuiApplication::focusObject()) QCoreApplication::sendEvent(focus, &query);
+    const bool takesText = query.value(Qt::ImEnabled).toBool();
+    const bool wasTypedInto = std::exchange(isTypedInto_, takesText && isAncestorOf(QApplication::focusWidget()));
+    if (isTypedInto_ && std::exchange(isTapped_, false)) ScreenKeyboard::show();
+    if (wasTypedInto && !takesText) ScreenKeyboard::hide();
 }
 
 void WebView::load(const QUrl& url) {

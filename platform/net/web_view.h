@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "platform/net/web_engine/web_engine.h"
+#include "platform/ui/delayed_calls.h"
 #include "platform/ui/view.h"
 
 // Shows web pages. The engine is loaded for the first one that isn't blank: most of that happens in the background, but
@@ -45,8 +46,11 @@ class WebView : public View {
   private:
     void start(decltype(&makeWebEnginePage) make);
     void setLoading(bool loading);
+    void followTyping();
 
     std::unique_ptr<WebEnginePage> page_;
     QUrl awaited_;  // while the engine is being loaded
     bool isLoading_ = false;
+    bool isTapped_ = false, isTypedInto_ = false;
+    DelayedCalls typing_;
 };

@@ -96,19 +96,28 @@ class AskingPage : public QWebEnginePage {
 // likes, so all are listened to.
 class TouchListener : public QObject {
   public:
-    TouchListener(const QWidget& page, std::function<void()> touched) : page_(page), touched_(std::move(touched)) {
+    TouchListener(const QWidget& page, std::function<void()> touched, std::function<void()> tapped)
+        : page_(page), touched_(std::move(touched)), tapped_(std::move(tapped)) {
         qApp->installEventFilter(this);
     }
     bool eventFilter(QObject* watched, QEvent* event) override {
         const QEvent::Type type = event->type();
-        if (type != QEvent::TouchBegin && type != QEvent::MouseButtonPress && type != QEvent::KeyPress) return false;
-        if (watched->isWidgetType() && page_.isAncestorOf(static_cast<QWidget*>(watched))) touched_();
+        const bool comes = type == QEvent::TouchBegin || type == QEvent::MouseButtonPress || type == QEvent::KeyPress;
+        const bool leaves = type == QEvent::TouchEnd || type == QEvent::MouseButtonRelease;
+        if ((!comes && !leaves) || !watched->isWidgetType()) return false;
+        if (!page_.isAncestorOf(static_cast<QWidget*>(watched))) return false;
+        if (comes) {
+            touched_();
+        } else if (const QEventPoint& finger = static_cast<QPointerEvent*>(event)->point(0);
+                   (finger.globalPosition() - finger.globalPressPosition()).manhattanLength() < 10) {
+            tapped_();
+        }
         return false;
     }
 
   private:
     const QWidget& page_;
-    const std::function<void()> touched_;
+    const std::function<void()> touched_, tapped_;
 };
 
 // A page that nobody sees is silent and does nothing, but is all there when somebody comes back.
@@ -130,10 +139,15 @@ class PageView : public QWebEngineView {
 class Page : public WebEnginePage {
   public:
     Page(QWidget* parent, QWebEngineProfile* profile, const Listener& listener)
-        : page_(profile, listener), view_(parent), touches_(view_, [this, touched = listener.touched] {
-              page_.listenAgain();
-              touched();
-          }) {
+        : page_(profile, listener),
+          view_(parent),
+          touches_(
+              view_,
+              [this, touched = listener.touched] {
+                  page_.listenAgain();
+                  touched();
+              },
+              listener.tapped) {
         view_.setPage(&page_);
         view_.setContextMenuPolicy(Qt::NoContextMenu);
         page_.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);

@@ -10,7 +10,7 @@
 
 namespace {
 
-bool isWanted = false;
+bool isWanted = false, isShown = false;
 
 void setVisible(bool visible) {
     if (!hasSessionBus()) return;
@@ -23,14 +23,14 @@ void setVisible(bool visible) {
 }  // namespace
 
 void ScreenKeyboard::show() {
-    if (TouchRouter::instance().usesKeyboard()) return;  // one with keys
-    isWanted = true;
+    if (!isShown && TouchRouter::instance().usesKeyboard()) return;  // one with keys
+    isWanted = isShown = true;
     setVisible(true);
 }
 
 void ScreenKeyboard::hide() {
     if (!std::exchange(isWanted, false)) return;
     QTimer::singleShot(0, qApp, [] {
-        if (!isWanted) setVisible(false);
+        if (!isWanted && std::exchange(isShown, false)) setVisible(false);
     });
 }

@@ -1,3 +1,6 @@
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVirtualObject>
 #include <QDialog>
 #include <QThreadPool>
 #include <QTimer>
@@ -8,6 +11,7 @@
 #include "app/network/web/open_address_view_controller.h"
 #include "platform/net/web_view.h"
 #include "tests/app/network/served_folder_test_screen.h"
+#include "tests/support/session_bus.h"
 
 // The web engine frees some objects as smaller ones than it made.
 extern "C" const char* __asan_default_options() {
@@ -15,6 +19,8 @@ extern "C" const char* __asan_default_options() {
 }
 
 namespace {
+
+const SessionBus bus;
 
 class WebTest : public ServedFolderTestScreen {
   protected:
@@ -265,6 +271,61 @@ TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
         ASSERT_TRUE(waitFor([] { return !isOffered(); }));
     }
     openSources();
+}
+
+class PhoneKeyboard : public QDBusVirtualObject {
+  public:
+    PhoneKeyboard() {
+        QDBusConnection own = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "keyboard");
+        own.registerVirtualObject("/sm/puri/OSK0", this);
+        own.registerService("sm.puri.OSK0");
+    }
+    ~PhoneKeyboard() override { QDBusConnection::disconnectFromBus("keyboard"); }
+
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
+        isVisible = call.arguments().value(0).toBool();
+        return bus.send(call.createReply());
+    }
+
+    std::atomic<bool> isVisible = false;
+};
+
+TEST_F(WebTest, APhonesKeyboardComesForAllThatTakesText) {
+    if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    const PhoneKeyboard keyboard;
+    const auto becomes = [&](bool visible) {
+        return touch::waitFor([&] { return keyboard.isVisible == visible; }, 2000);
+    };
+    openSources();
+    tap(sources->navigationController()->view(), "Add");
+    tapRow(sheet()->findChild<TableView*>(), "Windows Host (Samba)");
+    touch::tap(sheet()->findChild<TextField*>());
+    EXPECT_TRUE(becomes(true));
+    for (const char* field : {"Username", "Password", "Title"}) {
+        touch::key(app->window(), Qt::Key_Return);  // by the same keyboard
+        EXPECT_FALSE(touch::waitFor([&] { return !keyboard.isVisible; }, 100)) << field;
+    }
+    touch::key(app->window(), Qt::Key_Return);
+    EXPECT_TRUE(becomes(false));
+    screens().presented()->dismiss();
+
+    serve("page.html", "<html><input style='position:fixed;top:0;left:0;width:100%;height:50%'></html>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(shows(page, url("page.html")));
+    ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
+        touch::tap(page, {50, 50});
+        return becomes(true);
+    }));
+    touch::tap(page, {50, page->height() - 50});
+    EXPECT_TRUE(becomes(false));
+    touch::tap(page, {50, 50});
+    EXPECT_TRUE(becomes(true));
+    openSources();
+    EXPECT_TRUE(becomes(false));
 }
 
 }  // namespace
