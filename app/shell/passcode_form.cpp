@@ -30,6 +30,7 @@ TextField* PasscodeForm::addField(const QString& placeholder) {
     field->setSecure(true);
     field->setKeyboard(Keyboard::Name);
     field->setPlaceholder(placeholder);  // not centred: Qt would hide it while the field has the keyboard
+    connect(field, &TextField::began, this, &PasscodeForm::setNeedsLayout);
     fields_.append(field);
     return field;
 }
@@ -64,4 +65,10 @@ void PasscodeForm::layoutChildren() {
     for (TextField* field : fields_) place(field, measure::touch, 12);
     place(message_, std::max(20, message_->heightForWidth(wide)), 12);
     for (Button* button : buttons_) place(button, measure::touch, 8);
+    // Above the keyboard of a phone held sideways there is hardly room for more than the field that is typed into.
+    const auto typed = std::ranges::find_if(fields_, &TextField::isEditing);
+    const int hidden = typed == fields_.end() ? 0 : (*typed)->geometry().bottom() + 8 - height();
+    if (hidden <= 0) return;
+    for (QWidget* child : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+        child->move(child->x(), child->y() - hidden);
 }

@@ -76,6 +76,17 @@ TEST_F(PasscodesTest, TheFirstLockedFolderChoosesThePasscode) {
     EXPECT_FALSE(Passcodes::isLocked(folder));
 }
 
+TEST_F(PasscodesTest, ArentTypedBehindAKeyboard) {
+    window.resize(720, 113);  // what it leaves of a phone held sideways
+    auto* screen = new PasscodeChangeViewController(PasscodeOf::folders, nullptr);
+    show(screen);
+    for (TextField* field : screen->view()->findChildren<TextField*>()) {
+        field->beginEditing();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(field->visibleRegion().boundingRect(), field->rect()) << field->accessibleName().toStdString();
+    }
+}
+
 TEST_F(PasscodesTest, UnlockingTellsWhoeverAsked) {
     SettingsStore::set("FolderPasswordOn", "1");
     SettingsStore::set("FolderPasswordKey", "1234");  // as older stores have it
