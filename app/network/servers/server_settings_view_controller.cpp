@@ -110,8 +110,10 @@ TableCell* ServerSettingsViewController::cellForRow(TableView& table, RowIndex r
     };
     cell->nextCell = [this, &table, which]() -> FieldCell* {
         for (int next = which + 1; next <= title; ++next) {
-            TableCell* below = table.visibleCell({next / 2, next % 2});
-            if (below && isEditable(Field(next))) return static_cast<FieldCell*>(below);
+            if (!isEditable(Field(next))) continue;
+            const RowIndex row{next / 2, next % 2};
+            table.scrollToRow(row, false);  // a keyboard may cover it
+            return static_cast<FieldCell*>(table.visibleCell(row));
         }
         return nullptr;
     };

@@ -297,18 +297,27 @@ TEST_F(WebTest, APhonesKeyboardComesForAllThatTakesText) {
     const auto becomes = [&](bool visible) {
         return touch::waitFor([&] { return keyboard.isVisible == visible; }, 2000);
     };
+    app->window()->activateWindow();  // a page may have asked something
     openSources();
     tap(sources->navigationController()->view(), "Add");
     tapRow(sheet()->findChild<TableView*>(), "Windows Host (Samba)");
     touch::tap(sheet()->findChild<TextField*>());
     EXPECT_TRUE(becomes(true));
+    const QSize size = app->window()->size();
+    app->window()->resize(720, 113);  // what it leaves of a phone held sideways
     for (const char* field : {"Username", "Password", "Title"}) {
         touch::key(app->window(), Qt::Key_Return);  // by the same keyboard
         EXPECT_FALSE(touch::waitFor([&] { return !keyboard.isVisible; }, 100)) << field;
+        const QWidget* input = app->window()->focusWidget();
+        ASSERT_TRUE(input) << field;
+        const QWidget* typed = input->parentWidget();
+        EXPECT_EQ(typed->accessibleName(), field);
+        EXPECT_EQ(typed->visibleRegion().boundingRect(), typed->rect()) << field;
     }
     touch::key(app->window(), Qt::Key_Return);
     EXPECT_TRUE(becomes(false));
     screens().presented()->dismiss();
+    app->window()->resize(size);
 
     serve("page.html", "<html><input style='position:fixed;top:0;left:0;width:100%;height:50%'></html>");
     openMenu("Web");
