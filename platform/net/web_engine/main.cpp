@@ -15,6 +15,8 @@
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <clocale>
@@ -22,6 +24,24 @@
 #include "platform/net/web_engine/web_engine.h"
 
 namespace {
+
+// A keyboard that comes up takes room from below, perhaps where somebody types.
+QWebEngineScript keepTypingInSight() {
+    QWebEngineScript script;
+    script.setSourceCode(R"(
+        let before = innerHeight;
+        addEventListener('resize', () => {
+            const field = document.activeElement;
+            if (innerHeight < before && field?.matches('input, textarea, [contenteditable]'))
+                field.scrollIntoViewIfNeeded();
+            before = innerHeight;
+        });
+    )");
+    script.setInjectionPoint(QWebEngineScript::DocumentReady);
+    script.setWorldId(QWebEngineScript::ApplicationWorld);
+    script.setRunsOnSubFrames(true);
+    return script;
+}
 
 // It holds the screen up, so whatever needn't be loaded or waited for is left out.
 QWebEngineProfile* startEngine(const QString& folder) {
@@ -41,6 +61,7 @@ QWebEngineProfile* startEngine(const QString& folder) {
     if (wasChecked) qunsetenv("QT_OPENGL_NO_SANITY_CHECK");
     profile->setPersistentStoragePath(folder);
     profile->setCachePath(folder + "/cache");
+    profile->scripts()->insert(keepTypingInSight());
     std::setlocale(LC_NUMERIC, "C");  // whatever the engine has made of it, numbers in files keep their point
     return profile;
 }

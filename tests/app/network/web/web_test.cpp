@@ -319,20 +319,25 @@ TEST_F(WebTest, APhonesKeyboardComesForAllThatTakesText) {
     screens().presented()->dismiss();
     app->window()->resize(size);
 
-    serve("page.html", "<html><input style='position:fixed;top:0;left:0;width:100%;height:50%'></html>");
+    serve("page.html",
+          "<html><body style='margin:0' onscroll=\"location.hash = 'scrolled'\">"
+          "<input style='margin-top:300px;width:100%;height:100px'></body></html>");
     openMenu("Web");
     auto* screen = top<BrowserViewController>();
     WebView* page = screen->browserView();
     enter(screen->view(), url("page.html"));
     ASSERT_TRUE(shows(page, url("page.html")));
     ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
-        touch::tap(page, {50, 50});
+        touch::tap(page, {50, 350});
         return becomes(true);
     }));
-    touch::tap(page, {50, page->height() - 50});
-    EXPECT_TRUE(becomes(false));
     touch::tap(page, {50, 50});
+    EXPECT_TRUE(becomes(false));
+    touch::tap(page, {50, 350});
     EXPECT_TRUE(becomes(true));
+    app->window()->resize(size.width(), 300);
+    EXPECT_TRUE(waitFor([&] { return page->url().hasFragment(); })) << "it is typed behind the keyboard";
+    app->window()->resize(size);
     openSources();
     EXPECT_TRUE(becomes(false));
 }
