@@ -26,6 +26,11 @@ class WebTest : public ServedFolderTestScreen {
   protected:
     WebTest() : ServedFolderTestScreen("http") {}
 
+    static void SetUpTestSuite() {
+        // Else the desktop's own would start, and ask for a password for the passwords.
+        if (bus.pid) QDBusConnection::sessionBus().registerService("org.freedesktop.secrets");
+        ServedFolderTestScreen::SetUpTestSuite();
+    }
     // Newer releases of Qt can't end with a page that is open, or waits behind another entry of the menu.
     static void TearDownTestSuite() {
         screens().menuViewController()->open("Web");
