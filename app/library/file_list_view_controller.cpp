@@ -365,7 +365,8 @@ int FileListViewController::buttonColumns() const {
 int FileListViewController::rowHeight(RowIndex row) {
     const FileEntry& entry = shownFiles_[row.row];
     const bool hasAccessory = isEditing() || entry.isFolder || isPlaying(entry);
-    return FileCell::heightFor(entry.name, table_->width(), buttonColumns(), hasAccessory);
+    const int buttons = isEditing() ? 1 : buttonColumns();
+    return FileCell::heightFor(entry.name, table_->width(), buttons, hasAccessory);
 }
 
 TableCell* FileListViewController::cellForRow(TableView& table, RowIndex row) {

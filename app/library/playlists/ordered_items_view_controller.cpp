@@ -70,7 +70,7 @@ void OrderedItemsViewController::viewDidLoad() {
     setRightItems({editButton()});
     table_ = new TableView(TableStyle::Plain, view());
     table_->setEmptyText(emptyTitle_, emptyDetail_);
-    items_ = readItems();
+    setItems(readItems());
     table_->setSource(this);
     for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "PlaylistsChangedKey"}) {
         NotificationCenter::defaultCenter().addObserver(
@@ -86,12 +86,17 @@ void OrderedItemsViewController::viewDidLayout() {
     table_->setGeometry(view()->rect());
 }
 
+void OrderedItemsViewController::setItems(const QList<PlaylistItem>& items) {
+    items_ = items;
+    playing_ = playingRow();
+}
+
 void OrderedItemsViewController::reloadTable() {
-    const QList<PlaylistItem> items = readItems();
-    if (items == items_) {  // rows may still be on the move
+    const QList<PlaylistItem> before = items_;
+    setItems(readItems());
+    if (items_ == before) {  // rows may still be on the move
         for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
     } else {
-        items_ = items;
         table_->reload();
     }
     readSongTitles();
@@ -121,7 +126,7 @@ int OrderedItemsViewController::rowHeight(RowIndex row) {
     const QString& name = items_[row.row].title;
     if (FileKinds::isDeviceLibraryAddress(name)) return measure::row;  // it shows the song's title
     const int controls = isEditing() ? 2 * row_measures::editWidth : 0;
-    return FileCell::heightFor(name, table_->width() - controls, 0, !isEditing());
+    return FileCell::heightFor(name, table_->width() - controls, 0, !isEditing() && playing_ == row.row);
 }
 
 TableCell* OrderedItemsViewController::cellForRow(TableView& table, RowIndex row) {
@@ -133,7 +138,7 @@ TableCell* OrderedItemsViewController::cellForRow(TableView& table, RowIndex row
     cell->setNeighbours(items_.value(row.row - 1).title, items_.value(row.row + 1).title);
     cell->setDetail(placeOf(item.address));
     cell->setAccessory(Accessory::None);
-    cell->setPlaying(!isEditing() && playingRow() == row.row);
+    cell->setPlaying(!isEditing() && playing_ == row.row);
     return cell;
 }
 
@@ -166,7 +171,7 @@ void OrderedItemsViewController::playWithPasscode(int row) {
 
 void OrderedItemsViewController::change(const std::function<void(QList<PlaylistItem>& items)>& edit) {
     if (!changeItems(edit)) tellThatPlaylistsCantBeSaved();
-    items_ = readItems();
+    setItems(readItems());
 }
 
 void OrderedItemsViewController::deleteRow(RowIndex row) {

@@ -34,6 +34,7 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
     void viewDidLayout() override;
 
   private:
+    void setItems(const QList<PlaylistItem>& items);
     void readSongTitles();
     void playWithPasscode(int row);
     void change(const std::function<void(QList<PlaylistItem>& items)>& edit);
@@ -48,6 +49,7 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
     void rowMoved(RowIndex from, RowIndex to) override;
 
     QList<PlaylistItem> items_;
+    std::optional<int> playing_;
     QString emptyTitle_, emptyDetail_;
     TableView* table_ = nullptr;
 };

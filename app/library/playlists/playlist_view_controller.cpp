@@ -44,7 +44,6 @@ std::optional<int> PlaylistViewController::playingRow() const {
     const PlaybackViewController* player = application->playbackScreen();
     if (!player || application->playingPlaylist < 0 || application->playingPlaylist != playListIndex()) return {};
     std::optional<int> row;
-    // Each row asks, and there may be thousands of items.
     const QString url = player->url(), root = LibraryFiles::libraryFolder();
     const QString path = url.startsWith(root + u'/') ? url.mid(root.size()) : url;  // as items have it
     const auto distance = [&](int row) { return std::abs(row - application->playingPlaylistItem); };

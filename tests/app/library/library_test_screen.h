@@ -121,6 +121,15 @@ class LibraryTestScreen : public testing::Test {
         ASSERT_TRUE(found) << "no button " << button.toStdString();
         touch::tap(found);
     }
+    static void expectSecondLinesOnlyWhereNamesNeedThem(TableView* table) {
+        touch::settle();
+        for (const RowIndex row : table->visibleRows()) {
+            const TableCell* cell = table->visibleCell(row);
+            const Label* name = cell->textLabel();
+            EXPECT_EQ(cell->height() > measure::row, name->height() > name->minimumSizeHint().height()) << row.row;
+        }
+    }
+
     // Types into the only field there.
     static void type(QWidget* in, const QString& text) {
         auto* field = in->findChild<TextField*>();

@@ -107,6 +107,17 @@ TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
     app->window()->resize(size);
 }
 
+TEST_F(ListsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
+    for (int letters = 15; letters < 30; letters += 2) write(QString(letters, 'n'));
+    const QSize size = app->window()->size();
+    app->window()->resize(400, 800);
+    open();
+    expectSecondLinesOnlyWhereNamesNeedThem(table);
+    list->setEditing(true);
+    expectSecondLinesOnlyWhereNamesNeedThem(table);
+    app->window()->resize(size);
+}
+
 TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     write("Series/More/a.avi");
     open();

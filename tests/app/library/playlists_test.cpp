@@ -133,7 +133,7 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
 
 TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
     QList<PlaylistItem> films;
-    for (int letters = 15; letters < 25; ++letters) films.append({QString(letters, 'n') + ".avi", "/1.avi"});
+    for (int letters = 34; letters > 15; letters -= 2) films.append({QString(letters, 'n'), "/1.avi"});
     Playlists::add("Evening");
     Playlists::append(Playlists::all()[0].id, films);
     const QSize size = app->window()->size();
@@ -141,13 +141,9 @@ TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
     openMenu("Playlists");
     tapRow(pane(), "Evening");
     auto* list = top<PlaylistViewController>();
+    expectSecondLinesOnlyWhereNamesNeedThem(list->table());
     list->setEditing(true);
-    touch::settle();
-    for (const RowIndex row : list->table()->visibleRows()) {
-        const TableCell* cell = list->table()->visibleCell(row);
-        const Label* name = cell->textLabel();
-        EXPECT_EQ(cell->height() > measure::row, name->height() > name->minimumSizeHint().height()) << row.row;
-    }
+    expectSecondLinesOnlyWhereNamesNeedThem(list->table());
     app->window()->resize(size);
 }
 
