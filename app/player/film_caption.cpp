@@ -6,9 +6,15 @@ FilmCaption::FilmCaption(TextStyle style, QWidget* parent) : Label(QString(), st
     setColors(Theme::current().palette().overFilm());
     setColor(ColorRole::Text);
     setAlignment(Qt::AlignCenter);
+    setLines(0);
 }
 
-void FilmCaption::paintEvent(QPaintEvent* event) {
+int FilmCaption::heightForWidth(int width) const {
+    const int more = Label::heightForWidth(width - 2 * measure::margin) - minimumSizeHint().height();
+    return usualHeight + std::max(0, more);
+}
+
+void FilmCaption::paintEvent(QPaintEvent*) {
     if (text().isEmpty()) return;
     const double wide = std::min(sizeHint().width() + 2 * measure::margin, width());
     QPainter painter(this);
@@ -17,5 +23,5 @@ void FilmCaption::paintEvent(QPaintEvent* event) {
     painter.setBrush(ThemeColor(ColorRole::Pane).in(this));
     painter.drawRoundedRect(QRectF((width() - wide) / 2, 0, wide, height()), measure::radius, measure::radius);
     painter.end();
-    Label::paintEvent(event);
+    paintText(rect().adjusted(measure::margin, 0, -measure::margin, 0));
 }

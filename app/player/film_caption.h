@@ -10,6 +10,7 @@ class FilmCaption : public Label {
     static constexpr int usualHeight = 40;
 
     FilmCaption(TextStyle style, QWidget* parent);
+    int heightForWidth(int width) const override;
 
   protected:
     void paintEvent(QPaintEvent* event) override;

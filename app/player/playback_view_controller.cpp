@@ -209,7 +209,9 @@ void PlaybackViewController::viewDidLayout() {
     const QRect area = view()->rect();
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
-    statusLabel_->setGeometry(0, area.center().y() + 28, area.width(), FilmCaption::usualHeight);
+    const int statusWidth = area.width() - 2 * measure::margin;
+    statusLabel_->setGeometry(measure::margin, area.center().y() + 28, statusWidth,
+                              statusLabel_->heightForWidth(statusWidth));
     convertInfoLabel_->setGeometry(area.width() - 128, 80, 112, FilmCaption::usualHeight);
     statusInfoLabel_->setGeometry(measure::margin, 128, area.width() - 2 * measure::margin, 60);
     placePanels();

@@ -202,6 +202,10 @@ int Label::textWidth(const QString& text, const QFont& font) {
 
 void Label::paintEvent(QPaintEvent* event) {
     View::paintEvent(event);
+    paintText(rect());
+}
+
+void Label::paintText(const QRect& area) {
     if (text_.isEmpty()) return;
     QPainter painter(this);
     painter.setFont(font());
@@ -209,26 +213,26 @@ void Label::paintEvent(QPaintEvent* event) {
     QList<Line> lines;
     const double whole = tabular_ ? tabularWidth(text_, metrics) : metrics.horizontalAdvance(text_);
     // Half a point too little is no reason to cut a word, or to wrap.
-    if (whole <= width() + 1 && (lines_ == 1 || !text_.contains('\n'))) {
+    if (whole <= area.width() + 1 && (lines_ == 1 || !text_.contains('\n'))) {
         lines.append({text_, whole});
     } else if (lines_ == 1) {
-        const QString text = metrics.elidedText(text_, elide_, width());
+        const QString text = metrics.elidedText(text_, elide_, area.width());
         lines.append({text, metrics.horizontalAdvance(text)});
     } else if (lines_ == 0 && alignment_ & Qt::AlignHCenter) {
-        lines = breakEvenly(text_, font(), width());
+        lines = breakEvenly(text_, font(), area.width());
     } else {
-        lines = breakLines(text_, font(), width(), lines_, elide_, counts_);
+        lines = breakLines(text_, font(), area.width(), lines_, elide_, counts_);
     }
     const double height = lines.size() * metrics.height();
-    double y = 0;
-    if (alignment_ & Qt::AlignVCenter) y = (this->height() - height) / 2;
-    if (alignment_ & Qt::AlignBottom) y = this->height() - height;
+    double y = area.top();
+    if (alignment_ & Qt::AlignVCenter) y += (area.height() - height) / 2;
+    if (alignment_ & Qt::AlignBottom) y += area.height() - height;
     QColor color = (highlighted_ ? highlightedColor_ : color_).in(this);
     if (!isEnabled()) color.setAlphaF(color.alphaF() * 0.4F);
     for (const Line& line : lines) {
-        double x = 0;
-        if (alignment_ & Qt::AlignHCenter) x = (width() - line.width) / 2;
-        if (alignment_ & Qt::AlignRight) x = width() - line.width;
+        double x = area.left();
+        if (alignment_ & Qt::AlignHCenter) x += (area.width() - line.width) / 2;
+        if (alignment_ & Qt::AlignRight) x += area.width() - line.width;
         const QPointF baseline(x, std::round(y + metrics.ascent()));
         painter.setPen(color);
         tabular_ ? drawTabular(painter, baseline, line.text) : painter.drawText(baseline, line.text);

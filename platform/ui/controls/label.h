@@ -31,6 +31,7 @@ class Label : public View {
 
   protected:
     void paintEvent(QPaintEvent* event) override;
+    void paintText(const QRect& area);
 
   private:
     QString text_;

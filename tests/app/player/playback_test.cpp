@@ -253,9 +253,14 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     notify(Notice::MoviePlayError, failure_code::server_lost);
     EXPECT_TRUE(screen->session().isPaused());
     const QList<Label*> labels = window.findChildren<Label*>();
-    EXPECT_TRUE(std::ranges::any_of(labels, [](const Label* label) {
+    const auto message = std::ranges::find_if(labels, [](const Label* label) {
         return label->isVisible() && label->text() == "The connection to the server was lost.";
-    }));
+    });
+    ASSERT_NE(message, labels.end());
+    const int height = (*message)->height();
+    window.resize(300, 640);
+    touch::settle();
+    EXPECT_GT((*message)->height(), height) << "all of it is seen";
     touch::tap(screen->controls()->playPauseButton);
     ASSERT_TRUE(next());
     EXPECT_EQ(load->start, 100);
