@@ -28,14 +28,15 @@ double widthAtMost(const QString& text) {
 
 }  // namespace
 
+int FileCell::roomFor(int width, int buttons, bool hasAccessory) {
+    const int room = width - row_measures::textLeft - measure::margin - buttons * measure::touch;
+    if (hasAccessory) return room - measure::icon - row_measures::gap;
+    return buttons > 0 ? room + row_measures::gap : room;
+}
+
 int FileCell::heightFor(const QString& name, int width, int buttons, bool hasAccessory) {
-    int room = width - row_measures::textLeft - measure::margin - buttons * measure::touch;
-    if (hasAccessory)
-        room -= measure::icon + row_measures::gap;
-    else if (buttons > 0)
-        room += row_measures::gap;
     static const int line = QFontMetrics(themeFont(TextStyle::Row)).height();
-    return widthAtMost(name) <= room ? measure::row : measure::row + line;
+    return widthAtMost(name) <= roomFor(width, buttons, hasAccessory) ? measure::row : measure::row + line;
 }
 
 FileCell::FileCell() {

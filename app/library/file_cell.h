@@ -18,6 +18,7 @@ class FileCell : public TableCell {
     // The height of a row whose name takes a second line if it must. At its end it has so many buttons, and perhaps an
     // accessory. Quick enough to be asked for each file of a large folder.
     static int heightFor(const QString& name, int width, int buttons, bool hasAccessory);
+    static int roomFor(int width, int buttons, bool hasAccessory);  // in the width
 
     // The names above and below this one. Where it is too long, what tells it from them stays in sight.
     void setNeighbours(const QString& above, const QString& below);

@@ -5,6 +5,25 @@
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
+namespace {
+
+QString reasonOf(const DownloadRecord& record) {
+    return record.status == DownloadQueued ? localized("Waiting: %1").arg(record.failure) : record.failure;
+}
+
+int furtherLines(const Label& label, int width) {
+    return label.heightForWidth(width) - label.sizeHint().height();
+}
+
+}  // namespace
+
+int DownloadCell::moreHeightFor(const DownloadRecord& record, int room) {
+    if (record.failure.isEmpty()) return 0;
+    Label label(reasonOf(record), TextStyle::Detail);
+    label.setLines(0);
+    return furtherLines(label, room);
+}
+
 DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
     setHighlights(false);
     detailLabel()->setTabular(true);
@@ -15,14 +34,13 @@ void DownloadCell::showRecord(const DownloadRecord& record) {
     const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.expectedSize;
     QString detail = progressText(size, total, "/");
     if (isCompleted) detail = record.filePath;
-    const bool isWaiting = hasFailed && record.status == DownloadQueued;
-    if (hasFailed) detail = isWaiting ? localized("Waiting: %1").arg(record.failure) : record.failure;
+    if (hasFailed) detail = reasonOf(record);
 
     setIcon(iconOf(record.filePath));
     setText(record.filePath.section(u'/', -1));
     setDetail(detail);
-    detailLabel()->setColor(hasFailed && !isWaiting ? ColorRole::Warning : ColorRole::Secondary);
-    detailLabel()->setElide(hasFailed ? Qt::ElideRight : Qt::ElideMiddle);
+    detailLabel()->setColor(hasFailed && record.status != DownloadQueued ? ColorRole::Warning : ColorRole::Secondary);
+    detailLabel()->setLines(hasFailed ? 0 : 1);
     progress_->setVisible(!isCompleted);
     progress_->setValue(total > 0 ? std::min(1.0, double(size) / double(total)) : 0);
     setNeedsLayout();
@@ -30,6 +48,8 @@ void DownloadCell::showRecord(const DownloadRecord& record) {
 
 void DownloadCell::layoutContent(const QRect& content) {
     constexpr int barHeight = 3, belowBar = 7, barRoom = 8;
-    FileCell::layoutContent(progress_->isHidden() ? content : content.adjusted(0, 0, 0, -barRoom));
+    const int more = furtherLines(*detailLabel(), content.width());
+    FileCell::layoutContent(content.adjusted(0, 0, 0, -more - (progress_->isHidden() ? 0 : barRoom)));
+    detailLabel()->resize(content.width(), detailLabel()->height() + more);
     progress_->setGeometry(0, content.height() - belowBar - barHeight, content.width(), barHeight);
 }

@@ -7,6 +7,8 @@
 class DownloadCell : public FileCell {
   public:
     DownloadCell();
+    // The reason why a download fails or waits is told in full: what its further lines need, with so much room.
+    static int moreHeightFor(const DownloadRecord& record, int room);
 
     void showRecord(const DownloadRecord& record);
 

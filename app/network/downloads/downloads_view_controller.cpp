@@ -58,7 +58,12 @@ void DownloadsViewController::showTransfers() {
         filePaths[record.status == DownloadCompleted ? completed : downloading].append(record.filePath);
     clearButton_->setEnabled(!filePaths[completed].isEmpty());
     if (std::exchange(filePaths_, filePaths) != filePaths) return table_->reload();
-    for (const RowIndex row : table_->visibleRows()) fill(*static_cast<DownloadCell*>(table_->visibleCell(row)), row);
+    for (const RowIndex row : table_->visibleRows()) {
+        if (rowHeight(row) != table_->rowRect(row).height())
+            table_->reloadRow(row);
+        else
+            fill(*static_cast<DownloadCell*>(table_->visibleCell(row)), row);
+    }
 }
 
 QString DownloadsViewController::headerText(int section) {
@@ -67,8 +72,11 @@ QString DownloadsViewController::headerText(int section) {
 }
 
 int DownloadsViewController::rowHeight(RowIndex row) {
-    const QString name = filePaths_[row.section][row.row].section(u'/', -1);
-    return FileCell::heightFor(name, table_->width(), row.section == completed ? 1 : 2, false);
+    const QString filePath = filePaths_[row.section][row.row];
+    const int width = table_->width(), buttons = row.section == completed ? 1 : 2;
+    const int height = FileCell::heightFor(filePath.section(u'/', -1), width, buttons, false);
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    return record ? height + DownloadCell::moreHeightFor(*record, FileCell::roomFor(width, buttons, false)) : height;
 }
 
 TableCell* DownloadsViewController::cellForRow(TableView& table, RowIndex row) {

@@ -138,6 +138,13 @@ TEST_F(HttpDownloadTest, TheScreenPausesResumesAndDeletes) {
     ASSERT_TRUE(waitFor([&] { return table->rowCount(0) == 1; }));
     tap(row(table, "other.avi"), "Delete");
     EXPECT_EQ(closeAlert(), "Delete selected files?");
+
+    queue().add(link("auth/secret.avi"));
+    EXPECT_EQ(outcome(), "The server asks for a user name and a password.");
+    const auto hasRoom = [](const Label* reason) { return reason->height() >= 2 * reason->minimumSizeHint().height(); };
+    EXPECT_TRUE(waitFor([&] { return hasRoom(row(table, "secret.avi")->detailLabel()); })) << "all of it is seen";
+    tap(row(table, "secret.avi"), "Delete");
+    closeAlert();
     tap(screen->navigationController()->view(), "Clear");
     EXPECT_TRUE(queue().rows().isEmpty());
     EXPECT_EQ(filesIn(), "done.avi film.avi");
