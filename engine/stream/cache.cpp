@@ -246,7 +246,7 @@ void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
 
 // Of the two stretches that are known, the longer one stays when the reader goes to a third place.
 bool stream_cache::move_source(std::unique_lock<std::mutex>& lock, int64_t position) {
-    const bool knows = elsewhere_.ring && position >= elsewhere_.begin && position <= elsewhere_.end;
+    const bool knows = was_at(position);
     const int64_t from = knows ? elsewhere_.end : position;
     lock.unlock();
     const bool moved = backend_->source->seek(from);
@@ -399,8 +399,12 @@ bool stream_cache::seek(stream_t& reader, int64_t position) {
         return true;
     }
     // Whoever looks for a moment of a film tries many places, and would wait a little at each.
-    refused_ = is_lost() && engine_now() - loss_told_at_ < loss_holds;
-    if (refused_) return true;
+    refused_ = is_lost() && !was_at(position) && engine_now() - loss_told_at_ < loss_holds;
+    if (refused_) {
+        reader.error =
+            error_.empty() ? failure_code::server_silent : error_;  // something kept may have been read since
+        return true;
+    }
     auto question = std::make_shared<request>();
     question->kind = request::seek;
     question->value = position;

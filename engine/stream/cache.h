@@ -74,6 +74,9 @@ class stream_cache {
     template <class Done>
     bool wait_for_source(std::unique_lock<std::mutex>& lock, Done done);  // also false after too long a silence
     bool may_jump_to(int64_t position);
+    bool was_at(int64_t position) const {  // and has kept what it found there
+        return elsewhere_.ring && position >= elsewhere_.begin && position <= elsewhere_.end;
+    }
     clock::duration silence() const;
     clock::duration patience() const { return state_ == opening ? longest_opening : longest_silence; }
     bool is_lost() const { return remote_ && silence() >= patience(); }

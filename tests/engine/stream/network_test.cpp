@@ -202,6 +202,14 @@ TEST_F(Network, ASilentServerIsWaitedForOnceHoweverManyPlacesAreTried) {
         stream_read_char(stream.get());
         EXPECT_EQ(stream->error.code, failure_code::server_silent) << place;
     }
+    for (int i = 0; i < 2; i++) {
+        ASSERT_TRUE(stream_seek(stream.get(), 700'000));
+        EXPECT_EQ(stream_read(stream.get(), got.data(), 60'000 - i * 20'000), 50'000 - i * 10'000)
+            << "it is still there";
+    }
+    ASSERT_TRUE(stream_seek(stream.get(), 1'300'000));
+    EXPECT_EQ(stream_read_char(stream.get()), -256);
+    EXPECT_EQ(stream->error.code, failure_code::server_silent) << "or the film would seem to be over";
     EXPECT_LT(engine_now() - lost, stream_cache::longest_silence);
 }
 
