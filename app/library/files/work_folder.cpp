@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QDeadlineTimer>
 #include <cerrno>
 
 #include "app/library/files/file_operations.h"
@@ -25,12 +26,14 @@ int locked(const QByteArray& path) {
 }
 
 // Between making and locking one, it looks like a leftover. And who has just opened one may lock it when it has gone
-// and another has its name. So there is one at a time who makes them or looks for them in a folder.
+// and another has its name. So there is one at a time who makes them or looks for them in a folder. Other programs may
+// lock it for hours: nobody waits for that.
 class Turn {
   public:
     explicit Turn(const QString& folder)
         : handle_(open(DiskNames::pathOnDisk(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        if (handle_ >= 0) flock(handle_, LOCK_EX);
+        const QDeadlineTimer patience(2000);
+        while (flock(handle_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && !patience.hasExpired()) usleep(1000);
     }
     ~Turn() {
         const int error = errno;

@@ -1,6 +1,8 @@
 #include "app/library/files/file_operations.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -316,6 +318,14 @@ TEST_F(FileOperationsTest, WhoLooksForLeftoversLeavesNewWorkFoldersAlone) {
         const WorkFolder work(root);
         ASSERT_TRUE(work.isReady() && QDir().mkdir(work.path() + "/new")) << i << ' ' << strerror(errno);
     }
+}
+
+// Like a script that keeps others off while it copies a library for hours.
+TEST_F(FileOperationsTest, AFolderThatAnotherProgramHasLockedIsUsedAllTheSame) {
+    const int other = open(qPrintable(root), O_RDONLY | O_DIRECTORY);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    EXPECT_TRUE(WorkFolder(root).isReady());
+    close(other);
 }
 
 TEST_F(FileOperationsTest, PlaylistsThatCouldntBeStoredFollowAtTheNextLaunch) {
