@@ -618,6 +618,7 @@ void PlaySession::setSpeed(double speed) {
     adjustments_.speed =
         float(std::round(std::clamp(speed, slowest, fastest) * 100) / 100);  // so that steps lead back to 1
     adjust();
+    if (movieLoadedDone_) watchForStall();
 }
 
 void PlaySession::setSubtitleDelay(double seconds) {

@@ -288,6 +288,9 @@ TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
     EXPECT_TRUE(touch::waitFor([&] { return sign->isRunning(); }));
     playedTo(900);
     EXPECT_FALSE(sign->isRunning());
+    screen->session().setSpeed(PlaySession::slowest);
+    touch::settle(2500);
+    EXPECT_FALSE(sign->isRunning()) << "it only moves more slowly";
     screen->session().setPaused(true);
     touch::settle(2500);
     EXPECT_FALSE(sign->isRunning());
