@@ -42,6 +42,7 @@ class PlayerTestScreen : public testing::Test {
     }
 
     void SetUp() override {
+        TouchRouter::instance().forgetTaps();  // on the last test's
         static SharedState& app = *new SharedState;
         delegate = &app;
         animation::setEnabled(false);
