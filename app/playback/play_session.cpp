@@ -495,6 +495,7 @@ double PlaySession::position() const {
 }
 
 void PlaySession::watchForStall() {
+    if (!movieLoadedDone_) return;
     if (std::exchange(isStalled_, false)) emit stalled(false);
     delayed_.cancel("stall");
     if (isLocal() || isPaused()) return;
@@ -609,7 +610,7 @@ void PlaySession::setPaused(bool paused) {
     }
     if (std::exchange(adjustments_.paused, paused) == paused) return;
     adjust();
-    if (movieLoadedDone_) watchForStall();
+    watchForStall();
     if (paused) keepPlaceMeanwhile();  // nobody may ever come back to it
 }
 
@@ -618,7 +619,7 @@ void PlaySession::setSpeed(double speed) {
     adjustments_.speed =
         float(std::round(std::clamp(speed, slowest, fastest) * 100) / 100);  // so that steps lead back to 1
     adjust();
-    if (movieLoadedDone_) watchForStall();
+    watchForStall();
 }
 
 void PlaySession::setSubtitleDelay(double seconds) {

@@ -14,6 +14,11 @@ int FilmCaption::heightForWidth(int width) const {
     return usualHeight + std::max(0, more);
 }
 
+void FilmCaption::placeBelowCentre(const QRect& film) {
+    const int width = film.width() - 2 * measure::margin;
+    setGeometry(measure::margin, film.center().y() + 28, width, heightForWidth(width));
+}
+
 void FilmCaption::paintEvent(QPaintEvent*) {
     if (text().isEmpty()) return;
     const double wide = std::min(sizeHint().width() + 2 * measure::margin, width());

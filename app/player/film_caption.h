@@ -11,6 +11,7 @@ class FilmCaption : public Label {
 
     FilmCaption(TextStyle style, QWidget* parent);
     int heightForWidth(int width) const override;
+    void placeBelowCentre(const QRect& film);  // where the sign of waiting leaves room
 
   protected:
     void paintEvent(QPaintEvent* event) override;

@@ -209,9 +209,7 @@ void PlaybackViewController::viewDidLayout() {
     const QRect area = view()->rect();
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
-    const int statusWidth = area.width() - 2 * measure::margin;
-    statusLabel_->setGeometry(measure::margin, area.center().y() + 28, statusWidth,
-                              statusLabel_->heightForWidth(statusWidth));
+    statusLabel_->placeBelowCentre(area);
     convertInfoLabel_->setGeometry(area.width() - 128, 80, 112, FilmCaption::usualHeight);
     statusInfoLabel_->setGeometry(measure::margin, 128, area.width() - 2 * measure::margin, 60);
     placePanels();

@@ -16,6 +16,7 @@
 
 class ActivityIndicator;
 class Alert;
+class FilmCaption;
 class FilmWindow;
 class ImageView;
 class Label;
@@ -185,7 +186,7 @@ class PlaybackViewController : public ViewController {
     ImageView* musicImage_ = nullptr;
     SubtitleLabel* subtitleLabel_ = nullptr;
     ActivityIndicator* spinner_ = nullptr;
-    Label* statusLabel_ = nullptr;
+    FilmCaption* statusLabel_ = nullptr;
     Label* seekTimeLabel_ = nullptr;
     Label *convertInfoLabel_ = nullptr, *statusInfoLabel_ = nullptr;  // over a preview
     View* gesturePauseView_ = nullptr;

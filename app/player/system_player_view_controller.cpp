@@ -162,9 +162,7 @@ void SystemPlayerViewController::viewDidLayout() {
     playerView_->setGeometry(area);
     controls_->setGeometry(area);
     spinner_->setGeometry(QRect(area.center() - QPoint(20, 20), QSize(40, 40)));
-    const int statusWidth = area.width() - 2 * measure::margin;
-    statusLabel_->setGeometry(measure::margin, area.center().y() + 28, statusWidth,
-                              statusLabel_->heightForWidth(statusWidth));
+    statusLabel_->placeBelowCentre(area);
     musicImage_->setGeometry(QRect(area.center() - QPoint(48, 96), QSize(96, 96)));
 
     const int margin = measure::margin, width = std::min(area.width() - 2 * margin, 720);

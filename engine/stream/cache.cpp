@@ -351,7 +351,7 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
         if (is_lost()) loss_told_at_ = engine_now();
         return 0;
     };
-    if (!came) return is_lost() ? tell(error_.empty() ? failure_code::server_silent : error_) : 0;
+    if (!came) return is_lost() ? tell(loss()) : 0;
     reader.end_pos = end_pos_;
     if (here_.end <= position_) {
         end_told_ = true;
@@ -401,8 +401,7 @@ bool stream_cache::seek(stream_t& reader, int64_t position) {
     // Whoever looks for a moment of a film tries many places, and would wait a little at each.
     refused_ = is_lost() && !was_at(position) && engine_now() - loss_told_at_ < loss_holds;
     if (refused_) {
-        reader.error =
-            error_.empty() ? failure_code::server_silent : error_;  // something kept may have been read since
+        reader.error = loss();  // something kept may have been read since
         return true;
     }
     auto question = std::make_shared<request>();

@@ -80,6 +80,7 @@ class stream_cache {
     clock::duration silence() const;
     clock::duration patience() const { return state_ == opening ? longest_opening : longest_silence; }
     bool is_lost() const { return remote_ && silence() >= patience(); }
+    failure_t loss() const { return error_.empty() ? failure_code::server_silent : error_; }
 
     std::mutex mutex_;
     std::condition_variable for_reader_, for_thread_;
