@@ -61,8 +61,8 @@ void DownloadsViewController::showTransfers() {
     for (const RowIndex row : table_->visibleRows()) {
         if (rowHeight(row) != table_->rowRect(row).height())
             table_->reloadRow(row);
-        else
-            fill(*static_cast<DownloadCell*>(table_->visibleCell(row)), row);
+        else if (TableCell* cell = table_->visibleCell(row))  // a row that has grown may have pushed it out of sight
+            fill(*static_cast<DownloadCell*>(cell), row);
     }
 }
 

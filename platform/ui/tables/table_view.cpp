@@ -82,12 +82,13 @@ void TableView::reload() {
 }
 
 void TableView::reloadRow(RowIndex row) {
-    const auto found = d->cells.find(row);
-    if (found == d->cells.end()) return;
+    if (!visibleCell(row)) return;
     if (d->source->rowHeight(row) != d->sections[row.section].rowHeight(row.row)) {
         d->measureRows();
-        setContentSize(QSizeF(width(), d->height));
+        setContentSize(QSizeF(width(), d->height));  // which may take cells from rows
     }
+    const auto found = d->cells.find(row);
+    if (found == d->cells.end()) return;
     // First of its kind in the pool, so the same cell comes back and nothing flickers.
     TableCell* cell = found->second;
     d->pool.prepend(cell);
