@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QtGlobal>
 #include <functional>
 
 // Calls from other threads to the main thread. They run in the order in which they were made.
@@ -10,6 +11,11 @@
 namespace MainThread {
 
 bool isCurrent();
+
+// For what only the main thread may do, such as touching a screen: another one ends a test build at once.
+inline void assertCurrent() {
+    Q_ASSERT_X(isCurrent(), "MainThread", "called by another thread");
+}
 
 // Runs the call later, also when already on the main thread.
 void post(const void* owner, std::function<void()> call);
