@@ -1,6 +1,8 @@
 #include "platform/foundation/text_order.h"
 
 #include <QCollator>
+#include <QRegularExpression>
+#include <algorithm>
 
 namespace {
 
@@ -32,8 +34,11 @@ bool isSameName(const QString& a, const QString& b) {
 }
 
 bool nameContains(const QString& name, const QString& text) {
+    static const QRegularExpression spaces("[\\s._-]+");
     const auto withoutAccents = [](const QString& text) {
         return decomposed(text).removeIf([](QChar one) { return one >= u'\u0300' && one <= u'\u036F'; });
     };
-    return withoutAccents(name).contains(withoutAccents(text), Qt::CaseInsensitive);
+    const QString simple = withoutAccents(name);
+    return std::ranges::all_of(withoutAccents(text).split(spaces, Qt::SkipEmptyParts),
+                               [&](const QString& word) { return simple.contains(word, Qt::CaseInsensitive); });
 }

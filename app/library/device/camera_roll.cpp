@@ -17,6 +17,11 @@ Q_LOGGING_CATEGORY(cameraLog, "vesmira.camera", QtWarningMsg)
 
 constexpr int thumbnailSide = 108;  // a row's picture on the sharpest screens
 
+// Some desktops' cameras have a folder among the films.
+bool isByCamera(const MediaFile& file) {
+    return file.place.startsWith(u"Camera/") || file.place.startsWith(u"Webcam/");
+}
+
 MediaNote readVideo(const QString& path) {
     MediaProbe probe(path);
     MediaNote note;
@@ -34,11 +39,13 @@ QString cameraDateText(qint64 date) {
 }
 
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled) {
-    const MediaFiles found = findMediaFiles({MediaFolder::pictures}, FileKinds::isFilmName, cancelled);
+    MediaFiles found = findMediaFiles({MediaFolder::pictures}, FileKinds::isFilmName, cancelled);
     if (!found.readable && QFileInfo::exists(pathOf(MediaFolder::pictures))) {
         qCDebug(cameraLog, "Enumerate the asset groups failed.");
         return {};
     }
+    for (const MediaFile& file : findMediaFiles({MediaFolder::movies}, FileKinds::isFilmName, cancelled).files)
+        if (isByCamera(file)) found.files.append(file);
     qCDebug(cameraLog, "!!!===========> Camera roll");
     const QList<MediaNote> notes = notesOn(found.files, "camera", readVideo, cancelled).value_or(QList<MediaNote>());
     QList<CameraVideoEntry> videos;

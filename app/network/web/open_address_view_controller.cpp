@@ -1,5 +1,7 @@
 #include "app/network/web/open_address_view_controller.h"
 
+#include <QRegularExpression>
+
 #include "app/network/passwords.h"
 #include "app/network/web/play_address.h"
 #include "platform/foundation/localization.h"
@@ -44,8 +46,11 @@ void OpenAddressViewController::viewDidLayout() {
 void OpenAddressViewController::playTyped() {
     addressField_->endEditing();
     const QString entry = addressField_->text().trimmed();
-    const QString address = AddressList::addressOf(entry).replace(u' ', "%20");
-    if (address.isEmpty()) return;
+    const QString typed = AddressList::addressOf(entry).replace(u' ', "%20");
+    if (typed.isEmpty()) return;
+    static const QRegularExpression fileOrProtocol("^(/|[a-z][a-z0-9+.-]*://)",
+                                                   QRegularExpression::CaseInsensitiveOption);
+    const QString address = typed.contains(fileOrProtocol) ? typed : "http://" + typed;
     const QStringList before = history_.entries();
     history_.add(entry);
     showEntries(tableData_ + history_.entries().mid(before.size()));

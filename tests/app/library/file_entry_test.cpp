@@ -63,6 +63,10 @@ TEST(FileEntryTest, ReadAndSearch) {
     EXPECT_EQ(search("clip"), "clip.avi Clip.MP4");
     EXPECT_EQ(search("locked"), "Locked/ Locked2/") << "the list's own rows are never left out";
     EXPECT_EQ(search("mp4"), "Mp4Files/ Clip.MP4");
+    QDir().mkpath(path("The.Long_Goodnight-1973"));
+    for (const char* text : {"long goodnight", "good 19", "long.good"})
+        EXPECT_EQ(search(text), "The.Long_Goodnight-1973/") << text;
+    EXPECT_EQ(search("long 1974"), "");
     QDir().mkpath(path("Cafe\u0301"));  // as some systems write it
     QDir().mkpath(path("Caf\u00e9s"));
     for (const char* text : {"CAF\u00c9", "cafe"}) EXPECT_EQ(search(text), "Cafe\u0301/ Caf\u00e9s/") << text;

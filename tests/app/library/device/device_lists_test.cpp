@@ -210,9 +210,11 @@ TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
     put("level.mov", pictures + "/a.mov");
     put("clip.mov", pictures + "/Camera/b.mov");
     put("flag.jpg", pictures + "/c.jpg");
+    put("level.mov", movies + "/film.mov");
+    put("level.mov", movies + "/Camera/d.mov");
     uiState().setValues({{"SortWayKey", 0}, {"AscFlagKey", 1}});
     openSource("Camera Videos");
-    EXPECT_EQ(rows(table()), "b.mov, a.mov");
+    EXPECT_EQ(rows(table()), "b.mov, d.mov, a.mov");
     EXPECT_EQ(row(table(), "b.mov")->detailLabel()->text(),
               QDateTime({2013, 5, 4}, {18, 7, 33}, QTimeZone::utc()).toLocalTime().toString("yyyy-MM-dd HH:mm:ss"));
     const CameraVideoEntry video = readCameraRoll(never)->first();

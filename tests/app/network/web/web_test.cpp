@@ -98,6 +98,9 @@ TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
         {"rtsp://anna@h:554/live?", "ffmpeg://rtsp://anna:geh%40im@h:554/live?tcp"},
         {"rtsp://h/live?TCP", "ffmpeg://rtsp://h/live?TCP"},
         {"RTSP://h/live", "RTSP://h/live"},
+        {"192.168.1.10:8000/film.mp4", "http://192.168.1.10:8000/film.mp4"},
+        {"nas:8000/a?from=http://b", "http://nas:8000/a?from=http://b"},
+        {"/nowhere/film.mp4", "/nowhere/film.mp4"},
     };
     for (const auto& [typed, expected] : cases) {
         enter(screen->view(), typed);
@@ -107,7 +110,7 @@ TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
     fill(screen->view(), {{"Address", "rtsp://h"}});
     EXPECT_EQ(rows(screen->table()), "rtsp://h/live?TCP, RTSP://h/live");
     fill(screen->view(), {{"Address", ""}});
-    EXPECT_EQ(screen->table()->rowCount(0), 4);
+    EXPECT_EQ(screen->table()->rowCount(0), 7);
     EXPECT_EQ(textsIn(row(screen->table(), "http://h/a b.avi")), "http://h/a b.avi | me@home");
     tapRow(screen->table(), "http://h/a b.avi");
     tap(screen->view(), "Play");
