@@ -25,17 +25,6 @@ Attributes attributesOf(const Credentials::Account& account) {
             {"user", account.user}};
 }
 
-// False when it will be forgotten.
-bool storePassword(const Credentials::Account& account, const QString& password, bool mayMakeKeyring) {
-    const Attributes attributes = attributesOf(account);
-    const QString label = QStringLiteral("Vesmira: %1://%2@%3").arg(account.scheme, account.user, account.host);
-    const bool kept = SecretService::store(attributes, label, password, mayMakeKeyring);
-    const std::lock_guard lock(credentials_mutex);
-    forget(attributes);
-    if (!kept) remembered.emplace_back(attributes, password);
-    return kept;
-}
-
 }  // namespace
 
 namespace Credentials {
@@ -52,11 +41,15 @@ std::optional<QString> password(const Account& account) {
 }
 
 void setPassword(const Account& account, const QString& password) {
-    if (!storePassword(account, password, true)) NotificationCenter::defaultCenter().post(notKept);
-}
-
-bool keepQuietly(const Account& account, const QString& password) {
-    return storePassword(account, password, false);
+    const Attributes attributes = attributesOf(account);
+    const QString label = QStringLiteral("Vesmira: %1://%2@%3").arg(account.scheme, account.user, account.host);
+    const bool isKept = SecretService::store(attributes, label, password);
+    {
+        const std::lock_guard lock(credentials_mutex);
+        forget(attributes);
+        if (!isKept) remembered.emplace_back(attributes, password);
+    }
+    if (!isKept) NotificationCenter::defaultCenter().post(notKept);
 }
 
 void remove(const Account& account) {

@@ -20,9 +20,6 @@ struct Account {
 std::optional<QString> password(const Account& account);
 void setPassword(const Account& account, const QString& password);
 constexpr char notKept[] = "PasswordNotKept";  // the notice when it will be forgotten
-// For who has another place for it: asks for no keyring where there is none, and gives no notice. False when it will be
-// forgotten.
-bool keepQuietly(const Account& account, const QString& password);
 void remove(const Account& account);
 
 // Whether passwords will still be there at the next start.

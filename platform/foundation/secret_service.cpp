@@ -123,7 +123,7 @@ QDBusObjectPath session() {
 
 // Where new items go. There may be none yet, on a phone that logs in by itself or in a new desktop: then one is made,
 // for which the keeper asks the user for a password. Who refuses isn't asked again.
-QDBusObjectPath defaultKeyring(bool mayBeMade) {
+QDBusObjectPath defaultKeyring() {
     const auto find = [] {
         const QVariantList answer = call(root, serviceInterface, "ReadAlias", {QStringLiteral("default")});
         const auto keyring = answer.isEmpty() ? QDBusObjectPath() : answer[0].value<QDBusObjectPath>();
@@ -132,7 +132,7 @@ QDBusObjectPath defaultKeyring(bool mayBeMade) {
     static std::mutex mutex;
     static bool isRefused = false;
     const std::lock_guard lock(mutex);
-    if (const QDBusObjectPath keyring = find(); !keyring.path().isEmpty() || isRefused || !mayBeMade) return keyring;
+    if (const QDBusObjectPath keyring = find(); !keyring.path().isEmpty() || isRefused) return keyring;
     const QVariantMap properties{{"org.freedesktop.Secret.Collection.Label", localized("Default keyring")}};
     const QVariantList answer =
         call(root, serviceInterface, "CreateCollection", {properties, QStringLiteral("default")});
@@ -170,10 +170,9 @@ std::optional<QString> SecretService::secret(const Attributes& attributes) {
     return QString::fromUtf8(secrets.first().value);
 }
 
-bool SecretService::store(const Attributes& attributes, const QString& label, const QString& secret,
-                          bool mayMakeKeyring) {
+bool SecretService::store(const Attributes& attributes, const QString& label, const QString& secret) {
     if (!isThere()) return false;
-    const QDBusObjectPath keyring = defaultKeyring(mayMakeKeyring);
+    const QDBusObjectPath keyring = defaultKeyring();
     if (keyring.path().isEmpty() || !unlock({keyring})) return false;
 
     const QVariantMap properties{{"org.freedesktop.Secret.Item.Label", label},

@@ -16,7 +16,6 @@ class SecretService {
     // None when there is no such item, or the user wouldn't unlock it.
     static std::optional<QString> secret(const Attributes& attributes);
     // Replaces an item with the same attributes. Where there is no keyring yet, its user is asked for one, or it fails.
-    static bool store(const Attributes& attributes, const QString& label, const QString& secret,
-                      bool mayMakeKeyring = true);
+    static bool store(const Attributes& attributes, const QString& label, const QString& secret);
     static void remove(const Attributes& attributes);
 };

@@ -2,18 +2,18 @@
 
 #include <QFile>
 #include <QRandomGenerator>
+#include <tuple>
 
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/credentials.h"
+#include "platform/foundation/replace_file.h"
 
 namespace {
 
-constexpr char formerSetting[] = "FtpServerPassword";  // in a file that everybody on this device can read
-
-Credentials::Account keyringAccount() {
-    return {.scheme = "ftp", .host = "localhost", .user = "Wi-Fi"};
-}
+// Where it once was: in a file that everybody on this device can read, and in a keyring that may be locked.
+constexpr char formerSetting[] = "FtpServerPassword";
+const Credentials::Account formerAccount{.scheme = "ftp", .host = "localhost", .user = "Wi-Fi"};
 
 QString ownFile() {
     return LibraryFiles::storeFile(".FtpPassword");
@@ -26,19 +26,21 @@ QString FtpPassword::made() {
 }
 
 QString FtpPassword::kept() {
-    if (const auto password = Credentials::password(keyringAccount())) return *password;
     QFile file(ownFile());
-    QString password =
-        file.open(QIODevice::ReadOnly) ? QString::fromLatin1(file.readAll()) : SettingsStore::text(formerSetting);
+    if (file.open(QIODevice::ReadOnly)) {
+        if (const QString password = QString::fromLatin1(file.readAll()); !password.isEmpty()) return password;
+    }
+    const std::optional<QString> former = Credentials::password(formerAccount);
+    QString password = former.value_or(SettingsStore::text(formerSetting));
     if (password.isEmpty()) password = made();
     keep(password);
+    if (former) Credentials::remove(formerAccount);
     return password;
 }
 
 void FtpPassword::keep(const QString& password) {
-    const bool isInKeyring = Credentials::keepQuietly(keyringAccount(), password);
-    QFile::remove(ownFile());
-    if (QFile file(ownFile()); !isInKeyring && file.open(QIODevice::WriteOnly, QFile::ReadOwner | QFile::WriteOwner))
-        file.write(password.toLatin1());
+    // Only its owner reads it, and a file that is replaced keeps its rights.
+    std::ignore = QFile(ownFile()).open(QFile::WriteOnly | QFile::NewOnly, QFile::ReadOwner | QFile::WriteOwner);
+    std::ignore = replaceFile(ownFile(), password.toLatin1());
     SettingsStore::set(formerSetting, {});
 }

@@ -3,8 +3,7 @@
 #include <QString>
 
 // Of our own FTP server: six digits, always the same on this device, so that those who have saved them needn't type
-// them again. They lie in the desktop's keyring or, where there is none, in a file that nobody else can read. Not for
-// the main thread: the keyring may ask its user.
+// them again. They lie in a file that nobody else can read. Not for the main thread.
 namespace FtpPassword {
 
 QString kept();  // made at first

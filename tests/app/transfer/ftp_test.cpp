@@ -10,7 +10,6 @@
 #include "app/transfer/ftp/ftp_server.h"
 #include "app/transfer/upload_record.h"
 #include "platform/foundation/credentials.h"
-#include "platform/foundation/notification_center.h"
 #include "tests/app/transfer/library_fixture.h"
 #include "tests/support/disk.h"
 
@@ -230,16 +229,20 @@ TEST_F(FtpServerTest, TellsOfAFullDisk) {
 }
 
 TEST_F(FtpServerTest, KeepsItsPasswordFromOtherUsersOfTheDevice) {
-    bool isCalledForgotten = false;
-    auto& notices = NotificationCenter::defaultCenter();
-    notices.addObserver(this, Credentials::notKept, [&](const Notification&) { isCalledForgotten = true; });
-    SettingsStore::set("FtpServerPassword", "012345");  // where it once was
+    const Credentials::Account inKeyring{.scheme = "ftp", .host = "localhost", .user = "Wi-Fi"};
+    Credentials::setPassword(inKeyring, "012345");  // where it once was
     EXPECT_EQ(FtpPassword::kept(), "012345");
-    notices.removeObserver(this);
-    EXPECT_FALSE(isCalledForgotten);
-    EXPECT_FALSE(read(LibraryFiles::settingsFile()).contains("012345"));
-    EXPECT_EQ(read(at(".FtpPassword")), "012345") << "there is no keyring here";
+    EXPECT_FALSE(Credentials::password(inKeyring));
+    Credentials::setPassword(inKeyring, "999999");
+    EXPECT_EQ(FtpPassword::kept(), "012345") << "the keyring isn't asked again";
+    EXPECT_EQ(read(at(".FtpPassword")), "012345");
     EXPECT_FALSE(QFile::permissions(at(".FtpPassword")) & (QFile::ReadGroup | QFile::ReadOther));
+
+    Credentials::remove(inKeyring);
+    QFile::remove(at(".FtpPassword"));
+    SettingsStore::set("FtpServerPassword", "543210");  // and before that
+    EXPECT_EQ(FtpPassword::kept(), "543210");
+    EXPECT_FALSE(read(LibraryFiles::settingsFile()).contains("543210"));
 }
 
 }  // namespace
