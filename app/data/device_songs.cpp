@@ -3,7 +3,9 @@
 #include <QCollator>
 #include <QDateTime>
 #include <QFileInfo>
+#include <QSet>
 #include <mutex>
+#include <set>
 
 #include "app/data/file_kinds.h"
 #include "app/data/ui_state.h"
@@ -40,17 +42,29 @@ QString orElse(const QString& text, const QString& other) {
     return LibraryFiles::isBlankText(text) ? other : text;
 }
 
+// Titles under which several albums lie, or discs that don't say which they are: a track's number occurs twice there.
+// The songs of one compilation may be in their artists' folders.
+QSet<QString> titlesOfSeveral(const QList<MediaNote>& notes) {
+    std::set<std::tuple<QString, int, int>> seen;
+    QSet<QString> titles;
+    for (const MediaNote& note : notes)
+        if (!seen.insert({note.album, note.disc, note.track}).second) titles.insert(note.album);
+    return titles;
+}
+
 QList<DeviceSongEntry> entriesOf(const QList<MediaFile>& files, const QList<MediaNote>& notes) {
-    using Place = std::tuple<QCollatorSortKey, int, int, QCollatorSortKey>;
+    using Place = std::tuple<QCollatorSortKey, QCollatorSortKey, int, int, QCollatorSortKey>;
     std::vector<std::pair<Place, DeviceSongEntry>> placed;
+    const QSet<QString> several = titlesOfSeveral(notes);
     for (qsizetype i = 0; i < files.size(); i++) {
         const MediaFile& file = files[i];
         const MediaNote& note = notes[i];
-        placed.push_back(
-            {{nameCollator().sortKey(note.album), note.disc, note.track, nameCollator().sortKey(file.place)},
-             {note.title.isEmpty() ? QFileInfo(file.place).completeBaseName() : note.title,
-              MediaAddress::ofLibraryItem(file, FileKinds::isFilmName(file.place)), orElse(note.album, "Unknown Album"),
-              orElse(note.artist, "Unknown Artist")}});
+        const QString folder = several.contains(note.album) ? file.place.section(u'/', 0, -2) : QString();
+        placed.push_back({{nameCollator().sortKey(note.album), nameCollator().sortKey(folder), note.disc, note.track,
+                           nameCollator().sortKey(file.place)},
+                          {note.title.isEmpty() ? QFileInfo(file.place).completeBaseName() : note.title,
+                           MediaAddress::ofLibraryItem(file, FileKinds::isFilmName(file.place)),
+                           orElse(note.album, "Unknown Album"), orElse(note.artist, "Unknown Artist")}});
     }
     std::sort(placed.begin(), placed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     QList<DeviceSongEntry> songs;

@@ -91,6 +91,21 @@ TEST_F(DeviceListsTest, ListFilmsArtistsAndAlbumsAndPlayThem) {
     EXPECT_EQ(rows(table()), "First");
 }
 
+TEST_F(DeviceListsTest, AlbumsOfTheSameNameFollowEachOther) {
+    const auto order = [] {
+        QStringList places;
+        const auto songs = DeviceSongs::renewedSnapshot(never);
+        for (const DeviceSongEntry& song : *songs) places.append(MediaAddress::resolve(song.url).section(u'/', -2));
+        return places.join(' ').toStdString();
+    };
+    put("c.m4a", music + "/Zoe/1.m4a");
+    put("a.flac", music + "/Ann/2.flac");
+    EXPECT_EQ(order(), "Zoe/1.m4a Ann/2.flac") << "a compilation";
+    put("c.m4a", music + "/Ann/1.m4a");
+    put("a.flac", music + "/Zoe/2.flac");
+    EXPECT_EQ(order(), "Ann/1.m4a Ann/2.flac Zoe/1.m4a Zoe/2.flac");
+}
+
 TEST_F(DeviceListsTest, DeleteRowsButNoFiles) {
     fillLibrary();
     openSource("iPod Library");
