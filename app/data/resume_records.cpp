@@ -187,9 +187,10 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
         return;
     }
     PropertyList::at(LibraryFiles::recentlyPlayedFile()).changeList([&](QVariantList& entries) {
-        if (entries.contains(entry)) return;
-        if (url.startsWith("smb://") && std::ranges::count(entries, addressInOneSpelling(entry), addressInOneSpelling))
-            return;
+        const bool isOnShare = url.startsWith("smb://");
+        entries.removeIf([&](const QVariant& old) {
+            return old == entry || (isOnShare && addressInOneSpelling(old) == addressInOneSpelling(entry));
+        });
         while (entries.size() >= recentlyPlayedLimit) entries.removeFirst();
         entries.append(entry);
     });

@@ -33,6 +33,13 @@ void RecentlyPlayedViewController::viewDidLoad() {
     showButtons();
 }
 
+void RecentlyPlayedViewController::viewDidLayout() {
+    OrderedItemsViewController::viewDidLayout();
+    if (!isOpening_) return;
+    table()->reload();  // measures the rows at once
+    table()->scrollToRow({0, table()->rowCount(0) - 1}, false);
+}
+
 void RecentlyPlayedViewController::setEditing(bool editing) {
     OrderedItemsViewController::setEditing(editing);
     showButtons();

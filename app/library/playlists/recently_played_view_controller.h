@@ -11,6 +11,8 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
 
   protected:
     void viewDidLoad() override;
+    void viewDidLayout() override;
+    void viewDidAppear() override { isOpening_ = false; }
     QList<PlaylistItem> readItems() override;
     bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
     void askToClear(QWidget* button) override;
@@ -18,4 +20,6 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
 
   private:
     void showButtons();
+
+    bool isOpening_ = true;
 };

@@ -1,6 +1,7 @@
 #include "app/library/playlists/playlists.h"
 
 #include "app/data/passcodes.h"
+#include "app/data/resume_records.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/library/playlists/playlist_view_controller.h"
 #include "app/library/playlists/playlists_view_controller.h"
@@ -202,6 +203,18 @@ TEST_F(PlaylistsTest, RecentlyPlayed) {
     tap(app->window(), "OK");
     EXPECT_TRUE(recent.list().isEmpty());
     EXPECT_TRUE(recent.state() == PropertyList::State::good);
+
+    for (int i = 1; i <= 21; i++) {
+        addToRecentPlayedList(QString::number(i) + ".avi", root + QString("/%1.avi").arg(i));
+        addToRecentPlayedList("1.avi", root + "/1.avi");
+    }
+    EXPECT_EQ(recent.list().size(), 20);
+    EXPECT_EQ(recent.list().last(), entry("1.avi", "/1.avi")) << "what is played again is the newest";
+    openMenu("Sources");
+    openMenu("Playlists");
+    tapRow(pane(), "Recently Played");
+    TableView* table = top<RecentlyPlayedViewController>()->table();
+    EXPECT_TRUE(table->rect().contains(table->rowRect({0, 19})));
 }
 
 }  // namespace
