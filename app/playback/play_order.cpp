@@ -19,11 +19,6 @@ RepeatMode PlayOrder::storedMode() {
     return RepeatMode::all;
 }
 
-void PlayOrder::setCount(int count) {
-    count_ = count;
-    shuffled_.clear();
-}
-
 std::optional<int> PlayOrder::nextShuffled(int playing) {
     if (count_ <= 0) return {};
     if (shuffled_.empty()) {

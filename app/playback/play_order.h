@@ -15,7 +15,7 @@ class PlayOrder {
     static QString storedModeText();
     static RepeatMode storedMode();
 
-    void setCount(int count);  // also starts a new shuffled order
+    explicit PlayOrder(int count = 0) : count_(count) {}
 
     // The index that follows when an item ends by itself; nothing when the list is done.
     std::optional<int> afterEnd(RepeatMode mode, int index);
@@ -26,6 +26,6 @@ class PlayOrder {
   private:
     std::optional<int> nextShuffled(int playing);
 
-    int count_ = 0;
+    int count_;
     std::vector<int> shuffled_;  // still to come
 };

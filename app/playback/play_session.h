@@ -13,6 +13,7 @@
 #include "app/playback/play_request.h"
 #include "app/playback/subtitles/subtitle_loader.h"
 #include "app/playback/track_choice.h"
+#include "app/playback/ways/play_item.h"
 #include "app/playback/ways/playback.h"
 #include "platform/ui/delayed_calls.h"
 
@@ -38,29 +39,30 @@ class PlaySession : public QObject {
     bool deleteItem();  // its file, and closes; false when the file stays
     // Files have got other names or places while the list plays: `now` answers the present address for each one.
     void followFiles(const std::function<QString(const QString& url)>& now);
-    const QStringList& playlist() const { return request_.playlist; }
-    int playlistIndex() const { return request_.index; }
+    const QStringList& playlist() const { return list_.request.playlist; }
+    int playlistIndex() const { return list_.request.index; }
     bool isClosed() const { return isClosing_; }
 
     // The item
-    const PlayItem& item() const { return *item_; }
-    const QString& url() const;
+    const PlayItem& item() const { return item_.played; }
+    const QString& url() const { return item_.url; }
     QString title() const;
-    QString fileKey() const;  // of its settings; empty for what isn't a file
-    bool isLocal() const;
-    QColor subtitleColor() const;
-    QColor subtitleBorderColor() const;
-    const MusicInfo& musicInfo() const { return musicInfo_; }
-    bool awaitsMusicInfo() const { return awaitsMusicInfo_; }  // it is still being read
-    ConversionKind conversionKind() const { return request_.conversionKind; }
+    // Of its settings; empty for what isn't a file.
+    QString fileKey() const { return QString::fromStdString(item().configuration.load.settings_key); }
+    bool isLocal() const { return item_.played.local; }
+    QColor subtitleColor() const { return item().configuration.subtitleColor; }
+    QColor subtitleBorderColor() const { return item().configuration.subtitleBorderColor; }
+    const MusicInfo& musicInfo() const { return item_.musicInfo; }
+    bool awaitsMusicInfo() const { return item_.awaitsMusicInfo; }  // it is still being read
+    ConversionKind conversionKind() const { return item_.played.conversionKind; }
     bool isPreviewMode() const { return conversionKind() == ConversionKind::preview; }
-    bool isLoaded() const { return movieLoadedDone_; }
-    bool isAudioOnly() const { return audioOnly_; }
+    bool isLoaded() const { return opening_.isLoaded; }
+    bool isAudioOnly() const { return item_.isAudioOnly; }
 
     // The way. Another one goes on with the same item and adjustments; the next item chooses anew.
     void switchTo(Way way, double position);
     Way way() const { return way_; }
-    Capabilities capabilities() const;
+    Capabilities capabilities() const { return playback_ ? playback_->capabilities() : Capabilities(); }
     // The user's choice between the system player and the engine.
     enum class DecoderSwitch { none, toEngine, toSystemPlayer, stuck };
     DecoderSwitch decoderSwitch() const;
@@ -70,20 +72,21 @@ class PlaySession : public QObject {
 
     // The item's server is away, or the disk with its file, for this reason. It plays on from the same place as soon as
     // that is back; whoever doesn't pause it any longer has it looked for at once.
-    bool awaitsServer() const { return !absence_.isEmpty(); }
-    const QString& absence() const { return absence_; }
+    bool awaitsServer() const { return !item_.absence.isEmpty(); }
+    const QString& absence() const { return item_.absence; }
 
     // The place, in seconds. After a seek it is the place asked for, until the way has moved. While another way opens
     // the item, it can be sought as well.
     double position() const;
-    double length() const { return length_; }  // 0 while it isn't known
+    double length() const { return item_.length; }  // 0 while it isn't known
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
     void keepPlace();  // remembers it for the next time, before it returns
 
     // How it plays
-    const Adjustments& adjustments() const { return adjustments_; }
-    bool isPaused() const { return adjustments_.paused || awaitsServer(); }  // a film without its server stands still
+    const Adjustments& adjustments() const { return item_.adjustments; }
+    // Without its server, a film stands still.
+    bool isPaused() const { return item_.adjustments.paused || awaitsServer(); }
     void setPaused(bool paused);
     void togglePause() { setPaused(!isPaused()); }
     void setSpeed(double speed);
@@ -92,9 +95,9 @@ class PlaySession : public QObject {
     void setBalance(int balance);
     void setVolume(double volume);  // 0 to 1, for all that Vesmira plays from now on
 
-    const PlayerTracks& tracks() const { return tracks_; }
+    const PlayerTracks& tracks() const { return opening_.tracks; }
     void selectTrack(TrackKind kind, int id);
-    const SubtitleLoader& subtitleLoader() const { return subtitleLoader_; }
+    const SubtitleLoader& subtitleLoader() const { return pending_->subtitles; }
     void readSubtitlesIn(const QString& encoding);  // shows the item's subtitle file, read in this one
 
   signals:
@@ -122,20 +125,74 @@ class PlaySession : public QObject {
     void subtitleFileAdded();
 
   private:
+    // What is remembered ends with what it is about: these records are replaced whole, and nobody resets them.
+    struct List {  // since play()
+        PlayRequest request;
+        PlayOrder order;
+        QHash<QString, ListedItem> listed;  // those that came out of playlists, by their address
+        int listsInARow = 0, failuresInARow = 0;
+        bool stepsBack = false;  // and so does the list, over what can't be played
+        bool hasPlayed = false;  // something of it
+        QString disk;            // that its last file came from; see Disks
+        TrackChoice chosen;      // by the user
+        TrackChoice wanted;      // for the item; the next one follows where nothing else is known
+
+        std::optional<int> afterEnd(RepeatMode mode);
+        std::optional<int> afterFailure();
+    };
+    struct Item {
+        QString url;  // as the list has it
+        PlayItem played;
+        Adjustments adjustments;
+        double length = 0;
+        bool isAudioOnly = false;  // as its name says, until a way has opened it
+        MusicInfo musicInfo;
+        bool awaitsMusicInfo = false;
+        bool wantsSubtitleFile = true;  // until the user has chosen something else
+        QString absence;
+        int attempts = 0;                                // to reach its server again
+        std::unique_ptr<NetworkChanges> networkChanges;  // once that has been away
+    };
+    struct Upcoming {  // what follows a song, found out before that ends
+        RepeatMode mode;
+        PlayOrder order;  // behind it
+        std::optional<int> index;
+        MusicInfo info;
+    };
+    struct Opening {                            // by one way
+        std::optional<double> headingFor = 0;   // until the way has moved
+        std::optional<double> wantedMeanwhile;  // likewise, while the way was opening the item
+        PlayerTracks tracks;
+        PlayerTracks tracksBefore;  // as the last way had them
+        bool isLoaded = false, isStalled = false;
+        bool isPastFirstFile = false;  // of an item that lists several
+        std::optional<Upcoming> upcoming;
+        std::unique_ptr<NetworkActivity> activity;  // of a remote item, until it is loaded
+        QElapsedTimer age;
+    };
+    // What is still to come for this opening, calls and answers from the background. It never comes once that is over.
+    struct Pending : QObject, DelayedCalls {
+        SubtitleLoader subtitles;
+    };
+
     bool keepsPlace() const;
     std::function<void()> keepingOfPlace();
     void keepPlaceMeanwhile();
     void forgetPlace(const QString& url);
+    void stepTo(int index, const MusicInfo& musicInfo = {});
     void leaveItem();
-    void openItem(int index);
+    void openItem(int index, bool paused = false, const MusicInfo& musicInfo = {});
+    void renewOpening(double position = 0, const PlayerTracks& tracksBefore = {});
+    PlayerTracks tracksToKeep() const;
     void useWay(Way way);
     void adjust();
     void headFor(double position);
     void takeLength();
     void takeTracks();
-    bool hasMusicInfo() const;
+    void takeSubtitleFile(const QString& path, bool isFurther);
     void chooseTracks();
     void readMusicInfo();
+    Upcoming whatFollows() const;
     void prepareNext();
     void watchForStall();
     void keepShortItemWhole();
@@ -152,51 +209,14 @@ class PlaySession : public QObject {
     bool hasOtherServers() const;
     void awaitServer(const QString& reason);
 
-    PlayRequest request_;
-    PlayOrder order_;
-    QHash<QString, ListedItem> listed_;  // those that came out of playlists, by their address
-    int listsInARow_ = 0;
-    bool stepsBack_ = false;        // and so does the list, over what can't be played
-    bool somethingPlayed_ = false;  // of this list
-    int failuresInARow_ = 0;
-    QString absence_;
-    QString disk_;                                    // that the last file came from; see Disks
-    int attempts_ = 0;                                // to reach the server again
-    std::unique_ptr<NetworkChanges> networkChanges_;  // once a server has been away
+    List list_;
+    Item item_;
+    Opening opening_;
+    std::unique_ptr<Pending> pending_;  // never null
     bool isClosing_ = false;
-
-    QString url_;  // as the list has it
-    std::unique_ptr<PlayItem> item_;
-    int turn_ = 0;  // what was asked for an earlier item comes too late
-    Adjustments adjustments_;
-    PlayerTracks tracks_;
-    PlayerTracks tracksBefore_;  // as the last way had them, for the one that takes over
-    TrackChoice chosen_;         // by the user, since this list began
-    TrackChoice wanted_;         // for this item
-    MusicInfo musicInfo_;
-    bool awaitsMusicInfo_ = false;
-    // What follows a song, found out before that ends.
-    struct Upcoming {
-        int turn = -1;  // of that song
-        RepeatMode mode;
-        PlayOrder order;  // behind it
-        std::optional<int> index;
-        MusicInfo info;
-    } upcoming_;
-    SubtitleLoader subtitleLoader_;
-    bool wantsSubtitleFile_ = true;  // until the user has chosen something else for this item
-    bool movieLoadedDone_ = false, isStalled_ = false;
-    bool isPastFirstFile_ = false;              // of an item that lists several
-    std::unique_ptr<NetworkActivity> opening_;  // of a remote item
-    bool audioOnly_ = false;
-    double length_ = 0;
-    std::optional<double> headingFor_ = 0;
-    std::optional<double> wantedMeanwhile_;  // likewise, while a way was opening the item
-    QElapsedTimer opened_;
     const std::shared_ptr<std::atomic<int>> latestPlace_ = std::make_shared<std::atomic<int>>(0);
 
     Way way_ = Way::engine;
     Playback* playback_ = nullptr;  // a child; there from the first play()
     QSize pictureSize_;
-    DelayedCalls delayed_;
 };

@@ -82,11 +82,8 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
     screen->session().playNext();  // while it still opens
     EXPECT_EQ(nameOf(command()), "0 0");
 
-    PlayOrder order;
-    EXPECT_FALSE(order.next(RepeatMode::all, 0) || order.previous(RepeatMode::random, 0));
-    order.setCount(9);
-    order.next(RepeatMode::random, 0);
-    order.setCount(4);  // what was left of nine mustn't come
+    PlayOrder nothing, order(4);
+    EXPECT_FALSE(nothing.next(RepeatMode::all, 0) || nothing.previous(RepeatMode::random, 0));
     int playing = 0;
     for (int cycle = 0; cycle < 9; ++cycle) {
         std::set<int> seen;
@@ -107,6 +104,24 @@ TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
     notify(Notice::MoviePlayedDone);  // of the first item
     EXPECT_TRUE(commands().empty());
     EXPECT_EQ(screen->playlistIndex(), 1);
+}
+
+TEST_F(PlaybackTest, AFilmBehindASongIsOneFromItsFirstMoment) {
+    open({"a.mp3", "b.mkv"});
+    engine_has_only_sound = true;
+    loaded();
+    EXPECT_TRUE(screen->session().isAudioOnly());
+    screen->session().playNext();
+    EXPECT_FALSE(screen->session().isAudioOnly()) << "or it would play on behind a photo";
+}
+
+TEST_F(PlaybackTest, AnotherListChangesNothingOfTheFilmBefore) {
+    open({"a"});
+    for (const char* language : {"eng", "ger"}) addAudioTrack(language[0], language);
+    loaded();
+    screen->session().selectTrack(TrackKind::audio, 'g');
+    PlaybackViewController::play({.playlist = {"/another/folder/b"}});
+    EXPECT_EQ(ResumeRecords::find(film("a"))->sound, "German");
 }
 
 TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
