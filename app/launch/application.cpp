@@ -161,10 +161,7 @@ void Application::show(const QStringList& addresses) {
         return std::ranges::any_of(files, [](const QString& file) { return Passcodes::guardsFile(file); });
     };
     if (!request.playlist.isEmpty()) {
-        openWithPasscode(isGuarded(request.playlist), [this, request] {
-            playingPlaylist = playingPlaylistItem = -1;
-            PlaybackViewController::play(request);
-        });
+        openWithPasscode(isGuarded(request.playlist), [request] { PlaybackViewController::play(request); });
     } else if (!pictures.isEmpty() || !folders.isEmpty()) {
         SystemPlayerViewController::closeIfShown();
         // Nobody sees a film behind them; music goes on.

@@ -423,8 +423,6 @@ void FileListViewController::play(const QList<FileEntry>& files, const QString& 
         request.playlist.append(entry.path);
     }
     if (request.playlist.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");
-    SharedState* application = SharedState::shared();
-    application->playingPlaylist = application->playingPlaylistItem = -1;
     PlaybackViewController::play(request);
 }
 

@@ -130,8 +130,6 @@ void LibraryConverter::playConverted(const Slice& result) {
         request.firstSlice = result;
         request.sliceLength = sliceLength_;
     }
-    SharedState* application = SharedState::shared();
-    application->playingPlaylist = application->playingPlaylistItem = -1;
     PlaybackViewController* screen = PlaybackViewController::play(request);
     if (conversionKind_ == ConversionKind::hybrid && screen->session().way() != Way::hybrid) deleteSlices();
 }

@@ -8,7 +8,6 @@
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/player/playback_view_controller.h"
-#include "app/shell/shared_state.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/text_order.h"
@@ -150,8 +149,6 @@ void RemoteFolderViewController::openFile(const FileEntry& file) {
     for (const FileEntry& entry : allFiles_) {  // also those that a search has hidden
         if (!entry.isFolder && FileKinds::isSubtitleName(entry.name)) request.subtitles.append(entry.path);
     }
-    SharedState* application = SharedState::shared();
-    application->playingPlaylist = application->playingPlaylistItem = -1;
     PlaybackViewController::play(request);
 }
 

@@ -12,6 +12,7 @@ enum RemoteStream { localItem = 0, smbShare = 1001, ftpServer = 1002, otherAddre
 struct PlayRequest {
     QStringList playlist;  // the items to step through
     int index = 0;         // the one to start with
+    int userPlaylist = 0;  // that they are, by its id, so that it is marked as playing
     RemoteStream remoteStreamType = localItem;
     QStringList subtitles;        // files beside the film on its server
     std::optional<double> start;  // of the first item, whatever is remembered of it

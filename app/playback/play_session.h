@@ -41,6 +41,7 @@ class PlaySession : public QObject {
     void followFiles(const std::function<QString(const QString& url)>& now);
     const QStringList& playlist() const { return list_.request.playlist; }
     int playlistIndex() const { return list_.request.index; }
+    int userPlaylist() const { return list_.request.userPlaylist; }  // by its id; 0 for none
     bool isClosed() const { return isClosing_; }
 
     // The item

@@ -139,10 +139,7 @@ void PlaybackViewController::connectSession() {
     const auto on = [this](auto signal, auto action) { connect(&session_, signal, this, action); };
     on(&PlaySession::itemWillGo, [this] { subtitlePlace_.save(session_.fileKey()); });
     on(&PlaySession::itemChanged, &PlaybackViewController::itemChanged);
-    on(&PlaySession::itemMoved, [this] {
-        showTitle();
-        post("CurrentPlayChanged");
-    });
+    on(&PlaySession::itemMoved, &PlaybackViewController::showTitle);
     on(&PlaySession::opening, &PlaybackViewController::startSpinner);
     on(&PlaySession::filling, [this](double percent) {
         if (percent > 0 && !session_.isLoaded())
@@ -263,6 +260,7 @@ void PlaybackViewController::showMusicInfo() {
 void PlaybackViewController::showTitle() {
     setTitle(session_.title());
     controls_->movieTitleLabel->setText(title());
+    post("CurrentPlayChanged");
 }
 
 void PlaybackViewController::itemChanged() {
@@ -309,10 +307,7 @@ void PlaybackViewController::itemLoaded() {
     enableControls();
     if (!hiddenControl_) hideControlsAfter(controlsStay);
     showMusicInfo();
-    if (playlist().size() > 1) {
-        delegate().playingPlaylistItem = playlistIndex();
-        post("CurrentPlayChanged");
-    }
+    post("CurrentPlayChanged");
 }
 
 void PlaybackViewController::positionChanged() {
@@ -359,7 +354,6 @@ void PlaybackViewController::close() {
     SharedState& app = delegate();
     disconnect(&app, nullptr, this, nullptr);
     app.setPlaybackScreen(nullptr);
-    app.playingPlaylist = app.playingPlaylistItem = -1;
     app.isPlaybackInFront = false;
     leaveScreen([this] { deleteLater(); });
     post("PlayClosed");

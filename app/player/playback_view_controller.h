@@ -49,6 +49,7 @@ class PlaybackViewController : public ViewController {
     const QString& url() const { return session_.url(); }
     const QStringList& playlist() const { return session_.playlist(); }
     int playlistIndex() const { return session_.playlistIndex(); }
+    int userPlaylist() const { return session_.userPlaylist(); }
 
     // For buttons, keys and gestures alike.
     void playBack();                              // some seconds back in the film

@@ -38,8 +38,6 @@ class SharedState : public QObject {
     bool filmFillsScreen = false;     // instead of fitting into it
     bool locked = false;              // against turning
     bool areSubtitlesLocked = false;  // against gestures
-    int playingPlaylist = -1;
-    int playingPlaylistItem = -1;
 
   signals:
     void networkActivityChanged(bool active);

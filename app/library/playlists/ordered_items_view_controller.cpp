@@ -1,6 +1,5 @@
 #include "app/library/playlists/ordered_items_view_controller.h"
 
-#include <QPointer>
 #include <QUrl>
 
 #include "app/data/device_songs.h"
@@ -46,8 +45,8 @@ void openPlayer(const PlayRequest& request) {
 
 }  // namespace
 
-PlayRequest requestFor(const QList<PlaylistItem>& items, int row) {
-    PlayRequest request;
+PlayRequest requestFor(const QList<PlaylistItem>& items, int row, int userPlaylist) {
+    PlayRequest request{.userPlaylist = userPlaylist};
     for (int i = 0; i < items.size(); i++) {
         const PlaylistItem& item = items[i];
         if (i == row) request.index = int(request.playlist.size());
@@ -155,16 +154,11 @@ void OrderedItemsViewController::rowTapped(RowIndex row) {
         if (i == row.row) start = int(open.size());
         if (!Passcodes::guardsFile(addressOf(items_[i]), guarded)) open.append(items_[i]);
     }
-    willPlay(row.row);
-    openPlayer(requestFor(open, start));
+    openPlayer(requestFor(open, start, userPlaylist()));
 }
 
 void OrderedItemsViewController::playWithPasscode(int row) {
-    const auto play = [list = QPointer(this), request = requestFor(items_, row), row] {
-        if (list) list->willPlay(row);
-        openPlayer(request);
-    };
-    openWithPasscode(true, play);
+    openWithPasscode(true, [request = requestFor(items_, row, userPlaylist())] { openPlayer(request); });
 }
 
 // Changes

@@ -22,7 +22,7 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
     virtual bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) = 0;
     virtual void askToClear(QWidget* button) = 0;
     virtual std::optional<int> playingRow() const { return {}; }
-    virtual void willPlay(int row) = 0;
+    virtual int userPlaylist() const { return 0; }  // its id, where the items are one
 
     const QList<PlaylistItem>& items() const { return items_; }
     void setEmptyText(const QString& title, const QString& detail) { emptyTitle_ = title, emptyDetail_ = detail; }
@@ -55,4 +55,4 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
 };
 
 // What the player gets for the item in this row: all that can be played, and the subtitles that lie on servers.
-PlayRequest requestFor(const QList<PlaylistItem>& items, int row);
+PlayRequest requestFor(const QList<PlaylistItem>& items, int row, int userPlaylist);

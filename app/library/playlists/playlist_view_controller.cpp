@@ -3,7 +3,6 @@
 #include "app/data/library_files.h"
 #include "app/shell/shared_state.h"
 #include "platform/foundation/localization.h"
-#include "platform/foundation/notification_center.h"
 #include "platform/ui/layers/alert.h"
 
 PlaylistViewController::PlaylistViewController(const Playlist& playlist) : playlist_(playlist.id) {
@@ -31,31 +30,16 @@ void PlaylistViewController::askToClear(QWidget* button) {
     sheet->show(button);
 }
 
-int PlaylistViewController::playListIndex() const {
-    const QList<Playlist> all = Playlists::all();
-    const auto found =
-        std::find_if(all.begin(), all.end(), [this](const Playlist& one) { return one.id == playlist_; });
-    return found == all.end() ? -1 : int(found - all.begin());
-}
-
 // By its address, since rows may have moved after the player got them.
 std::optional<int> PlaylistViewController::playingRow() const {
-    const SharedState* application = SharedState::shared();
-    const PlaybackViewController* player = application->playbackScreen();
-    if (!player || application->playingPlaylist < 0 || application->playingPlaylist != playListIndex()) return {};
+    const PlaybackViewController* player = SharedState::shared()->playbackScreen();
+    if (!player || player->userPlaylist() != playlist_) return {};
     std::optional<int> row;
     const QString url = player->url(), root = LibraryFiles::libraryFolder();
     const QString path = url.startsWith(root + u'/') ? url.mid(root.size()) : url;  // as items have it
-    const auto distance = [&](int row) { return std::abs(row - application->playingPlaylistItem); };
+    const auto distance = [&](int row) { return std::abs(row - player->playlistIndex()); };
     for (int i = 0; i < items().size(); i++) {
         if (items()[i].address == path && (!row || distance(i) < distance(*row))) row = i;
     }
     return row;
-}
-
-void PlaylistViewController::willPlay(int row) {
-    SharedState* application = SharedState::shared();
-    application->playingPlaylist = playListIndex();
-    application->playingPlaylistItem = row;
-    NotificationCenter::defaultCenter().post("PlaylistsChangedKey");
 }

@@ -13,10 +13,8 @@ class PlaylistViewController : public OrderedItemsViewController {
     bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
     void askToClear(QWidget* button) override;
     std::optional<int> playingRow() const override;
-    void willPlay(int row) override;
+    int userPlaylist() const override { return playlist_; }
 
   private:
-    int playListIndex() const;  // among all playlists
-
     const int playlist_;
 };

@@ -6,7 +6,6 @@
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
-#include "app/shell/shared_state.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/notification_center.h"
@@ -47,17 +46,9 @@ QVariantList recordsOf(const QList<Playlist>& playlists) {
     return records;
 }
 
-// Takes these over, and keeps the mark on the playlist that plays.
 void show(QList<Playlist> playlists) {
     std::stable_sort(playlists.begin(), playlists.end(),
                      [](const Playlist& a, const Playlist& b) { return nameComesBefore(a.title, b.title); });
-    if (auto* application = SharedState::shared()) {
-        int& current = application->playingPlaylist;
-        const int playing = current >= 0 ? state().playlists.value(current).id : -1;
-        const auto now = std::find_if(playlists.begin(), playlists.end(),
-                                      [playing](const Playlist& playlist) { return playlist.id == playing; });
-        current = now == playlists.end() ? -1 : int(now - playlists.begin());
-    }
     state().playlists = std::move(playlists);
 }
 

@@ -24,7 +24,7 @@ struct Playlist {
 // "PlaylistsChangedKey" goes out; one that can't be kept answers false and changes nothing. Main thread.
 namespace Playlists {
 
-// In the order of their names. SharedState::playingPlaylist counts in it, and follows its playlist.
+// In the order of their names.
 QList<Playlist> all();
 std::optional<Playlist> find(int id);
 

@@ -36,7 +36,7 @@ void PlaylistsViewController::viewDidLoad() {
     table_ = new TableView(TableStyle::Plain, view());
     playlists_ = Playlists::all();
     table_->setSource(this);
-    for (const char* notice : {"PlaylistsChangedKey", "PlayClosed"}) {
+    for (const char* notice : {"PlaylistsChangedKey", "CurrentPlayChanged", "PlayClosed"}) {
         NotificationCenter::defaultCenter().addObserver(
             this, notice, [this](const Notification&) { MainThread::post(this, [this] { reloadTable(); }); });
     }
@@ -84,8 +84,8 @@ TableCell* PlaylistsViewController::cellForRow(TableView& table, RowIndex row) {
                         [playlist] { root().presentSheet(new PlaylistNameViewController(*playlist)); }});
     }
     cell->setActions(actions);
-    const SharedState* application = SharedState::shared();
-    cell->setPlaying(playlist && application->playbackScreen() && application->playingPlaylist == row.row - 1);
+    const PlaybackViewController* player = SharedState::shared()->playbackScreen();
+    cell->setPlaying(playlist && player && player->userPlaylist() == playlist->id);
     return cell;
 }
 

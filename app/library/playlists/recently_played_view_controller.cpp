@@ -1,7 +1,6 @@
 #include "app/library/playlists/recently_played_view_controller.h"
 
 #include "app/data/library_files.h"
-#include "app/shell/shared_state.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/property_list.h"
 #include "platform/ui/layers/alert.h"
@@ -84,9 +83,4 @@ void RecentlyPlayedViewController::askToClear(QWidget*) {
         if (button == 1) clear();
     });
     alert->show(view());
-}
-
-void RecentlyPlayedViewController::willPlay(int) {
-    SharedState* application = SharedState::shared();
-    application->playingPlaylist = application->playingPlaylistItem = -1;
 }

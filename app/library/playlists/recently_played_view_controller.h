@@ -16,7 +16,6 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
     QList<PlaylistItem> readItems() override;
     bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
     void askToClear(QWidget* button) override;
-    void willPlay(int row) override;
 
   private:
     void showButtons();

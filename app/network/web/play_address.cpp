@@ -4,7 +4,6 @@
 #include "app/player/playback_view_controller.h"
 #include "app/player/system_player_view_controller.h"
 #include "app/shell/passcode_gate_view_controller.h"
-#include "app/shell/shared_state.h"
 
 namespace {
 
@@ -21,8 +20,6 @@ void play(const QString& address) {
         SystemPlayerViewController::playBySystemPlayer(address);
         return;
     }
-    SharedState* application = SharedState::shared();
-    application->playingPlaylist = application->playingPlaylistItem = -1;
     PlaybackViewController::play({.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress});
 }
 

@@ -78,6 +78,7 @@ void TableCell::clearProgress() {
 
 void TableCell::setAccessory(Accessory accessory) {
     accessoryIcon_ = {};
+    setAccessibleDescription(detail_->text());  // and no longer what the icon says
     if (accessory_ == accessory) return;
     accessory_ = accessory;
     if (accessory == Accessory::Switch && !switch_) {

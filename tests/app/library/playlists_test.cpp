@@ -109,7 +109,6 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     EXPECT_EQ(playlist(), "nothing");
     tapRow(films, "3.avi");
     EXPECT_EQ(playlist(), "1.avi smb://me@host/2.avi *3.avi");
-    EXPECT_EQ(app->playingPlaylist, 1);
 
     // The mark stays with what plays, whatever happens around it.
     const auto marked = [](TableView* table) {
@@ -129,7 +128,10 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     touch::settle();
     EXPECT_EQ(rows(playlists), "Recently Played, b, z");
     EXPECT_EQ(marked(playlists) + '/' + marked(films), "z/3.avi");
-    EXPECT_EQ(app->playingPlaylist, 1);
+    PlaybackViewController::play({.playlist = {root + "/3.avi"}});
+    player()->showPlaylist();
+    touch::settle();
+    EXPECT_EQ(marked(playlists) + '/' + marked(films), "/") << "it comes from elsewhere this time";
 }
 
 TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
