@@ -1,7 +1,6 @@
 #include "app/data/resume_records.h"
 
 #include <QHash>
-#include <QSet>
 #include <QUrl>
 #include <algorithm>
 #include <atomic>
@@ -18,6 +17,7 @@
 namespace {
 
 constexpr int recentlyPlayedLimit = 20;
+constexpr char balanceKey[] = "Key_PlayingFile_Balance";
 
 PropertyList& recordStore() {
     return PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
@@ -28,49 +28,81 @@ auto findRecord(auto& records, const QString& key) {
                         [&](const QVariant& record) { return record.toMap().value("FilePath") == key; });
 }
 
-ResumeRecord recordIn(const QVariant& stored) {
-    const QVariantMap record = stored.toMap();
-    return {record.value("FilePosition").toLongLong(), record.value("FileEndPosition").toLongLong(),
-            record.value("SubDelayTime").toFloat(),    record.value("MySubDelayTime").toFloat(),
-            record.value("SoundTrack").toString(),     record.value("SubtitleTrack").toString()};
+ResumeRecord recordIn(const QVariantMap& record) {
+    return {record.value("FilePosition").toLongLong(),
+            record.value("FileEndPosition").toLongLong(),
+            record.value("SubDelayTime").toFloat(),
+            record.value("MySubDelayTime").toFloat(),
+            record.value("SoundTrack").toString(),
+            record.value("SubtitleTrack").toString(),
+            std::clamp(record.value(balanceKey).toInt(), -1, 1)};
 }
 
-// What nobody has to wait for, by the records' keys.
+// What nobody has to wait for.
 struct RecordsInMemory {
     std::mutex mutex;
     QVariantList asRead;
-    QHash<QString, ResumeRecord> known;
-    QSet<QString> leaving;  // still in the store
+    QHash<QString, ResumeRecord> known;                     // by their keys in the store
+    QHash<QString, std::optional<ResumeRecord>> unwritten;  // by the items' paths; empty for what is to go
     std::atomic<int> changes = 0;
     int changesRead = -1;
 
-    void change(const QString& key, const std::optional<ResumeRecord>& record, bool leaves = false) {
+    void change(const QString& url, const std::optional<ResumeRecord>& record) {
         const std::lock_guard lock(mutex);
+        unwritten.insert(Paths::fromUrl(url), record);
         changes++;
-        if (record)
-            known.insert(key, *record);
-        else
-            known.remove(key);
-        if (leaves)
-            leaving.insert(key);
-        else
-            leaving.remove(key);
     }
-    bool leaves(const QString& key) {
-        const std::lock_guard lock(mutex);
-        return leaving.contains(key);
+    // Under the mutex. Null when the store has all of this item.
+    const std::optional<ResumeRecord>* waiting(const QString& url) const {
+        const auto found = unwritten.constFind(Paths::fromUrl(url));
+        return found == unwritten.cend() ? nullptr : &*found;
     }
-    bool hasLeft(const QString& key) {  // false when it has come back meanwhile
+    // For who is about to write it: the newest. False when somebody else has written that.
+    bool take(const QString& url, const QString& key, std::optional<ResumeRecord>& record) {
         const std::lock_guard lock(mutex);
-        return leaving.remove(key);
+        if (!waiting(url)) return false;
+        record = unwritten.take(Paths::fromUrl(url));
+        changes++;
+        known.remove(key);
+        if (record) known.insert(key, *record);
+        return true;
     }
 };
 RecordsInMemory& inMemory = *new RecordsInMemory;  // other threads may still use it while the process ends
+
+void put(QVariantList& records, const QString& key, const QVariantMap& values) {
+    auto found = findRecord(records, key);
+    if (found == records.end()) found = records.insert(records.end(), QVariantMap{{"FilePath", key}});
+    QVariantMap changed = found->toMap();
+    changed.insert(values);
+    *found = changed;
+}
 
 // Earlier versions left such records behind.
 bool holdsPassword(const QVariant& record) {
     const QString key = record.toMap().value("FilePath").toString();
     return !Paths::isLocal(key) && key != withoutPassword(key);
+}
+
+void writeWaiting(const QString& url) {
+    const QString key = LibraryFiles::recordKey(url);
+    if (key.isEmpty()) return;
+    recordStore().changeList([&](QVariantList& records) {
+        std::optional<ResumeRecord> record;
+        if (!inMemory.take(url, key, record)) return;
+        if (!record) {
+            if (const auto found = findRecord(records, key); found != records.end()) records.erase(found);
+            return;
+        }
+        QVariantMap values{{"FilePosition", record->position},
+                           {"FileEndPosition", record->end},
+                           {"SubDelayTime", double(record->subDelay)},
+                           {"MySubDelayTime", double(record->shownSubtitleDelay)}};
+        if (!record->sound.isEmpty()) values["SoundTrack"] = record->sound;
+        if (!record->subtitles.isEmpty()) values["SubtitleTrack"] = record->subtitles;
+        records.removeIf(holdsPassword);
+        put(records, key, values);
+    });
 }
 
 Credentials::Account accountOf(const QUrl& url) {
@@ -93,16 +125,19 @@ QString addressInOneSpelling(const QVariant& recentEntry) {
 }  // namespace
 
 std::optional<ResumeRecord> ResumeRecords::find(const QString& url) {
-    const QString key = LibraryFiles::recordKey(url);
-    if (inMemory.leaves(key)) return {};
+    {
+        const std::lock_guard lock(inMemory.mutex);
+        if (const auto* waiting = inMemory.waiting(url)) return *waiting;
+    }
     const QVariantList records = recordStore().list();
-    const auto found = findRecord(records, key);
-    return found == records.end() ? std::nullopt : std::optional(recordIn(*found));
+    const auto found = findRecord(records, LibraryFiles::recordKey(url));
+    return found == records.end() ? std::nullopt : std::optional(recordIn(found->toMap()));
 }
 
 std::optional<ResumeRecord> ResumeRecords::known(const QString& url) {
     const QString key = LibraryFiles::recordKey(url);
     const std::lock_guard lock(inMemory.mutex);
+    if (const auto* waiting = inMemory.waiting(url)) return *waiting;
     const auto found = inMemory.known.constFind(key);
     return found == inMemory.known.cend() ? std::nullopt : std::optional(*found);
 }
@@ -117,10 +152,9 @@ bool ResumeRecords::read() {
         }
         QHash<QString, ResumeRecord> known;
         for (const QVariant& record : records)
-            known.insert(record.toMap().value("FilePath").toString(), recordIn(record));
+            known.insert(record.toMap().value("FilePath").toString(), recordIn(record.toMap()));
         const std::lock_guard lock(inMemory.mutex);
         if (changes != inMemory.changes) continue;
-        for (const QString& key : std::as_const(inMemory.leaving)) known.remove(key);
         inMemory.known = known;
         inMemory.asRead = records;
         inMemory.changesRead = changes;
@@ -128,41 +162,30 @@ bool ResumeRecords::read() {
     }
 }
 
-void ResumeRecords::save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted) {
-    const QString key = LibraryFiles::recordKey(url);
-    if (key.isEmpty()) return;
-    recordStore().changeList([&](QVariantList& records) {
-        if (isWanted && !isWanted()) return;
-        inMemory.change(key, record);
-        records.removeIf(holdsPassword);
-        auto found = findRecord(records, key);
-        if (found == records.end()) found = records.insert(records.end(), QVariantMap{{"FilePath", key}});
-        QVariantMap changed = found->toMap();
-        changed["FilePosition"] = record.position;
-        changed["FileEndPosition"] = record.end;
-        changed["SubDelayTime"] = double(record.subDelay);
-        changed["MySubDelayTime"] = double(record.shownSubtitleDelay);
-        if (!record.sound.isEmpty()) changed["SoundTrack"] = record.sound;
-        if (!record.subtitles.isEmpty()) changed["SubtitleTrack"] = record.subtitles;
-        *found = changed;
-    });
+void ResumeRecords::save(const QString& url, const ResumeRecord& record) {
+    inMemory.change(url, record);
+    writeWaiting(url);
 }
 
 void ResumeRecords::remove(const QString& url) {
-    inMemory.change(LibraryFiles::recordKey(url), {});
-    recordStore().changeList([&](QVariantList& records) {
-        const auto found = findRecord(records, LibraryFiles::recordKey(url));
-        if (found != records.end()) records.erase(found);
-    });
+    inMemory.change(url, {});
+    writeWaiting(url);
+}
+
+void ResumeRecords::keep(const QString& url, const ResumeRecord& record) {
+    inMemory.change(url, record);
+    runInBackground([url] { writeWaiting(url); });
 }
 
 void ResumeRecords::forget(const QString& url) {
-    const QString key = LibraryFiles::recordKey(url);
-    inMemory.change(key, {}, true);
-    runInBackground([key] {
-        recordStore().changeList([&](QVariantList& records) {
-            const auto found = findRecord(records, key);
-            if (inMemory.hasLeft(key) && found != records.end()) records.erase(found);
+    inMemory.change(url, {});
+    runInBackground([url] { writeWaiting(url); });
+}
+
+void ResumeRecords::keepBalance(const QString& url, int balance) {
+    runInBackground([url, balance] {
+        recordStore().changeList([&, key = LibraryFiles::recordKey(url)](QVariantList& records) {
+            put(records, key, {{balanceKey, double(balance)}});
         });
     });
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <QString>
-#include <functional>
 #include <optional>
 
 struct ResumeRecord {
@@ -10,6 +9,7 @@ struct ResumeRecord {
     float subDelay = 0;            // the engine's, when the item was left
     float shownSubtitleDelay = 0;  // the one that the user sees
     QString sound, subtitles;      // the tracks that the user has chosen, in words of the player's
+    int balance = 0;               // of the sound: -1 left, 1 right. It is kept by itself
 };
 
 namespace ResumeRecords {
@@ -19,11 +19,13 @@ std::optional<ResumeRecord> find(const QString& url);
 // has changed, and isn't for the main thread.
 std::optional<ResumeRecord> known(const QString& url);
 bool read();
-// `isWanted` is asked just before anything changes, when no other change can come between.
-void save(const QString& url, const ResumeRecord& record, const std::function<bool()>& isWanted = {});
+void save(const QString& url, const ResumeRecord& record);
 void remove(const QString& url);
-void forget(const QString& url);  // the same at once, while the store is written in the background
-bool clear();                     // false when they are still there
+// The same at once for whoever asks here, while the store is written in the background.
+void keep(const QString& url, const ResumeRecord& record);
+void forget(const QString& url);
+void keepBalance(const QString& url, int balance);
+bool clear();  // false when they are still there
 
 }  // namespace ResumeRecords
 

@@ -130,6 +130,5 @@ void LibraryConverter::playConverted(const Slice& result) {
         request.firstSlice = result;
         request.sliceLength = sliceLength_;
     }
-    PlaybackViewController* screen = PlaybackViewController::play(request);
-    if (conversionKind_ == ConversionKind::hybrid && screen->session().way() != Way::hybrid) deleteSlices();
+    PlaybackViewController::play(request);
 }

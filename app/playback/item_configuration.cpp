@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "app/data/file_kinds.h"
-#include "app/data/file_settings_record.h"
 #include "app/data/named_colors.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
@@ -32,6 +31,7 @@ void skipDecoding(load_record_t& load, bool loopFilter, bool frames) {
 
 void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
+    configuration.fileSettings = record;
     configuration.subtitleEncoding = record[FileSettingsRecord::encodingMethod];
     if (record.isOn(FileSettingsRecord::maxVolume)) configuration.boostsSound = true;
     skipDecoding(load, record.isOn(FileSettingsRecord::skipsLoopFilter), record.isOn(FileSettingsRecord::skipsFrames));
@@ -93,13 +93,16 @@ int startBefore(int seconds) {
     return seconds > 3 ? seconds - 3 : seconds;
 }
 
-void configureStart(const QString& url, ItemConfiguration& configuration) {
+void configureStart(const QString& url, bool isRepeated, ItemConfiguration& configuration) {
+    const auto record = isRepeated ? std::nullopt : ResumeRecords::find(url);
+    if (record) configuration.balance = record->balance;
     if (SettingsStore::isOn("VideoStartPlace")) return;
-    if (const auto record = ResumeRecords::find(url)) {
+    if (record) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
         configuration.tracks = {record->sound, record->subtitles};
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
+        if (rest > 0) configuration.left = double(record->position);
         if (record->position >= 4 && rest > std::max(5.0, skippedEnding())) {
             configuration.load.start = record->position - 3;
             return;
@@ -116,7 +119,7 @@ double skippedEnding() {
     return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
 }
 
-ItemConfiguration configurationOf(const QString& url, bool local) {
+ItemConfiguration configurationOf(const QString& url, bool local, bool isRepeated) {
     ItemConfiguration configuration;
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
@@ -130,7 +133,7 @@ ItemConfiguration configurationOf(const QString& url, bool local) {
 
     configuration.subtitleColor = colourNamed(SettingsStore::text("SubtitleColor"));
     configuration.subtitleBorderColor = colourNamed(SettingsStore::text("SubtitleBorderColor"), Qt::black);
-    configureStart(url, configuration);
+    configureStart(url, isRepeated, configuration);
     return configuration;
 }
 

@@ -3,6 +3,7 @@
 #include <QColor>
 #include <QString>
 
+#include "app/data/file_settings_record.h"
 #include "app/playback/track_choice.h"
 #include "engine/base/load_record.h"
 
@@ -10,10 +11,13 @@
 struct ItemConfiguration {
     load_record_t load;  // without its serial number
 
-    QString subtitleEncoding;      // chosen for this file; empty when it never was
-    float shownSubtitleDelay = 0;  // seconds, as the user sees it
-    TrackChoice tracks;            // when it was last played
-    bool skipsBeginning = false;   // that is what its start position is for
+    FileSettingsRecord fileSettings;  // as they were kept; empty texts where they weren't
+    QString subtitleEncoding;         // chosen for this file; empty when it never was
+    float shownSubtitleDelay = 0;     // seconds, as the user sees it
+    int balance = 0;
+    TrackChoice tracks;           // when it was last played
+    double left = 0;              // exactly there; its start position is a little earlier
+    bool skipsBeginning = false;  // that is what its start position is for
     bool boostsSound = false;
     bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;
@@ -24,8 +28,9 @@ struct ItemConfiguration {
     bool rtspOverUdp = false;
 };
 
-// Never fails: what can't be read counts as not set.
-ItemConfiguration configurationOf(const QString& url, bool local);
+// Never fails: what can't be read counts as not set. It asks the disk, so it isn't for the main thread. What has just
+// been played and is repeated has no place any more.
+ItemConfiguration configurationOf(const QString& url, bool local, bool isRepeated = false);
 
 // The seconds at the end of each film that the user doesn't want to see.
 double skippedEnding();

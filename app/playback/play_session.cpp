@@ -8,10 +8,10 @@
 #include <cstdio>
 
 #include "app/convert/background_conversion.h"
+#include "app/convert/conversion.h"
 #include "app/data/device_songs.h"
 #include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
-#include "app/data/playing_item_record.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
@@ -40,7 +40,7 @@ constexpr int shortestRound = 2000, diskRound = 3000;
 constexpr int provenConnection = 30'000;  // which has played for so long
 constexpr int longestStep = 2000;         // between two notices that an item moves
 
-constexpr char balanceKey[] = "Key_PlayingFile_Balance", volumeKey[] = "SoundVolumeKey";
+constexpr char volumeKey[] = "SoundVolumeKey";
 
 // Opening a film, and the screen's coming and going, use pictures as large as the window.
 void giveBackMemory() {
@@ -57,6 +57,7 @@ PlaySession::PlaySession() {
     renewOpening();
     setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
     new PreviewFollower(*this);
+    connect(this, &PlaySession::opening, this, &PlaySession::playbackChanged);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaySession::keepPlace);
 }
 
@@ -119,49 +120,73 @@ void PlaySession::playPrev() {
     if (const auto index = list_.order.previous(PlayOrder::storedMode(), playlistIndex())) stepTo(*index);
 }
 
-void PlaySession::stepTo(int index, const MusicInfo& musicInfo) {
+void PlaySession::stepTo(int index, const std::optional<Known>& known) {
     if (isClosing_) return;
     leaveItem();
-    openItem(index, item_.adjustments.paused, musicInfo);
+    openItem(index, item_.adjustments.paused, known);
 }
 
 void PlaySession::leaveItem() {
-    if (!playback_) return;
     keepPlace();
+    if (conversionKind() == ConversionKind::hybrid && !item_.isConfigured) deleteSlices();  // nobody has taken them yet
     emit itemWillGo();
     renewOpening();
 }
 
-void PlaySession::openItem(int index, bool paused, const MusicInfo& musicInfo) {
-    PlayRequest& request = list_.request;
-    request.index = index;
-    const QString listed = request.playlist[index], url = MediaAddress::resolve(listed);
-    PlayingItemRecord& helper = PlayingItemRecord::current();
-    helper.setUrl(listed);
-    const bool local = helper.isLocalFile() || Paths::isLocal(url);
-    const float balance = Paths::isLocal(url) ? helper.storedValue(balanceKey).toFloat() : 0;
+// Without what the disk knows of it.
+PlayItem PlaySession::itemAt(int index) const {
+    const PlayRequest& request = list_.request;
+    const QString url = MediaAddress::resolve(request.playlist[index]);
+    return {.url = url,
+            .local = Paths::isLocal(url) || MediaAddress::isLibraryItem(request.playlist[index]),
+            .remoteStreamType = request.remoteStreamType,
+            .inMoviePlayer = request.inMoviePlayer,
+            .conversionKind = request.conversionKind,
+            .convertedFrom = request.convertedFrom,
+            .sliceLength = request.sliceLength};
+}
 
-    ItemConfiguration configuration = configurationOf(url, local);
-    // Whoever has just had a preview made wants to see it whole.
-    if (MediaAddress::isCameraVideo(listed) || request.conversionKind == ConversionKind::preview)
-        configuration.load.start = 0;
-    if (request.start) configuration.skipsBeginning = false;
-    configuration.load.other_places = list_.listed.value(listed).otherPlaces;
-    list_.wanted = list_.chosen.meantFor(listed).orElse(configuration.tracks).orElse(list_.wanted.meantFor(listed));
-    const double start = std::exchange(request.start, {}).value_or(configuration.load.start);
-
-    item_ = {
-        .url = listed,
-        .played = {url, local, request.remoteStreamType, configuration, request.inMoviePlayer, request.conversionKind,
-                   request.convertedFrom, std::exchange(request.firstSlice, {}), request.sliceLength},
-        .adjustments = {.paused = paused,
-                        .subtitleDelay = configuration.shownSubtitleDelay,
-                        .balance = std::clamp(int(balance), -1, 1)},
-        .isAudioOnly = FileKinds::isMusicName(url),
-        .musicInfo = musicInfo,
-        .awaitsMusicInfo = musicInfo.title.isEmpty() && isLocalSong(url)};
+// The screen shows at once what is to come, and nobody hears the item before any longer, however late the disk is.
+void PlaySession::openItem(int index, bool paused, const std::optional<Known>& known) {
+    list_.request.index = index;
+    item_ = {.url = playlist()[index],
+             .played = itemAt(index),
+             .adjustments = {.paused = paused},
+             .start = std::exchange(list_.request.start, {})};
+    item_.played.firstSlice = std::exchange(list_.request.firstSlice, {});
+    item_.isAudioOnly = FileKinds::isMusicName(item().url);
+    if (known) item_.musicInfo = known->musicInfo;
+    item_.awaitsMusicInfo = item_.musicInfo.title.isEmpty() && isLocalSong(item().url);
+    if (known) {
+        begin(known->configuration);
+    } else {
+        if (playback_) playback_->stop();
+        const auto look = [url = item().url, local = isLocal()] { return configurationOf(url, local); };
+        runInBackground(pending_.get(), look, [this](const ItemConfiguration& configuration) {
+            begin(configuration);
+            emit opening();
+        });
+    }
     emit itemChanged();
-    switchTo(chooseWay(item_.played), start);
+    emit opening();
+}
+
+void PlaySession::begin(const ItemConfiguration& configuration) {
+    PlayItem& item = item_.played;
+    item.configuration = configuration;
+    item.configuration.load.other_places = list_.listed.value(url()).otherPlaces;
+    if (item_.start) item.configuration.skipsBeginning = false;
+    item_.adjustments.subtitleDelay = configuration.shownSubtitleDelay;
+    if (!MediaAddress::isLibraryItem(url())) item_.adjustments.balance = configuration.balance;
+    item_.isConfigured = true;
+    list_.wanted = list_.chosen.meantFor(url()).orElse(configuration.tracks).orElse(list_.wanted.meantFor(url()));
+
+    // Whoever has just had a preview made wants to see it whole.
+    const bool isWhole = MediaAddress::isCameraVideo(url()) || isPreviewMode();
+    const double usual = isWhole ? 0 : item.inMoviePlayer ? configuration.left : configuration.load.start;
+    const Way way = chooseWay(item);
+    if (conversionKind() == ConversionKind::hybrid && way != Way::hybrid) deleteSlices();
+    openBy(way, item_.start.value_or(usual));
 }
 
 void PlaySession::close() {
@@ -173,11 +198,12 @@ void PlaySession::close() {
     emit closed();
 }
 
-bool PlaySession::deleteItem() {
-    const bool deleted = std::remove(DiskNames::pathOnDisk(Paths::fromUrl(url())).constData()) == 0 || errno == ENOENT;
+void PlaySession::deleteItem(const std::function<void()>& stays) {
     close();
-    if (deleted) forgetPlace(url());
-    return deleted;
+    const auto remove = [path = Paths::fromUrl(url())] {
+        return std::remove(DiskNames::pathOnDisk(path).constData()) == 0 || errno == ENOENT;
+    };
+    runInBackground(qApp, remove, [url = url(), stays](bool isGone) { isGone ? ResumeRecords::forget(url) : stays(); });
 }
 
 void PlaySession::followFiles(const std::function<QString(const QString& url)>& now) {
@@ -186,11 +212,10 @@ void PlaySession::followFiles(const std::function<QString(const QString& url)>& 
     item_.played.convertedFrom = now(item_.played.convertedFrom);
     const QString url = now(item_.url);
     if (isClosing_ || url == item_.url) return;
+    ResumeRecords::forget(item_.url);  // what is just being kept goes by the old name
     item_.url = item_.played.url = url;
-    ++*latestPlace_;  // one that is just being kept would go by the old name
-    PlayingItemRecord::current().setUrl(url);
-    if (std::string& key = item_.played.configuration.load.settings_key; !key.empty())
-        key = FileSettingsRecord::keyOf(url, DiskNames::sizeOf(url)).toStdString();
+    load_record_t& load = item_.played.configuration.load;
+    if (!load.settings_key.empty()) load.settings_key = FileSettingsRecord::keyOf(url, load.file_size).toStdString();
     emit itemMoved();
     emit playbackChanged();
 }
@@ -199,14 +224,14 @@ void PlaySession::followFiles(const std::function<QString(const QString& url)>& 
 
 // Clips from the camera always start at their beginning.
 bool PlaySession::keepsPlace() const {
-    return list_.request.keepsPlace && !opening_.isPastFirstFile && Paths::isLocal(item_.played.url) &&
+    return list_.request.keepsPlace && !opening_.isPastFirstFile && Paths::isLocal(item().url) &&
            !MediaAddress::isCameraVideo(url());
 }
 
 QString PlaySession::title() const {
     if (const QString title = list_.listed.value(url()).title; !title.isEmpty()) return title;
     if (MediaAddress::isLibraryItem(url())) return DeviceSongs::titleOfSong(url());
-    if (Paths::isLocal(item_.played.url)) return Paths::fromUrl(item_.played.url).section('/', -1);
+    if (Paths::isLocal(item().url)) return Paths::fromUrl(item().url).section('/', -1);
     const QString name = url().startsWith("http") ? QUrl(url()).fileName()  // without what follows a question mark
                                                   : QUrl::fromPercentEncoding(url().section('/', -1).toUtf8());
     return name.isEmpty() ? QUrl(url()).host() : name;
@@ -215,7 +240,7 @@ QString PlaySession::title() const {
 void PlaySession::readMusicInfo() {
     if (!item_.awaitsMusicInfo) return;
     runInBackground(
-        pending_.get(), [path = Paths::fromUrl(item_.played.url)] { return MusicInfo::fromPath(path); },
+        pending_.get(), [path = Paths::fromUrl(item().url)] { return MusicInfo::fromPath(path); },
         [this](const MusicInfo& info) {
             item_.musicInfo = info;
             item_.awaitsMusicInfo = false;
@@ -232,33 +257,37 @@ PlaySession::Upcoming PlaySession::whatFollows() const {
 
 // Nothing is silent between two songs when the second one is open before the first one ends.
 void PlaySession::prepareNext() {
-    const Upcoming& upcoming = opening_.upcoming.emplace(whatFollows());
-    if (!upcoming.index || item_.played.inMoviePlayer || conversionKind() != ConversionKind::none) return;
-    const QString url = MediaAddress::resolve(playlist()[*upcoming.index]);
-    if (!isLocalSong(url)) return;
-    const auto look = [url] { return std::pair(configurationOf(url, true), MusicInfo::fromPath(Paths::fromUrl(url))); };
-    runInBackground(pending_.get(), look, [this, url](const std::pair<ItemConfiguration, MusicInfo>& found) {
-        if (!isLoaded()) return;
-        opening_.upcoming->info = found.second;
-        const PlayItem next{url, true, item_.played.remoteStreamType, found.first};
-        const bool isAgain = url == item_.played.url;  // its place will be forgotten by then
-        if (chooseWay(next) == way_) playback_->prepare(next, isAgain ? 0 : next.configuration.load.start);
+    const std::optional<int> index = opening_.upcoming.emplace(whatFollows()).index;
+    if (!index || item().inMoviePlayer || conversionKind() != ConversionKind::none) return;
+    const PlayItem next = itemAt(*index);
+    if (!isLocalSong(next.url)) return;
+    const auto look = [url = next.url, isRepeated = next.url == item().url] {
+        return Known{configurationOf(url, true, isRepeated), MusicInfo::fromPath(Paths::fromUrl(url))};
+    };
+    runInBackground(pending_.get(), look, [this, next](const Known& known) {
+        opening_.upcoming->known = known;
+        PlayItem prepared = next;
+        prepared.configuration = known.configuration;
+        if (chooseWay(prepared) == way_) playback_->prepare(prepared, known.configuration.load.start);
     });
 }
 
 // The way
 
 void PlaySession::switchTo(Way way, double position) {
-    if (isClosing_ || playlist().isEmpty()) return;
+    if (isClosing_ || !item_.isConfigured) return;
     keepPlace();  // the other way may never get there
+    openBy(way, position);
+    emit opening();
+}
+
+void PlaySession::openBy(Way way, double position) {
     renewOpening(position, tracksToKeep());
     if (!isLocal()) opening_.activity = std::make_unique<NetworkActivity>();
     qCDebug(playerLog, "start spinner url:%s.", loggedAddress(url()).constData());
     if (way == Way::system) qCDebug(playerLog, "self url:%s.", loggedAddress(url()).constData());
     useWay(way);
-    playback_->open(item_.played, position, item_.adjustments);
-    emit opening();
-    emit playbackChanged();
+    playback_->open(item(), position, adjustments());
 }
 
 void PlaySession::useWay(Way way) {
@@ -289,7 +318,7 @@ PlaySession::DecoderSwitch PlaySession::decoderSwitch() const {
     if (way_ == Way::hybrid) return DecoderSwitch::stuck;
     if (FileKinds::isDeviceLibraryAddress(url())) return DecoderSwitch::none;
     if (way_ == Way::system || way_ == Way::mixed) return DecoderSwitch::toEngine;
-    if (way_ != Way::engine || !systemPlayerTakes(item_.played)) return DecoderSwitch::none;
+    if (way_ != Way::engine || !systemPlayerTakes(item())) return DecoderSwitch::none;
     const bool needsEngine =
         engineNeedOf(adjustments()) != EngineNeed::none || engineNeedOf(tracks()) != EngineNeed::none;
     return needsEngine ? DecoderSwitch::none : DecoderSwitch::toSystemPlayer;
@@ -313,7 +342,7 @@ void PlaySession::answerRepairQuestion(bool repair) {
 
 void PlaySession::wayLoaded() {
     // The next file of an M3U list. A place in it would be looked for in the first one.
-    if (isLoaded() && keepsPlace()) forgetPlace(item_.played.url);
+    if (isLoaded() && keepsPlace()) ResumeRecords::forget(item().url);
     opening_.isPastFirstFile = isLoaded();
     opening_.isLoaded = list_.hasPlayed = true;
     opening_.activity.reset();
@@ -327,16 +356,15 @@ void PlaySession::wayLoaded() {
     chooseTracks();
     opening_.tracks = playback_->tracks();
     pending_->subtitles.load(
-        {item_.played.url, list_.request.subtitles, fileKey(), item_.played.configuration.subtitleEncoding});
+        {item().url, list_.request.subtitles, fileKey(), item_.played.configuration.subtitleEncoding});
     readMusicInfo();
     if (isLocal()) {
         runInBackground(
-            pending_.get(), [path = Paths::fromUrl(item_.played.url)] { return Disks::folderOf(path); },
+            pending_.get(), [path = Paths::fromUrl(item().url)] { return Disks::folderOf(path); },
             [this](const QString& disk) { list_.disk = disk; });
     }
     // A password may go to the keyring, which may ask its user.
-    if (!item_.played.inMoviePlayer)
-        runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
+    if (!item().inMoviePlayer) runInBackground([title = title(), url = url()] { addToRecentPlayedList(title, url); });
     pending_->after(6000, "trim", giveBackMemory);
     watchForStall();
     emit positionChanged();
@@ -360,25 +388,25 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
 }
 
 void PlaySession::wayEnded() {
-    if (keepsPlace()) forgetPlace(item_.played.url);
+    if (keepsPlace()) ResumeRecords::forget(item().url);
     list_.failuresInARow = 0;
     const Upcoming next =
         opening_.upcoming && opening_.upcoming->mode == PlayOrder::storedMode() ? *opening_.upcoming : whatFollows();
     list_.order = next.order;
     const bool wasShort = opening_.age.elapsed() < shortestRound;
     renewOpening();
-    if (!next.index || conversionKind() == ConversionKind::hybrid || item_.played.inMoviePlayer) return close();
+    if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer) return close();
     // Not even the shortest jingle has its server asked without end.
     if (playlist()[*next.index] == url() && !isLocal() && wasShort)
         pending_->after(shortestRound, "open", [this, next] { stepTo(*next.index); });
     else
-        stepTo(*next.index, next.info);
+        stepTo(*next.index, next.known);
 }
 
 void PlaySession::wayFailed(const QString& reason, bool serverIsAway, bool fileIsAway) {
     const bool hasPlayed = isLoaded() || awaitsServer();
     const bool mayBeWrong = playlist().size() == 1 && !list_.hasPlayed;  // it would be waited for without end
-    if (fileIsAway) keepPlaceMeanwhile();
+    if (fileIsAway) keepPlace();
     renewOpening(position(), tracksToKeep());
     if (fileIsAway && isLocal()) return passOverMissing(reason);
     if (!serverIsAway || isLocal() || mayBeWrong || (!hasPlayed && hasOtherServers())) return passOver(reason);
@@ -397,7 +425,7 @@ void PlaySession::passOverMissing(const QString& reason) {
         List list;
         std::optional<int> next;
     };
-    const auto look = [path = Paths::fromUrl(item_.played.url), list = list_] {
+    const auto look = [path = Paths::fromUrl(item().url), list = list_] {
         Found found{Disks::holds(list.disk, path) && Disks::isAway(list.disk), list, {}};
         const auto isMissing = [&](int index) {
             const QString path = MediaAddress::resolve(list.request.playlist[index]);
@@ -482,7 +510,7 @@ void PlaySession::wayMoved() {
         prepareNext();
     emit positionChanged();
     // Batteries run out in the middle of films.
-    if (!pending_->isPending("keepPosition")) pending_->after(30'000, "keepPosition", [this] { keepPlaceMeanwhile(); });
+    if (!pending_->isPending("keepPosition")) pending_->after(30'000, "keepPosition", [this] { keepPlace(); });
     checkSkipEnding();
 }
 
@@ -494,7 +522,7 @@ void PlaySession::keepShortItemWhole() {
 }
 
 void PlaySession::checkSkipEnding() {
-    const double ending = item_.played.inMoviePlayer ? 0 : skippedEnding();
+    const double ending = item().inMoviePlayer ? 0 : skippedEnding();
     if (ending > 0 && length() > ending && length() - position() <= ending) wayEnded();
 }
 
@@ -515,50 +543,32 @@ void PlaySession::absoluteSeek(double seconds) {
 
 void PlaySession::headFor(double position) {
     if (length() > 0) opening_.headingFor = std::clamp(position, 0.0, length());
-    if (isPaused()) pending_->after(1000, "keepPosition", [this] { keepPlaceMeanwhile(); });
+    if (isPaused()) pending_->after(1000, "keepPosition", [this] { keepPlace(); });
     emit subtitleChanged({});
     emit positionChanged();
     emit seeked(this->position());
 }
 
 void PlaySession::keepPlace() {
-    if (const auto keep = keepingOfPlace()) keep();
-}
-
-// Neither the film nor a finger waits for the disk.
-void PlaySession::keepPlaceMeanwhile() {
-    if (const auto keep = keepingOfPlace()) runInBackground(keep);
-}
-
-// Null when there is nothing to remember. It does nothing once a later place has been kept or forgotten.
-std::function<void()> PlaySession::keepingOfPlace() {
-    if (!isLoaded() || length() <= 0 || !keepsPlace() || FileKinds::isSubtitleName(url())) return {};
+    if (!isLoaded() || length() <= 0 || !keepsPlace() || FileKinds::isSubtitleName(url())) return;
     const float delay = adjustments().subtitleDelay;
-    const ResumeRecord record{.position = qint64(std::clamp(position(), 0.0, length())),
-                              .end = qint64(length()),
-                              .subDelay = -delay,
-                              .shownSubtitleDelay = delay,
-                              .sound = list_.wanted.sound,
-                              .subtitles = list_.wanted.subtitles};
-    QList<std::pair<QString, ResumeRecord>> files{{item_.played.url, record}};
-    if (isPreviewMode()) {
-        files.append({BackgroundConversion::wholeFileOf(url()), record});
-        files.last().second.end = 0;  // not where the preview ends
-    }
-    return [files, latest = latestPlace_, place = ++*latestPlace_] {
-        for (const auto& [file, record] : files) ResumeRecords::save(file, record, [&] { return *latest == place; });
-    };
-}
-
-void PlaySession::forgetPlace(const QString& url) {
-    ++*latestPlace_;
-    ResumeRecords::forget(url);
+    ResumeRecord record{.position = qint64(std::clamp(position(), 0.0, length())),
+                        .end = qint64(length()),
+                        .subDelay = -delay,
+                        .shownSubtitleDelay = delay,
+                        .sound = list_.wanted.sound,
+                        .subtitles = list_.wanted.subtitles,
+                        .balance = adjustments().balance};
+    ResumeRecords::keep(item().url, record);
+    if (!isPreviewMode()) return;
+    record.end = 0;  // not where the preview ends
+    ResumeRecords::keep(BackgroundConversion::wholeFileOf(url()), record);
 }
 
 // How it plays
 
 void PlaySession::adjust() {
-    if (playback_ && !isClosing_) playback_->adjust(item_.adjustments);
+    if (item_.isConfigured && !isClosing_) playback_->adjust(adjustments());
     emit playbackChanged();
 }
 
@@ -571,7 +581,7 @@ void PlaySession::setPaused(bool paused) {
     if (std::exchange(item_.adjustments.paused, paused) == paused) return;
     adjust();
     watchForStall();
-    if (paused) keepPlaceMeanwhile();  // nobody may ever come back to it
+    if (paused) keepPlace();  // nobody may ever come back to it
 }
 
 void PlaySession::setSpeed(double speed) {
@@ -594,7 +604,7 @@ void PlaySession::setAudioDelay(double seconds) {
 
 void PlaySession::setBalance(int balance) {
     if (std::exchange(item_.adjustments.balance, balance) == balance) return;
-    PlayingItemRecord::current().storeValue(double(balance), balanceKey);
+    if (isLocal()) ResumeRecords::keepBalance(item().url, balance);
     adjust();
 }
 

@@ -3,7 +3,6 @@
 #include <QColor>
 #include <QElapsedTimer>
 #include <QHash>
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -36,7 +35,7 @@ class PlaySession : public QObject {
     void playNext();
     void playPrev();
     void close();
-    bool deleteItem();  // its file, and closes; false when the file stays
+    void deleteItem(const std::function<void()>& stays);  // its file, and closes; it is told when that can't be done
     // Files have got other names or places while the list plays: `now` answers the present address for each one.
     void followFiles(const std::function<QString(const QString& url)>& now);
     const QStringList& playlist() const { return list_.request.playlist; }
@@ -82,7 +81,7 @@ class PlaySession : public QObject {
     double length() const { return item_.length; }  // 0 while it isn't known
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
-    void keepPlace();  // remembers it for the next time, before it returns
+    void keepPlace();  // remembers it for the next time
 
     // How it plays
     const Adjustments& adjustments() const { return item_.adjustments; }
@@ -145,6 +144,8 @@ class PlaySession : public QObject {
         QString url;  // as the list has it
         PlayItem played;
         Adjustments adjustments;
+        std::optional<double> start;  // whatever is remembered
+        bool isConfigured = false;    // until then, the disk is asked what is remembered of it
         double length = 0;
         bool isAudioOnly = false;  // as its name says, until a way has opened it
         MusicInfo musicInfo;
@@ -154,11 +155,15 @@ class PlaySession : public QObject {
         int attempts = 0;                                // to reach its server again
         std::unique_ptr<NetworkChanges> networkChanges;  // once that has been away
     };
+    struct Known {  // of an item, from the disk
+        ItemConfiguration configuration;
+        MusicInfo musicInfo;
+    };
     struct Upcoming {  // what follows a song, found out before that ends
         RepeatMode mode;
         PlayOrder order;  // behind it
         std::optional<int> index;
-        MusicInfo info;
+        std::optional<Known> known;
     };
     struct Opening {                            // by one way
         std::optional<double> headingFor = 0;   // until the way has moved
@@ -177,12 +182,12 @@ class PlaySession : public QObject {
     };
 
     bool keepsPlace() const;
-    std::function<void()> keepingOfPlace();
-    void keepPlaceMeanwhile();
-    void forgetPlace(const QString& url);
-    void stepTo(int index, const MusicInfo& musicInfo = {});
+    void stepTo(int index, const std::optional<Known>& known = {});
     void leaveItem();
-    void openItem(int index, bool paused = false, const MusicInfo& musicInfo = {});
+    PlayItem itemAt(int index) const;
+    void openItem(int index, bool paused = false, const std::optional<Known>& known = {});
+    void begin(const ItemConfiguration& configuration);
+    void openBy(Way way, double position);
     void renewOpening(double position = 0, const PlayerTracks& tracksBefore = {});
     PlayerTracks tracksToKeep() const;
     void useWay(Way way);
@@ -215,7 +220,6 @@ class PlaySession : public QObject {
     Opening opening_;
     std::unique_ptr<Pending> pending_;  // never null
     bool isClosing_ = false;
-    const std::shared_ptr<std::atomic<int>> latestPlace_ = std::make_shared<std::atomic<int>>(0);
 
     Way way_ = Way::engine;
     Playback* playback_ = nullptr;  // a child; there from the first play()

@@ -267,8 +267,6 @@ void PlaybackViewController::itemChanged() {
     showTitle();
     playerView_->clearPicture();
     musicImage_->hide();
-    subtitlePlace_.load(session_.fileKey());
-    subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
     controls_->seekView->reset();
     ignoresFinger_ = true;
     seekTimeLabel_->setText({});
@@ -279,6 +277,8 @@ void PlaybackViewController::itemChanged() {
 void PlaybackViewController::startSpinner() {
     if (popController_) popController_->dismiss();
     if (!session_.capabilities().picture) playerView_->clearPicture();
+    subtitlePlace_.load(session_.item().configuration.fileSettings);
+    subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
     subtitleLabel_->setText({});
     showSubtitleLabel();
     statusLabel_->setText(session_.absence());

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "app/convert/background_conversion.h"
-#include "app/data/playing_item_record.h"
 #include "app/playback/picture/player_view.h"
 #include "app/player/film_keys.h"
 #include "app/player/film_window.h"
@@ -19,6 +18,7 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/rotation_lock.h"
+#include "platform/media/library/media_address.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/layers/popover.h"
@@ -234,7 +234,7 @@ void PlaybackViewController::presentPopover() {
 
 InfoState PlaybackViewController::infoState() {
     // An item of the device's music library has no channels to choose.
-    const bool canBalance = session_.capabilities().balance && !PlayingItemRecord::current().isFromDeviceLibrary();
+    const bool canBalance = session_.capabilities().balance && !MediaAddress::isLibraryItem(url());
     return {session_.adjustments().balance, canBalance, SharedState::shared()->areSubtitlesLocked,
             session_.subtitleLoader().encodingText()};
 }
@@ -260,8 +260,10 @@ void PlaybackViewController::askToDelete() {
     question_ = new Alert({}, localized("Delete this file?"), {localized("Cancel"), localized("OK")}, 3000);
     question_->setDangerButton(1);
     connect(question_, &Alert::answered, this, [this](int button) {
-        if (button == 1 && !session_.deleteItem())
-            (new Alert({}, localized("%1 couldn't be deleted.").arg(title()), {localized("OK")}))->show();
+        if (button != 1) return;
+        session_.deleteItem([text = localized("%1 couldn't be deleted.").arg(title())] {
+            (new Alert({}, text, {localized("OK")}))->show();
+        });
     });
     // The list plays on behind it, and "OK" would delete a file that wasn't meant.
     connect(&session_, &PlaySession::itemChanged, question_, [this, question = question_, meant = url()] {

@@ -1,9 +1,10 @@
 #include "app/player/subtitle_place.h"
 
 #include <algorithm>
+#include <array>
 
-#include "app/data/file_settings_record.h"
 #include "app/data/ui_state.h"
+#include "platform/foundation/background.h"
 
 namespace {
 
@@ -25,12 +26,11 @@ double inRange(double fontSize) {
 
 }  // namespace
 
-void SubtitlePlace::load(const QString& fileKey) {
-    const auto record = fileKey.isEmpty() ? std::nullopt : FileSettingsRecord::load(fileKey);
+void SubtitlePlace::load(const FileSettingsRecord& file) {
     for (int i = 0; i < 2; ++i) {
         const double general = uiState().value(kept[i].key).toDouble();
         places_[i].general = general >= 0.5 ? general : kept[i].usual;
-        places_[i].ofFile = record ? (*record)[kept[i].field].toDouble() : 0;
+        places_[i].ofFile = file[kept[i].field].toDouble();
     }
     const double size = uiState().value("SubFontSizeKey").toDouble();
     if (size >= 0.5 && !sizeChosen_) fontSize_ = inRange(size);
@@ -44,9 +44,11 @@ void SubtitlePlace::save(const QString& fileKey) {
     if (sizeChosen_) general["SubFontSizeKey"] = number(fontSize_);
     if (!general.isEmpty()) uiState().setValues(general);
     if (!placed || fileKey.isEmpty()) return;
-    FileSettingsRecord::change(fileKey, [this](FileSettingsRecord& record) {
-        for (int i = 0; i < 2; ++i)
-            if (places_[i].chosen > 0) record[kept[i].field] = number(places_[i].chosen);
+    runInBackground([fileKey, places = std::to_array(places_)] {
+        FileSettingsRecord::change(fileKey, [&](FileSettingsRecord& record) {
+            for (int i = 0; i < 2; ++i)
+                if (places[i].chosen > 0) record[kept[i].field] = number(places[i].chosen);
+        });
     });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/data/file_settings_record.h"
 #include "platform/ui/view.h"
 
 // Where the user wants subtitles, for each orientation, and how large. Heights are points from the top of a screen of
@@ -8,9 +9,9 @@ class SubtitlePlace {
   public:
     static double screenHeight(Orientation orientation) { return orientation == Orientation::Landscape ? 768 : 1024; }
 
-    // Takes what was kept for this file; what the user has chosen on this screen stays. An empty key: no such file.
-    void load(const QString& fileKey);
-    // Keeps what the user has chosen, for this file and as the place for all others.
+    // Takes what was kept for a file; what the user has chosen on this screen stays.
+    void load(const FileSettingsRecord& file);
+    // Keeps what the user has chosen, for this file and as the place for all others. An empty key: no such file.
     void save(const QString& fileKey);
 
     double top(Orientation orientation) const;

@@ -4,7 +4,6 @@
 #include <QWindow>
 
 #include "app/data/file_kinds.h"
-#include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
@@ -36,12 +35,6 @@ constexpr double step = 10, volumeStep = 0.05;
 
 QPointer<SystemPlayerViewController> theMoviePlayer;
 
-// Exactly where it was left.
-double playedTime(const QString& url) {
-    const auto record = SettingsStore::isOn("VideoStartPlace") ? std::nullopt : ResumeRecords::find(url);
-    return record && (record->end == 0 || record->position < record->end) ? double(record->position) : 0;
-}
-
 }  // namespace
 
 bool SystemPlayerViewController::isWantedFor(const QString& url) {
@@ -59,7 +52,7 @@ SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const
     const bool local = Paths::isLocal(url), resumes = local && resume == Resume::yes;
     theMoviePlayer->session_.play({.playlist = {url},
                                    .remoteStreamType = local ? localItem : otherAddress,
-                                   .start = resumes ? playedTime(url) : 0,
+                                   .start = resumes ? std::nullopt : std::optional(0.0),
                                    .keepsPlace = resumes,
                                    .inMoviePlayer = true});
     return theMoviePlayer;
@@ -204,11 +197,11 @@ void SystemPlayerViewController::connectSession() {
     on(&PlaySession::itemChanged, [this] {
         setTitle(session_.title());
         titleLabel_->setText(title());
-        subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
     });
     on(&PlaySession::repairQuestion, [this] { session_.answerRepairQuestion(true); });
     on(&PlaySession::opening, [this] {
         statusLabel_->setText(session_.absence());
+        subtitleLabel_->setTextColors(session_.subtitleColor(), session_.subtitleBorderColor());
         delayed_.after(300, "spinner", [this] { spinner_->start(); });
     });
     on(&PlaySession::loaded, &SystemPlayerViewController::itemLoaded);

@@ -132,7 +132,7 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     const int y = label->y();
     delegate->areSubtitlesLocked = false;
     screen->session().playNext();
-    commands();
+    opened();
     EngineBridge::listener()->showSubtitles({event});
     EXPECT_NEAR(label->y(), y, 1);
 }
@@ -182,8 +182,7 @@ TEST_F(GesturesTest, AFingerOnTheLastFilmDoesntSeekInTheNext) {
     start(3590);
     const auto nextOpens = [&] {
         notify(player_notice::MoviePlayedDone);
-        commands();
-        engine_load = load->serial;
+        opened();
         loaded(60);
     };
     slide({300, 300}, {-40, 0});

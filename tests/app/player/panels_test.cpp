@@ -66,8 +66,7 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     // Whoever has switched subtitles off doesn't get them back when the film is opened in another way.
     screen->session().selectTrack(TrackKind::subtitles, -1);
     screen->session().switchTo(Way::engine, 10);
-    commands();
-    engine_load = load->serial;
+    opened();
     notify(player_notice::MovieLoadedDone);
     copy();
     EXPECT_TRUE(line.endsWith(" 1")) << "it is there to be chosen";
@@ -122,8 +121,6 @@ TEST_F(PanelsTest, StayAsHighAsTheyAreOnAPhone) {
 TEST_F(PanelsTest, ChooseForTheNextEpisodesToo) {
     open({"1.mkv", "2.mkv", "3.mkv"});
     const auto begin = [&](const std::vector<std::pair<int, const char*>>& tracks) {
-        commands();
-        engine_load = load->serial;
         for (const auto& [id, language] : tracks) {
             addAudioTrack(id, language);
             addSubTrack(id + 10, language);
@@ -144,10 +141,12 @@ TEST_F(PanelsTest, ChooseForTheNextEpisodesToo) {
     session.selectTrack(TrackKind::audio, 2);
     session.selectTrack(TrackKind::subtitles, 12);
     session.playNext();
+    opened();
     EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}, {2, "Director [ger]"}}),
               (Commands{"pausing_keep switch_audio 2", "pausing_keep sub_select 12"}));
     session.selectTrack(TrackKind::subtitles, -1);
     session.playNext();
+    opened();
     EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}}), Commands{"pausing_keep sub_select -1"});
     session.selectTrack(TrackKind::audio, 1);
     screen->closeScreen();
@@ -164,6 +163,7 @@ TEST_F(PanelsTest, ChooseForTheNextEpisodesToo) {
     open({"4.mkv", "Vertigo.mkv"});
     EXPECT_EQ(begin({{0, "eng"}}), Commands{"pausing_keep sub_select -1"});
     screen->session().playNext();
+    opened();
     EXPECT_EQ(begin({{0, "eng"}}), Commands{}) << "another film has its subtitles";
 }
 

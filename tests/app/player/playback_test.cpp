@@ -28,11 +28,8 @@ std::string nameOf(const std::string& command) {
 TEST_F(PlaybackTest, OpensPlaysAndCloses) {
     const QString path = film("a \"b\"\t;c.mkv");
     PlaybackViewController::play({.playlist = {path}});
-    touch::settle();
-    EXPECT_EQ(command(), "loadfile " + path.toStdString() + " 0");
+    EXPECT_EQ(opened(), "loadfile " + path.toStdString() + " 0");
     EXPECT_EQ(load->file_size, 13u);
-    engine_load = load->serial;
-    allow_engine_waits();
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm"}));
     screen = delegate->playbackScreen();
@@ -66,9 +63,10 @@ TEST_F(PlaybackTest, GoesOnByTheRepeatMode) {
             loaded();
             notify(Notice::MoviePlayedDone);
             const int expected = single ? alone : after[start];
-            const std::vector<std::string> sent = commands();
-            ASSERT_EQ(sent.size(), 1u);
-            EXPECT_EQ(nameOf(sent[0]), expected == closes ? "stop" : std::to_string(expected) + " 0") << mode << start;
+            ASSERT_EQ(!delegate->playbackScreen(), expected == closes) << mode << start;
+            if (expected != closes) {
+                EXPECT_EQ(nameOf(opened()), std::to_string(expected) + " 0") << mode << start;
+            }
             TearDown();
         }
     }
@@ -78,9 +76,16 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
     open({"0", "1", "2", "3", "4"});
     loaded();
     screen->session().playPrev();
-    EXPECT_EQ(nameOf(command()), "4 0");
+    EXPECT_EQ(nameOf(opened()), "4 0");
     screen->session().playNext();  // while it still opens
-    EXPECT_EQ(nameOf(command()), "0 0");
+    EXPECT_EQ(nameOf(opened()), "0 0");
+
+    // A quick hand ends where it wants to be, and sees where it is.
+    for (const char* name : {"1", "2", "3"}) {
+        screen->session().playNext();
+        EXPECT_EQ(screen->title(), name);
+    }
+    EXPECT_EQ(nameOf(opened()), "3 0");
 
     PlayOrder nothing, order(4);
     EXPECT_FALSE(nothing.next(RepeatMode::all, 0) || nothing.previous(RepeatMode::random, 0));
@@ -100,8 +105,8 @@ TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
     open({"0", "1", "2"});
     loaded();
     screen->session().playNext();
-    commands();
     notify(Notice::MoviePlayedDone);  // of the first item
+    opened();
     EXPECT_TRUE(commands().empty());
     EXPECT_EQ(screen->playlistIndex(), 1);
 }
@@ -139,19 +144,16 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
 
     screen->session().playPrev();  // before the second one has opened: that one was never seen
     EXPECT_FALSE(ResumeRecords::find(film("b")));
-    commands();
+    opened();
     EXPECT_EQ(load->start, 39);
 
     // A file that can't be opened now may open tomorrow.
-    engine_load = load->serial;
     notify(Notice::MoviePlayError, failure_code::unknown_format);
     EXPECT_TRUE(ResumeRecords::find(a));
-    commands();
-    engine_load = load->serial;
+    opened();
     loaded();
     screen->session().playPrev();
-    commands();
-    engine_load = load->serial;
+    opened();
     loaded();
     notify(Notice::MoviePlayedDone);
     EXPECT_FALSE(ResumeRecords::find(a));
@@ -183,15 +185,10 @@ TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
 }
 
 TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
-    const auto opened = [&] {
-        const std::string name = nameOf(commands().back());
-        engine_load = load->serial;
-        return name;
-    };
     PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat One"}});
     open({"0", "broken", "2"}, 1);
     notify(Notice::MoviePlayError, failure_code::empty_file);
-    EXPECT_EQ(opened(), "2 0");
+    EXPECT_EQ(nameOf(opened()), "2 0");
     const QList<Label*> labels = window.findChildren<Label*>();
     EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](const Label* label) {
         return label->isVisible() && label->text() == "broken\nThis file is empty.";
@@ -199,12 +196,12 @@ TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
     loaded();
 
     screen->session().playPrev();
-    EXPECT_EQ(opened(), "broken 0");
+    EXPECT_EQ(nameOf(opened()), "broken 0");
     notify(Notice::MoviePlayError, failure_code::empty_file);
-    EXPECT_EQ(opened(), "0 0");
+    EXPECT_EQ(nameOf(opened()), "0 0");
     loaded();
     notify(Notice::MoviePlayError, failure_code::connection_lost);  // once it has played, the list goes forward again
-    EXPECT_EQ(opened(), "broken 0");
+    EXPECT_EQ(nameOf(opened()), "broken 0");
 }
 
 TEST_F(PlaybackTest, DeletedFilesAreNotOpenedOneByOne) {
@@ -213,8 +210,7 @@ TEST_F(PlaybackTest, DeletedFilesAreNotOpenedOneByOne) {
     loaded();
     notify(Notice::MoviePlayError, failure_code::no_file);
     ASSERT_TRUE(touch::waitFor([&] { return screen->playlistIndex() == 3; }));
-    EXPECT_EQ(nameOf(command()), "3 0");
-    engine_load = load->serial;
+    EXPECT_EQ(nameOf(opened()), "3 0");
     for (const char* gone : {"0", "3"}) QFile::remove(film(gone));
     notify(Notice::MoviePlayError, failure_code::no_file);
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
@@ -237,7 +233,7 @@ TEST_F(PlaybackTest, ASongWaitsForItsDisk) {
     ASSERT_TRUE(touch::waitFor([&] { return screen->session().awaitsServer(); }));
     ASSERT_TRUE(QFile::link(disk.path(), stick));
     screen->session().setPaused(false);
-    EXPECT_EQ(nameOf(command()), "0 0");
+    EXPECT_EQ(nameOf(opened()), "0 0");
     EXPECT_EQ(load->start, 100);
 }
 
@@ -245,8 +241,7 @@ TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
     open({"0", "1"});
     loaded();  // headers are there, and nothing behind them
     notify(Notice::MoviePlayError, failure_code::unknown_format);
-    command();
-    engine_load = load->serial;
+    opened();
     loaded();
     notify(Notice::MoviePlayError, failure_code::unknown_format);
     EXPECT_FALSE(delegate->playbackScreen());
@@ -256,13 +251,8 @@ TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
 
 // It isn't the film's fault: it stays, keeps its place, and plays on when somebody asks for it.
 TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
-    const auto next = [&] {
-        const bool opens = touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; });
-        engine_load = load->serial;
-        return opens;
-    };
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv", "http://127.0.0.1/b.mkv"}});
-    ASSERT_TRUE(next());
+    ASSERT_EQ(nameOf(opened()), "a.mkv 0");
     loaded();
     playedTo(100);
     notify(Notice::MoviePlayError, failure_code::server_lost);
@@ -277,24 +267,23 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     touch::settle();
     EXPECT_GT((*message)->height(), height) << "all of it is seen";
     touch::tap(screen->controls()->playPauseButton);
-    ASSERT_TRUE(next());
+    ASSERT_EQ(nameOf(opened()), "a.mkv 0");
     EXPECT_EQ(load->start, 100);
     notify(Notice::MoviePlayError, failure_code::connection_refused);
     touch::settle(100);
     EXPECT_TRUE(commands().empty()) << "it has a moment of peace";
-    ASSERT_TRUE(next()) << "without anybody's help";
+    ASSERT_EQ(nameOf(opened()), "a.mkv 0") << "without anybody's help";
     EXPECT_EQ(load->start, 100);
     loaded();
     EXPECT_FALSE(screen->session().isPaused());
 
     notify(Notice::MoviePlayError, failure_code::server_forbids);
-    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b.mkv 0"; }));
+    EXPECT_EQ(nameOf(opened()), "b.mkv 0");
 }
 
 TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
-    ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; }));
-    engine_load = load->serial;
+    ASSERT_EQ(nameOf(opened()), "a.mkv 0");
     loaded();
     playedTo(100);
     const auto* sign = screen->view()->findChild<ActivityIndicator*>();
@@ -314,24 +303,22 @@ TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
 TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
     open({"0", "radio.m3u", "2"}, 1);
     takePlaylist({{"Rain", {"http://127.0.0.1/a"}}, {"", {"http://127.0.0.1/b", "http://127.0.0.1/c"}}});
-    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a 0"; }));
+    EXPECT_EQ(nameOf(opened()), "a 0");
     EXPECT_EQ(screen->session().title(), "Rain");
     EXPECT_EQ(screen->controls()->itemNumberLabel->text(), "2 / 4");
     screen->session().playNext();
-    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
+    EXPECT_EQ(nameOf(opened()), "b 0");
     EXPECT_EQ(screen->session().title(), "b");
     EXPECT_EQ(load->other_places, std::vector<std::string>{"http://127.0.0.1/c"});
 
     // It is still the one item that is repeated.
     for (const char* next : {"a 0", "b 0"}) {
         PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat One"}});
-        engine_load = load->serial;
         loaded();
         notify(Notice::MoviePlayedDone);
-        EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == next; })) << next;
+        EXPECT_EQ(nameOf(opened()), next);
     }
     PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat Off - One"}});
-    engine_load = load->serial;
     loaded();
     notify(Notice::MoviePlayedDone);
     EXPECT_FALSE(delegate->playbackScreen());
@@ -339,8 +326,7 @@ TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
 
 TEST_F(PlaybackTest, DoesntWaitForAnAddressThatNeverOpened) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
-    ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a.mkv 0"; }));
-    engine_load = load->serial;
+    ASSERT_EQ(nameOf(opened()), "a.mkv 0");
     notify(Notice::MoviePlayError, failure_code::connection_refused);
     EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
@@ -349,10 +335,9 @@ TEST_F(PlaybackTest, DoesntWaitForAnAddressThatNeverOpened) {
 
 TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1:8000/a", "http://127.0.0.1:8010/b"}});
-    ASSERT_TRUE(touch::waitFor([&] { return nameOf(command()) == "a 0"; }));
-    engine_load = load->serial;
+    ASSERT_EQ(nameOf(opened()), "a 0");
     notify(Notice::MoviePlayError, failure_code::connection_refused);
-    EXPECT_TRUE(touch::waitFor([&] { return nameOf(command()) == "b 0"; }));
+    EXPECT_EQ(nameOf(opened()), "b 0");
 }
 
 TEST_F(PlaybackTest, APauseKeepsThePlace) {
@@ -391,10 +376,9 @@ TEST_F(PlaybackTest, AnotherWayGoesOnAsItWas) {
     session.setAudioDelay(0.5);
     session.setPaused(true);
     session.switchTo(Way::engine, 61.5);
-    commands();
+    opened();
     EXPECT_EQ(load->start, 61.5);
     EXPECT_EQ(session.position(), 61.5);
-    engine_load = load->serial;
     notify(Notice::MovieLoadedDone);
     EXPECT_EQ(commands(), (std::vector<std::string>{"pausing_keep sub_delay -0 0", "af_del volnorm",
                                                     "pausing_keep audio_delay -0.5 0", "pause"}));
@@ -459,15 +443,14 @@ TEST_F(PlaybackTest, DeletesOnlyTheFileThatWasAskedAbout) {
     notify(Notice::MoviePlayedDone);
     ASSERT_TRUE(touch::waitFor([&] { return !touch::button(&window, "OK"); }));
 
-    commands();
-    engine_load = load->serial;
+    opened();
     loaded();
     const QStringList files = screen->playlist();
     screen->controls()->deleteButton->click();
     ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     touch::tap(touch::button(&window, "OK"));
     EXPECT_TRUE(QFile::exists(files[0]));
-    EXPECT_FALSE(QFile::exists(files[1]));
+    EXPECT_TRUE(touch::waitFor([&] { return !QFile::exists(files[1]); }));
 }
 
 TEST_F(PlaybackTest, LeavesTheWindowAsItWas) {
@@ -564,8 +547,7 @@ TEST_F(PlaybackTest, PlaysOnInTheBackground) {
     touch::tap(screen->controls()->playlistButton);
     const QString next = film("c.mkv");
     EXPECT_EQ(PlaybackViewController::play({.playlist = {next}}), screen);
-    touch::settle();
-    EXPECT_EQ(command(), "loadfile " + next.toStdString() + " 0");
+    EXPECT_EQ(opened(), "loadfile " + next.toStdString() + " 0");
     EXPECT_FALSE(screen->session().isPaused());
     EXPECT_EQ(ResumeRecords::find(film("a.mkv"))->position, 100);
 }

@@ -41,6 +41,15 @@ class PlayerTestScreen : public testing::Test {
         return all;
     }
 
+    // The command for the next item, once the disk has said what is known of it. From now on the engine has that one.
+    std::string opened() {
+        std::string sent;
+        EXPECT_TRUE(touch::waitFor([&] { return (sent = command()).starts_with("load"); }));
+        engine_load = load->serial;
+        allow_engine_waits();  // as the engine does with each load
+        return sent;
+    }
+
     void SetUp() override {
         TouchRouter::instance().forgetTaps();  // on the last test's
         static SharedState& app = *new SharedState;
@@ -75,10 +84,8 @@ class PlayerTestScreen : public testing::Test {
         QStringList playlist;
         for (const QString& name : names) playlist << (name.contains("://") ? name : film(name));
         screen = PlaybackViewController::play({.playlist = playlist, .index = index});
+        opened();
         touch::settle();
-        command();
-        engine_load = load->serial;
-        allow_engine_waits();  // as the engine does with each load
         return screen;
     }
 

@@ -3,10 +3,11 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QThreadPool>
 
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
-#include "app/data/playing_item_record.h"
+#include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/property_list.h"
 
@@ -105,21 +106,22 @@ TEST(SettingsStoreTest, IsMadeAndCompletedAtLaunch) {
     EXPECT_TRUE(QFile::exists(path + ".damaged"));
 }
 
-TEST(PlayingItemRecordTest, KeepsValuesInTheItemsRecord) {
+TEST(ResumeRecordsTest, CountAtOnceAndAreWrittenBeforeTheApplicationEnds) {
     PropertyList& records = PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
-    records.setList({QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70}}});
-    PlayingItemRecord& helper = PlayingItemRecord::current();
-    helper.setUrl(LibraryFiles::libraryFolder() + "/a.mkv");
-    EXPECT_TRUE(helper.isLocalFile());
-    EXPECT_EQ(helper.storedValue("FilePosition"), 70);
-    EXPECT_TRUE(helper.storeValue(-1.0, "Key_PlayingFile_Balance"));
-    helper.setUrl("http://host/a.mkv");
-    EXPECT_FALSE(helper.isLocalFile());
-    EXPECT_FALSE(helper.storedValue("FilePosition").isValid());
-    EXPECT_FALSE(helper.storeValue(1.0, "Key_PlayingFile_Balance"));
-    ASSERT_EQ(records.list().size(), 1) << "remote items get no record";
-    EXPECT_EQ(records.list()[0].toMap(),
-              (QVariantMap{{"FilePath", "/a.mkv"}, {"FilePosition", 70LL}, {"Key_PlayingFile_Balance", -1.0}}));
+    records.setList({QVariantMap{{"FilePath", "/b.mkv"}, {"FilePosition", 70}, {"Key_PlayingFile_Balance", 3.0}}});
+    const QString a = LibraryFiles::libraryFolder() + "/a.mkv", b = LibraryFiles::libraryFolder() + "/b.mkv";
+    EXPECT_EQ(ResumeRecords::find(b)->balance, 1);
+    for (const int place : {10, 20, 30}) ResumeRecords::keep(a, {.position = place, .end = 100});
+    ResumeRecords::forget(b);
+    EXPECT_EQ(ResumeRecords::known(a)->position, 30);
+    EXPECT_EQ(ResumeRecords::find(a)->position, 30);
+    EXPECT_FALSE(ResumeRecords::find(b) || ResumeRecords::known(b));
+    ResumeRecords::keepBalance(a, -1);
+
+    QThreadPool::globalInstance()->waitForDone();  // as it does
+    ASSERT_EQ(records.list().size(), 1);
+    EXPECT_EQ(records.list()[0].toMap()["FilePosition"], 30);
+    EXPECT_EQ(ResumeRecords::find(a)->balance, -1);
 }
 
 }  // namespace

@@ -80,7 +80,10 @@ TEST_F(WaysTest, CaptionsInsideThePicturesAreOfferedAndTakeTheEngine) {
             playInSlices(file.fileName(), 0);
         else
             play({.playlist = {file.fileName()}});
-        if (way == Way::mixed) session().switchTo(way, 0);
+        if (way == Way::mixed) {
+            ASSERT_TRUE(eventually([] { return session().isLoaded(); }));
+            session().switchTo(way, 0);
+        }
         ASSERT_TRUE(playsBy(way));
         ASSERT_TRUE(eventually([] { return session().tracks().subtitleTracks.contains("CC"); }));
         session().selectTrack(TrackKind::subtitles, PlayerTracks::captions);
@@ -200,7 +203,10 @@ TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
             playInSlices(path, 0);
         else
             play({.playlist = {path}, .start = 0});
-        if (way == Way::mixed) session().switchTo(way, 0);
+        if (way == Way::mixed) {
+            ASSERT_TRUE(eventually([] { return session().isLoaded(); }));
+            session().switchTo(way, 0);
+        }
         ASSERT_TRUE(playsBy(way));
         EXPECT_TRUE(showsPast(2));
         EXPECT_TRUE(eventually([this] { return std::abs(session().position() - shown.back()) < 0.3; }));
