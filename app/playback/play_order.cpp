@@ -19,40 +19,40 @@ RepeatMode PlayOrder::storedMode() {
     return RepeatMode::all;
 }
 
-std::optional<int> PlayOrder::nextShuffled(int playing) {
-    if (count_ <= 0) return {};
-    if (shuffled_.empty()) {
+int PlayOrder::nextShuffled(std::vector<int>& heard, int playing) {
+    if (heard.empty() && shuffled_.empty()) {
         shuffled_.resize(count_);
         std::iota(shuffled_.begin(), shuffled_.end(), 0);
         std::shuffle(shuffled_.begin(), shuffled_.end(), *QRandomGenerator::global());
         if (shuffled_.back() == playing) std::swap(shuffled_.front(), shuffled_.back());
     }
-    const int index = shuffled_.back();
-    shuffled_.pop_back();
+    std::vector<int>& way = heard.empty() ? shuffled_ : heard;
+    const int index = way.back();
+    way.pop_back();
     return index;
 }
 
 std::optional<int> PlayOrder::afterEnd(RepeatMode mode, int index) {
-    switch (mode) {
-        case RepeatMode::offOne:
-            return {};
-        case RepeatMode::one:
-            return count_ > 0 ? std::optional(index) : std::nullopt;
-        case RepeatMode::off:
-            return index + 1 < count_ ? std::optional(index + 1) : std::nullopt;
-        case RepeatMode::all:
-        case RepeatMode::random:
-            break;
-    }
-    return next(mode, index);
+    const bool isOver = mode == RepeatMode::offOne || (mode == RepeatMode::off && index + 1 >= count_);
+    if (isOver || count_ <= 0) return {};
+    return mode == RepeatMode::one ? index : next(mode, index);
 }
 
 std::optional<int> PlayOrder::next(RepeatMode mode, int index) {
-    if (mode == RepeatMode::random) return nextShuffled(index);
-    return count_ > 0 ? std::optional((index + 1) % count_) : std::nullopt;
+    if (count_ <= 0) return {};
+    behind_.push_back(index);
+    if (mode == RepeatMode::random) return nextShuffled(ahead_, index);
+    ahead_.clear();
+    return (index + 1) % count_;
 }
 
 std::optional<int> PlayOrder::previous(RepeatMode mode, int index) {
-    if (mode == RepeatMode::random) return nextShuffled(index);
-    return count_ > 0 ? std::optional(index > 0 ? index - 1 : count_ - 1) : std::nullopt;
+    if (count_ <= 0) return {};
+    if (mode == RepeatMode::random) {
+        ahead_.push_back(index);
+        return nextShuffled(behind_, index);
+    }
+    behind_.push_back(index);
+    ahead_.clear();
+    return index > 0 ? index - 1 : count_ - 1;
 }

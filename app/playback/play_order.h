@@ -6,8 +6,8 @@
 
 enum class RepeatMode { off, offOne, one, all, random };
 
-// What comes next in a playlist. The shuffled order plays every item once before any comes again, and
-// none twice in a row.
+// What comes next in a playlist. The shuffled order plays every item once before any comes again, and none twice in a
+// row; steps back lead through what was heard, and forward again the same way.
 class PlayOrder {
   public:
     // The user's choice, as it is stored and shown; anything unknown repeats all.
@@ -24,8 +24,9 @@ class PlayOrder {
     std::optional<int> previous(RepeatMode mode, int index);
 
   private:
-    std::optional<int> nextShuffled(int playing);
+    int nextShuffled(std::vector<int>& heard, int playing);  // that way, or a new one
 
     int count_;
-    std::vector<int> shuffled_;  // still to come
+    std::vector<int> shuffled_;        // still to come
+    std::vector<int> behind_, ahead_;  // of what plays, as it was heard; the nearest last
 };

@@ -99,6 +99,12 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
         }
         EXPECT_EQ(seen, (std::set<int>{0, 1, 2, 3}));
     }
+
+    std::vector<int> heard{7};
+    PlayOrder random(9);
+    while (heard.size() < 6) heard.push_back(*random.next(RepeatMode::random, heard.back()));
+    for (size_t i = 5; i > 0; --i) EXPECT_EQ(random.previous(RepeatMode::random, heard[i]), heard[i - 1]);
+    for (size_t i = 0; i < 5; ++i) EXPECT_EQ(random.next(RepeatMode::random, heard[i]), heard[i + 1]);
 }
 
 TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
