@@ -6,6 +6,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "platform/foundation/address.h"
@@ -28,8 +29,14 @@ auto findRecord(auto& records, const QString& key) {
                         [&](const QVariant& record) { return record.toMap().value("FilePath") == key; });
 }
 
+// Earlier versions kept their places, too.
+bool isOfSong(const QVariantMap& record) {
+    return record.value("FileEndPosition").toInt() < ResumeRecords::longestSong &&
+           FileKinds::isMusicName(record.value("FilePath").toString());
+}
+
 ResumeRecord recordIn(const QVariantMap& record) {
-    return {record.value("FilePosition").toLongLong(),
+    return {isOfSong(record) ? 0 : record.value("FilePosition").toLongLong(),
             record.value("FileEndPosition").toLongLong(),
             record.value("SubDelayTime").toFloat(),
             record.value("MySubDelayTime").toFloat(),
@@ -151,8 +158,9 @@ bool ResumeRecords::read() {
             if (changes == inMemory.changesRead && records.constData() == inMemory.asRead.constData()) return false;
         }
         QHash<QString, ResumeRecord> known;
-        for (const QVariant& record : records)
-            known.insert(record.toMap().value("FilePath").toString(), recordIn(record.toMap()));
+        for (const QVariant& one : records)
+            if (const QVariantMap record = one.toMap(); !isOfSong(record))
+                known.insert(record.value("FilePath").toString(), recordIn(record));
         const std::lock_guard lock(inMemory.mutex);
         if (changes != inMemory.changes) continue;
         inMemory.known = known;

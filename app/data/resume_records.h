@@ -14,6 +14,9 @@ struct ResumeRecord {
 
 namespace ResumeRecords {
 
+// Seconds. Shorter music keeps no place, and begins at its beginning.
+constexpr int longestSong = 15 * 60;
+
 std::optional<ResumeRecord> find(const QString& url);
 // For lists, which never wait for the disk: what is known since the store was last read. read() answers whether that
 // has changed, and isn't for the main thread.

@@ -222,8 +222,9 @@ void PlaySession::followFiles(const std::function<QString(const QString& url)>& 
 
 // The item
 
-// Clips from the camera always start at their beginning.
+// Songs and clips from the camera always start at their beginning.
 bool PlaySession::keepsPlace() const {
+    if (isAudioOnly() && length() < ResumeRecords::longestSong) return false;
     return list_.request.keepsPlace && !opening_.isPastFirstFile && Paths::isLocal(item().url) &&
            !MediaAddress::isCameraVideo(url());
 }

@@ -39,6 +39,10 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     SettingsStore::set("VideoSkipEndingTime", 20);
     ResumeRecords::save(path, {110, 120, 0, 0});
     EXPECT_EQ(configure(path).load.start, 7) << "left in its trailer, it begins again";
+    for (const auto& [length, start] : {std::pair(899, 7), std::pair(900, 97)}) {
+        ResumeRecords::save(film("a.mp3"), {100, length});  // as earlier versions did
+        EXPECT_EQ(configure(film("a.mp3")).load.start, start);
+    }
     SettingsStore::setOn("VideoStartPlace", true);
     EXPECT_EQ(configure(path).load.start, 0);
 }

@@ -165,6 +165,21 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     EXPECT_FALSE(ResumeRecords::find(a));
 }
 
+TEST_F(PlaybackTest, SongsBeginAtTheirBeginning) {
+    open({"a.mp3", "b.mp3"});
+    engine_has_only_sound = true;
+    for (const int length : {200, 3600}) {
+        loaded(length);
+        playedTo(100);
+        screen->session().playNext();
+        opened();
+        EXPECT_EQ(ResumeRecords::find(film("a.mp3")).has_value(), length == 3600) << "an audiobook";
+        screen->session().playPrev();
+        opened();
+        EXPECT_EQ(load->start, length == 3600 ? 97 : 0);
+    }
+}
+
 TEST_F(PlaybackTest, KeepsNothingOfAListsOtherFiles) {
     open({"a.m3u"});
     for (int file = 0; file < 2; ++file) {
