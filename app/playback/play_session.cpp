@@ -20,6 +20,7 @@
 #include "app/playback/ways/engine_needs.h"
 #include "app/playback/ways/system_player_parts.h"
 #include "app/shell/network_activity.h"
+#include "app/shell/shared_state.h"
 #include "engine/base/failure.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
@@ -583,6 +584,18 @@ void PlaySession::setPaused(bool paused) {
     adjust();
     watchForStall();
     if (paused) keepPlace();  // nobody may ever come back to it
+}
+
+void PlaySession::pauseInBackground() {
+    if (!SettingsStore::isOn("PauseBackground")) return;
+    if (isLoaded()) {
+        if (!isAudioOnly() && capabilities().picture) setPaused(true);
+        return;
+    }
+    const auto askAgain = [this] {
+        if (SharedState::shared()->inBackground) pauseInBackground();
+    };
+    connect(this, &PlaySession::loaded, this, askAgain, Qt::SingleShotConnection);
 }
 
 void PlaySession::setSpeed(double speed) {

@@ -89,6 +89,7 @@ class PlaySession : public QObject {
     bool isPaused() const { return item_.adjustments.paused || awaitsServer(); }
     void setPaused(bool paused);
     void togglePause() { setPaused(!isPaused()); }
+    void pauseInBackground();  // if the user wants that of films; one that still opens pauses when it has
     void setSpeed(double speed);
     void setSubtitleDelay(double seconds);
     void setAudioDelay(double seconds);

@@ -389,7 +389,7 @@ void PlaybackViewController::endNowPlaying() {
 
 void PlaybackViewController::leaveFront() {
     if (!session_.isAudioOnly() && !session_.isPaused() && session_.capabilities().picture && !isPictureLent()) {
-        if (SettingsStore::isOn("PauseBackground") && session_.isLoaded()) session_.setPaused(true);
+        session_.pauseInBackground();
         playerView_->stopPictures();
     }
     if (session_.isPaused()) session_.keepPlace();

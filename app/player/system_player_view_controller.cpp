@@ -98,8 +98,7 @@ void SystemPlayerViewController::viewDidLoad() {
         Qt::QueuedConnection);
     SharedState* app = SharedState::shared();
     connect(app, &SharedState::enteredBackground, this, [this] {
-        const bool isSeen = session_.isLoaded() && !session_.isAudioOnly();
-        if (isSeen && SettingsStore::isOn("PauseBackground")) session_.setPaused(true);
+        session_.pauseInBackground();
         session_.keepPlace();
         keepAwake();
     });

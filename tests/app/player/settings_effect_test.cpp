@@ -61,6 +61,19 @@ TEST_F(SettingsEffectTest, ChangeHowTheScreenAnswers) {
     emit delegate->enteredBackground();
     EXPECT_TRUE(screen->session().isPaused());
 
+    // Also for what still opens, unless it turns out to be music or the user comes back before.
+    for (const auto& [onlySound, comesBack] : {std::pair(false, false), {false, true}, {true, false}}) {
+        TearDown();
+        open({"a.mkv"});
+        delegate->inBackground = true;
+        emit delegate->enteredBackground();
+        delegate->inBackground = !comesBack;
+        engine_has_only_sound = onlySound;
+        loaded();
+        EXPECT_EQ(screen->session().isPaused(), !onlySound && !comesBack);
+    }
+    delegate->inBackground = engine_has_only_sound = false;
+
     TearDown();
     SettingsStore::set("SeekGestureSelect", "Disabled");
     begin();
