@@ -171,13 +171,14 @@ void FileListViewController::viewDidLoad() {
     busy_->hide();
     setRightItems({editButton()});
     for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "FolderLocksChanged", "ResumeRecordsCleared"}) {
-        NotificationCenter::defaultCenter().addObserver(this, notice, [this](const Notification&) { refresh(); });
+        NotificationCenter::defaultCenter().addObserver(this, notice,
+                                                        [this](const Notification&) { table_->refresh(); });
     }
     readRows();
 }
 
 void FileListViewController::viewWillAppear() {
-    table_->reload();  // films have been seen meanwhile
+    table_->refresh();  // films have been seen meanwhile
 }
 
 void FileListViewController::viewDidLayout() {
@@ -189,7 +190,7 @@ void FileListViewController::viewDidLayout() {
     table_->setGeometry(area);
     if (area.width() != width_) {
         width_ = area.width();
-        table_->reload();  // rows say what there is room for
+        table_->refresh();  // rows say what there is room for
     }
     placeIndicator();
 }
@@ -235,7 +236,7 @@ void FileListViewController::readRows() {
         });
     });
     runInBackground(this, ResumeRecords::read, [this](bool haveChanged) {
-        if (haveChanged) refresh();
+        if (haveChanged) table_->refresh();
     });
     if (!waitsForRows_) return;
     if (!isSearching() && done.wait_for(patience) == std::future_status::ready) return arrived(reading);
@@ -282,7 +283,7 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     // pressing stays as it is.
     updateSegments();
     updateSelection();
-    refresh();
+    table_->refresh();
 }
 
 // The rows of before would pass for what the search has found.
@@ -301,10 +302,6 @@ void FileListViewController::showFound(const std::shared_ptr<Reading>& reading) 
     }
     busy_->start();
     QTimer::singleShot(often + int(shownFiles_.size() / 10), this, [this, reading] { showFound(reading); });
-}
-
-void FileListViewController::refresh() {
-    for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
 }
 
 void FileListViewController::setRowsAreComing(bool coming) {
@@ -404,7 +401,7 @@ void FileListViewController::rowTapped(RowIndex row) {
     table_->deselect();
     if (isEditing()) {
         if (!selected_.remove(entry.path)) selected_.insert(entry.path);
-        table_->reloadRow(row);
+        table_->refresh();
         return updateSelection();
     }
     mySearchBar_->endEditing();
@@ -527,7 +524,7 @@ void FileListViewController::toggleAllSelected() {
         if (!all) selected_.insert(entry.path);
     }
     updateSelection();
-    table_->reload();
+    table_->refresh();
 }
 
 void FileListViewController::updateSelection() {

@@ -105,7 +105,6 @@ class FileListViewController : public PaneViewController, protected TableSource 
     void placeIndicator();
     void show();
     void showEmptyText();
-    void refresh();  // what the same rows say
     void updateSegments();
     void updateSelection();
     void cutSelected();

@@ -118,6 +118,6 @@ void SettingsScreen::rowTapped(RowIndex index) {
 
 void SettingsScreen::rowSwitched(RowIndex index, bool on) {
     const Row row = at(index);
-    if (!row.key.isEmpty() && !SettingsStore::setOn(row.key, on)) return table_->reloadRow(index);
+    if (!row.key.isEmpty() && !SettingsStore::setOn(row.key, on)) return table_->refresh();
     if (row.switched) row.switched(on);
 }

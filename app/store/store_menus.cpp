@@ -77,9 +77,7 @@ StoreMenuController::~StoreMenuController() {
 void StoreMenuController::viewDidLoad() {
     StoreTableViewController::viewDidLoad();
     NotificationCenter::defaultCenter().addObserver(this, StoreCountryChoice::countryChanged,
-                                                    [this](const Notification&) {
-                                                        tableView()->reloadRow({locationSection(), 0});
-                                                    });
+                                                    [this](const Notification&) { tableView()->refresh(); });
 }
 
 void StoreMenuController::viewDidDisappear() {

@@ -114,7 +114,7 @@ void TransferViewController::showTransfers() {
 void TransferViewController::showUploads(const Sections& uploads) {
     isRefreshing_ = false;
     const int before = rowCount(0);
-    const bool showsEnd = before == 0 || table_->visibleCell({0, before - 1});
+    const bool showsEnd = before == 0 || table_->visibleRows().contains(RowIndex{0, before - 1});
     uploads_ = uploads;
     table_->reload();
     const bool hasNew = rowCount(0) > before && uploads_[0].last().record.status == UploadRecord::receiving;

@@ -98,6 +98,13 @@ inline void doubleTap(QWidget* widget, QPoint position) {
     settle();
 }
 
+// Null when it isn't on screen.
+inline TableCell* cell(const TableView* table, RowIndex row) {
+    TableCell* found = nullptr;
+    table->withCell(row, [&](TableCell& cell) { found = &cell; });
+    return found;
+}
+
 // On the row's text, scrolling there first if need be.
 inline void tapRow(TableView* table, RowIndex row) {
     table->scrollToRow(row, false);
@@ -140,7 +147,7 @@ inline void pinch(QWidget* widget, QPoint centre, int from, int to, int dragged 
 }
 
 // The visible button with this title or accessible name; null if there is none.
-inline Button* button(QWidget* in, const QString& name) {
+inline Button* button(const QWidget* in, const QString& name) {
     for (Button* button : in->findChildren<Button*>()) {
         if (button->isVisible() && (button->title() == name || button->accessibleName() == name)) return button;
     }

@@ -93,11 +93,7 @@ void OrderedItemsViewController::setItems(const QList<PlaylistItem>& items) {
 void OrderedItemsViewController::reloadTable() {
     const QList<PlaylistItem> before = items_;
     setItems(readItems());
-    if (items_ == before) {  // rows may still be on the move
-        for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
-    } else {
-        table_->reload();
-    }
+    items_ == before ? table_->refresh() : table_->reload();
     readSongTitles();
 }
 

@@ -48,10 +48,7 @@ void PlaylistsViewController::viewDidLayout() {
 
 void PlaylistsViewController::reloadTable() {
     const QList<Playlist> playlists = Playlists::all();
-    if (playlists == playlists_) {  // only what plays has changed; rows may still be on the move
-        for (const RowIndex row : table_->visibleRows()) table_->reloadRow(row);
-        return;
-    }
+    if (playlists == playlists_) return table_->refresh();  // only what plays has changed
     // The open playlist may have another place now.
     const std::optional<RowIndex> selected = table_->selectedRow();
     const int open = selected ? playlists_.value(selected->row - 1).id : 0;

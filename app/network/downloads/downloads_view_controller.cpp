@@ -51,19 +51,12 @@ void DownloadsViewController::viewDidLayout() {
     table_->setGeometry(view()->rect());
 }
 
-// While the rows are the same they keep their cells, so that no button changes its meaning under a finger.
 void DownloadsViewController::showTransfers() {
     std::array<QStringList, 2> filePaths;
     for (const DownloadRecord& record : DownloadQueue::shared().rows())
         filePaths[record.status == DownloadCompleted ? completed : downloading].append(record.filePath);
     clearButton_->setEnabled(!filePaths[completed].isEmpty());
-    if (std::exchange(filePaths_, filePaths) != filePaths) return table_->reload();
-    for (const RowIndex row : table_->visibleRows()) {
-        if (rowHeight(row) != table_->rowRect(row).height())
-            table_->reloadRow(row);
-        else if (TableCell* cell = table_->visibleCell(row))  // a row that has grown may have pushed it out of sight
-            fill(*static_cast<DownloadCell*>(cell), row);
-    }
+    std::exchange(filePaths_, filePaths) == filePaths ? table_->refresh() : table_->reload();
 }
 
 QString DownloadsViewController::headerText(int section) {
@@ -81,17 +74,12 @@ int DownloadsViewController::rowHeight(RowIndex row) {
 
 TableCell* DownloadsViewController::cellForRow(TableView& table, RowIndex row) {
     auto* cell = table.cell<DownloadCell>();
-    fill(*cell, row);
-    return cell;
-}
-
-void DownloadsViewController::fill(DownloadCell& cell, RowIndex row) {
-    const QString filePath = filePaths_[row.section][row.row];
-    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
-    if (!record) return;
-    cell.showRecord(*record);
     const QStringList& paths = filePaths_[row.section];
-    cell.setNeighbours(paths.value(row.row - 1).section(u'/', -1), paths.value(row.row + 1).section(u'/', -1));
+    const QString filePath = paths[row.row];
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    if (!record) return cell;
+    cell->showRecord(*record);
+    cell->setNeighbours(paths.value(row.row - 1).section(u'/', -1), paths.value(row.row + 1).section(u'/', -1));
     QList<FileCell::Action> actions;
     if (record->status == DownloadStopped) {
         actions.append({"play", localized("Resume"), [filePath] { DownloadQueue::shared().resume(filePath); }});
@@ -99,7 +87,8 @@ void DownloadsViewController::fill(DownloadCell& cell, RowIndex row) {
         actions.append({"pause", localized("Pause"), [filePath] { DownloadQueue::shared().pause(filePath); }});
     }
     actions.append({"close", localized("Delete"), [this, filePath] { toggleDownload(filePath); }});
-    cell.setActions(actions);
+    cell->setActions(actions);
+    return cell;
 }
 
 void DownloadsViewController::toggleDownload(const QString& filePath) {

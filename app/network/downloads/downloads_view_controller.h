@@ -5,8 +5,6 @@
 #include "platform/ui/screens/view_controller.h"
 #include "platform/ui/tables/table_view.h"
 
-class DownloadCell;
-
 // The downloads of every kind: pauses, resumes and deletes them.
 class DownloadsViewController : public ViewController, private TableSource {
     Q_OBJECT
@@ -29,7 +27,6 @@ class DownloadsViewController : public ViewController, private TableSource {
     enum Section { downloading, completed };
 
     void showTransfers();
-    void fill(DownloadCell& cell, RowIndex row);
     void toggleDownload(const QString& filePath);
 
     int sectionCount() override { return 2; }

@@ -117,7 +117,7 @@ void DropboxSettingsViewController::rowTapped(RowIndex) {
 
 void DropboxSettingsViewController::redeem(const QByteArray& secret, const QString& code) {
     isLinking_ = true;
-    table_->reloadRow({signIn, 0});
+    table_->refresh();
     const auto ask = [application = application_, secret, code, stop = requests_.get_token()] {
         const DropboxClient::Link link = DropboxClient::link(application, secret, code, stop);
         return std::pair(link, DropboxClient(application, link.refreshToken, stop).displayName());
@@ -126,7 +126,7 @@ void DropboxSettingsViewController::redeem(const QByteArray& secret, const QStri
         isLinking_ = false;
         linked(answer.first);
         if (!serverConfig_.host.isEmpty()) serverConfig_.username = answer.second;
-        table_->reloadRow({signIn, 0});
+        table_->refresh();
     });
 }
 

@@ -5,8 +5,7 @@ FieldCell::FieldCell() : TableCell(CellStyle::Plain), field_(new TextField(conte
     field_->setBackground(ColorRole::Pane);  // its own is that of the card
     field_->setClearButton(true);
     connect(field_, &TextField::returned, this, [this] {
-        FieldCell* next = nextCell ? nextCell() : nullptr;
-        next ? next->field()->beginEditing() : field_->endEditing();
+        if (!editNext || !editNext()) field_->endEditing();
     });
     connect(field_, &TextField::edited, this, [this](const QString& text) {
         if (edited) edited(text);

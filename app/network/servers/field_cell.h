@@ -13,7 +13,7 @@ class FieldCell : public TableCell {
     void setLabelWidth(int width);  // the same for all rows, so that their fields line up
 
     std::function<void(const QString& text)> edited;
-    std::function<FieldCell*()> nextCell;  // where Return leads; null after the last one
+    std::function<bool()> editNext;  // where Return leads; false after the last one
 
   protected:
     void layoutContent(const QRect& content) override;

@@ -60,7 +60,7 @@ void ServerSettingsViewController::viewDidLoad() {
         if (std::exchange(hasPassword_, true)) return;
         isPasswordLost_ = !record.password && !record.username.isEmpty();
         values_[password] = record.password.value_or(QString());
-        if (!values_[password].isEmpty()) table_->reloadRow({1, 1});
+        if (!values_[password].isEmpty()) table_->refresh();
         updateSaveButton();
     });
     runInBackground(this, Credentials::areKept, [this](bool areKept) {
@@ -108,14 +108,15 @@ TableCell* ServerSettingsViewController::cellForRow(TableView& table, RowIndex r
         if (which == password) hasPassword_ = true, isPasswordLost_ = false;
         updateSaveButton();
     };
-    cell->nextCell = [this, &table, which]() -> FieldCell* {
+    cell->editNext = [this, &table, which] {
         for (int next = which + 1; next <= title; ++next) {
             if (!isEditable(Field(next))) continue;
             const RowIndex row{next / 2, next % 2};
             table.scrollToRow(row, false);  // a keyboard may cover it
-            return static_cast<FieldCell*>(table.visibleCell(row));
+            table.withCell(row, [](TableCell& next) { static_cast<FieldCell&>(next).field()->beginEditing(); });
+            return true;
         }
-        return nullptr;
+        return false;
     };
     TextField* field = cell->field();
     field->setAccessibleName(labels[which]);

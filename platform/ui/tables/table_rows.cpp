@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "platform/ui/animation.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -89,11 +90,29 @@ void TableView::Private::measureRows() {
     if (style == TableStyle::Grouped) height += sectionGap;
 }
 
+// Whatever has grown above them, the rows on screen stay where they are.
+void TableView::Private::measureAgain() {
+    const bool isAtTop = sections.empty() || table->offset().y() <= sections[0].rowsTop();
+    const auto seen = isAtTop || cells.empty() ? std::nullopt : std::optional(cells.begin()->first);
+    const auto topOf = [this](RowIndex row) { return sections[row.section].rowTop(row.row); };
+    const int before = seen ? topOf(*seen) : 0;
+    measureRows();
+    table->setContentSize(QSizeF(table->width(), height), seen && has(*seen) ? topOf(*seen) - before : 0);
+}
+
 bool TableView::Private::isStale() const {
     if (measuredWidth != table->width()) return true;
     if (!sections.empty() && sections[0].top != heightOf(header, measuredWidth)) return true;
     for (int i = 0; i < int(sections.size()); ++i) {
         if (sections[i].headerHeight != headerWanted(i) || sections[i].footerHeight != footerWanted(i)) return true;
+    }
+    return false;
+}
+
+bool TableView::Private::hasOtherRows() const {
+    if (source->sectionCount() != int(sections.size())) return true;
+    for (int i = 0; i < int(sections.size()); ++i) {
+        if (source->rowCount(i) != int(sections[i].bottoms.size())) return true;
     }
     return false;
 }
@@ -176,6 +195,15 @@ void TableView::Private::placeCell(RowIndex row, TableCell* cell) {
     if (moving) cell->raise();
 }
 
+TableCell* TableView::Private::filledCell(RowIndex row) {
+    TableCell* cell = source->cellForRow(*table, row);
+    if (cell->parentWidget() != table) table->adopt(cell, "");
+    cell->setSeparator(separators);
+    const QString text = cell->textLabel()->text();
+    if (std::exchange(cell->shown_, text) != text) changed.push_back(cell);
+    return cell;
+}
+
 // Gives a cell to each row on screen, and takes it from the others.
 void TableView::Private::place() {
     if (!source || table->width() <= 0) return;
@@ -211,11 +239,7 @@ void TableView::Private::place() {
     }
     for (RowIndex row : wanted) {
         TableCell*& cell = cells[row];
-        if (!cell) {
-            cell = source->cellForRow(*table, row);
-            if (cell->parentWidget() != table) table->adopt(cell, "");
-            cell->setSeparator(separators);
-        }
+        if (!cell) cell = filledCell(row);
         placeCell(row, cell);
         if (cell->isHidden()) cell->show();
     }
@@ -230,6 +254,8 @@ void TableView::Private::place() {
     placeView(header, 0, sections.empty() ? heightOf(header, table->width()) : sections[0].top);
     const int footerHeight = heightOf(footer, table->width());
     placeView(footer, height - footerHeight, footerHeight);
+    // A finger on a row or on one of its buttons meant the row that was there.
+    for (TableCell* cell : std::exchange(changed, {})) TouchRouter::instance().letGo(cell);
 }
 
 void TableView::Private::updateEmpty() {

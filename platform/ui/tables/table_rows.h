@@ -50,6 +50,7 @@ struct TableView::Private {
 
     std::map<RowIndex, TableCell*> cells;
     QList<TableCell*> pool;
+    std::vector<TableCell*> changed;  // show another row than before
     QHash<TableCell*, EditControls> controls;
     std::vector<std::pair<TableCell*, int>> ghosts;  // rows that fade away, and where
     std::vector<Gap> gaps;
@@ -82,11 +83,14 @@ struct TableView::Private {
     int footerWanted(int section) const;
     void build();
     void measureRows();
+    void measureAgain();
     bool isStale() const;
+    bool hasOtherRows() const;
 
     // The cells that show it.
     double displaced(int top) const;
     double shiftOf(RowIndex row) const;
+    TableCell* filledCell(RowIndex row);
     void place();
     void placeCell(RowIndex row, TableCell* cell);
     void placeControls(RowIndex row, TableCell* cell);
@@ -97,7 +101,6 @@ struct TableView::Private {
 
     // Fingers on rows: a tap, a swipe that offers to delete, a handle that moves.
     std::optional<RowIndex> release(int finger);  // the row that it has pressed
-    void releaseAll();
     Button* removeButton(TableCell* cell);
     void watchSwipes();
     void setSwipe(double width, bool closes = false);
@@ -107,5 +110,6 @@ struct TableView::Private {
     View* reorderHandle(TableCell* cell);
     void beginDrag(RowIndex row, double finger);
     void dragStep();
+    void dropDrag();
     void endDrag();
 };

@@ -47,12 +47,8 @@ class ReorderHandle : public View {
 std::optional<RowIndex> TableView::Private::release(int finger) {
     const auto press = pressed.extract(finger);
     if (!press) return {};
-    if (TableCell* cell = table->visibleCell(press.mapped())) cell->setPressed(false);
+    table->withCell(press.mapped(), [](TableCell& cell) { cell.setPressed(false); });
     return press.mapped();
-}
-
-void TableView::Private::releaseAll() {
-    while (!pressed.empty()) release(pressed.begin()->first);
 }
 
 void TableView::Private::setSwipe(double width, bool closes) {
@@ -131,12 +127,17 @@ void TableView::Private::dragStep() {
     place();
 }
 
+// Nothing is moved: the next place() puts the rows back.
+void TableView::Private::dropDrag() {
+    drag.reset();
+    dragTimer.stop();
+}
+
 void TableView::Private::endDrag() {
     if (!drag) return;
     dragStep();  // the last movement counts
-    dragTimer.stop();
     const RowIndex from = drag->from, to{from.section, drag->to};
-    drag.reset();
+    dropDrag();
     if (from != to) {
         auto follow = [&](std::optional<RowIndex>& row) {
             if (!row || row->section != from.section) return;

@@ -6,7 +6,6 @@
 
 #include "platform/ui/animation.h"
 #include "platform/ui/tables/table_rows.h"
-#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -18,10 +17,7 @@ TableView::TableView(TableStyle style, QWidget* parent) : ScrollView(parent), d(
     if (style == TableStyle::Grouped) setBackground(ColorRole::Pane);
     d->pressTimer.setSingleShot(true);
     d->pressTimer.setInterval(pressDelay);
-    connect(&d->pressTimer, &QTimer::timeout, this, [this] {
-        for (const auto& [finger, row] : d->pressed)
-            if (TableCell* cell = visibleCell(row)) cell->setPressed(true);
-    });
+    connect(&d->pressTimer, &QTimer::timeout, this, [this] { d->place(); });
     connect(&d->dragTimer, &QTimer::timeout, this, [this] { d->dragStep(); });
     connect(this, &ScrollView::dragBegan, this, [this] { d->closeSwipe(); });
 
@@ -57,16 +53,12 @@ void TableView::setSource(TableSource* source) {
 
 void TableView::reload() {
     d->closeGaps();
-    d->releaseAll();
+    d->pressed.clear();
     d->endSwipe();
-    QHash<TableCell*, QString> texts;
-    for (const auto& [row, cell] : std::exchange(d->cells, {})) {
-        texts[cell] = cell->textLabel()->text();
-        d->recycle(cell);
-    }
+    d->dropDrag();
+    for (const auto& [row, cell] : std::exchange(d->cells, {})) d->recycle(cell);
     d->build();
     if (d->source) d->measureRows();
-    if (d->drag && !d->has(d->drag->from)) d->drag.reset(), d->dragTimer.stop();
     if (selected_ && !d->has(*selected_)) selected_.reset();
     if (d->focused && !d->has(*d->focused)) d->focused.reset();
     setContentSize(QSizeF(width(), d->source ? d->height : 0));
@@ -75,24 +67,16 @@ void TableView::reload() {
         for (TableCell* cell : d->pool) cell->hide();
     }
     d->updateEmpty();
-    // A finger on a button meant the row that was there.
-    for (const auto& [cell, text] : texts.asKeyValueRange()) {
-        if (cell->textLabel()->text() != text) TouchRouter::instance().letGo(cell);
-    }
 }
 
-void TableView::reloadRow(RowIndex row) {
-    if (!visibleCell(row)) return;
-    if (d->source->rowHeight(row) != d->sections[row.section].rowHeight(row.row)) {
-        d->measureRows();
-        setContentSize(QSizeF(width(), d->height));  // which may take cells from rows
+void TableView::refresh() {
+    if (!d->source) return;
+    if (d->hasOtherRows()) return reload();
+    d->measureAgain();
+    for (auto& [row, cell] : d->cells) {
+        d->pool.prepend(cell);  // the first of its kind there, so the same one comes back
+        cell = d->filledCell(row);
     }
-    const auto found = d->cells.find(row);
-    if (found == d->cells.end()) return;
-    // First of its kind in the pool, so the same cell comes back and nothing flickers.
-    TableCell* cell = found->second;
-    d->pool.prepend(cell);
-    d->cells.erase(found);
     d->place();
 }
 
@@ -100,6 +84,7 @@ void TableView::deleteRows(const QList<RowIndex>& rows) {
     if (!d->source) return;
     d->closeGaps();
     d->endSwipe();
+    d->dropDrag();
     QList<RowIndex> gone;
     for (RowIndex row : rows) {
         if (d->has(row) && !gone.contains(row)) gone.append(row);
@@ -167,9 +152,9 @@ int TableView::rowCount(int section) const {
     return section >= 0 && section < sectionCount() ? int(d->sections[section].bottoms.size()) : 0;
 }
 
-TableCell* TableView::visibleCell(RowIndex row) const {
+void TableView::withCell(RowIndex row, const std::function<void(TableCell& cell)>& act) const {
     const auto found = d->cells.find(row);
-    return found == d->cells.end() ? nullptr : found->second;
+    if (found != d->cells.end()) act(*found->second);
 }
 
 std::optional<RowIndex> TableView::rowOf(const QWidget* view) const {
@@ -227,6 +212,7 @@ void TableView::setEditing(bool editing, bool animated) {
     if (editing_ == editing) return;
     editing_ = editing;
     d->closeSwipe();
+    d->dropDrag();
     const double from = d->editPart, to = editing ? 1 : 0;
     animation::run(this, "edit", animated ? animation::slide : 0, [=, this](double part) {
         d->editPart = from + (to - from) * part;
@@ -277,10 +263,7 @@ void TableView::offsetChanged() {
 }
 
 void TableView::layoutChildren() {
-    if (d->source && d->isStale()) {
-        d->measureRows();
-        setContentSize(QSizeF(width(), d->height));
-    }
+    if (d->source && d->isStale()) d->measureAgain();
     ScrollView::layoutChildren();
     d->place();
     d->updateEmpty();

@@ -58,7 +58,9 @@ class TableView : public ScrollView {
 
     void setSource(TableSource* source);  // must outlive the table, or be reset to null
     void reload();                        // keeps the place and the selection as far as the rows are still there
-    void reloadRow(RowIndex row);
+    // The rows are the same, but not what they say: nothing flickers, and what is on screen stays there. Whatever has
+    // begun goes on: a finger on a row, rows on the move.
+    void refresh();
     void deleteRows(const QList<RowIndex>& rows);  // fade away; the source has removed them already
 
     // A cell for cellForRow(): one that left the screen, or a new one. Cells with the same `kind` replace each other.
@@ -72,7 +74,7 @@ class TableView : public ScrollView {
 
     int sectionCount() const;
     int rowCount(int section) const;
-    TableCell* visibleCell(RowIndex row) const;                // null when it isn't on screen
+    void withCell(RowIndex row, const std::function<void(TableCell& cell)>& act) const;  // if it is on screen
     std::optional<RowIndex> rowOf(const QWidget* view) const;  // the row that a cell, or anything in it, belongs to
     std::optional<RowIndex> rowAt(QPoint position) const;      // in the table
     QRect rowRect(RowIndex row) const;                         // in the table

@@ -171,9 +171,12 @@ QPointF ScrollView::kept(QPointF offset) const {
             std::clamp(offset.y(), start(Qt::Vertical), end(Qt::Vertical))};
 }
 
-void ScrollView::setContentSize(const QSizeF& size) {
+void ScrollView::setContentSize(const QSizeF& size, double grownAbove) {
     contentSize_ = size;
-    if (!dragging_ && !isMoving()) moveTo(kept(offset_));
+    dragStart_.ry() += grownAbove;
+    y_.target += grownAbove;
+    const QPointF offset = offset_ + QPointF(0, grownAbove);
+    moveTo(dragging_ || isMoving() ? offset : kept(offset));
     indicator_->follow(false);
 }
 

@@ -39,7 +39,8 @@ class ScrollView : public View {
     void rested();
 
   protected:
-    void setContentSize(const QSizeF& size);
+    // What is seen stays where it is, though so much more lies above it.
+    void setContentSize(const QSizeF& size, double grownAbove = 0);
     virtual void offsetChanged();  // moves the content; called for each step
     void layoutChildren() override;
     void wheelEvent(QWheelEvent* event) override;

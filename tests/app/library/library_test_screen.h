@@ -96,7 +96,7 @@ class LibraryTestScreen : public testing::Test {
         for (int row = 0; row < table->rowCount(0); row++) {
             table->scrollToRow({0, row}, false);
             touch::settle();
-            texts.append(table->visibleCell({0, row})->textLabel()->text());
+            texts.append(touch::cell(table, {0, row})->textLabel()->text());
         }
         return texts.join(", ").toStdString();
     }
@@ -105,7 +105,7 @@ class LibraryTestScreen : public testing::Test {
         TableCell* found = nullptr;
         const auto isThere = [&] {
             for (const RowIndex row : table->visibleRows()) {
-                TableCell* cell = table->visibleCell(row);
+                TableCell* cell = touch::cell(table, row);
                 if (cell->textLabel()->text() == text) found = cell;
             }
             return found;
@@ -124,7 +124,7 @@ class LibraryTestScreen : public testing::Test {
     static void expectSecondLinesOnlyWhereNamesNeedThem(TableView* table) {
         touch::settle();
         for (const RowIndex row : table->visibleRows()) {
-            const TableCell* cell = table->visibleCell(row);
+            const TableCell* cell = touch::cell(table, row);
             const Label* name = cell->textLabel();
             EXPECT_EQ(cell->height() > measure::row, name->height() > name->minimumSizeHint().height()) << row.row;
         }

@@ -104,7 +104,7 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     TableView* playlists = pane();
     tapRow(playlists, "A10");
     TableView* films = top<PlaylistViewController>()->table();
-    EXPECT_EQ(films->visibleCell({0, 2})->detailLabel()->text(), "smb://host/2.avi");
+    EXPECT_EQ(touch::cell(films, {0, 2})->detailLabel()->text(), "smb://host/2.avi");
     tapRow(films, "1.srt");
     EXPECT_EQ(playlist(), "nothing");
     tapRow(films, "3.avi");
@@ -114,7 +114,7 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     const auto marked = [](TableView* table) {
         QStringList names;
         for (const RowIndex row : table->visibleRows()) {
-            const TableCell* cell = table->visibleCell(row);
+            const TableCell* cell = touch::cell(table, row);
             if (cell->accessibleDescription().contains("Playing")) names.append(cell->textLabel()->text());
         }
         return names.join(' ').toStdString();

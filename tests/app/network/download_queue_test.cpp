@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "app/network/downloads/download_cell.h"
+#include "app/network/downloads/downloads_view_controller.h"
 #include "app/network/passwords.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
@@ -193,6 +194,22 @@ TEST_F(DownloadQueueTest, AServerThatIsAwayIsAskedAgainUnlessSomebodyStopsIt) {
     bytes.release(20);
     EXPECT_TRUE(reaches(path, DownloadCompleted));
     EXPECT_EQ(queue->find(paused)->status, DownloadStopped);
+}
+
+TEST_F(DownloadQueueTest, ItsListHasRoomForWhatEachRowWaitsFor) {
+    QStringList paths;
+    for (int i = 0; i < 10; i++) paths.append(add(QStringLiteral("%1.avi").arg(i)));
+    openMenu("Downloader");
+    auto* screen = screens().menuViewController()->view()->findChild<DownloadsViewController*>();
+    const TableView* table = screen->table();
+    touch::settle();
+    isAway = true;
+    for (const QString& path : paths) queue->pause(path);
+    ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
+    for (const QString& path : paths) queue->resume(path);
+    const auto isHigh = [&](int row) { return table->rowRect({0, row}).height() > measure::row; };
+    EXPECT_TRUE(waitFor([&] { return isHigh(0) && isHigh(9); }));
+    screen->dismiss();
 }
 
 TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {

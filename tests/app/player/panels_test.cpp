@@ -20,8 +20,8 @@ class PanelsTest : public PlayerTestScreen {
                 for (row.row = 0; row.row < table->rowCount(row.section); ++row.row) {
                     table->scrollToRow(row, false);
                     touch::settle();
-                    if (table->visibleCell(row)->textLabel()->text() != text) continue;
-                    if (SwitchControl* control = table->visibleCell(row)->switchControl();
+                    if (touch::cell(table, row)->textLabel()->text() != text) continue;
+                    if (SwitchControl* control = touch::cell(table, row)->switchControl();
                         control && control->isVisible())
                         touch::tap(control);
                     else

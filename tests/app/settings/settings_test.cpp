@@ -63,7 +63,7 @@ class SettingsTest : public testing::Test {
     static TableCell* cell(auto* screen, RowIndex row) {
         screen->table()->scrollToRow(row, false);
         QCoreApplication::processEvents();
-        return screen->table()->visibleCell(row);
+        return touch::cell(screen->table(), row);
     }
 
     static std::optional<RowIndex> find(SettingsScreen* screen, const char* title) {

@@ -72,7 +72,7 @@ class StoreTest : public LibraryTestScreen {
         touch::settle();
         waitFor([] { return !textsIn(list()).contains("Loading...") && !textsIn(list()).contains("Updating..."); });
         QStringList rows;
-        for (const RowIndex row : list()->visibleRows()) rows.append(textsIn(list()->visibleCell(row)));
+        for (const RowIndex row : list()->visibleRows()) rows.append(textsIn(touch::cell(list(), row)));
         return (rows.isEmpty() ? textsIn(list()).section(" | ", -1) : rows.join("; ")).toStdString();
     }
 

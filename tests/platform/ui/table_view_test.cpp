@@ -13,6 +13,7 @@ class Rows : public ViewController, public TableSource {
     }
 
     int rowCount(int) override { return names.size(); }
+    int rowHeight(RowIndex row) override { return heights.value(row.row, measure::row); }
     TableCell* cellForRow(TableView& table, RowIndex row) override {
         auto* cell = table.cell("row");
         cell->setText(names[row.row]);
@@ -32,13 +33,14 @@ class Rows : public ViewController, public TableSource {
     QStringList shown() const {
         QMap<int, QString> texts;
         for (RowIndex row : table->visibleRows()) {
-            TableCell* cell = table->visibleCell(row);
+            TableCell* cell = touch::cell(table, row);
             texts[cell->y()] = cell->textLabel()->text();
         }
         return texts.values();
     }
 
     QStringList names;
+    QMap<int, int> heights;  // of those that are higher
     QList<int> tapped;
     int refused = -1;
     TableView* table = nullptr;
@@ -126,17 +128,17 @@ TEST(TableView, AsksInItsRowBeforeARedCircleDeletes) {
     touch::rest();
     auto* question = rows->table->findChild<Button*>({}, Qt::FindDirectChildrenOnly);
     ASSERT_TRUE(question);
-    EXPECT_EQ(question->y(), rows->table->visibleCell({0, 2})->y());
+    EXPECT_EQ(question->y(), touch::cell(rows->table, {0, 2})->y());
     touch::tap(question);
     touch::rest();
     EXPECT_EQ(rows->shown(), (QStringList{"Row 0", "Row 1", "Row 3", "Row 4"}));
 }
 
 TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
-    auto* rows = new Rows(5);
+    auto* rows = new Rows(50);
     touch::Window window(rows);
     int presses = 0;
-    Button* button = rows->table->visibleCell({0, 3})->addButton("remove", "Remove");
+    Button* button = touch::cell(rows->table, {0, 3})->addButton("remove", "Remove");
     QObject::connect(button, &Button::tapped, [&] { ++presses; });
     touch::settle();
     const auto tapWhile = [&](QPoint place, const std::function<void()>& change) {
@@ -151,7 +153,30 @@ TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
         rows->names.removeAt(0);
         rows->table->reload();
     });
+    tapWhile(touch::inWindow(button, {10, 20}), [&] { rows->table->scrollToRow({0, 40}, false); });
     EXPECT_EQ(presses, 0);
+}
+
+TEST(TableView, RefreshesWhatIsOnScreenWhereItStands) {
+    auto* rows = new Rows(50);
+    touch::Window window(rows);
+    rows->table->setOffset({0, 20 * measure::row});
+    touch::settle();
+    const int last = rows->table->visibleRows().last().row;
+    const TableCell* cell = touch::cell(rows->table, {0, 25});
+    const QRect place = cell->geometry();
+    const QPoint finger = touch::inWindow(rows->table, place.center());
+
+    QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, finger);
+    rows->heights = {{3, 2 * measure::row}, {last - 1, 3 * measure::row}};  // which leaves no room for the last one
+    rows->names[26] = "Another";
+    rows->table->refresh();
+    EXPECT_EQ(rows->table->visibleRows().last().row, last - 1);
+    EXPECT_EQ(touch::cell(rows->table, {0, 25}), cell);
+    EXPECT_EQ(cell->geometry(), place);
+    EXPECT_EQ(rows->shown()[6], "Another");
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, finger);
+    EXPECT_EQ(rows->tapped, QList<int>{25});
 }
 
 TEST(TableView, HearsOfEachThumb) {
@@ -176,6 +201,13 @@ TEST(TableView, MovesRowsByTheirHandles) {
     touch::drag(rows->table, {handle, 30}, {handle, 160}, 300);
     EXPECT_EQ(rows->names, (QStringList{"Row 1", "Row 2", "Row 0", "Row 3", "Row 4"}));
     EXPECT_EQ(rows->shown(), rows->names);
+
+    // The row under the finger is another one by now.
+    touch::drag(rows->table, {handle, 30}, {handle, 160}, 300, false);
+    rows->deleteRow({0, 4});
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {handle, 160});
+    touch::rest();
+    EXPECT_EQ(rows->names, (QStringList{"Row 1", "Row 2", "Row 0", "Row 3"}));
 }
 
 TEST(TableView, AnswersKeysAndWheel) {

@@ -40,7 +40,7 @@ class DiscoveryTest : public NetworkTestScreen {
         QStringList titles;
         for (int i = 0; i < sources->table()->rowCount(2); i++) {
             sources->table()->scrollToRow({2, i}, false);
-            titles.append(sources->table()->visibleCell({2, i})->textLabel()->text());
+            titles.append(touch::cell(sources->table(), {2, i})->textLabel()->text());
         }
         return titles.join(", ").toStdString();
     }
