@@ -57,20 +57,14 @@ void FileCell::setNeighbours(const QString& above, const QString& below) {
 void FileCell::setActions(const QList<Action>& actions) {
     if (columns_ == 1 && actions.size() > 1)
         return setActions({{"more", localized("More"), [this, actions] { offer(actions); }}});
-    actions_ = actions;
-    while (buttons_.size() < actions.size()) {
-        const qsizetype index = buttons_.size();
-        buttons_.append(addButton({}, {}));
-        connect(buttons_.last(), &Button::tapped, this, [this, index] {
-            const auto run = actions_[index].run;  // the row may change meanwhile
-            run();
-        });
-    }
+    while (buttons_.size() < actions.size()) buttons_.append(addButton({}, {}));
     for (qsizetype i = 0; i < buttons_.size(); i++) {
         // Hiding one lets go of the finger that meant another action.
         const bool isSame = i < actions.size() && buttons_[i]->accessibleName() == actions[i].name;
         if (!isSame) buttons_[i]->hide();
+        disconnect(buttons_[i], &Button::tapped, this, nullptr);  // screen readers can press a hidden one, too
         if (i >= actions.size()) continue;
+        connect(buttons_[i], &Button::tapped, this, actions[i].run);
         buttons_[i]->setIcon(actions[i].icon);
         buttons_[i]->setAccessibleName(actions[i].name);
         buttons_[i]->show();

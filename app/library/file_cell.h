@@ -37,5 +37,4 @@ class FileCell : public TableCell {
 
     int columns_ = 0;
     QList<Button*> buttons_;
-    QList<Action> actions_;
 };

@@ -50,13 +50,16 @@ class ListsTest : public LibraryTestScreen {
 TEST_F(ListsTest, LetGoOfAButtonThatMeansSomethingElseNow) {
     write("Series/1.avi");
     open();
-    QWidget* button = touch::button(row(table, "Series"), "Add to Playlist");
-    ASSERT_TRUE(button);
+    const TableCell* series = row(table, "Series");
+    Button *button = touch::button(series, "Add to Playlist"), *play = touch::button(series, "Play");
+    ASSERT_TRUE(button && play);
     const QPoint place = touch::inWindow(button, button->rect().center());
     QTest::mousePress(button->window()->windowHandle(), Qt::LeftButton, {}, place);
     list->setEditing(true);  // by the other thumb
     QTest::mouseRelease(button->window()->windowHandle(), Qt::LeftButton, {}, place);
     EXPECT_EQ(screens().presented(), nullptr) << "it is the one to rename with now";
+    play->click();  // as a screen reader can that has read the row before
+    EXPECT_EQ(playlist(), "nothing");
 }
 
 TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
