@@ -28,6 +28,7 @@
 #include "platform/foundation/disks.h"
 #include "platform/foundation/freed_memory.h"
 #include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/library/media_address.h"
 #include "platform/net/network_changes.h"
@@ -55,6 +56,7 @@ bool isLocalSong(const QString& url) {
 }  // namespace
 
 PlaySession::PlaySession() {
+    MainThread::assertCurrent();
     renewOpening();
     setSoundVolume(uiState().value(volumeKey, 1.0).toFloat());
     new PreviewFollower(*this);
@@ -149,6 +151,7 @@ PlayItem PlaySession::itemAt(int index) const {
 
 // The screen shows at once what is to come, and nobody hears the item before any longer, however late the disk is.
 void PlaySession::openItem(int index, bool paused, const std::optional<Known>& known) {
+    MainThread::assertCurrent();
     list_.request.index = index;
     item_ = {.url = playlist()[index],
              .played = itemAt(index),
@@ -570,6 +573,7 @@ void PlaySession::keepPlace() {
 // How it plays
 
 void PlaySession::adjust() {
+    MainThread::assertCurrent();
     if (item_.isConfigured && !isClosing_) playback_->adjust(adjustments());
     emit playbackChanged();
 }

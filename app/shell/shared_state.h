@@ -5,6 +5,8 @@
 #include <atomic>
 #include <memory>
 
+#include "platform/foundation/main_thread.h"
+
 class AppWindow;
 class KeepAwake;
 class PlaybackViewController;
@@ -19,12 +21,12 @@ class SharedState : public QObject {
 
     static SharedState* shared();
 
-    AppWindow* window() const { return window_.get(); }
+    AppWindow* window() const { return MainThread::assertCurrent(), window_.get(); }
     // Modal screens are presented on it.
-    RootViewController* rootController() const { return rootController_; }
+    RootViewController* rootController() const { return MainThread::assertCurrent(), rootController_; }
 
     // The one playback screen. Whoever opens the first item makes it; it takes itself out when it closes.
-    PlaybackViewController* playbackScreen() const { return playbackScreen_; }
+    PlaybackViewController* playbackScreen() const { return MainThread::assertCurrent(), playbackScreen_; }
     void setPlaybackScreen(PlaybackViewController* screen) { playbackScreen_ = screen; }
 
     // Counts the network transfers under way; the screen stays on meanwhile. Any thread.

@@ -3,6 +3,7 @@
 #include <QVariantAnimation>
 #include <QWindow>
 
+#include "platform/foundation/main_thread.h"
 #include "platform/ui/view.h"
 
 namespace animation {
@@ -31,6 +32,7 @@ bool isEnabled() {
 }
 
 void stop(QObject* context, const char* name) {
+    MainThread::assertCurrent();
     QVariantAnimation* animation = running(context, name);
     if (!animation) return;
     animation->disconnect();

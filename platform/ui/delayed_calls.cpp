@@ -2,6 +2,8 @@
 
 #include <QTimer>
 
+#include "platform/foundation/main_thread.h"
+
 namespace {
 
 QTimer* timerNamed(const QObject& timers, const QString& name) {
@@ -40,6 +42,7 @@ bool DelayedCalls::isPending(const QString& name) const {
 }
 
 void DelayedCalls::cancel(const QString& name) {
+    MainThread::assertCurrent();
     if (QTimer* timer = timerNamed(timers_, name)) {
         timer->stop();
         timer->setObjectName({});

@@ -7,11 +7,13 @@
 #include <QPainterPath>
 #include <QWheelEvent>
 
+#include "platform/foundation/main_thread.h"
 #include "platform/ui/screens/view_controller.h"
 #include "platform/ui/touch/gestures.h"
 #include "platform/ui/touch/touch_router.h"
 
 View::View(QWidget* parent) : QWidget(parent) {
+    MainThread::assertCurrent();
     setAttribute(Qt::WA_AcceptTouchEvents);
 }
 
@@ -86,6 +88,7 @@ void View::setLeaving(bool leaving) {
 }
 
 void View::setNeedsLayout() {
+    MainThread::assertCurrent();
     QCoreApplication::postEvent(this, new QEvent(QEvent::LayoutRequest));
 }
 

@@ -8,6 +8,7 @@
 #include "app/data/resume_records.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "platform/foundation/text_order.h"
@@ -21,6 +22,7 @@ struct State {
 };
 
 State& state() {
+    MainThread::assertCurrent();
     static State only;
     return only;
 }

@@ -4,6 +4,7 @@
 #include "app/data/library_paths.h"
 #include "app/network/passwords.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 
@@ -81,6 +82,7 @@ Credentials::Account DownloadListStore::accountOf(const DownloadRecord& record) 
 }
 
 void DownloadListStore::save() {
+    MainThread::assertCurrent();
     QVariantList list;
     for (const DownloadRecord& row : rows_) list.append(written(row));
     file().setList(list);

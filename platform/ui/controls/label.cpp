@@ -3,6 +3,8 @@
 #include <QPainter>
 #include <QTextLayout>
 
+#include "platform/foundation/main_thread.h"
+
 namespace {
 
 struct Line {
@@ -106,6 +108,7 @@ Label::Label(const QString& text, TextStyle style, QWidget* parent) : Label(pare
 }
 
 void Label::setText(const QString& text) {
+    MainThread::assertCurrent();
     if (text_ == text) return;
     text_ = text;
     setAccessibleName(text);

@@ -4,13 +4,16 @@
 #include <QTimer>
 
 #include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/controls/single_tap_button.h"
 #include "platform/ui/layers/popover.h"
 #include "platform/ui/layers/presentation_layer.h"
 #include "platform/ui/screens/navigation_controller.h"
 
-ViewController::ViewController(QObject* parent) : QObject(parent) {}
+ViewController::ViewController(QObject* parent) : QObject(parent) {
+    MainThread::assertCurrent();
+}
 
 ViewController::~ViewController() {
     if (parentController_) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/foundation/main_thread.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/tables/table_rows.h"
 
@@ -52,6 +53,7 @@ void TableView::setSource(TableSource* source) {
 }
 
 void TableView::reload() {
+    MainThread::assertCurrent();
     d->closeGaps();
     d->pressed.clear();
     d->endSwipe();
@@ -70,6 +72,7 @@ void TableView::reload() {
 }
 
 void TableView::refresh() {
+    MainThread::assertCurrent();
     if (!d->source) return;
     if (d->hasOtherRows()) return reload();
     d->measureAgain();
@@ -81,6 +84,7 @@ void TableView::refresh() {
 }
 
 void TableView::deleteRows(const QList<RowIndex>& rows) {
+    MainThread::assertCurrent();
     if (!d->source) return;
     d->closeGaps();
     d->endSwipe();
