@@ -23,11 +23,10 @@ constexpr auto stalled_prefill = 1500ms;
 constexpr auto notice_interval = 500us;
 constexpr int64_t enough_to_tell = 1 << 20;
 constexpr auto old_end = 500ms;         // after which a file may have grown
+constexpr auto old_loss = 10s;          // after which a server may have come back
 constexpr auto longest_leap = 5s;       // between two pieces of a recording
 constexpr int ahead_of_start = 3;       // seconds of film
 constexpr int glances_in_patience = 8;  // a glance and the silence after it still make less than half a minute
-constexpr auto from_memory = 200ms;     // enough for what the thread has at hand
-constexpr auto loss_holds = 1s;         // once it was told
 
 // A thread may still be stuck in a library when its reader has long gone. At the end of the process such threads get a
 // moment to leave, because the libraries clean up after themselves then.
@@ -76,7 +75,6 @@ size_t argument_size(int command) {
 stream_cache::stream_cache(stream_ptr backend, int64_t size)
     : backend_(std::move(backend)),
       cancel_(backend_->cancel),
-      remote_(backend_->info && backend_->info->remote),
       size_(std::clamp(size, min_size, max_size)),
       here_{std::unique_ptr<uint8_t[]>(new uint8_t[size_t(size_)])},
       cancel_listener_(*cancel_, [this] {
@@ -89,13 +87,13 @@ stream_cache::stream_cache(stream_ptr backend, int64_t size)
 
 std::shared_ptr<stream_cache> stream_cache::start(stream_ptr backend, int64_t size, bool open) {
     auto cache = std::make_shared<stream_cache>(std::move(backend), size);
-    if (open)
+    if (open) {
+        cache->supply_ = supply::opening;
         cache->asked_at_ = engine_now();
-    else
-        cache->state_ = opened;
+    }
     running_threads::instance().add(1);
-    std::thread([cache, open]() mutable {
-        cache->run(open);
+    std::thread([cache]() mutable {
+        cache->run();
         cache.reset();
         running_threads::instance().add(-1);
     }).detach();
@@ -106,43 +104,55 @@ void stream_cache::stop_keeping() {
     backend_->source->stop_keeping();
 }
 
-void stream_cache::leave() {
-    std::unique_lock lock(mutex_);
-    leaving_ = true;
-    backend_->interrupted = true;
-    for_thread_.notify_all();
-    for_reader_.wait_for(lock, 10ms, [&] { return finished_; });  // mostly it ends at once: tidy, and memory is back
+void stream_cache::change_supply(supply state) {
+    supply_ = state;
+    since_ = engine_now();
+    if (state == supply::lost && error_.empty()) error_ = failure_code::server_silent;
+    for_reader_.notify_all();
+}
+
+// Of the two stretches that are known, the longer one stays when the reader goes to a third place. The thread sees for
+// itself where it has to read on.
+void stream_cache::go_to(int64_t position) {
+    const bool knows = elsewhere_.holds(position);
+    if (knows || here_.length() > elsewhere_.length()) std::swap(here_, elsewhere_);
+    if (!here_.ring) here_.ring.reset(new uint8_t[size_t(size_)]);
+    if (!knows) here_.begin = here_.end = position;
+    position_ = position;
+    if (supply_ == supply::ended) change_supply(supply::flowing);
 }
 
 // The thread.
 
-void stream_cache::run(bool open) {
-    const bool good = !open || backend_->info->open(*backend_, file_format_);
-    std::unique_lock lock(mutex_);
-    if (open) {
-        asked_at_.reset();
-        start_stream(*backend_);
-        state_ = good ? opened : failed;
-        error_ = backend_->error;
-        here_.begin = here_.end = position_ = backend_->start_pos;
-        end_pos_ = backend_->end_pos;
-        for_reader_.notify_all();
-    }
-    while (!leaving_) {
-        if (request_) {
-            serve(lock);
-        } else if (!good || !backend_->fill_buffer || ended_ || room() < chunk()) {
+void stream_cache::run() {
+    lock_t lock(mutex_);
+    if (supply_ == supply::opening) open_backend(lock);
+    while (backend_) {
+        if (const auto question = std::exchange(request_, nullptr)) {
+            backend_->interrupted = false;
+            for_reader_.notify_all();  // it has been heard
+            question->result = question->answer(lock);
+            question->done = true;
+            for_reader_.notify_all();
+        } else if (supply_ != supply::flowing || room() < chunk()) {
             for_reader_.notify_all();
             for_thread_.wait(lock);
         } else {
             read_ahead(lock);
         }
     }
+}
+
+void stream_cache::open_backend(lock_t& lock) {
     lock.unlock();
-    backend_.reset();
+    const bool good = backend_->info->open(*backend_, file_format_);
     lock.lock();
-    finished_ = true;
-    for_reader_.notify_all();
+    start_stream(*backend_);
+    here_.begin = here_.end = position_ = backend_->start_pos;
+    end_pos_ = backend_->end_pos;
+    asked_at_.reset();
+    if (!good) error_ = backend_->error.empty() ? failure_code::cannot_open : backend_->error;
+    change_supply(good && backend_->fill_buffer ? supply::flowing : supply::ended);
 }
 
 int64_t stream_cache::room() const {
@@ -153,110 +163,59 @@ int64_t stream_cache::chunk() const {
     return std::min<int64_t>(size_ / 8, 256 << 10);
 }
 
-void stream_cache::read_ahead(std::unique_lock<std::mutex>& lock) {
-    const int64_t offset = here_.end % size_;
-    const int64_t count = std::min(chunk(), size_ - offset);
-    if (const int64_t replaced = here_.end + count - size_; replaced > here_.begin) {
+void stream_cache::read_ahead(lock_t& lock) {
+    uint8_t* const ring = here_.ring.get();
+    const int64_t from = here_.end, offset = from % size_, count = std::min(chunk(), size_ - offset);
+    if (const int64_t replaced = from + count - size_; replaced > here_.begin) {
         here_.begin = replaced;  // the reader is well past it
         elsewhere_ = {};         // whoever plays on doesn't come back to that
     }
+    const auto rest = [&](clock::duration pause) { for_thread_.wait_for(lock, pause, [&] { return bool(request_); }); };
     const auto start = engine_now();
-    const bool is_at_hand = backend_->source->is_at_hand();
-    if (!asked_at_) asked_at_ = start - waited_;  // another place gets no patience of its own
+    const bool asks = !backend_->source->is_at_hand(from);
+    if (asks && !asked_at_) asked_at_ = start;
     lock.unlock();
     backend_->error.clear();
-    const int got = backend_->source->read(here_.ring.get() + offset, int(count));
+    const int got = backend_->source->seek(from) ? backend_->source->read(ring + offset, int(count)) : 0;
     lock.lock();
-    if (got <= 0 && request_) return;  // interrupted
-    if (got <= 0 && may_come_back()) {
-        error_ = backend_->error;
-        for_thread_.wait_for(lock, std::min<clock::duration>(silence(), 1s), [&] { return request_ || leaving_; });
-        return;
-    }
-    if (got > 0 || backend_->error.empty()) asked_at_.reset();
-    if (got > 0 && !is_at_hand) {
-        heard_at_ = engine_now();
-        waited_ = {};
-    }
-    // A recording grows in leaps. Who has caught up with it waits for the next one.
-    if (got > 0 && std::exchange(has_met_end_, false)) grown_at_ = engine_now();
-    if (got <= 0 && backend_->error.empty()) {
-        has_met_end_ = true;
-        if (grown_at_ && engine_now() - *grown_at_ < longest_leap) {
-            for_thread_.wait_for(lock, 200ms, [&] { return request_ || leaving_; });
-            return;
-        }
-    }
-    here_.end += got;
-    received_ += got;
-    receiving_ += engine_now() - start;
-    if (received_ > 2 * enough_to_tell && receiving_ > 4s) {  // what came lately tells more
-        received_ /= 2;
-        receiving_ /= 2;
-    }
-    if (remote_ && received_ > enough_to_tell)
-        link_speed = int64_t(double(received_) / std::chrono::duration<double>(receiving_).count());
-    ended_ = got <= 0;
-    end_told_ = false;
-    error_ = ended_ ? backend_->error : failure_t();
-    ended_at_ = engine_now();
-    const bool passes_end = got > 0 && here_.end - got <= backend_->end_pos && here_.end > backend_->end_pos;
-    if (backend_->end_pos && passes_end) backend_->end_pos = here_.end;  // it grows
-    end_pos_ = backend_->end_pos;
-    // A fast source would wake the reader for every piece, which costs more than the piece.
+    const failure_t& error = backend_->error;
     const auto now = engine_now();
+    if (!got && request_) return;  // interrupted
+    // Sessions are dropped while a film pauses, and servers start anew: both are over in a moment.
+    if (!got && is_remote() && backend_->seek && is_server_away(error)) {
+        error_ = error;
+        if (silence() >= longest_silence) return change_supply(supply::lost);
+        return rest(std::min<clock::duration>(silence(), 1s));
+    }
+    if (asks) asked_at_.reset();
+    if (here_.ring.get() != ring || here_.end != from) return;  // the reader has gone elsewhere meanwhile
+    // A recording grows in leaps. Who has caught up with it waits for the next one.
+    if (!got && error.empty() && now - grown_at_ < longest_leap) return rest(200ms);
+    here_.end += got;
+    if (got && end_pos_ && here_.end > end_pos_) {
+        grown_at_ = now;
+        backend_->end_pos = std::max(backend_->end_pos, here_.end);
+    }
+    end_pos_ = backend_->end_pos;
+    error_ = error;
+    if (!got) return change_supply(supply::ended);
+    supply_ = supply::flowing;
+    if (asks) measure(got, now - start);
+    // A fast source would wake the reader for every piece, which costs more than the piece.
     if (got == count && now - last_notice_ < notice_interval) return;
     last_notice_ = now;
     for_reader_.notify_all();
 }
 
-// Sessions are dropped while a film pauses, and servers start anew: both are over in a moment.
-bool stream_cache::may_come_back() const {
-    return remote_ && backend_->seek && is_server_away(backend_->error) && !is_lost();
-}
-
-void stream_cache::serve(std::unique_lock<std::mutex>& lock) {
-    const auto question = request_;
-    question->begun = true;
-    backend_->interrupted = leaving_;
-    if (question->kind == request::resize) {
-        change_size(question->value);
-    } else {
-        bool has_moved;
-        if (question->kind == request::seek) {
-            question->result = has_moved = move_source(lock, question->value);
-        } else {
-            lock.unlock();
-            question->result = stream_control(backend_.get(), question->command, question->argument);
-            lock.lock();
-            has_moved = question->result == 1 && stream_control_jumps(question->command);
-            if (has_moved) here_.begin = here_.end = position_ = backend_->source->position();
-            if (has_moved) elsewhere_ = {};
-        }
-        if (has_moved) {
-            ended_ = has_met_end_ = false;
-            asked_at_.reset();
-        }
-        end_pos_ = backend_->end_pos;
+void stream_cache::measure(int64_t bytes, clock::duration time) {
+    lately_.bytes += bytes;
+    lately_.time += time;
+    if (lately_.bytes > 2 * enough_to_tell && lately_.time > 4s) {  // what came lately tells more
+        lately_.bytes /= 2;
+        lately_.time /= 2;
     }
-    question->done = true;
-    if (request_ == question) request_.reset();
-    for_reader_.notify_all();
-}
-
-// Of the two stretches that are known, the longer one stays when the reader goes to a third place.
-bool stream_cache::move_source(std::unique_lock<std::mutex>& lock, int64_t position) {
-    const bool knows = was_at(position);
-    const int64_t from = knows ? elsewhere_.end : position;
-    lock.unlock();
-    const bool moved = backend_->source->seek(from);
-    lock.lock();
-    if (!moved) return false;
-    if (knows || here_.length() > elsewhere_.length()) std::swap(here_, elsewhere_);
-    if (!here_.ring) here_.ring.reset(new uint8_t[size_t(size_)]);
-    if (!knows) here_.begin = here_.end = position;
-    position_ = position;
-    return true;
+    if (is_remote() && lately_.bytes > enough_to_tell)
+        link_speed = int64_t(double(lately_.bytes) / std::chrono::duration<double>(lately_.time).count());
 }
 
 void stream_cache::change_size(int64_t size) {
@@ -276,36 +235,51 @@ void stream_cache::change_size(int64_t size) {
 
 // The reader.
 
-template <class Done>
-bool stream_cache::wait(std::unique_lock<std::mutex>& lock, Done done) {
-    for_reader_.wait(lock, [&] { return done() || cancel_->cancelled(); });
-    return done();
-}
-
-template <class Done>
-bool stream_cache::wait_for_source(std::unique_lock<std::mutex>& lock, Done done) {
-    if (!remote_) return wait(lock, done);
-    while (!done() && !cancel_->cancelled() && !is_lost())
-        for_reader_.wait_for(lock, engine_sleep(patience() - silence()));
-    return done();
-}
-
-stream_cache::clock::duration stream_cache::silence() const {
-    return asked_at_ ? engine_now() - *asked_at_ : clock::duration::zero();
-}
-
-int stream_cache::ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question) {
-    request_ = question;
+// Mostly the thread is done with its read in a moment. When the source has stalled, that read is given up.
+std::shared_ptr<stream_cache::request> stream_cache::call_thread(lock_t& lock, decltype(request::answer) answer) {
+    const auto question = request_ = std::make_shared<request>(request{std::move(answer)});
     for_thread_.notify_one();
-    // Mostly the thread is done with its read in a moment. When the source has stalled, that read is given up.
-    for_reader_.wait_for(lock, 200ms, [&] { return question->begun || cancel_->cancelled(); });
-    if (!question->begun) backend_->interrupted = true;
-    return wait(lock, [&] { return question->done; }) ? question->result : 0;
+    for_reader_.wait_for(lock, 200ms, [&] { return !request_ || cancel_->cancelled(); });
+    if (request_) backend_->interrupted = true;
+    return question;
+}
+
+int stream_cache::ask(lock_t& lock, decltype(request::answer) answer) {
+    const auto question = call_thread(lock, std::move(answer));
+    for_reader_.wait(lock, [&] { return question->done || cancel_->cancelled(); });
+    return question->done ? question->result : 0;
+}
+
+void stream_cache::leave() {
+    lock_t lock(mutex_);
+    const auto farewell = request_ = std::make_shared<request>(request{[this](lock_t& lock) {
+        stream_ptr backend = std::move(backend_);
+        lock.unlock();
+        backend.reset();
+        lock.lock();
+        return 1;
+    }});
+    backend_->interrupted = true;
+    for_thread_.notify_one();
+    for_reader_.wait_for(lock, 10ms, [&] { return farewell->done; });  // mostly at once: tidy, and memory is back
+}
+
+stream_cache::clock::duration stream_cache::patience() const {
+    if (!is_remote()) return clock::duration::max();  // a pipe may be silent for as long as it likes
+    if (supply_ == supply::opening) return longest_opening;
+    return glance_ && position_ >= glance_->from_ ? longest_silence / glances_in_patience : longest_silence;
+}
+
+template <class Done>
+bool stream_cache::wait_for_source(lock_t& lock, Done done) {
+    while (!done() && !cancel_->cancelled() && silence() < patience())
+        for_reader_.wait_for(lock, engine_sleep(std::min<clock::duration>(patience() - silence(), 1s)));
+    return done();
 }
 
 bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
-    std::unique_lock lock(mutex_);
-    if (!wait_for_source(lock, [&] { return state_ != opening; })) {
+    lock_t lock(mutex_);
+    if (!wait_for_source(lock, [&] { return supply_ != supply::opening; })) {
         reader.error = cancel_->cancelled() ? failure_code::stopped : failure_code::server_silent;
         return false;
     }
@@ -318,44 +292,38 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     reader.avformat_url = backend_->avformat_url;
     reader.error = error_;
     file_format = file_format_;
-    return state_ == opened;
+    return !has_ended() || error_.empty();
+}
+
+// Files grow, and servers come back.
+void stream_cache::look_again() {
+    const bool is_lost = supply_ == supply::lost;
+    if (!has_ended() || engine_now() - since_ < (is_lost ? old_loss : old_end)) return;
+    if (!is_lost && position_ < here_.end) return;
+    asked_at_.reset();
+    change_supply(supply::flowing);
+    for_thread_.notify_one();
 }
 
 int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
-    std::unique_lock lock(mutex_);
-    if (refused_) return 0;
-    // Files grow, and servers come back: who asks again means it, and who comes long after has to look again.
-    const bool arrives_late = here_.end <= position_ && engine_now() - ended_at_ > old_end;
-    if (ended_ && (end_told_ || arrives_late)) {
-        ended_ = false;
-        for_thread_.notify_one();
-    }
-    const auto there = [&] { return !request_ && (here_.end > position_ || ended_); };
+    lock_t lock(mutex_);
+    if (position_ == stream_source::nowhere) move_to(lock, reader, reader.source->position());
+    if (position_ == stream_source::nowhere) return 0;
+    look_again();
+    const auto there = [&] { return here_.end > position_ || has_ended(); };
     for_reader_.wait_for(lock, 2 * notice_interval, there);  // finds what came without a notice
-    if (glance_ >= glance::away) {
-        const clock::duration limit =
-            glance_ == glance::away ? longest_silence / glances_in_patience - silence() : from_memory;
-        const clock::time_point end = engine_now() + limit;
-        while (!there() && !cancel_->cancelled() && engine_now() < end)
-            for_reader_.wait_for(lock, engine_sleep(end - engine_now()));
-        if (!there() || (here_.end <= position_ && !error_.empty())) {
-            glance_ = glance::unanswered;
+    if (!wait_for_source(lock, there)) {
+        if (cancel_->cancelled()) return 0;
+        if (patience() < longest_silence) {
+            glance_->is_unanswered_ = true;
             return 0;
         }
+        change_supply(supply::lost);
     }
-    const auto start = engine_now();
-    const bool came = wait_for_source(lock, there);
-    waited_ += engine_now() - std::max(start, heard_at_);
-    const auto tell = [&](const failure_t& failure) {
-        reader.error = failure;
-        if (is_lost()) loss_told_at_ = engine_now();
-        return 0;
-    };
-    if (!came) return is_lost() ? tell(loss()) : 0;
     reader.end_pos = end_pos_;
     if (here_.end <= position_) {
-        end_told_ = true;
-        return tell(error_);
+        reader.error = error_;
+        return 0;
     }
     const int64_t offset = position_ % size_;
     const int64_t count = std::min({int64_t(size), here_.end - position_, size_ - offset});
@@ -368,99 +336,114 @@ int stream_cache::read(stream_t& reader, uint8_t* destination, int size) {
     return int(count);
 }
 
-void stream_cache::set_glance(glance state) {
-    std::lock_guard lock(mutex_);
-    glance_ = remote_ ? state : glance::none;
-}
-
-stream_cache::glance stream_cache::glance_state() {
-    std::lock_guard lock(mutex_);
-    return glance_;
-}
-
-// A jump costs what has been read ahead, and that may be all that a stalled server will ever give.
-bool stream_cache::may_jump_to(int64_t position) {
-    if (glance_ == glance::begun && position > position_) {
-        const bool stalled = silence() >= stalled_prefill || (ended_ && !error_.empty());
-        glance_ = stalled && position >= here_.end ? glance::unanswered : glance::away;
-        glance_from_ = here_.end;
+// Whoever looks for a moment of a film tries many places, and would wait a little at each. And no glance is worth the
+// jump when the source has stalled already.
+bool stream_cache::is_out_of_reach(int64_t position) {
+    if (glance_ && glance_->from_ == INT64_MAX && position > here_.end) {
+        glance_->from_ = here_.end;
+        glance_->is_unanswered_ = silence() >= stalled_prefill || (has_ended() && !error_.empty());
     }
-    return glance_ != glance::unanswered || position < glance_from_;
+    return supply_ == supply::lost || (glance_ && glance_->is_unanswered_ && position >= glance_->from_);
 }
 
-bool stream_cache::seek(stream_t& reader, int64_t position) {
-    std::unique_lock lock(mutex_);
-    refused_ = !may_jump_to(position);
-    if (refused_) return true;
-    const bool soon = !ended_ && position <= here_.end + seek_limit_ && (!end_pos_ || position <= end_pos_);
+bool stream_cache::move_to(lock_t& lock, stream_t& reader, int64_t position) {
+    const bool soon = !has_ended() && position <= here_.end + seek_limit_ && (!end_pos_ || position <= end_pos_);
     if (position >= here_.begin && (position <= here_.end || soon)) {
         position_ = position;
         for_thread_.notify_one();
         return true;
     }
-    // Whoever looks for a moment of a film tries many places, and would wait a little at each.
-    refused_ = is_lost() && !was_at(position) && engine_now() - loss_told_at_ < loss_holds;
-    if (refused_) {
-        reader.error = loss();  // something kept may have been read since
+    look_again();
+    if (!elsewhere_.holds(position) && is_out_of_reach(position)) {
+        position_ = stream_source::nowhere;
+        reader.error = error_;  // something kept may have been read since
         return true;
     }
-    auto question = std::make_shared<request>();
-    question->kind = request::seek;
-    question->value = position;
-    const int result = ask(lock, question);
+    if (backend_->seek && position <= end_pos_) {
+        go_to(position);
+        call_thread(lock, [](lock_t&) { return 1; });
+        return true;
+    }
+    // Linear sources can't go everywhere, and behind the end a file may have grown.
+    const int moved = ask(lock, [this, position](lock_t& lock) {
+        const int64_t from = elsewhere_.holds(position) ? elsewhere_.end : position;
+        lock.unlock();
+        const bool can_go = backend_->source->seek(from);
+        lock.lock();
+        if (can_go) go_to(position);
+        end_pos_ = backend_->end_pos;
+        return can_go;
+    });
     reader.end_pos = end_pos_;
-    return result;
+    return moved;
+}
+
+bool stream_cache::seek(stream_t& reader, int64_t position) {
+    lock_t lock(mutex_);
+    return move_to(lock, reader, position);
 }
 
 int stream_cache::control(int command, void* argument) {
-    auto question = std::make_shared<request>();
-    question->kind = request::control;
-    question->command = command;
-    if (argument) memcpy(question->argument, argument, argument_size(command));
-    std::unique_lock lock(mutex_);
-    const int result = ask(lock, question);
-    if (argument && result > 0) memcpy(argument, question->argument, argument_size(command));
+    struct alignas(8) copy {
+        char bytes[sizeof(stream_lang_req)] = {};
+    };
+    const auto answer = std::make_shared<copy>();
+    if (argument) memcpy(answer->bytes, argument, argument_size(command));
+    lock_t lock(mutex_);
+    const int result = ask(lock, [this, command, answer](lock_t& lock) {
+        lock.unlock();
+        const int result = stream_control(backend_.get(), command, answer->bytes);
+        lock.lock();
+        end_pos_ = backend_->end_pos;
+        if (result != 1 || !stream_control_jumps(command)) return result;
+        here_.begin = here_.end = position_ = backend_->source->position();
+        elsewhere_ = {};
+        asked_at_.reset();
+        change_supply(supply::flowing);
+        return result;
+    });
+    if (argument && result > 0) memcpy(argument, answer->bytes, argument_size(command));
     return result;
 }
 
 void stream_cache::resize(int64_t size, int64_t seek_limit) {
-    auto question = std::make_shared<request>();
-    question->kind = request::resize;
-    question->value = std::clamp(size, min_size, max_size);
-    std::unique_lock lock(mutex_);
+    size = std::clamp(size, min_size, max_size);
+    lock_t lock(mutex_);
     seek_limit_ = seek_limit;
-    if (question->value != size_) ask(lock, question);
+    if (size == size_) return;
+    ask(lock, [this, size](lock_t&) {
+        change_size(size);
+        return 1;
+    });
 }
 
 bool stream_cache::is_ready(int64_t bytes) {
-    std::lock_guard lock(mutex_);
-    return ended_ || is_lost() || here_.end - position_ >= std::min(bytes, size_ / 2);
+    lock_t lock(mutex_);
+    return has_ended() || silence() >= patience() || here_.end - position_ >= std::min(bytes, size_ / 2);
 }
 
 int64_t stream_cache::position() {
-    std::lock_guard lock(mutex_);
+    lock_t lock(mutex_);
     return position_;
 }
 
-bool stream_cache::comes_faster_than(int64_t rate) const {
-    return double(received_) > double(rate) * std::chrono::duration<double>(receiving_).count();
-}
-
 bool stream_cache::prefill(int64_t min, int64_t rate) {
-    std::unique_lock lock(mutex_);
+    lock_t lock(mutex_);
     min = std::min(min, size_ - size_ / 4 - chunk());  // the rest holds what was read already
     const int64_t step = std::max<int64_t>(size_ / 200, 1);
     // A live source sends as fast as it is played: with low rates a full cache would take minutes.
-    const auto patience = engine_now() + live_prefill;
+    const auto live_end = engine_now() + live_prefill;
     auto enough = [&] {
         const int64_t filled = here_.end - position_;
         if (filled > 0 && silence() >= stalled_prefill) return true;  // what has come may be minutes of film
-        if (rate > 0 && filled >= rate * ahead_of_start && comes_faster_than(rate)) return true;
-        return ended_ || filled >= min || (!end_pos_ && filled > 0 && engine_now() >= patience);
+        const double played = double(rate) * std::chrono::duration<double>(lately_.time).count();
+        if (rate > 0 && filled >= rate * ahead_of_start && double(lately_.bytes) > played) return true;
+        return has_ended() || filled >= min || (!end_pos_ && filled > 0 && engine_now() >= live_end);
     };
     for (int64_t reported = -step;;) {
         const int64_t filled = here_.end - position_;
-        if (cancel_->cancelled() || (filled <= 0 && (is_lost() || (ended_ && !error_.empty())))) return false;
+        const bool has_failed = silence() >= patience() || (has_ended() && !error_.empty());
+        if (cancel_->cancelled() || (filled <= 0 && has_failed)) return false;
         if (enough() || filled >= reported + step) {
             lock.unlock();
             const double percent = 100.0 * double(filled) / double(size_);

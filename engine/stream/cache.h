@@ -3,10 +3,11 @@
 //
 // The thread owns the backend's stream, its reader never touches it. So a reader that is told to stop goes at once,
 // whatever the backend is waiting for; the thread ends when the backend lets it. Likewise a server that has gone
-// silent: the thread keeps trying while the reader has something left, and only a reader with nothing gives up.
+// silent: only a reader with nothing left gives up.
 #pragma once
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -14,6 +15,8 @@
 #include "engine/base/cancel_token.h"
 #include "engine/base/engine_time.h"
 #include "engine/stream/stream.h"
+
+class stream_glance;
 
 class stream_cache {
   public:
@@ -41,82 +44,84 @@ class stream_cache {
     void stop_keeping();
     void leave();
 
-    // See stream_glance.
-    enum class glance { none, begun, away, unanswered };
-    void set_glance(glance state);
-    glance glance_state();
-
   private:
+    friend stream_glance;
     using clock = engine_time;
+    using lock_t = std::unique_lock<std::mutex>;
+
+    // What there is behind the bytes that have come.
+    enum class supply {
+        opening,  // nobody knows yet
+        flowing,  // more, as far as anybody knows
+        ended,    // nothing, and error_ says why unless it is the file's end
+        lost      // a server that has owed an answer for 25 s, wherever the reader went meanwhile
+    };
+    // What has ended flows again when the reader goes elsewhere, or still wants more half a second later, since files
+    // grow. What is lost does so when an answer comes after all, or when the reader still wants something ten seconds
+    // later: then the server has another 25.
 
     // What the reader asks of the thread. Both hold it, as either may go first.
     struct request {
-        enum request_kind { seek, resize, control } kind;
-        int64_t value = 0;  // position or size
-        int command = 0;
-        alignas(8) char argument[sizeof(stream_lang_req)] = {};
-        bool begun = false, done = false;
+        std::function<int(lock_t& lock)> answer;
         int result = 0;
+        bool done = false;
     };
 
-    void run(bool open);
-    void serve(std::unique_lock<std::mutex>& lock);
-    bool may_come_back() const;
-    void read_ahead(std::unique_lock<std::mutex>& lock);
+    struct stretch {
+        std::unique_ptr<uint8_t[]> ring;  // byte n of the stream is at n modulo size_; takes memory as it fills
+        int64_t begin = 0, end = 0;
+        int64_t length() const { return end - begin; }
+        bool holds(int64_t position) const { return ring && position >= begin && position <= end; }
+    };
+
+    void change_supply(supply state);
+    void go_to(int64_t position);
+    bool has_ended() const { return supply_ == supply::ended || supply_ == supply::lost; }
+    bool is_remote() const { return backend_->info && backend_->info->remote; }
+    clock::duration silence() const { return asked_at_ ? engine_now() - *asked_at_ : clock::duration::zero(); }
+
+    // The thread's.
+    void run();
+    void open_backend(lock_t& lock);
+    void read_ahead(lock_t& lock);
+    void measure(int64_t bytes, clock::duration time);
     int64_t room() const;   // bytes that may be read ahead now
     int64_t chunk() const;  // worth reading at once
     void change_size(int64_t size);
-    bool move_source(std::unique_lock<std::mutex>& lock, int64_t position);
-    bool comes_faster_than(int64_t rate) const;
-    int ask(std::unique_lock<std::mutex>& lock, const std::shared_ptr<request>& question);
+
+    // The reader's.
+    std::shared_ptr<request> call_thread(lock_t& lock, decltype(request::answer) answer);
+    int ask(lock_t& lock, decltype(request::answer) answer);
     template <class Done>
-    bool wait(std::unique_lock<std::mutex>& lock, Done done);  // false when aborted
-    template <class Done>
-    bool wait_for_source(std::unique_lock<std::mutex>& lock, Done done);  // also false after too long a silence
-    bool may_jump_to(int64_t position);
-    bool was_at(int64_t position) const {  // and has kept what it found there
-        return elsewhere_.ring && position >= elsewhere_.begin && position <= elsewhere_.end;
-    }
-    clock::duration silence() const;
-    clock::duration patience() const { return state_ == opening ? longest_opening : longest_silence; }
-    bool is_lost() const { return remote_ && silence() >= patience(); }
-    failure_t loss() const { return error_.empty() ? failure_code::server_silent : error_; }
+    bool wait_for_source(lock_t& lock, Done done);  // false when aborted, or out of patience
+    clock::duration patience() const;
+    bool move_to(lock_t& lock, stream_t& reader, int64_t position);
+    void look_again();
+    bool is_out_of_reach(int64_t position);
 
     std::mutex mutex_;
     std::condition_variable for_reader_, for_thread_;
     stream_ptr backend_;
     const std::shared_ptr<cancel_token> cancel_;
-    const bool remote_;                          // a pipe may be silent for as long as it likes
-    std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
-    clock::time_point heard_at_;                 // when it last gave something
-    clock::duration waited_{};                   // by the reader since then, wherever it went
-    clock::time_point loss_told_at_;
-    glance glance_ = glance::none;
-    int64_t glance_from_ = 0;  // so far the source had come when the reader jumped ahead
-    bool refused_ = false;     // the reader believes to be where nobody has gone
+    std::shared_ptr<request> request_;  // until the thread takes it
 
     int64_t size_;
-    struct stretch {
-        std::unique_ptr<uint8_t[]> ring;  // byte n of the stream is at n modulo size_; takes memory as it fills
-        int64_t begin = 0, end = 0;
-        int64_t length() const { return end - begin; }
-    };
-    stretch here_, elsewhere_;
-    int64_t position_ = 0;
-    int64_t received_ = 0;
-    clock::duration receiving_{};
+    stretch here_, elsewhere_;  // where the reader is, and where it was before
+    int64_t position_ = 0;      // the reader's; nowhere when it believes to be where nobody has gone
     int64_t seek_limit_ = 0;
-    bool ended_ = false, end_told_ = false;  // nothing came behind that; the reader knows
-    clock::time_point ended_at_;
-    bool has_met_end_ = false;  // of the source; more has come since if it has grown
-    std::optional<clock::time_point> grown_at_;
+    stream_glance* glance_ = nullptr;
+
+    supply supply_ = supply::flowing;
+    clock::time_point since_;  // it is in that state
     failure_t error_;
-    clock::time_point last_notice_;
+    std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
     int64_t end_pos_ = 0;
-    std::shared_ptr<request> request_;
-    enum { opening, opened, failed } state_ = opening;
+    clock::time_point grown_at_, last_notice_;
     int file_format_ = 0;
-    bool leaving_ = false, finished_ = false;
+    struct {
+        int64_t bytes = 0;
+        clock::duration time{};
+    } lately_;  // received
 
     cancel_token::listener cancel_listener_;
 };
@@ -126,14 +131,17 @@ class stream_cache {
 class stream_glance {
   public:
     explicit stream_glance(const stream_t& stream) : cache_(stream.cache.get()) {
-        if (cache_) cache_->set_glance(stream_cache::glance::begun);
+        if (cache_ && cache_->is_remote()) cache_->glance_ = this;
     }
     ~stream_glance() {
-        if (cache_) cache_->set_glance(stream_cache::glance::none);
+        if (cache_) cache_->glance_ = nullptr;
     }
     stream_glance(const stream_glance&) = delete;
-    bool went_unanswered() const { return cache_ && cache_->glance_state() == stream_cache::glance::unanswered; }
+    bool went_unanswered() const { return is_unanswered_; }
 
   private:
+    friend stream_cache;
     stream_cache* const cache_;
+    int64_t from_ = INT64_MAX;  // so far the source had come when the reader jumped ahead
+    bool is_unanswered_ = false;
 };

@@ -6,10 +6,6 @@
 #include "engine/base/mp_msg.h"
 #include "engine/stream/cache.h"
 
-namespace {
-constexpr int64_t nowhere = -1;
-}  // namespace
-
 // Bytes in memory are no reason to give up: nobody ever waits for them.
 bool stream_source::aborted() const {
     return stream_->interrupted || (stream_->type != STREAMTYPE_MEMORY && stream_->cancel->cancelled());

@@ -9,12 +9,14 @@
 
 class stream_source {
   public:
+    static constexpr int64_t nowhere = -1;  // the position of whoever has lost his way
+
     // `position` is where the backend stands.
     stream_source(stream_t& stream, int64_t position) : stream_(&stream), position_(position), backend_(position) {}
 
     int64_t position() const { return position_; }
-    // Whether the next bytes are kept, so that the backend isn't asked for them.
-    bool is_at_hand() const { return position_ - stream_->start_pos < head_.size(); }
+    // Whether the bytes there are kept, so that the backend isn't asked for them.
+    bool is_at_hand(int64_t position) const { return position - stream_->start_pos < head_.size(); }
     // Bytes read, 0 at the end, on failure (stream.error says why) and when aborted.
     int read(uint8_t* destination, int size);
     bool seek(int64_t position);

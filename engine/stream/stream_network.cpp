@@ -140,6 +140,8 @@ bool network_seek(stream_t& stream, int64_t position) {
         if (result >= 0) result = avio_seek(priv.io, position, SEEK_SET);
     }
     if (result < 0 && result != AVERROR_EXIT) stream.error = network_failure(int(result), priv.address);
+    // FFmpeg would go on with the old one, and what is still under way there looks like a sign of life.
+    if (result < 0) avio_closep(&priv.io);
     return result == position;
 }
 

@@ -17,6 +17,9 @@ class local_server {
 
     int port() const { return port_; }  // 0 when it didn't start
     std::string url(const std::string& path, const std::string& login = "") const;
+    // From now on nobody hears from it, though the network still takes what is sent, and gives out what is under way.
+    void freeze() const { kill(pid_, SIGSTOP); }
+    void thaw() const { kill(pid_, SIGCONT); }
     // Ends the process that serves the newest SMB connection, and nothing else.
     void drop_smb_connection() const;
 
@@ -49,7 +52,9 @@ inline local_server::local_server(const std::string& kind, const std::string& fo
 
 inline local_server::~local_server() {
     close(input_);
-    if (pid_ > 0) waitpid(pid_, nullptr, 0);
+    if (pid_ <= 0) return;
+    thaw();
+    waitpid(pid_, nullptr, 0);
 }
 
 inline void local_server::drop_smb_connection() const {

@@ -358,6 +358,8 @@ TEST_F(Playback, AFilmWhoseServerIsLostStandsWhereTheLastSeekLed) {
     ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
     for (const char* seek : {"seek 2.6 2", "seek 2.2 2", "seek 2.4 2"}) send(seek);
     clock.run(20);
+    usleep(1'500'000);  // until it is lost; at that pace the player would take itself for slow, and begin elsewhere
+    clock.run(1);
     EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
     EXPECT_NEAR(engine_position, 2.4, 0.1);
 }

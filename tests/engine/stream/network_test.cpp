@@ -213,6 +213,36 @@ TEST_F(Network, ASilentServerIsWaitedForOnceHoweverManyPlacesAreTried) {
     EXPECT_LT(engine_now() - lost, stream_cache::longest_silence);
 }
 
+// Like a reader that wants the index at the file's end before it goes where the user wants to be.
+TEST_F(Network, WhatIsStillUnderWayIsNoSignOfLife) {
+    for (const bool waits : {true, false}) {
+        const local_server fresh("http", folder->folder());
+        const stream_ptr stream(open_stream(fresh.url("a%20b%2541.bin")));
+        ASSERT_TRUE(stream);
+        ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 200'000, 0));
+        fresh.freeze();
+        clock.run(20);
+        const auto asked = engine_now();
+        for (const int place : {1'400'000, 1000, 1'000'000}) {
+            ASSERT_TRUE(stream_seek(stream.get(), place));
+            if (place == 1000)
+                EXPECT_EQ(stream_read_char(stream.get()), sample()[1000]);
+            else if (waits || place == 1'000'000)
+                EXPECT_EQ(stream_read_char(stream.get()), -256);
+            else
+                clock.turn(20s);
+            std::this_thread::sleep_for(100ms);  // for whoever reads ahead
+        }
+        EXPECT_EQ(stream->error.code, failure_code::server_silent);
+        EXPECT_LT(engine_now() - asked, stream_cache::longest_silence * 3 / 2);
+        fresh.thaw();
+        clock.run(0);
+        clock.turn(10s);
+        ASSERT_TRUE(stream_seek(stream.get(), 1'000'000));
+        EXPECT_EQ(stream_read_char(stream.get()), sample()[1'000'000]) << "after a while it may be back";
+    }
+}
+
 TEST_F(Network, ALostServerIsNotAskedWithoutAPause) {
     clock.run(1);
     const local_server fresh("http", folder->folder());
