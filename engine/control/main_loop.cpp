@@ -1,4 +1,5 @@
 // The engine's body: from one file to the next, and waiting for commands in between.
+#include "engine/base/engine_thread.h"
 #include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/codec_cfg.h"
@@ -52,6 +53,7 @@ int run_engine(const std::vector<std::string>& files) {
     for (const std::string& file : files) player.playtree.play_tree_add_file(file);
     if (!common_init()) return 1;
 
+    engine_owner = std::this_thread::get_id();
     int failures = 0;
     while (player.eof != file_end::quit) {
         // What has been said since a load is meant for its file, unless that isn't wanted any more.
@@ -65,6 +67,7 @@ int run_engine(const std::vector<std::string>& files) {
         }
     }
     subtitles_uninit();
+    engine_owner = std::thread::id();
     return failures ? 1 : 0;
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "engine/base/engine_thread.h"
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
@@ -14,6 +15,7 @@ namespace {
 std::vector<std::string> open_config_files;  // those that include each other
 
 bool set(const m_option_t& option, std::string_view name, std::string_view value) {
+    assert_engine_thread();
     const int level = idle_mode ? MSGL_V : MSGL_WARN;  // who waits for commands serves a program, not a person
     if (option.flags & M_OPT_NO_EFFECT) mp_msg(MSGT_CFGPARSER, level, "-%s has no effect here.\n", option.name);
     return option.type->parse(option, name, value, option.target);

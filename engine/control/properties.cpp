@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/base/engine_thread.h"
 #include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/dec_video.h"
@@ -222,6 +223,7 @@ std::optional<std::string> get_property(mp_context_t& player, const std::string&
 }
 
 bool set_property(mp_context_t& player, const std::string& name, const std::string& text) {
+    assert_engine_thread();
     const property_row* row = find_property(name);
     std::optional<double> value = read_number(text);
     if (text == "yes" || text == "no") value = text == "yes";

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/audio/af.h"
+#include "engine/base/engine_thread.h"
 #include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
@@ -196,6 +197,7 @@ void apply_pausing(mp_context_t& player, const mp_cmd_t& cmd, bool was_paused) {
 }  // namespace
 
 void run_command(mp_context_t& player, const mp_cmd_t& cmd) {
+    assert_engine_thread();
     mp_msg(MSGT_CPLAYER, MSGL_V, "Command: %s\n", cmd.name.c_str());
     const bool playing = player.initialized, was_paused = player.paused;
     if (!run_always(player, cmd) && playing) run_while_playing(player, cmd);

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/engine_thread.h"
 #include "engine/base/lavc.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
@@ -235,6 +236,7 @@ void demux_flush(demuxer_t* demuxer) {
 }
 
 int demux_fill_buffer(demuxer_t* demuxer, demux_stream_t* ds) {
+    assert_engine_thread();
     return demuxer->desc->fill_buffer(*demuxer, *ds);
 }
 

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "engine/base/engine_thread.h"
 #include "engine/base/engine_time.h"
 #include "engine/base/mp_msg.h"
 #include "engine/subtitles/options.h"
@@ -125,6 +126,7 @@ font_desc_t* sub_font() {
 }
 
 int vo_osd_changed(int type) {
+    assert_engine_thread();
     for (osd_obj_t& object : osd.objects) object.force_update |= object.type == type;
     return std::exchange(osd.changed_status, type);
 }
