@@ -166,7 +166,7 @@ void position_moved() {
 void tell_prefill(double percent) {
     mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache: %5.1f %% ", percent);
 }
-void tell_player(player_notice, unsigned, const failure_t&) {}
+void tell_player(player_notice, unsigned, const Failure&) {}
 bool takePlaylist(const std::vector<playlist_entry>&) {
     return false;
 }

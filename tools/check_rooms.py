@@ -8,9 +8,10 @@ import sys
 FLOORS = {
     "app": "launch settings network transfer store library player playback convert shell data".split(),
     "engine": "control codecs mpegaudio video subtitles demux audio stream base".split(),
-    "platform": "media net ui foundation audio smb text decoding".split(),
+    "platform": "media net ui foundation audio smb text decoding failures".split(),
 }
-WITHOUT_QT = ("engine/", "platform/audio/", "platform/smb/", "platform/text/", "platform/decoding/")
+WITHOUT_QT = ("engine/", "platform/audio/", "platform/smb/", "platform/text/", "platform/decoding/",
+              "platform/failures/")
 
 
 def may_include(floor, room, other_floor, other_room):
@@ -19,7 +20,7 @@ def may_include(floor, room, other_floor, other_room):
         return room == "main.cpp" or rooms.index(other_room) >= rooms.index(room)
     if floor == "app":
         return other_floor == "platform" or room in ("playback", "launch")
-    return floor == "engine" and other_floor == "platform" and other_room in ("audio", "smb", "text", "decoding")
+    return floor == "engine" and other_floor == "platform" and other_room in ("audio", "smb", "text", "decoding", "failures")
 
 
 faults = []

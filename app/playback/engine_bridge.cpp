@@ -9,9 +9,7 @@
 
 #include "app/data/file_settings_record.h"
 #include "engine/control/engine.h"
-#include "engine/stream/ffmpeg_io.h"
 #include "platform/foundation/disk_names.h"
-#include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/web_cookies.h"
@@ -46,10 +44,6 @@ QString text(const char* utf8) {
     return QString::fromUtf8(utf8);  // empty for null
 }
 
-QString localizedReason(const failure_t& failure) {
-    return localized(failure.sentence()).replace("%1", QString::fromStdString(failure.argument));
-}
-
 void deliverPicture() {
     std::shared_ptr<const shown_picture> picture;
     unsigned serial;
@@ -69,12 +63,6 @@ struct {
     std::mutex mutex;
     EngineBridge::Login login;
 } server;
-
-// Or the disk doesn't hand it over.
-bool isFileAway(const failure_t& failure) {
-    return failure.code == failure_code::no_file || failure.code == failure_code::reading_failed ||
-           failure.code == failure_code::system_error;
-}
 
 }  // namespace
 
@@ -105,7 +93,7 @@ void EngineBridge::setLogin(const Login& login) {
     server.login = login;
 }
 
-void tell_player(player_notice notice, unsigned serial, const failure_t& failure) {
+void tell_player(player_notice notice, unsigned serial, const Failure& failure) {
     tell(serial, [notice, failure](EngineListener& listener) {
         switch (notice) {
             case player_notice::MovieLoadedDone:
@@ -113,7 +101,7 @@ void tell_player(player_notice notice, unsigned serial, const failure_t& failure
             case player_notice::MoviePlayedDone:
                 return listener.engineEnded();
             case player_notice::MoviePlayError:
-                return listener.engineFailed(localizedReason(failure), is_server_away(failure), isFileAway(failure));
+                return listener.engineFailed(failure);
             case player_notice::SubLoadedSuccessful:
                 return listener.engineAddedSubtitles();
         }

@@ -20,7 +20,7 @@ class EngineListener {
 
     virtual void engineLoaded() = 0;
     virtual void engineEnded() = 0;
-    virtual void engineFailed(const QString& reason, bool serverIsAway, bool fileIsAway) = 0;
+    virtual void engineFailed(const Failure& failure) = 0;
     virtual void engineAddedSubtitles() = 0;
     virtual void playlistFound(const QList<ListedItem>& items) = 0;  // nothing else comes of that load
 

@@ -21,7 +21,6 @@
 #include "app/playback/ways/system_player_parts.h"
 #include "app/shell/network_activity.h"
 #include "app/shell/shared_state.h"
-#include "engine/base/failure.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
@@ -37,8 +36,8 @@ Q_LOGGING_CATEGORY(playerLog, "vesmira.player", QtWarningMsg)
 
 namespace {
 
-// Milliseconds between two attempts at an address, and at a disk.
-constexpr int shortestRound = 2000, diskRound = 3000;
+constexpr int shortestRound = 2000;  // milliseconds between two attempts at an address
+constexpr std::optional<std::chrono::milliseconds> diskRound(3000);
 constexpr int provenConnection = 30'000;  // which has played for so long
 constexpr int longestStep = 2000;         // between two notices that an item moves
 
@@ -349,7 +348,7 @@ void PlaySession::wayLoaded() {
     // The next file of an M3U list. A place in it would be looked for in the first one.
     if (isLoaded() && keepsPlace()) ResumeRecords::forget(item().url);
     opening_.isPastFirstFile = isLoaded();
-    opening_.isLoaded = list_.hasPlayed = true;
+    opening_.isLoaded = item_.hasOpened = list_.hasPlayed = true;
     opening_.activity.reset();
     item_.absence.clear();
     list_.stepsBack = false;
@@ -380,8 +379,7 @@ void PlaySession::wayLoaded() {
 // Its entries take its place, so that one can step through them: radio stations never end.
 void PlaySession::wayListed(const QList<ListedItem>& items) {
     constexpr int mostListsInARow = 20;  // they may lead to themselves
-    if (++list_.listsInARow > mostListsInARow)
-        return passOver(localized(failure_t(failure_code::endless_playlist).sentence()));
+    if (++list_.listsInARow > mostListsInARow) return passOver(localized(FailureCode::endlessPlaylist));
     QStringList& playlist = list_.request.playlist;
     playlist.removeAt(playlistIndex());
     for (qsizetype i = 0; i < items.size(); i++) {
@@ -408,13 +406,14 @@ void PlaySession::wayEnded() {
         stepTo(*next.index, next.known);
 }
 
-void PlaySession::wayFailed(const QString& reason, bool serverIsAway, bool fileIsAway) {
-    const bool hasPlayed = isLoaded() || awaitsServer();
+void PlaySession::wayFailed(const Failure& failure) {
+    const QString reason = localized(failure);
     const bool mayBeWrong = playlist().size() == 1 && !list_.hasPlayed;  // it would be waited for without end
-    if (fileIsAway) keepPlace();
+    if (failure.isOfDisk()) keepPlace();
     renewOpening(position(), tracksToKeep());
-    if (fileIsAway && isLocal()) return passOverMissing(reason);
-    if (!serverIsAway || isLocal() || mayBeWrong || (!hasPlayed && hasOtherServers())) return passOver(reason);
+    if (failure.isOfDisk() && isLocal()) return passOverMissing(reason);
+    if (isLocal() || !failure.mayPass(item_.hasOpened) || mayBeWrong || (!item_.hasOpened && hasOtherServers()))
+        return passOver(reason);
     awaitServer(reason);
 }
 
@@ -467,14 +466,15 @@ bool PlaySession::hasOtherServers() const {
 }
 
 void PlaySession::awaitServer(const QString& reason) {
+    const auto pause = isLocal() ? diskRound : item_.patience.nextPause();
+    if (!pause) return passOver(reason);
     item_.absence = reason;
     const auto tryAgain = [this] { switchTo(way_, position()); };
-    const auto pause = isLocal() ? std::chrono::milliseconds(diskRound) : NetworkChanges::pauseAfter(++item_.attempts);
-    pending_->after(int(pause.count()), "open", tryAgain);
+    pending_->after(int(pause->count()), "open", tryAgain);
     if (!item_.networkChanges && !isLocal()) {
         item_.networkChanges = std::make_unique<NetworkChanges>();
         connect(item_.networkChanges.get(), &NetworkChanges::changed, this, [this, tryAgain] {
-            item_.attempts = 0;
+            item_.patience.hurry();
             if (awaitsServer() && pending_->isPending("open")) tryAgain();
         });
     }
@@ -506,7 +506,7 @@ void PlaySession::wayMoved() {
     if (!isLoaded()) return;
     watchForStall();
     if (!opening_.headingFor) list_.failuresInARow = 0;  // it has got further than where it began
-    if (opening_.age.elapsed() > provenConnection) item_.attempts = 0;
+    if (opening_.age.elapsed() > provenConnection) item_.patience = {};
     opening_.headingFor.reset();
     item_.isAudioOnly = playback_->isAudioOnly();
     takeLength();
@@ -581,7 +581,7 @@ void PlaySession::adjust() {
 void PlaySession::setPaused(bool paused) {
     if (awaitsServer() && !paused) {
         item_.adjustments.paused = false;
-        item_.attempts = 0;
+        item_.patience = {};
         return switchTo(way_, position());
     }
     if (std::exchange(item_.adjustments.paused, paused) == paused) return;

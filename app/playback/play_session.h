@@ -14,6 +14,7 @@
 #include "app/playback/track_choice.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/playback.h"
+#include "platform/net/patience.h"
 #include "platform/ui/delayed_calls.h"
 
 class NetworkActivity;
@@ -153,7 +154,8 @@ class PlaySession : public QObject {
         bool awaitsMusicInfo = false;
         bool wantsSubtitleFile = true;  // until the user has chosen something else
         QString absence;
-        int attempts = 0;                                // to reach its server again
+        bool hasOpened = false;                          // once
+        Patience patience;                               // with its server
         std::unique_ptr<NetworkChanges> networkChanges;  // once that has been away
     };
     struct Known {  // of an item, from the disk
@@ -209,7 +211,7 @@ class PlaySession : public QObject {
     void wayMoved();
     void wayListed(const QList<ListedItem>& items);
     void wayEnded();
-    void wayFailed(const QString& reason, bool serverIsAway, bool fileIsAway);
+    void wayFailed(const Failure& failure);
     void passOver(const QString& reason);
     void passOverMissing(const QString& reason);
     void giveWay(const QString& reason, std::optional<int> next);

@@ -62,7 +62,7 @@ const ao_functions_t* try_usual(int rate, int channels, int format, int flags) {
 const ao_functions_t* init_best_audio_out(const std::vector<std::string>& list, int rate, int channels, int format,
                                           int flags) {
     if (list.empty()) return try_usual(rate, channels, format, flags);
-    const failure_t before = output_failure;
+    const Failure before = output_failure;
     for (const std::string& entry : list) {
         output_failure = before;  // an entry that fails only counts when no other is left
         const ao_functions_t* driver = entry.empty() ? try_usual(rate, channels, format, flags)

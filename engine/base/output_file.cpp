@@ -3,11 +3,11 @@
 #include <cerrno>
 #include <cstring>
 
-failure_t output_failure;
+Failure output_failure;
 
 bool fail_output(const std::string& path) {
     const int error = errno;
-    if (output_failure.empty()) output_failure = {failure_code::writing_failed, path + ": " + strerror(error)};
+    if (output_failure.empty()) output_failure = {FailureCode::writingFailed, path + ": " + strerror(error)};
     errno = error;
     return false;
 }

@@ -4,10 +4,10 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/failure.h"
+#include "platform/failures/failure.h"
 
 // The first thing that couldn't be written for the file that plays. The play loop ends that file with it.
-extern failure_t output_failure;
+extern Failure output_failure;
 // Records `errno` for this path there, and gives false.
 bool fail_output(const std::string& path);
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/base/failure.h"
+#include "platform/failures/failure.h"
 
 // One finished picture. Whoever holds the record keeps its planes alive and unchanged.
 struct shown_picture {
@@ -36,7 +36,7 @@ enum class player_notice {
 };
 
 // `serial` is that of the load record the notice belongs to: a screen that has gone on to another item ignores it.
-void tell_player(player_notice notice, unsigned serial, const failure_t& failure = {});
+void tell_player(player_notice notice, unsigned serial, const Failure& failure = {});
 
 // The file was a playlist. True when the screen plays its entries by itself, each by a load of its own: the engine is
 // done then, and posts no notice.

@@ -19,7 +19,7 @@
 
 namespace {
 
-void fail(mp_context_t& player, const failure_t& reason) {
+void fail(mp_context_t& player, const Failure& reason) {
     player.eof = may_wait() ? file_end::failed : file_end::stopped;
     player.error = reason;
     if (player.eof == file_end::failed)
@@ -29,7 +29,7 @@ void fail(mp_context_t& player, const failure_t& reason) {
 bool open_source(mp_context_t& player) {
     current_module = "open_stream";
     int file_format = 0;
-    failure_t error;
+    Failure error;
     player.stream = open_stream(player.filename, &file_format, &error, engine_abort_token(), player.load);
     if (!player.stream) {
         fail(player, error);
@@ -50,7 +50,7 @@ void add_list(mp_context_t& player, std::vector<play_tree_entry> entries) {
             return;
         }
     }
-    const failure_t problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
+    const Failure problem = player.playtree.play_tree_add_list(std::move(entries), player.entry);
     if (problem.empty())
         player.eof = file_end::finished;
     else
@@ -82,7 +82,7 @@ bool start_cache(mp_context_t& player) {
     current_module = "enable_cache";
     const auto seek_limit = int64_t(double(size) * player.load.stream_cache_seek_min_percent / 100);
     if (stream_enable_cache(player.stream, size, 0, seek_limit)) return true;  // filled once the headers are read
-    fail(player, player.stream->error.empty() ? failure_code::connection_lost : player.stream->error);
+    fail(player, player.stream->error.empty() ? FailureCode::connectionLost : player.stream->error);
     return false;
 }
 
@@ -161,7 +161,7 @@ bool open_container(mp_context_t& player, open_choice& open) {
     }
     if (player.demuxer) free_demuxer(player.demuxer);
     player.demuxer = nullptr;
-    fail(player, player.stream->error.empty() ? failure_code::unknown_format : player.stream->error);
+    fail(player, player.stream->error.empty() ? FailureCode::unknownFormat : player.stream->error);
     return false;
 }
 
@@ -209,7 +209,7 @@ bool open_file(mp_context_t& player) {
         return false;
     if (player.load.only_play_audio && player.demuxer->joined) {
         // Whoever shows the pictures goes by the file's own times.
-        fail(player, failure_code::unknown_format);
+        fail(player, FailureCode::unknownFormat);
         return false;
     }
     if (mp_msg_test(MSGT_DEMUX, MSGL_INFO)) demux_info_print(player.demuxer);
@@ -217,7 +217,7 @@ bool open_file(mp_context_t& player) {
     if (!reinit_video_chain(player)) lose_video(player);
     start_sound(player, open.audio);
     if (!player.sh_video && !player.sh_audio) {
-        fail(player, failure_code::no_decoder);
+        fail(player, FailureCode::noDecoder);
         return false;
     }
     if (player.sh_video) videoTrackSelected(player.sh_video->vid);

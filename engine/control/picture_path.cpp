@@ -128,7 +128,7 @@ void give_up_video(mp_context_t& player) {
     videoTrackSelected(-2);
     if (player.sh_audio) return;
     player.eof = file_end::failed;
-    player.error = failure_code::no_decoder;
+    player.error = FailureCode::noDecoder;
 }
 
 // The decoder has given all it had. False when that was the end of the pictures. Those that wait for their time stay.

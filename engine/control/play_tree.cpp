@@ -26,10 +26,10 @@ void play_tree_t::play_tree_add_file(const std::string& name, bool is_playlist,
     entries_.push_back(std::move(entry));
 }
 
-failure_t play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
-    if (entries.empty()) return failure_code::empty_playlist;
-    if (entries_.size() + entries.size() > most_entries) return failure_code::long_playlist;
-    if (++lists_in_a_row_ > most_lists_in_a_row) return failure_code::endless_playlist;
+Failure play_tree_t::play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist) {
+    if (entries.empty()) return FailureCode::emptyPlaylist;
+    if (entries_.size() + entries.size() > most_entries) return FailureCode::longPlaylist;
+    if (++lists_in_a_row_ > most_lists_in_a_row) return FailureCode::endlessPlaylist;
     for (play_tree_entry& entry : entries) {
         entry.load = playlist.load;
         entry.is_first = playlist.is_first && &entry == &entries.front();

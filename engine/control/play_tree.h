@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/base/failure.h"
+#include "platform/failures/failure.h"
 struct load_record_t;
 struct stream_t;
 
@@ -26,7 +26,7 @@ class play_tree_t {
     void play_tree_add_file(const std::string& name, bool is_playlist = false,
                             std::shared_ptr<const load_record_t> load = nullptr);
     // The entries of a playlist take its place, in front. Empty, or why they can't.
-    failure_t play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist);
+    Failure play_tree_add_list(std::vector<play_tree_entry> entries, const play_tree_entry& playlist);
     play_tree_entry next();  // takes the first entry; there must be one
     void file_found() { lists_in_a_row_ = 0; }
 

@@ -174,8 +174,8 @@ bool is_whole(const mp_context_t& player) {
 
 // Everything is out. A file that gave neither picture nor sound hasn't been played.
 void end_file(mp_context_t& player) {
-    player.error = is_whole(player) ? failure_t() : player.stream->error;
-    if (player.error.empty() && !player.may_end && !gave_something(player)) player.error = failure_code::nothing_inside;
+    player.error = is_whole(player) ? Failure() : player.stream->error;
+    if (player.error.empty() && !player.may_end && !gave_something(player)) player.error = FailureCode::nothingInside;
     player.eof = player.error.empty() ? file_end::finished : file_end::failed;
     if (player.eof == file_end::failed)
         mp_msg(MSGT_CPLAYER, MSGL_ERR, "\nThe file ends too early: %s\n", player.error.text().c_str());

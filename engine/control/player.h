@@ -8,7 +8,6 @@
 
 #include "engine/audio/audio_out.h"
 #include "engine/audio/mixer.h"
-#include "engine/base/failure.h"
 #include "engine/base/load_record.h"
 #include "engine/control/commands.h"
 #include "engine/control/picture_spacing.h"
@@ -18,6 +17,7 @@
 #include "engine/demux/demuxer.h"
 #include "engine/video/comb_mender.h"
 #include "engine/video/video_out.h"
+#include "platform/failures/failure.h"
 
 struct external_subtitle;
 
@@ -46,7 +46,7 @@ struct file_state_t {
     load_record_t load;  // what it is played with; commands change it
     unsigned initialized = 0;
     file_end eof = file_end::none;
-    failure_t error;  // why it failed
+    Failure error;  // why it failed
     stream_t* stream = nullptr;
     int file_format = 0;
     demuxer_t* demuxer = nullptr;

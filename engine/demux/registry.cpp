@@ -232,11 +232,11 @@ int type_by_name(const std::string& text, const char* option, bool& force) {
 
 // A separate file for the sound or the subtitles. `why_not` tells whoever has asked for it which one is missing.
 stream_ptr open_part(const std::string& url, const char* kind, const load_record_t& load, int& file_format,
-                     failure_t& why_not) {
+                     Failure& why_not) {
     stream_ptr stream(open_stream(url, &file_format, nullptr, engine_abort_token(), load));
     if (stream) return stream;
     mp_msg(MSGT_DEMUXER, MSGL_ERR, "Cannot open %s stream: %s\n", kind, masked_url(url).c_str());
-    why_not = {failure_code::system_error, masked_url(url) + " can't be opened"};
+    why_not = {FailureCode::systemError, masked_url(url) + " can't be opened"};
     return nullptr;
 }
 
@@ -284,7 +284,7 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
                       const std::string& filename, const load_record_t& load) {
     bool force, audio_force, sub_force;
     if (must_be_saved(stream)) {
-        stream->error = failure_code::not_streamable;
+        stream->error = FailureCode::notStreamable;
         return nullptr;
     }
     int type = type_by_name(load.demuxer_name, "demuxer", force);

@@ -108,7 +108,7 @@ bool avformat_input::is_filled_to(double share) const {
 
 bool avformat_input::read(AVPacket& packet) {
     const bool read = reads_ahead() ? take(packet) : read_from_server(packet);
-    if (!read && lost_) stream_.error = failure_code::server_silent;
+    if (!read && lost_) stream_.error = FailureCode::serverSilent;
     return read;
 }
 

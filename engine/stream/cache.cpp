@@ -9,7 +9,6 @@
 #include "engine/base/player_bridge.h"
 #include "engine/stream/avformat_input.h"
 #include "engine/stream/backends.h"
-#include "engine/stream/ffmpeg_io.h"
 #include "engine/stream/source.h"
 
 namespace {
@@ -107,7 +106,7 @@ void stream_cache::stop_keeping() {
 void stream_cache::change_supply(supply state) {
     supply_ = state;
     since_ = engine_now();
-    if (state == supply::lost && error_.empty()) error_ = failure_code::server_silent;
+    if (state == supply::lost && error_.empty()) error_ = FailureCode::serverSilent;
     for_reader_.notify_all();
 }
 
@@ -151,7 +150,7 @@ void stream_cache::open_backend(lock_t& lock) {
     here_.begin = here_.end = position_ = backend_->start_pos;
     end_pos_ = backend_->end_pos;
     asked_at_.reset();
-    if (!good) error_ = backend_->error.empty() ? failure_code::cannot_open : backend_->error;
+    if (!good) error_ = backend_->error.empty() ? FailureCode::cannotOpen : backend_->error;
     change_supply(good && backend_->fill_buffer ? supply::flowing : supply::ended);
 }
 
@@ -178,11 +177,11 @@ void stream_cache::read_ahead(lock_t& lock) {
     backend_->error.clear();
     const int got = backend_->source->seek(from) ? backend_->source->read(ring + offset, int(count)) : 0;
     lock.lock();
-    const failure_t& error = backend_->error;
+    const Failure& error = backend_->error;
     const auto now = engine_now();
     if (!got && request_) return;  // interrupted
     // Sessions are dropped while a film pauses, and servers start anew: both are over in a moment.
-    if (!got && is_remote() && backend_->seek && is_server_away(error)) {
+    if (!got && is_remote() && backend_->seek && error.mayPass(lately_.bytes > 0)) {
         error_ = error;
         if (silence() >= longest_silence) return change_supply(supply::lost);
         return rest(std::min<clock::duration>(silence(), 1s));
@@ -280,7 +279,7 @@ bool stream_cache::wait_for_source(lock_t& lock, Done done) {
 bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     lock_t lock(mutex_);
     if (!wait_for_source(lock, [&] { return supply_ != supply::opening; })) {
-        reader.error = cancel_->cancelled() ? failure_code::stopped : failure_code::server_silent;
+        reader.error = cancel_->cancelled() ? FailureCode::stopped : FailureCode::serverSilent;
         return false;
     }
     reader.type = backend_->type;

@@ -113,7 +113,7 @@ class stream_cache {
 
     supply supply_ = supply::flowing;
     clock::time_point since_;  // it is in that state
-    failure_t error_;
+    Failure error_;
     std::optional<clock::time_point> asked_at_;  // since then the backend owes an answer
     int64_t end_pos_ = 0;
     clock::time_point grown_at_, last_notice_;

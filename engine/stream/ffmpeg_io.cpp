@@ -64,59 +64,40 @@ bool host_exists(const std::string& host) {
     return result == 0 || result == EAI_MEMORY || result == EAI_SYSTEM;
 }
 
-failure_t network_failure(int code, const address_t& address) {
+Failure network_failure(int code, const address_t& address) {
     static constexpr struct {
         int code;
-        failure_code failure;
+        FailureCode failure;
     } failures[] = {
-        {AVERROR_HTTP_UNAUTHORIZED, failure_code::wrong_login},
-        {AVERROR_HTTP_FORBIDDEN, failure_code::server_forbids},
-        {AVERROR_HTTP_NOT_FOUND, failure_code::not_on_server},
-        {AVERROR_HTTP_BAD_REQUEST, failure_code::request_refused},
-        {AVERROR_HTTP_OTHER_4XX, failure_code::request_refused},
-        {AVERROR_HTTP_SERVER_ERROR, failure_code::server_fault},
-        {AVERROR(ECONNREFUSED), failure_code::connection_refused},
-        {AVERROR(ECONNRESET), failure_code::connection_closed},
-        {AVERROR(EPIPE), failure_code::connection_closed},
-        {AVERROR(ETIMEDOUT), failure_code::server_silent},
-        {AVERROR(EHOSTUNREACH), failure_code::server_unreachable},
-        {AVERROR(ENETUNREACH), failure_code::no_network},
-        {AVERROR(EACCES), failure_code::wrong_login},
-        {AVERROR(EPERM), failure_code::request_refused},  // -1, which FFmpeg gives when it knows no better
-        {AVERROR(ENOENT), failure_code::not_on_server},
-        {AVERROR(EIO), failure_code::server_lost},  // FFmpeg also says so when nobody has that name
-        {AVERROR_EXIT, failure_code::stopped},
-        {AVERROR_INVALIDDATA, failure_code::senseless_answer},
-        {AVERROR_PROTOCOL_NOT_FOUND, failure_code::unplayable_address},
+        {AVERROR_HTTP_UNAUTHORIZED, FailureCode::wrongLogin},
+        {AVERROR_HTTP_FORBIDDEN, FailureCode::serverForbids},
+        {AVERROR_HTTP_NOT_FOUND, FailureCode::notOnServer},
+        {AVERROR_HTTP_BAD_REQUEST, FailureCode::requestRefused},
+        {AVERROR_HTTP_OTHER_4XX, FailureCode::requestRefused},
+        {AVERROR_HTTP_SERVER_ERROR, FailureCode::serverFault},
+        {AVERROR(ECONNREFUSED), FailureCode::connectionRefused},
+        {AVERROR(ECONNRESET), FailureCode::connectionClosed},
+        {AVERROR(EPIPE), FailureCode::connectionClosed},
+        {AVERROR(ETIMEDOUT), FailureCode::serverSilent},
+        {AVERROR(EHOSTUNREACH), FailureCode::serverUnreachable},
+        {AVERROR(ENETUNREACH), FailureCode::noNetwork},
+        {AVERROR(EACCES), FailureCode::wrongLogin},
+        {AVERROR(EPERM), FailureCode::requestRefused},  // -1, which FFmpeg gives when it knows no better
+        {AVERROR(ENOENT), FailureCode::notOnServer},
+        {AVERROR(EIO), FailureCode::serverLost},  // FFmpeg also says so when nobody has that name
+        {AVERROR_EXIT, FailureCode::stopped},
+        {AVERROR_INVALIDDATA, FailureCode::senselessAnswer},
+        {AVERROR_PROTOCOL_NOT_FOUND, FailureCode::unplayableAddress},
     };
     const bool wrong_login = code == AVERROR_HTTP_UNAUTHORIZED || code == AVERROR(EACCES);
-    if (wrong_login && !address.has_user) return failure_code::login_needed;
+    if (wrong_login && !address.has_user) return FailureCode::loginNeeded;
     if (code == AVERROR(EIO) && !host_exists(address.host)) {
-        return {failure_code::no_server, address.host};
+        return {FailureCode::noServer, address.host};
     }
     for (const auto& row : failures) {
         if (row.code == code) return row.failure;
     }
     char text[AV_ERROR_MAX_STRING_SIZE];
     av_strerror(code, text, sizeof text);
-    return {failure_code::connection_failed, text};
-}
-
-bool is_server_away(const failure_t& failure) {
-    switch (failure.code) {
-        case failure_code::no_network:
-        case failure_code::no_server:
-        case failure_code::server_unreachable:
-        case failure_code::server_silent:
-        case failure_code::server_fault:
-        case failure_code::server_busy:
-        case failure_code::server_lost:
-        case failure_code::connection_refused:
-        case failure_code::connection_closed:
-        case failure_code::connection_lost:
-        case failure_code::connection_failed:
-            return true;
-        default:
-            return false;
-    }
+    return {FailureCode::connectionFailed, text};
 }

@@ -18,6 +18,4 @@ bool host_exists(const std::string& host);
 void add_network_options(const std::string& url, AVDictionary** options);
 
 // What went wrong, for an FFmpeg error code. May look the server's name up, which takes time.
-failure_t network_failure(int code, const address_t& address);
-// Is it only that the server can't be reached now? Then nothing is said against the file.
-bool is_server_away(const failure_t& failure);
+Failure network_failure(int code, const address_t& address);

@@ -38,7 +38,7 @@ void start_stream(stream_t& stream) {
     stream.source = std::make_unique<stream_source>(stream, stream.start_pos);
 }
 
-stream_t* open_stream(const std::string& url, int* file_format, failure_t* error, std::shared_ptr<cancel_token> cancel,
+stream_t* open_stream(const std::string& url, int* file_format, Failure* error, std::shared_ptr<cancel_token> cancel,
                       const load_record_t& load) {
     stream_ptr stream(new stream_t);
     stream->url = url;
@@ -50,13 +50,13 @@ stream_t* open_stream(const std::string& url, int* file_format, failure_t* error
     stream->info = find_backend(protocol);
     bool opened = false;
     if (!stream->info) {
-        stream->error = {failure_code::unknown_protocol, protocol + "://"};
+        stream->error = {FailureCode::unknownProtocol, protocol + "://"};
     } else {
         opened = stream->info->remote ? open_on_thread(*stream, format) : stream->info->open(*stream, format);
     }
     if (file_format) *file_format = opened ? format : 0;
     if (!opened) {
-        if (stream->error.empty()) stream->error = failure_code::cannot_open;
+        if (stream->error.empty()) stream->error = FailureCode::cannotOpen;
         if (error)
             *error = stream->error;
         else

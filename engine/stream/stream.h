@@ -8,8 +8,8 @@
 #include <string>
 
 #include "engine/base/demuxer_type.h"
-#include "engine/base/failure.h"
 #include "engine/base/private_data.h"
+#include "platform/failures/failure.h"
 
 struct load_record_t;
 extern load_record_t default_load;
@@ -87,7 +87,7 @@ struct stream_t {
     // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), and is read
     // through an avformat_input, which is `priv` meanwhile. `file_format` is then DEMUXER_TYPE_LAVF.
     std::string avformat_url;
-    failure_t error;                        // why opening or reading failed
+    Failure error;                          // why opening or reading failed
     private_data priv;                      // the backend's
     std::atomic<bool> interrupted = false;  // ends what the backend is waiting for, like `cancel`
     std::shared_ptr<cancel_token> cancel;   // never null; the abort flag unless open_stream() made the stream
@@ -101,7 +101,7 @@ struct stream_t {
 // Null on failure; why goes to `error` when given, else to the user. `file_format` gets a demuxer type, 0 when the
 // protocol has none. Any thread. Only `cancel` ends the opening and later reads early: what belongs to the file that
 // the engine plays passes engine_abort_token(), all else goes on when the engine is stopped.
-stream_t* open_stream(const std::string& url, int* file_format = nullptr, failure_t* error = nullptr,
+stream_t* open_stream(const std::string& url, int* file_format = nullptr, Failure* error = nullptr,
                       std::shared_ptr<cancel_token> cancel = nullptr, const load_record_t& load = default_load);
 void free_stream(stream_t* stream);
 // Starts the read-ahead cache and waits until `min` bytes are there; all sizes in bytes. Jumps ahead by up to

@@ -40,7 +40,7 @@ int file_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         if (count == 0 || (stream.end_pos > 0 && stream.pos + count > stream.end_pos)) note_size(stream);
         if (count >= 0) return int(count);
         if (errno == EINTR || errno == EAGAIN) continue;
-        stream.error = {failure_code::reading_failed, strerror(errno)};
+        stream.error = {FailureCode::readingFailed, strerror(errno)};
         return -1;
     }
 }
@@ -60,18 +60,18 @@ bool file_open(stream_t& stream, int&) {
     }
     struct stat info;
     if (priv.fd < 0 || fstat(priv.fd, &info) != 0) {
-        stream.error = errno == ENOENT || errno == ENOTDIR ? failure_code::no_file
-                       : errno == EACCES                   ? failure_code::file_forbidden
-                                                           : failure_t(failure_code::system_error, strerror(errno));
+        stream.error = errno == ENOENT || errno == ENOTDIR ? FailureCode::noFile
+                       : errno == EACCES                   ? FailureCode::fileForbidden
+                                                           : Failure(FailureCode::systemError, strerror(errno));
         return false;
     }
     if (S_ISDIR(info.st_mode)) {
-        stream.error = failure_code::is_folder;
+        stream.error = FailureCode::isFolder;
         return false;
     }
     char first;
     if (S_ISREG(info.st_mode) && pread(priv.fd, &first, 1, 0) == 0) {
-        stream.error = failure_code::empty_file;
+        stream.error = FailureCode::emptyFile;
         return false;
     }
     stream.fill_buffer = file_fill_buffer;

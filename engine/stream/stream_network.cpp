@@ -16,9 +16,11 @@
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/ffmpeg_io.h"
+#include "platform/failures/server_answers.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
+#include <libavutil/opt.h>
 }
 
 namespace {
@@ -60,6 +62,8 @@ void allow_for_waking_up(AVDictionary** options) {
     av_dict_set(options, "rw_timeout", "45000000", 0);
 }
 
+Failure failure_of(int code, const address_t& address, stream_t& stream);
+
 int connect(stream_t& stream, int64_t offset = 0) {
     auto& priv = stream.priv.get<network_priv>();
     avio_closep(&priv.io);
@@ -74,6 +78,15 @@ int connect(stream_t& stream, int64_t offset = 0) {
     const int result = avio_open2(&priv.io, priv.url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
     av_dict_free(&options);
     return result;
+}
+
+// A new one may lead elsewhere: to the login page of a public network, or not beyond a redirection.
+int reconnect(stream_t& stream) {
+    auto& priv = stream.priv.get<network_priv>();
+    const int result = connect(stream);
+    if (result < 0 || avio_size(priv.io) >= stream.end_pos) return result;
+    avio_closep(&priv.io);
+    return AVERROR_INVALIDDATA;
 }
 
 // Who reads on at the end asks whether the file has grown.
@@ -102,7 +115,7 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     if (priv.ended && !has_grown(stream)) return 0;
     priv.ended = false;
     if (!priv.io) {
-        stream.error = failure_code::connection_lost;  // or it would be taken for the end; a seek makes a new one
+        stream.error = FailureCode::connectionLost;  // or it would be taken for the end; a seek makes a new one
         return -1;
     }
     priv.io->eof_reached = priv.io->error = 0;  // an interrupted read may go on later
@@ -115,7 +128,7 @@ int network_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
     priv.ended = count == AVERROR_EOF;
     if (priv.ended) return 0;
     if (count < 0 && count != AVERROR_EXIT) {
-        stream.error = network_failure(count, priv.address);
+        stream.error = failure_of(count, priv.address, stream);
         if (stream.seek) avio_closep(&priv.io);  // for a new connection
     }
     return count;
@@ -136,10 +149,10 @@ bool network_seek(stream_t& stream, int64_t position) {
     }
     // An interrupted connection may be beyond repair.
     if (result < 0 && !interrupted(&stream)) {
-        result = connect(stream);
+        result = reconnect(stream);
         if (result >= 0) result = avio_seek(priv.io, position, SEEK_SET);
     }
-    if (result < 0 && result != AVERROR_EXIT) stream.error = network_failure(int(result), priv.address);
+    if (result < 0 && result != AVERROR_EXIT) stream.error = failure_of(int(result), priv.address, stream);
     // FFmpeg would go on with the old one, and what is still under way there looks like a sign of life.
     if (result < 0) avio_closep(&priv.io);
     return result == position;
@@ -194,35 +207,37 @@ std::string read_reply(AVIOContext* io) {
 
 // FFmpeg calls it a wrong login also when a server says nothing, takes only a few visitors at a time, or wants the
 // login to be encrypted.
-failure_t why_ftp_refused(const address_t& address, stream_t& stream) {
+Failure why_ftp_refused(const address_t& address, stream_t& stream) {
     AVIOContext* io = connect_below("tcp", 21, address, stream, false, AVIO_FLAG_READ_WRITE);
-    if (!io) return failure_code::server_unreachable;
-    std::string reply = read_reply(io);
-    const bool is_full = reply.starts_with("421");
-    if (!is_full) {
-        const std::string user = address.has_user ? address.user : "anonymous";
-        avio_printf(io, "USER %s\r\n", user.substr(0, user.find_first_of("\r\n")).c_str());
+    if (!io) return FailureCode::serverUnreachable;
+    const auto ask = [io](const char* command, const std::string& text) {
+        avio_printf(io, "%s %s\r\n", command, text.substr(0, text.find_first_of("\r\n")).c_str());
         avio_flush(io);
-        reply = read_reply(io);
-    }
+        return read_reply(io);
+    };
+    std::string reply = read_reply(io);
+    if (reply[0] == '2') reply = ask("USER", address.has_user ? address.user : "anonymous");
+    if (reply[0] == '3') reply = ask("PASS", address.password);
     avio_closep(&io);
-    if (reply.empty()) return failure_code::server_silent;
-    if (reply[0] == '4' || reply[0] == '5') {
-        for (const char* word : {"SSL", "TLS", "encrypt", "AUTH "})
-            if (reply.find(word) != reply.npos) return failure_code::ftp_encrypted;
-    }
-    return is_full ? failure_t(failure_code::server_busy) : network_failure(AVERROR(EACCES), address);
+    if (reply.empty()) return FailureCode::serverSilent;
+    if (reply[0] == '2') return FailureCode::serverBusy;  // a moment ago
+    const FailureCode why = whyFtpRefuses(reply);
+    return why == FailureCode::wrongLogin ? network_failure(AVERROR(EACCES), address) : Failure(why);
 }
 
-failure_t explained(int code, const address_t& address, stream_t& stream) {
-    if (code == AVERROR(EACCES) && address.scheme == "ftp") return why_ftp_refused(address, stream);
-    if (!address.scheme.starts_with("http")) return network_failure(code, address);
-    if (code == AVERROR(EINVAL)) return failure_code::unplayable_address;  // perhaps only the one that it led to
+Failure failure_of(int code, const address_t& address, stream_t& stream) {
+    const bool ftp_refuses = code == AVERROR(EACCES) && address.scheme == "ftp";
+    return ftp_refuses ? why_ftp_refused(address, stream) : network_failure(code, address);
+}
+
+Failure explained(int code, const address_t& address, stream_t& stream) {
+    if (!address.scheme.starts_with("http")) return failure_of(code, address, stream);
+    if (code == AVERROR(EINVAL)) return FailureCode::unplayableAddress;  // perhaps only the one that it led to
     if (code == AVERROR(EIO)) {
         // Then it leads in a circle, or to a server that isn't there.
-        if (takes_connections(address, true, stream)) return failure_code::senseless_answer;
+        if (takes_connections(address, true, stream)) return FailureCode::senselessAnswer;
         if (address.scheme == "https" && takes_connections(address, false, stream))
-            return {failure_code::server_untrusted, address.host};
+            return {FailureCode::serverUntrusted, address.host};
     }
     return network_failure(code, address);
 }
@@ -239,6 +254,14 @@ std::string request_path(const std::string& path) {
 
 enum content { media, http_live, playlist, web_page };
 
+bool says_web_page(AVIOContext* io) {
+    uint8_t* type = nullptr;
+    av_opt_get(io, "mime_type", AV_OPT_SEARCH_CHILDREN, &type);
+    const bool says = type && starts_ignoring_case(reinterpret_cast<const char*>(type), "text/html");
+    av_free(type);
+    return says;
+}
+
 // Some addresses lead to a list of others, and public networks answer with their login. Their first bytes tell.
 content look_inside(network_priv& priv) {
     auto read_more = [&](size_t wanted) {
@@ -254,11 +277,14 @@ content look_inside(network_priv& priv) {
     std::string start = text().substr(0, 8);
     if (start.starts_with("\xEF\xBB\xBF")) start.erase(0, 3);
     const bool m3u = start.starts_with("#EXT"), xml = start.starts_with("<");
-    if (!m3u && !xml && !starts_ignoring_case(start, "[pla") && !starts_ignoring_case(start, "[Ref")) return media;
+    const bool is_blank = start.starts_with('\n') || start.starts_with('\r') || start.starts_with(' ');
+    if (!m3u && !xml && !is_blank && !starts_ignoring_case(start, "[pla") && !starts_ignoring_case(start, "[Ref"))
+        return media;
     read_more(8192);
     start = text();
     if (m3u) return start.find("#EXT-X-") != start.npos ? http_live : playlist;
-    if (starts_ignoring_case(start, "<!doctype html") || starts_ignoring_case(start, "<html")) return web_page;
+    if (isWebPage(start, says_web_page(priv.io))) return web_page;
+    if (is_blank) return media;
     if (start.find("<MPD") != start.npos) return http_live;
     return !xml || starts_ignoring_case(start, "<asx") ? playlist : media;
 }
@@ -293,7 +319,7 @@ bool network_open(stream_t& stream, int& file_format) {
     init_avformat();
     address_t address = address_for_ffmpeg(stream.url, stream.mms_over_http);
     if (address.scheme == "ftp" && address.path.find_first_of(std::string("\r\n\0", 3)) != address.path.npos) {
-        stream.error = failure_code::not_on_server;  // names can't hold these, commands can
+        stream.error = FailureCode::notOnServer;  // names can't hold these, commands can
         return false;
     }
     const bool in_pieces = address.scheme == "hls";
@@ -324,7 +350,7 @@ bool network_open(stream_t& stream, int& file_format) {
         case http_live:
             return leave_to_ffmpeg(stream, address.text(), file_format);
         case web_page:
-            stream.error = failure_code::web_page;
+            stream.error = FailureCode::webPage;
             return false;
         case playlist:
             stream.type = STREAMTYPE_PLAYLIST;

@@ -8,10 +8,6 @@
 #include "engine/stream/ffmpeg_io.h"
 #include "platform/smb/smb_connection.h"
 
-extern "C" {
-#include <libavutil/error.h>
-}
-
 namespace {
 
 struct smb_priv {
@@ -21,17 +17,10 @@ struct smb_priv {
     int64_t position = 0;
 };
 
-failure_t smb_failure(int64_t result, const address_t& address) {
-    int error = int(-result);
-    if (error == ECANCELED) return failure_code::stopped;
-    if (error == ELIBACC) return failure_code::smb_missing;
-    if (error == ELIBBAD) return failure_code::smb_broken;
-    if (error == EPROTONOSUPPORT) return failure_code::smb_too_old;
-    if (error == ENODEV || error == ENXIO) return failure_code::no_share;
-    if (error == EPERM) error = EACCES;
+Failure failure_of(int64_t result, const smb_priv& priv) {
     // The library's answer to names that can't be, of servers and of files.
-    if (error == EINVAL) error = host_exists(address.host) ? ENOENT : EIO;
-    return network_failure(AVERROR(error), address);
+    if (result == -EINVAL && host_exists(priv.address.host)) return FailureCode::notOnServer;
+    return smbFailure(result, priv.file, priv.address.has_user);
 }
 
 void connect(stream_t& stream, smb_priv& priv) {
@@ -53,7 +42,7 @@ int smb_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
         return int(result);
     }
     if (!is_open || result != -ECANCELED) priv.connection.reset();
-    stream.error = smb_failure(result, priv.address);
+    stream.error = failure_of(result, priv);
     return -1;
 }
 
@@ -91,7 +80,7 @@ bool smb_open(stream_t& stream, int&) {
         if (size != -ENOENT) break;
     }
     if (size < 0) {
-        stream.error = smb_failure(size, priv.address);
+        stream.error = failure_of(size, priv);
         return false;
     }
     stream.end_pos = size;

@@ -13,7 +13,7 @@ constexpr size_t largest_file = 100 << 20;
 
 // Nothing when there is nothing to read.
 std::string read_all(const std::string& path, std::shared_ptr<cancel_token> cancel, bool quiet) {
-    failure_t unsaid;
+    Failure unsaid;
     const stream_ptr stream(open_stream(path, nullptr, quiet ? &unsaid : nullptr, std::move(cancel)));
     if (!stream && !quiet)
         mp_msg(MSGT_ASS, MSGL_WARN, "[ass] ass_read_file(%s): fopen failed\n", masked_url(path).c_str());

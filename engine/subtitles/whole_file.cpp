@@ -13,7 +13,7 @@ std::string read_whole_stream(stream_t* stream, size_t limit) {
 }
 
 std::string read_whole_file(const std::string& path, size_t limit) {
-    failure_t unsaid;
+    Failure unsaid;
     const stream_ptr stream(path.empty() ? nullptr : open_stream(path, nullptr, &unsaid));
     return stream ? read_whole_stream(stream.get(), limit) : std::string();
 }

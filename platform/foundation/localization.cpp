@@ -58,6 +58,10 @@ QString localized(const QString& english) {
     return current()->texts.value(english, english);
 }
 
+QString localized(const Failure& failure) {
+    return localized(failure.sentence()).replace("%1", QString::fromStdString(failure.argument));
+}
+
 QStringList languages() {
     return QStringList(QStringLiteral("en")) + QDir(QStringLiteral(":/translations")).entryList(QDir::Dirs);
 }

@@ -39,27 +39,27 @@ QByteArray jsonOf(const QJsonObject& object) {
     return ascii;
 }
 
-TransferError errorOfStatus(int status) {
-    if (status == 401) return TransferError::loginRefused;
-    return status == 409 ? TransferError::notFound : HttpClient::errorOfStatus(status);
+Failure errorOfStatus(int status) {
+    if (status == 401) return FailureCode::accountUnlinked;
+    return status == 409 ? FailureCode::notOnServer : HttpClient::errorOfStatus(status);
 }
 
-TransferError askForJson(const HttpClient::Request& request, QJsonObject& result, const std::stop_token& stop) {
+Failure askForJson(const HttpClient::Request& request, QJsonObject& result, const std::stop_token& stop) {
     const HttpClient::Answer answer = HttpClient::ask(request, stop);
     const QJsonDocument document = QJsonDocument::fromJson(answer.body);
     result = document.object();
     if (answer.head.status >= 400) return errorOfStatus(answer.head.status);
-    return answer.error == TransferError::none && !document.isObject() ? TransferError::nonsense : answer.error;
+    return answer.error.empty() && !document.isObject() ? FailureCode::senselessAnswer : answer.error;
 }
 
-TransferError askForToken(const Application& application, Form form, QJsonObject& result, const std::stop_token& stop) {
+Failure askForToken(const Application& application, Form form, QJsonObject& result, const std::stop_token& stop) {
     form.append({"client_id", application.key});
     const HttpClient::Request request{urlOf(application, api, "/oauth2/token"),
                                       "POST",
                                       {{"Content-Type", "application/x-www-form-urlencoded"}},
                                       encoded(form)};
-    const TransferError error = askForJson(request, result, stop);
-    return result["error"].toString() == u"invalid_grant" ? TransferError::loginRefused : error;
+    const Failure error = askForJson(request, result, stop);
+    return result["error"].toString() == u"invalid_grant" ? FailureCode::accountUnlinked : error;
 }
 
 }  // namespace
@@ -84,31 +84,29 @@ DropboxClient::Link DropboxClient::link(const Application& application, const QB
                                         std::stop_token stop) {
     QJsonObject result;
     const Form form{{"grant_type", "authorization_code"}, {"code", code}, {"code_verifier", secret}};
-    if (const TransferError error = askForToken(application, form, result, stop); error != TransferError::none)
-        return {error};
+    if (const Failure error = askForToken(application, form, result, stop); !error.empty()) return {error};
     const QString uid = result.value("uid").toString(result.value("account_id").toString());
     const QString refreshToken = result.value("refresh_token").toString();
-    if (uid.isEmpty() || refreshToken.isEmpty()) return {TransferError::nonsense};
-    return {TransferError::none, uid, refreshToken};
+    if (uid.isEmpty() || refreshToken.isEmpty()) return {FailureCode::senselessAnswer};
+    return {{}, uid, refreshToken};
 }
 
 // Sends with the access token that there is, and with a new one if that is refused.
-TransferError DropboxClient::authorized(HttpClient::Request request,
-                                        const std::function<TransferError(const HttpClient::Request&)>& send) {
+Failure DropboxClient::authorized(HttpClient::Request request,
+                                  const std::function<Failure(const HttpClient::Request&)>& send) {
     const auto sendWith = [&](const QByteArray& token) {
         request.headers.insert("Authorization", "Bearer " + token);
-        return token.isEmpty() ? TransferError::loginRefused : send(request);
+        return token.isEmpty() ? FailureCode::accountUnlinked : send(request);
     };
-    if (refreshToken_.isEmpty()) return TransferError::loginRefused;
+    if (refreshToken_.isEmpty()) return FailureCode::accountUnlinked;
     std::unique_lock lock(accessTokensMutex);
     QByteArray token = accessTokens.value(refreshToken_);
     lock.unlock();
-    if (const TransferError error = sendWith(token); error != TransferError::loginRefused) return error;
+    if (const Failure error = sendWith(token); error.code != FailureCode::accountUnlinked) return error;
 
     QJsonObject result;
     const Form form{{"grant_type", "refresh_token"}, {"refresh_token", refreshToken_}};
-    if (const TransferError error = askForToken(application_, form, result, stop_); error != TransferError::none)
-        return error;
+    if (const Failure error = askForToken(application_, form, result, stop_); !error.empty()) return error;
     token = result.value("access_token").toString().toUtf8();
     lock.lock();
     accessTokens.insert(refreshToken_, token);
@@ -116,7 +114,7 @@ TransferError DropboxClient::authorized(HttpClient::Request request,
     return sendWith(token);
 }
 
-TransferError DropboxClient::call(const QString& route, const QByteArray& arguments, QJsonObject& result) {
+Failure DropboxClient::call(const QString& route, const QByteArray& arguments, QJsonObject& result) {
     return authorized(
         {urlOf(application_, api, "/2/" + route), "POST", {{"Content-Type", "application/json"}}, arguments},
         [&](const HttpClient::Request& request) { return askForJson(request, result, stop_); });
@@ -128,11 +126,11 @@ QString DropboxClient::displayName() {
     return account.value("name")["display_name"].toString();
 }
 
-TransferError DropboxClient::list(const QString& folder, const std::function<void(const QList<Entry>&)>& take) {
+Failure DropboxClient::list(const QString& folder, const std::function<void(const QList<Entry>&)>& take) {
     QJsonObject page;
     const QString path = folder.endsWith(u'/') ? folder.chopped(1) : folder;  // the top is called ""
-    TransferError error = call("files/list_folder", jsonOf({{"path", path}}), page);
-    while (error == TransferError::none) {
+    Failure error = call("files/list_folder", jsonOf({{"path", path}}), page);
+    while (error.empty()) {
         QList<Entry> entries;
         for (const QJsonValue item : page.value("entries").toArray()) {
             const QString kind = item[".tag"].toString();
@@ -147,16 +145,16 @@ TransferError DropboxClient::list(const QString& folder, const std::function<voi
     return error;
 }
 
-TransferError DropboxClient::download(const QString& path, const std::function<bool(qint64 total)>& begin,
-                                      const std::function<bool(QByteArrayView)>& take) {
+Failure DropboxClient::download(const QString& path, const std::function<bool(qint64 total)>& begin,
+                                const std::function<bool(QByteArrayView)>& take) {
     const auto send = [&](const HttpClient::Request& request) {
-        TransferError refusal = TransferError::none;
+        Failure refusal;
         const auto takeHead = [&](const HttpClient::Head& head) {
             refusal = errorOfStatus(head.status);
-            return refusal == TransferError::none && begin(head.length());
+            return refusal.empty() && begin(head.length());
         };
-        const TransferError error = HttpClient::fetch(request, takeHead, take, stop_);
-        return refusal == TransferError::none ? error : refusal;
+        const Failure error = HttpClient::fetch(request, takeHead, take, stop_);
+        return refusal.empty() ? error : refusal;
     };
     return authorized({urlOf(application_, content, "/2/files/download"),
                        "POST",

@@ -5,8 +5,8 @@
 
 #include "platform/net/http_client.h"
 
-// Dropbox's HTTP interface, for one account. Its requests block: not for the main thread. `loginRefused` means that the
-// account isn't linked any more.
+// Dropbox's HTTP interface, for one account. Its requests block: not for the main thread. `accountUnlinked` means that
+// the account isn't linked any more, or that its code was wrong.
 class DropboxClient {
   public:
     struct Application {
@@ -14,7 +14,7 @@ class DropboxClient {
         QString server;  // an address that stands for all of Dropbox's own; usually empty
     };
     struct Link {
-        TransferError error = TransferError::none;
+        Failure error;
         QString uid, refreshToken;
     };
     struct Entry {
@@ -35,15 +35,14 @@ class DropboxClient {
 
     QString displayName();  // empty when it can't be had
     // Paths begin with "/".
-    TransferError list(const QString& folder, const std::function<void(const QList<Entry>&)>& take);
+    Failure list(const QString& folder, const std::function<void(const QList<Entry>&)>& take);
     // `begin` gets the length, or -1. Either function ends the download by answering false.
-    TransferError download(const QString& path, const std::function<bool(qint64 total)>& begin,
-                           const std::function<bool(QByteArrayView)>& take);
+    Failure download(const QString& path, const std::function<bool(qint64 total)>& begin,
+                     const std::function<bool(QByteArrayView)>& take);
 
   private:
-    TransferError call(const QString& route, const QByteArray& arguments, QJsonObject& result);
-    TransferError authorized(HttpClient::Request request,
-                             const std::function<TransferError(const HttpClient::Request&)>& send);
+    Failure call(const QString& route, const QByteArray& arguments, QJsonObject& result);
+    Failure authorized(HttpClient::Request request, const std::function<Failure(const HttpClient::Request&)>& send);
 
     const Application application_;
     const QString refreshToken_;

@@ -1,7 +1,8 @@
 #include "platform/net/ftp_client.h"
 
-#include <QRegularExpression>
+#include <QUrl>
 
+#include "platform/failures/server_answers.h"
 #include "platform/net/curl_transfer.h"
 
 namespace FtpClient {
@@ -10,23 +11,17 @@ namespace {
 struct FtpSession {
     const Receiver& receiver;
     qint64 total = -1;
-    bool isLoggedIn = false, isTurnedAway = false, wantsEncryption = false, hasBegun = false, isEnded = false;
+    QByteArray refusal;  // the last one, with all of its lines
+    bool isLoggedIn = false, hasBegun = false, isEnded = false;
 
     bool begin() { return std::exchange(hasBegun, true) || receiver.begin(total); }
 };
 
-// There are codes for it, which hardly a server uses.
-bool asksForEncryption(const QByteArray& reply) {
-    static const QRegularExpression form(R"(^[45]\d\d.*(\b(SSL|TLS|AUTH)\b|encrypt))",
-                                         QRegularExpression::CaseInsensitiveOption);
-    return form.match(QString::fromLatin1(reply)).hasMatch();
-}
-
 size_t takeReply(char* text, size_t, size_t size, FtpSession* session) {
-    const QByteArray line(text, qsizetype(size));
+    const QByteArray line(text, qsizetype(size)), code = line.left(3);
     if (line.startsWith("230 ") && !std::exchange(session->isLoggedIn, true)) session->receiver.loggedIn();
-    if (line.startsWith("421 ") && !session->isLoggedIn) session->isTurnedAway = true;  // later: after a silence
-    if (asksForEncryption(line) && (!session->isLoggedIn || line.startsWith("522"))) session->wantsEncryption = true;
+    if (code.startsWith('4') || code.startsWith('5'))
+        session->refusal = session->refusal.startsWith(code) ? session->refusal + line : line;
     if (line.startsWith("213 ")) {  // the answer to SIZE
         bool isNumber = false;
         const qint64 total = line.mid(4).trimmed().toLongLong(&isNumber);
@@ -62,59 +57,61 @@ void configure(CurlTransfer& transfer, const Request& request, FtpSession& sessi
     transfer.set(CURLOPT_WRITEDATA, &session);
 }
 
-TransferError errorOf(CURLcode code, const FtpSession& session) {
-    if (session.wantsEncryption && code != CURLE_OK) return TransferError::encryptedOnly;
-    if (session.isTurnedAway) return TransferError::busy;
+Failure failureOf(CURLcode code, const FtpSession& session, const QString& host) {
+    const QByteArray& refusal = session.refusal;
+    if (code == CURLE_OK) return {};
+    if (!refusal.isEmpty() && (!session.isLoggedIn || refusal.startsWith("522")))
+        return whyFtpRefuses({refusal.constData(), size_t(refusal.size())});
+    if (refusal.startsWith("425")) return FailureCode::noDataConnection;
+    if (refusal.startsWith("45")) return FailureCode::serverBusy;  // with that file, or its disk
     switch (code) {
-        case CURLE_OK:
-            return TransferError::none;
         case CURLE_URL_MALFORMAT:
         case CURLE_UNSUPPORTED_PROTOCOL:
-            return TransferError::badAddress;
+            return FailureCode::badAddress;
         case CURLE_COULDNT_RESOLVE_HOST:
-            return TransferError::noSuchHost;
+            return {FailureCode::noServer, host.toStdString()};
         case CURLE_COULDNT_CONNECT:
-            return session.isLoggedIn ? TransferError::noDataConnection : TransferError::unreachable;
+            return session.isLoggedIn ? FailureCode::noDataConnection : FailureCode::serverUnreachable;
         case CURLE_OPERATION_TIMEDOUT:
-            return TransferError::silent;
+            return FailureCode::serverSilent;
         case CURLE_LOGIN_DENIED:
         case CURLE_FTP_WEIRD_PASS_REPLY:
-            return TransferError::loginRefused;
+            return FailureCode::wrongLogin;
         case CURLE_REMOTE_ACCESS_DENIED:
         case CURLE_FTP_COULDNT_RETR_FILE:
-            return TransferError::refused;
+            return FailureCode::requestRefused;
         case CURLE_REMOTE_FILE_NOT_FOUND:
-            return TransferError::notFound;
+            return FailureCode::notOnServer;
         case CURLE_FTP_COULDNT_USE_REST:
         case CURLE_BAD_DOWNLOAD_RESUME:
-            return TransferError::cannotResume;
+            return FailureCode::cannotResume;
         case CURLE_FTP_WEIRD_PASV_REPLY:
         case CURLE_FTP_WEIRD_227_FORMAT:
         case CURLE_FTP_CANT_GET_HOST:
         case CURLE_FTP_PORT_FAILED:
         case CURLE_FTP_ACCEPT_FAILED:
         case CURLE_FTP_ACCEPT_TIMEOUT:
-            return TransferError::noDataConnection;
+            return FailureCode::noDataConnection;
         case CURLE_WEIRD_SERVER_REPLY:
-            return TransferError::nonsense;
+            return FailureCode::senselessAnswer;
         default:
-            return TransferError::lost;
+            return FailureCode::serverLost;
     }
 }
 
 }  // namespace
 
-TransferError fetch(const Request& request, const Receiver& receiver, std::stop_token stop) {
+Failure fetch(const Request& request, const Receiver& receiver, std::stop_token stop) {
     if (breaksLine(QByteArray::fromPercentEncoding(request.address) + (request.user + request.password).toUtf8()))
-        return TransferError::badAddress;
-    if (!curlLibrary()) return TransferError::noLibrary;
+        return FailureCode::badAddress;
+    if (!curlLibrary()) return FailureCode::curlMissing;
     FtpSession session{receiver};
     CurlTransfer transfer(stop);
     configure(transfer, request, session);
     const CURLcode code = transfer.perform();
-    if (session.isEnded || stop.stop_requested()) return TransferError::none;
+    if (session.isEnded || stop.stop_requested()) return {};
     if (code == CURLE_OK) session.begin();  // there may have been no bytes to send
-    return errorOf(code, session);
+    return failureOf(code, session, QUrl::fromEncoded(request.address).host());
 }
 
 }  // namespace FtpClient

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <QByteArray>
+#include <QString>
 #include <functional>
 #include <stop_token>
 
-#include "platform/net/transfer_error.h"
+#include "platform/failures/failure.h"
 
 // Fetches files and listings from FTP servers. It blocks, so it is not for the main thread, and returns at once when a
 // stop is requested.
@@ -27,6 +27,6 @@ struct Receiver {
     std::function<bool(QByteArrayView bytes)> take;
 };
 
-TransferError fetch(const Request& request, const Receiver& receiver, std::stop_token stop);
+Failure fetch(const Request& request, const Receiver& receiver, std::stop_token stop);
 
 }  // namespace FtpClient

@@ -109,28 +109,29 @@ void configure(CurlTransfer& transfer, const Request& request, const HeaderLines
     transfer.set(CURLOPT_WRITEDATA, &session);
 }
 
-TransferError errorOf(CURLcode code) {
+Failure errorOf(CURLcode code, const QUrl& url) {
     switch (code) {
         case CURLE_OK:
-            return TransferError::none;
+            return {};
         case CURLE_URL_MALFORMAT:
-            return TransferError::badAddress;
+            return FailureCode::badAddress;
         case CURLE_COULDNT_RESOLVE_HOST:
-            return TransferError::noSuchHost;
+            return {FailureCode::noServer, url.host().toStdString()};
         case CURLE_COULDNT_CONNECT:
         case CURLE_COULDNT_RESOLVE_PROXY:
-            return TransferError::unreachable;
+            return FailureCode::serverUnreachable;
         case CURLE_OPERATION_TIMEDOUT:
-            return TransferError::silent;
-        case CURLE_SSL_CONNECT_ERROR:
+            return FailureCode::serverSilent;
+        case CURLE_SSL_CONNECT_ERROR:  // as when a proxy hangs up
+            return FailureCode::connectionClosed;
         case CURLE_PEER_FAILED_VERIFICATION:
-            return TransferError::untrusted;
+            return {FailureCode::serverUntrusted, url.host().toStdString()};
         case CURLE_TOO_MANY_REDIRECTS:
         case CURLE_UNSUPPORTED_PROTOCOL:  // of a redirection, or no HTTP at all
         case CURLE_WEIRD_SERVER_REPLY:
-            return TransferError::nonsense;
+            return FailureCode::senselessAnswer;
         default:
-            return TransferError::lost;
+            return FailureCode::serverLost;
     }
 }
 
@@ -156,19 +157,19 @@ QString Head::fileName() const {
     return found.captured(1).replace("\\\"", "\"") + found.captured(2).trimmed();
 }
 
-TransferError fetch(const Request& request, const std::function<bool(const Head&)>& takeHead,
-                    const std::function<bool(QByteArrayView)>& takeBytes, std::stop_token stop) {
+Failure fetch(const Request& request, const std::function<bool(const Head&)>& takeHead,
+              const std::function<bool(QByteArrayView)>& takeBytes, std::stop_token stop) {
     if (request.url.host().isEmpty() || !QStringList{"http", "https"}.contains(request.url.scheme()))
-        return TransferError::badAddress;
-    if (!curlLibrary()) return TransferError::noLibrary;
+        return FailureCode::badAddress;
+    if (!curlLibrary()) return FailureCode::curlMissing;
     HttpSession session{takeHead, takeBytes};
     const HeaderLines lines = linesOf(request);
     CurlTransfer transfer(stop);
     configure(transfer, request, lines, session);
     const CURLcode code = transfer.perform();
-    if (session.isEnded || stop.stop_requested()) return TransferError::none;
+    if (session.isEnded || stop.stop_requested()) return {};
     if (code == CURLE_OK) session.begin();  // there may have been no body
-    return session.head.status >= 400 ? TransferError::none : errorOf(code);
+    return session.head.status >= 400 ? Failure() : errorOf(code, request.url);
 }
 
 Answer ask(const Request& request, std::stop_token stop) {
@@ -179,19 +180,19 @@ Answer ask(const Request& request, std::stop_token stop) {
     };
     const auto takeBytes = [&](QByteArrayView bytes) { return answer.body.append(bytes).size() <= largestAnswer; };
     answer.error = fetch(request, takeHead, takeBytes, stop);
-    if (answer.body.size() > largestAnswer) answer.error = TransferError::nonsense;
-    if (answer.error == TransferError::none) answer.error = errorOfStatus(answer.head.status);
+    if (answer.body.size() > largestAnswer) answer.error = FailureCode::senselessAnswer;
+    if (answer.error.empty()) answer.error = errorOfStatus(answer.head.status);
     return answer;
 }
 
-TransferError errorOfStatus(int status) {
-    if (status / 100 == 2) return TransferError::none;
-    if (status == 401) return TransferError::loginNeeded;
-    if (status == 403) return TransferError::forbidden;
-    if (status == 404 || status == 410) return TransferError::notFound;
-    if (status == 429 || status == 503) return TransferError::busy;
-    if (status >= 500) return TransferError::serverFault;
-    return status >= 400 ? TransferError::refused : TransferError::nonsense;
+Failure errorOfStatus(int status) {
+    if (status / 100 == 2) return {};
+    if (status == 401) return FailureCode::loginNeeded;
+    if (status == 403) return FailureCode::serverForbids;
+    if (status == 404 || status == 410) return FailureCode::notOnServer;
+    if (status == 408 || status == 425 || status == 429 || status == 503) return FailureCode::serverBusy;
+    if (status >= 500) return FailureCode::serverFault;
+    return status >= 400 ? FailureCode::requestRefused : FailureCode::senselessAnswer;
 }
 
 }  // namespace HttpClient

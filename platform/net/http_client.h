@@ -9,7 +9,7 @@
 #include <functional>
 #include <stop_token>
 
-#include "platform/net/transfer_error.h"
+#include "platform/failures/failure.h"
 
 class QNetworkReply;
 
@@ -35,18 +35,18 @@ struct Head {
 
 // Hands over the head of the last answer, whatever its status, then its body as it comes. Either ends the request by
 // answering false. The error tells of the connection only.
-TransferError fetch(const Request& request, const std::function<bool(const Head&)>& takeHead,
-                    const std::function<bool(QByteArrayView)>& takeBytes, std::stop_token stop);
+Failure fetch(const Request& request, const std::function<bool(const Head&)>& takeHead,
+              const std::function<bool(QByteArrayView)>& takeBytes, std::stop_token stop);
 
 struct Answer {
-    TransferError error = TransferError::none;  // of the connection, or else of the status
+    Failure error;  // of the connection, or else of the status
     Head head;
     QByteArray body;
 };
 // For answers that fit into memory.
 Answer ask(const Request& request, std::stop_token stop);
 
-TransferError errorOfStatus(int status);  // none for 200 to 299
+Failure errorOfStatus(int status);  // none for 200 to 299
 
 // For many small things from the same servers: a GET that takes no thread, shares its connection with the others and
 // lets the answer be compressed. Deleting it cancels it. Main thread.

@@ -15,26 +15,26 @@ Head headOf(const QNetworkReply& reply) {
     return head;
 }
 
-TransferError errorOf(const QNetworkReply& reply) {
+Failure errorOf(const QNetworkReply& reply) {
     switch (reply.error()) {
         case QNetworkReply::NoError:
-            return TransferError::none;
+            return {};
         case QNetworkReply::HostNotFoundError:
-            return TransferError::noSuchHost;
+            return FailureCode::noServer;
         case QNetworkReply::RemoteHostClosedError:
-            return TransferError::lost;
+            return FailureCode::serverLost;
         case QNetworkReply::TimeoutError:
-            return TransferError::silent;
+            return FailureCode::serverSilent;
         case QNetworkReply::SslHandshakeFailedError:
-            return TransferError::untrusted;
+            return FailureCode::serverUntrusted;
         case QNetworkReply::ProtocolUnknownError:
         case QNetworkReply::ProtocolFailure:
         case QNetworkReply::TooManyRedirectsError:
-            return TransferError::nonsense;
+            return FailureCode::senselessAnswer;
         default:
             const int status = headOf(reply).status;
-            if (status >= 400) return TransferError::none;
-            return status / 100 == 2 ? TransferError::lost : TransferError::unreachable;
+            if (status >= 400) return {};
+            return status / 100 == 2 ? FailureCode::serverLost : FailureCode::serverUnreachable;
     }
 }
 
@@ -73,8 +73,8 @@ void SharedGet::finish() {
     reply->disconnect(this);
     reply->deleteLater();
     Answer answer{errorOf(*reply), headOf(*reply), std::move(body_)};
-    if (answer.body.size() > mostBytes_) answer.error = TransferError::nonsense;
-    if (answer.error == TransferError::none) answer.error = errorOfStatus(answer.head.status);
+    if (answer.body.size() > mostBytes_) answer.error = FailureCode::senselessAnswer;
+    if (answer.error.empty()) answer.error = errorOfStatus(answer.head.status);
     std::exchange(done_, {})(answer);
 }
 

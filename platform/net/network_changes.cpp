@@ -7,7 +7,6 @@
 #include <QDBusConnection>
 #include <QNetworkInterface>
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
@@ -39,11 +38,6 @@ NetworkChanges::NetworkChanges() : news_(openNews()), addresses_(QNetworkInterfa
 NetworkChanges::~NetworkChanges() {
     notifier_.reset();
     if (news_ >= 0) close(news_);
-}
-
-std::chrono::milliseconds NetworkChanges::pauseAfter(int attempts) {
-    constexpr double shortest = 2'000, longest = 15 * 60'000, growth = 1.5;
-    return std::chrono::milliseconds(qint64(std::min(longest, shortest * std::pow(growth, attempts - 1))));
 }
 
 void NetworkChanges::prepareForSleep(bool begins) {

@@ -4,7 +4,6 @@
 #include <QObject>
 #include <QSocketNotifier>
 #include <QTimer>
-#include <chrono>
 #include <memory>
 
 // For whoever waits for a server that has gone away. While one of these lives, it tells when the server may be in reach
@@ -14,10 +13,6 @@ class NetworkChanges : public QObject {
   public:
     NetworkChanges();
     ~NetworkChanges() override;
-
-    // How long to wait after so many attempts in vain, from 1: later and later, so that neither the server nor a
-    // battery suffers while it stays away for a night.
-    static std::chrono::milliseconds pauseAfter(int attempts);
 
   signals:
     void changed();

@@ -175,3 +175,37 @@ int SmbConnection::copy(int64_t position, int64_t end, const std::function<bool(
     }
     return int(got);
 }
+
+Failure smbFailure(int64_t result, const std::string& address, bool hasUser) {
+    const auto depth = std::ranges::count(address, '/');
+    const bool isServer = depth == 2, isShare = depth == 3;
+    switch (-result) {
+        case ECANCELED:
+            return FailureCode::stopped;
+        case EPERM:
+        case EACCES:
+            if (!hasUser) return FailureCode::loginNeeded;
+            return isServer ? FailureCode::wrongLogin : FailureCode::noAccess;
+        case ENOENT:
+            return isShare ? FailureCode::noShare : FailureCode::notOnServer;
+        case ENODEV:
+        case ENXIO:
+            return FailureCode::noShare;
+        case ETIMEDOUT:
+            return FailureCode::serverSilent;
+        case ENETUNREACH:
+            return FailureCode::noNetwork;
+        case ECONNREFUSED:  // the library says this, or the next, of names that nobody has too
+        case EINVAL:
+        case EHOSTUNREACH:
+            return FailureCode::serverUnreachable;
+        case EPROTONOSUPPORT:
+            return FailureCode::smbTooOld;
+        case ELIBACC:
+            return FailureCode::smbMissing;
+        case ELIBBAD:
+            return FailureCode::smbBroken;
+        default:
+            return FailureCode::serverLost;
+    }
+}

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/failures/failure.h"
 #include "platform/smb/smb_messages.h"
 
 // One login to one SMB server, for one file or folder. Samba's library can neither be interrupted nor be used by two
@@ -56,3 +57,6 @@ class SmbConnection {
         int64_t begin = 0, end = 0, nextSize = 0;
     } piece_;  // of the file, that read() has in the memory
 };
+
+// What such a failure says to whoever has asked for this address.
+Failure smbFailure(int64_t result, const std::string& address, bool hasUser);

@@ -40,7 +40,7 @@ bool wait_for_bridge(int milliseconds, const std::function<bool(const engine_bri
                             [&] { return done(locked_bridge_record()); });
 }
 
-void tell_player(player_notice notice, unsigned serial, const failure_t& failure) {
+void tell_player(player_notice notice, unsigned serial, const Failure& failure) {
     record([&](engine_bridge& bridge) {
         bridge.notices.push_back({notice, serial, failure.text()});
         if (notice == player_notice::MovieLoadedDone && bridge.when_loaded) bridge.when_loaded();

@@ -8,7 +8,8 @@
 namespace {
 
 QString reasonOf(const DownloadRecord& record) {
-    return record.status == DownloadQueued ? localized("Waiting: %1").arg(record.failure) : record.failure;
+    const QString reason = localized(record.failure);
+    return record.status == DownloadQueued ? localized("Waiting: %1").arg(reason) : reason;
 }
 
 int furtherLines(const Label& label, int width) {
@@ -18,7 +19,7 @@ int furtherLines(const Label& label, int width) {
 }  // namespace
 
 int DownloadCell::moreHeightFor(const DownloadRecord& record, int room) {
-    if (record.failure.isEmpty()) return 0;
+    if (record.failure.empty()) return 0;
     Label label(reasonOf(record), TextStyle::Detail);
     label.setLines(0);
     return furtherLines(label, room);
@@ -30,7 +31,7 @@ DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
 }
 
 void DownloadCell::showRecord(const DownloadRecord& record) {
-    const bool isCompleted = record.status == DownloadCompleted, hasFailed = !record.failure.isEmpty();
+    const bool isCompleted = record.status == DownloadCompleted, hasFailed = !record.failure.empty();
     const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.expectedSize;
     QString detail = progressText(size, total, "/");
     if (isCompleted) detail = record.filePath;

@@ -12,7 +12,6 @@
 #include "app/data/library_paths.h"
 #include "app/data/settings_store.h"
 #include "platform/foundation/disk_names.h"
-#include "platform/foundation/localization.h"
 
 namespace {
 
@@ -60,23 +59,21 @@ bool DownloadFile::write(const char* bytes, qint64 count) {
     return true;
 }
 
-QString DownloadFile::finish() {
+Failure DownloadFile::finish() {
     const bool isShort = !total_ || size_ < *total_;
-    return failure_.isEmpty() && isShort ? localized("The connection was lost.") : failure_;
+    return failure_.empty() && isShort ? FailureCode::connectionLost : failure_;
 }
 
 bool DownloadFile::fail(int error) {
-    if (error == ENOENT)
-        failure_ = localized("The file was deleted meanwhile.");
-    else if (error == ENOSPC || error == EDQUOT || error == EFBIG)
-        failure_ = localized("There is no room left on this disk.");
-    else
-        failure_ = localized("Nothing can be written to this folder.");
+    const bool isFull = error == ENOSPC || error == EDQUOT || error == EFBIG;
+    failure_ = error == ENOENT ? FailureCode::fileDeleted
+               : isFull        ? FailureCode::diskFull
+                               : FailureCode::folderForbidden;
     return false;
 }
 
 bool DownloadFile::failAsChanged() {
-    failure_ = localized("The file on the server has changed. Delete this download and start it again.");
+    failure_ = FailureCode::fileChanged;
     return false;
 }
 

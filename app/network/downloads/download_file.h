@@ -4,6 +4,8 @@
 #include <QFile>
 #include <functional>
 
+#include "platform/failures/failure.h"
+
 // The local end of a download, as its transport sees it. Once a call has answered false, the transport just returns:
 // the queue knows why.
 class DownloadFile {
@@ -24,8 +26,8 @@ class DownloadFile {
     bool failAsChanged();  // the server has another file now
 
     // For the queue: after a transport has ended without a failure of its own. Empty when the file is whole.
-    QString finish();
-    const QString& failure() const { return failure_; }
+    Failure finish();
+    const Failure& failure() const { return failure_; }
 
   private:
     bool fail(int error);
@@ -34,7 +36,7 @@ class DownloadFile {
     const Began began_;
     qint64 size_ = 0;
     std::optional<qint64> total_;  // from begin() on
-    QString failure_;
+    Failure failure_;
 };
 
 // Makes an empty file for a name from outside and gives its full path: "film(1).avi" if "film.avi" is there or

@@ -89,7 +89,7 @@ QString DownloadQueue::add(const DownloadRequest& request) {
     row.status = DownloadQueued;
     row.filePath = makeFile(downloadFolder(request.folderSetting), request.name);
     if (row.filePath.isEmpty()) {
-        tell(LibraryPaths::safeName(request.name), localized("Nothing can be written to this folder."));
+        tell(LibraryPaths::safeName(request.name), FailureCode::folderForbidden);
         return {};
     }
     if (!request.password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(row), request.password);
@@ -123,7 +123,7 @@ void DownloadQueue::resume(const QString& filePath) {
         if (row.status == DownloadRunning || row.status == DownloadCompleted) return;
         row.status = DownloadQueued;
         row.failure.clear();
-        row.attempts = 0;
+        row.patience = {};
         row.pause = {};
     });
     startWaiting();
@@ -186,11 +186,11 @@ void DownloadQueue::start(const DownloadRecord& row) {
         if (isCrowded) waitForRoom(stop);
         DownloadFile& file = *transfer.file;
         const qint64 former = file.size();
-        QString failure = transport ? file.failure() : localized("This kind of download isn't known.");
-        if (failure.isEmpty()) failure = transport(row, passwordFor(row), file, stop);
-        if (failure.isEmpty() || !file.failure().isEmpty()) failure = file.finish();
-        const bool hasGrown = file.size() > former;
-        MainThread::post(this, [=, this, &transfer] { ended(transfer, failure, hasGrown); });
+        Failure failure = transport ? file.failure() : FailureCode::unknownDownload;
+        if (failure.empty()) failure = transport(row, passwordFor(row), file, stop);
+        if (failure.empty() || !file.failure().empty()) failure = file.finish();
+        const Came came = file.size() > former ? Came::more : file.size() > 0 ? Came::before : Came::never;
+        MainThread::post(this, [=, this, &transfer] { ended(transfer, failure, came); });
     };
     transfer.thread = std::jthread(run);
 }
@@ -225,47 +225,58 @@ void DownloadQueue::rename(Transfer& transfer, const QString& name) {
 }
 
 // Many servers let one visitor have a few files at a time. Some say so, others refuse the login that works elsewhere.
-bool DownloadQueue::mustWait(const Transfer& transfer, const QString& failure) {
+bool DownloadQueue::mustWait(const Transfer& transfer, const Failure& failure) {
     const qsizetype others = std::ranges::count(transfers_, transfer.server, &Transfer::server) - 1;
     const bool loginWorks = std::ranges::any_of(rows(), [&](const DownloadRecord& row) {
         return row.status == DownloadRunning && serverOf(row) == transfer.server;
     });
-    if (others == 0 || !(isServerBusy(failure) || (isLoginRefusal(failure) && loginWorks))) return false;
+    const bool isCrowded = failure.code == FailureCode::serverBusy || (failure.isLoginRefusal() && loginWorks);
+    if (others == 0 || !isCrowded) return false;
     mostOfServer_[transfer.server] = others;
     return true;
 }
 
-// Servers start anew, and are switched off for a night.
-void DownloadQueue::awaitServer(const QString& filePath, const QString& failure, bool hasGrown) {
+// False when it has been waited for long enough.
+bool DownloadQueue::awaitServer(const QString& filePath, const Failure& failure, Came came) {
+    bool waits = false;
     store_.change(filePath, [&](DownloadRecord& row) {
+        if (came == Came::more) row.patience = {};
+        const auto pause = row.patience.nextPause();
+        if (!pause) return;
+        waits = true;
         row.status = DownloadQueued;
         row.failure = failure;
-        row.attempts = hasGrown ? 1 : row.attempts + 1;
-        row.pause = QDeadlineTimer(NetworkChanges::pauseAfter(row.attempts));
+        row.pause = QDeadlineTimer(*pause);
     });
-    if (networkChanges_) return;
+    if (!waits || networkChanges_) return waits;
     networkChanges_ = std::make_unique<NetworkChanges>();
     connect(networkChanges_.get(), &NetworkChanges::changed, this, &DownloadQueue::networkChanged);
+    return true;
 }
 
 void DownloadQueue::networkChanged() {
-    for (const DownloadRecord& row : QList(rows())) {
-        if (row.status == DownloadQueued) resume(row.filePath);
+    for (const DownloadRecord& waiting : QList(rows())) {
+        if (waiting.status != DownloadQueued) continue;
+        store_.change(waiting.filePath, [](DownloadRecord& row) {
+            row.patience.hurry();
+            row.pause = {};
+        });
     }
+    startWaiting();
 }
 
-void DownloadQueue::ended(Transfer& transfer, const QString& failure, bool hasGrown) {
-    if (!transfer.isStopped() && mustWait(transfer, failure)) {
+void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came) {
+    if (transfer.isStopped()) {
+        // The row is the user's, or the next transfer's.
+    } else if (mustWait(transfer, failure)) {
         store_.change(transfer.filePath, [](DownloadRecord& row) { row.status = DownloadQueued; });
-    } else if (!transfer.isStopped() && isServerAway(failure)) {
-        awaitServer(transfer.filePath, failure, hasGrown);
-    } else if (!transfer.isStopped()) {  // else the row is the user's, or the next transfer's
+    } else if (!failure.mayPass(came != Came::never) || !awaitServer(transfer.filePath, failure, came)) {
         store_.change(transfer.filePath, [&](DownloadRecord& row) {
-            row.status = failure.isEmpty() ? DownloadCompleted : DownloadStopped;
+            row.status = failure.empty() ? DownloadCompleted : DownloadStopped;
             row.failure = failure;
         });
-        if (const DownloadRecord* row = find(transfer.filePath); row && !failure.isEmpty())
-            isLoginRefusal(failure) ? askForPassword(*row) : tell(row->filePath.section(u'/', -1), failure);
+        if (const DownloadRecord* row = find(transfer.filePath); row && !failure.empty())
+            failure.isLoginRefusal() ? askForPassword(*row) : tell(row->filePath.section(u'/', -1), failure);
     }
     const QString server = transfer.server;
     transfers_.remove_if([&](const Transfer& one) { return &one == &transfer; });
@@ -275,9 +286,9 @@ void DownloadQueue::ended(Transfer& transfer, const QString& failure, bool hasGr
 }
 
 // A server that goes away fails all of its downloads; one alert is enough.
-void DownloadQueue::tell(const QString& name, const QString& failure) {
+void DownloadQueue::tell(const QString& name, const Failure& failure) {
     if (alert_ && alert_->isVisible()) return;
-    alert_ = new Alert(localized("%1 couldn't be downloaded.").arg(name), failure, {localized("OK")});
+    alert_ = new Alert(localized("%1 couldn't be downloaded.").arg(name), localized(failure), {localized("OK")});
     alert_->show();
 }
 
@@ -294,7 +305,7 @@ void DownloadQueue::askForPassword(const DownloadRecord& row) {
         if (button != 1) return;
         Passwords::keep(account, alert->fieldText(0));
         for (const DownloadRecord& refused : QList(rows())) {
-            if (isLoginRefusal(refused.failure) && DownloadListStore::accountOf(refused) == account)
+            if (refused.failure.isLoginRefusal() && DownloadListStore::accountOf(refused) == account)
                 resume(refused.filePath);
         }
     });

@@ -49,11 +49,12 @@ class DownloadQueue : public QObject {
     void stop(const QString& filePath);
     void began(Transfer& transfer, qint64 total, const QString& name);
     void rename(Transfer& transfer, const QString& name);
-    bool mustWait(const Transfer& transfer, const QString& failure);
-    void ended(Transfer& transfer, const QString& failure, bool hasGrown);
-    void awaitServer(const QString& filePath, const QString& failure, bool hasGrown);
+    enum class Came { never, before, more };  // bytes of a file
+    bool mustWait(const Transfer& transfer, const Failure& failure);
+    void ended(Transfer& transfer, const Failure& failure, Came came);
+    bool awaitServer(const QString& filePath, const Failure& failure, Came came);
     void networkChanged();
-    void tell(const QString& name, const QString& failure);
+    void tell(const QString& name, const Failure& failure);
     void askForPassword(const DownloadRecord& row);
 
     const Transports transports_;

@@ -3,6 +3,9 @@
 #include <QDeadlineTimer>
 #include <QVariantMap>
 
+#include "platform/failures/failure.h"
+#include "platform/net/patience.h"
+
 enum DownloadStatus { DownloadStopped, DownloadQueued, DownloadRunning, DownloadCompleted };
 
 // A row of the download list. How far it has come is the size of its file.
@@ -15,9 +18,9 @@ struct DownloadRecord {
     QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
     DownloadStatus status = DownloadQueued;
     QVariantMap otherKeys;  // stored as they are
-    QString failure;        // why it stopped or waits for its server, localized; not stored
-    int attempts = 0;       // in vain, since more of it has come; not stored
-    QDeadlineTimer pause;   // until the next one; not stored
+    Failure failure;        // why it stopped or waits for its server; not stored
+    Patience patience;      // with its server, since more of it has come; not stored
+    QDeadlineTimer pause;   // until the next attempt; not stored
 
     QString localFile() const;  // the full path; empty when that would lie outside what the library shows
 };

@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 #include <QTimeZone>
 
+#include "platform/failures/server_answers.h"
 #include "platform/net/http_client.h"
 #include "platform/net/web_cookies.h"
 
@@ -33,17 +34,8 @@ bool hasChangedSince(const QDateTime& ours, const HttpClient::Head& head) {
     return changed > ours && age > 0 && age < ours.secsTo(QDateTime::currentDateTime());
 }
 
-// The rest of a film (206) is no page, whatever byte it begins with.
 bool saysWebPage(const HttpClient::Head& head) {
-    return head.status == 200 && head.headers.value("content-type").toLower().startsWith("text/html");
-}
-
-// Subtitles and playlists may begin with a tag too.
-bool isWebPage(QByteArrayView start) {
-    static const QRegularExpression form(
-        R"(^(\xEF\xBB\xBF)?\s*(<\?xml[^>]*>\s*)?+<(?!(!doctype\s+)?(asx|sami|smil|tt|window)\b))",
-        QRegularExpression::CaseInsensitiveOption);
-    return form.match(QString::fromLatin1(start.first(std::min<qsizetype>(start.size(), 100)))).hasMatch();
+    return head.headers.value("content-type").toLower().startsWith("text/html");
 }
 
 }  // namespace
@@ -55,14 +47,14 @@ DownloadRequest downloadOfLink(const QUrl& link) {
     return {record, link.fileName(), link.password(), "BrowserDownloadPath"};
 }
 
-QString fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
+Failure fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
     HttpClient::Request request{QUrl(record.fileURL)};
     if (!password.isEmpty()) request.url.setPassword(password, QUrl::DecodedMode);
     request.cookies = WebCookies::all();
     const qint64 present = file.size();
     if (present > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(present) + '-');
 
-    TransferError refusal = TransferError::none;
+    Failure refusal;
     const auto begin = [&](const HttpClient::Head& head) {
         const ContentRange range = rangeOf(head);
         if (head.status == 200) {
@@ -78,23 +70,26 @@ QString fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
             file.goOn(record.expectedSize, present);  // all is here already
             return false;
         }
-        refusal = head.status == 416 ? TransferError::cannotResume : HttpClient::errorOfStatus(head.status);
-        if (refusal == TransferError::none) refusal = TransferError::nonsense;
-        if (refusal == TransferError::loginNeeded && !request.url.userName().isEmpty())
-            refusal = TransferError::loginRefused;
+        refusal = head.status == 416 ? FailureCode::cannotResume : HttpClient::errorOfStatus(head.status);
+        if (refusal.empty()) refusal = FailureCode::senselessAnswer;
+        if (refusal.code == FailureCode::loginNeeded && !request.url.userName().isEmpty())
+            refusal = FailureCode::wrongLogin;
         return false;
     };
-    // The login page of a public Wi-Fi, say, must not replace what is here of a film. But scripts call films so too.
+    // Public networks answer with their login page, whatever it is called. Scripts call films so too, and some servers
+    // know no ranges. The first bytes tell.
     std::optional<HttpClient::Head> doubtful;
     const auto takeHead = [&](const HttpClient::Head& head) {
-        if (saysWebPage(head)) doubtful = head;
+        if (head.status == 200 && (present > 0 || saysWebPage(head))) doubtful = head;
         return doubtful || begin(head);
     };
     const auto write = [&](QByteArrayView bytes) {
-        if (doubtful && isWebPage(bytes)) refusal = TransferError::webPage;
-        if (refusal != TransferError::none || (doubtful && !begin(*std::exchange(doubtful, {})))) return false;
+        if (const auto head = std::exchange(doubtful, {})) {
+            if (isWebPage({bytes.data(), size_t(bytes.size())}, saysWebPage(*head))) refusal = FailureCode::webPage;
+            if (!refusal.empty() || !begin(*head)) return false;
+        }
         return file.write(bytes.data(), bytes.size());
     };
-    const TransferError error = HttpClient::fetch(request, takeHead, write, stop);
-    return describe(refusal == TransferError::none ? error : refusal, request.url.host());
+    const Failure failure = HttpClient::fetch(request, takeHead, write, stop);
+    return refusal.empty() ? failure : refusal;
 }

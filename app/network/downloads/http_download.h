@@ -11,4 +11,4 @@ class QUrl;
 DownloadRequest downloadOfLink(const QUrl& link);
 
 // The transport of HTTP downloads.
-QString fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);
+Failure fetchFromHttp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);

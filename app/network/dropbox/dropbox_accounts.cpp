@@ -2,7 +2,6 @@
 
 #include "app/data/settings_store.h"
 #include "app/network/passwords.h"
-#include "platform/foundation/localization.h"
 
 namespace DropboxAccounts {
 namespace {
@@ -29,11 +28,6 @@ void unlink(const QString& uid) {
 
 DropboxClient clientOf(const QString& uid, std::stop_token stop) {
     return {application(), Passwords::find(accountOf(uid)).value_or(QString()), stop};
-}
-
-QString reasonFor(TransferError error) {
-    if (error != TransferError::loginRefused) return describe(error, host);
-    return localized("This account is no longer linked. Tap + under Sources, and sign in to it again.");
 }
 
 }  // namespace DropboxAccounts

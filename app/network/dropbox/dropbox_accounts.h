@@ -11,6 +11,4 @@ void keep(const QString& uid, const QString& refreshToken);
 void unlink(const QString& uid);
 DropboxClient clientOf(const QString& uid, std::stop_token stop);  // not on the main thread
 
-QString reasonFor(TransferError error);  // a localized sentence; empty for none
-
 }  // namespace DropboxAccounts

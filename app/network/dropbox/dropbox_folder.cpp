@@ -13,9 +13,9 @@ std::optional<RemoteFolder::Failure> DropboxFolder::list(const Report& report, s
         }
         report(entries, {});
     };
-    const TransferError error = DropboxAccounts::clientOf(uid_, stop).list(dropboxCurrentPath_, take);
-    if (error == TransferError::none) return {};
-    return Failure{localized("Network error"), DropboxAccounts::reasonFor(error)};
+    const auto failure = DropboxAccounts::clientOf(uid_, stop).list(dropboxCurrentPath_, take);
+    if (failure.empty()) return {};
+    return Failure{localized("Network error"), localized(failure)};
 }
 
 std::shared_ptr<const RemoteFolder> DropboxFolder::subfolder(const FileEntry& folder) const {
@@ -27,9 +27,8 @@ DownloadRequest DropboxFolder::downloadOf(const FileEntry& file) const {
             file.name};
 }
 
-QString fetchFromDropbox(const DownloadRecord& record, const QString&, DownloadFile& file, std::stop_token stop) {
+Failure fetchFromDropbox(const DownloadRecord& record, const QString&, DownloadFile& file, std::stop_token stop) {
     const auto begin = [&](qint64 total) { return file.begin(0, total); };
     const auto write = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); };
-    return DropboxAccounts::reasonFor(
-        DropboxAccounts::clientOf(record.remoteHost, stop).download(record.fileURL, begin, write));
+    return DropboxAccounts::clientOf(record.remoteHost, stop).download(record.fileURL, begin, write);
 }

@@ -18,5 +18,5 @@ class DropboxFolder : public RemoteFolder {
 };
 
 // The transport of Dropbox downloads. One that is resumed begins anew.
-QString fetchFromDropbox(const DownloadRecord& record, const QString& password, DownloadFile& file,
+Failure fetchFromDropbox(const DownloadRecord& record, const QString& password, DownloadFile& file,
                          std::stop_token stop);

@@ -131,8 +131,8 @@ void DropboxSettingsViewController::redeem(const QByteArray& secret, const QStri
 }
 
 void DropboxSettingsViewController::linked(const DropboxClient::Link& link) {
-    if (link.error == TransferError::loginRefused) return warn(localized("Dropbox doesn't accept this code."));
-    if (link.error != TransferError::none) return warn(DropboxAccounts::reasonFor(link.error));
+    if (link.error.code == FailureCode::accountUnlinked) return warn(localized("Dropbox doesn't accept this code."));
+    if (!link.error.empty()) return warn(localized(link.error));
     const auto isSame = [&](const ServerRecord& one) { return one.type == serverConfig_.type && one.host == link.uid; };
     if (std::ranges::any_of(ServerLists::saved(), isSame)) {
         DropboxAccounts::keep(link.uid, link.refreshToken);  // this is how one that has lost its link gets a new one

@@ -24,9 +24,10 @@ FtpClient::Request requestFor(const QString& server, const QString& escapedPath,
     return {(scheme + server + escapedPath).toUtf8(), user, needsWord ? "guest@" : login.password};
 }
 
-QString reasonFor(TransferError error, const FtpClient::Request& request) {
-    if (error == TransferError::loginRefused && request.user == anonymous) error = TransferError::loginNeeded;
-    return describe(error, QUrl::fromEncoded(request.address).host());
+Failure fetchAs(const FtpClient::Request& request, const FtpClient::Receiver& receiver, const std::stop_token& stop) {
+    const Failure failure = FtpClient::fetch(request, receiver, stop);
+    const bool isGuest = request.user == anonymous;
+    return failure.code == FailureCode::wrongLogin && isGuest ? FailureCode::loginNeeded : failure;
 }
 
 }  // namespace
@@ -56,7 +57,7 @@ QString FtpFolder::addressOf(const QByteArray& name) const {
 }
 
 std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::stop_token stop) const {
-    if (server_.isEmpty()) return Failure{localized("Invalid URL"), describe(TransferError::badAddress, {})};
+    if (server_.isEmpty()) return Failure{localized("Invalid URL"), localized(FailureCode::badAddress)};
     FtpClient::Request request = requestFor(server_, ftpCurrentPath_, login_);
     request.isActive = SettingsStore::isOn("FtpMode");
 
@@ -79,12 +80,11 @@ std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::
                                                pass(listing.read(bytes));
                                                return !listing.isEndless() && !stop.stop_requested();
                                            }};
-    if (const TransferError error = FtpClient::fetch(request, receiver, stop); error != TransferError::none)
-        return Failure{hasBytes ? localized("Network error") : localized("Failed to connect"),
-                       reasonFor(error, request)};
+    if (const auto failure = fetchAs(request, receiver, stop); !failure.empty())
+        return Failure{hasBytes ? localized("Network error") : localized("Failed to connect"), localized(failure)};
     if (!listing.isEndless()) pass(listing.finish());
     if (listing.makesSense()) return {};
-    return Failure{localized("Failed to parse"), describe(TransferError::nonsense, {})};
+    return Failure{localized("Failed to parse"), localized(FailureCode::senselessAnswer)};
 }
 
 std::shared_ptr<const RemoteFolder> FtpFolder::subfolder(const FileEntry& folder) const {
@@ -97,21 +97,21 @@ DownloadRequest FtpFolder::downloadOf(const FileEntry& file) const {
     return {{"FTP", withoutPassword(file.path), qint64(file.size)}, file.name, login_.password};
 }
 
-QString fetchFromFtp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
+Failure fetchFromFtp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
     const QUrl server(record.fileURL.section(u'/', 0, 2));
     const QString path = escaped(FtpNames::bytesOfStored(u'/' + record.fileURL.section(u'/', 3)));
-    if (server.host().isEmpty() || path.endsWith(u'/')) return describe(TransferError::badAddress, {});
+    if (server.host().isEmpty() || path.endsWith(u'/')) return FailureCode::badAddress;
     FtpClient::Request request = requestFor(server.adjusted(QUrl::RemoveUserInfo).authority(QUrl::FullyEncoded), path,
                                             {server.userName(), password});
     request.from = file.size();
     const FtpClient::Receiver receiver{
         .begin = [&](qint64 total) { return file.goOn(record.expectedSize, total); },
         .take = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); }};
-    TransferError error = FtpClient::fetch(request, receiver, stop);
-    const bool isBlocked = error == TransferError::noDataConnection || error == TransferError::silent;
+    Failure failure = fetchAs(request, receiver, stop);
+    const bool isBlocked = failure.code == FailureCode::noDataConnection || failure.code == FailureCode::serverSilent;
     if (isBlocked && file.size() == request.from && SettingsStore::isOn("FtpMode")) {
         request.isActive = true;
-        error = FtpClient::fetch(request, receiver, stop);
+        failure = fetchAs(request, receiver, stop);
     }
-    return reasonFor(error, request);
+    return failure;
 }

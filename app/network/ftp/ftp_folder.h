@@ -23,4 +23,4 @@ class FtpFolder : public RemoteFolder {
 };
 
 // The transport of FTP downloads.
-QString fetchFromFtp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);
+Failure fetchFromFtp(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);

@@ -23,39 +23,6 @@ SmbConnection connectionFor(const Login& login, const std::stop_token& stop) {
             [stop] { return stop.stop_requested(); }};
 }
 
-QString reasonFor(int64_t result, const QString& url, const Login& login) {
-    const bool isShare = url.count(u'/') == 3;
-    switch (-result) {
-        case EPERM:
-        case EACCES:
-            if (login.user.isEmpty()) return localized("The server asks for a user name and a password.");
-            if (url.count(u'/') == 2) return localized("The user name or the password is wrong.");
-            return smbLoginRefusal();
-        case ENOENT:
-            if (!isShare) return localized("There is no such file on the server.");
-            [[fallthrough]];
-        case ENODEV:
-        case ENXIO:
-            return localized("There is no such shared folder on the server.");
-        case ETIMEDOUT:
-            return localized("The server doesn't answer.");
-        case ENETUNREACH:
-            return smbLacksNetwork();
-        case ECONNREFUSED:  // the library says this, or the next, of names that nobody has too
-        case EINVAL:
-        case EHOSTUNREACH:
-            return localized("The server can't be reached.");
-        case EPROTONOSUPPORT:
-            return localized("This server knows only SMB 1, which is no longer safe. Switch on SMB 2 in its settings.");
-        case ELIBACC:
-            return localized("The SMB library isn't installed.");
-        case ELIBBAD:
-            return localized("The SMB library doesn't start.");
-        default:
-            return localized("The connection to the server was lost.");
-    }
-}
-
 }  // namespace
 
 QString SmbFolder::urlOfHost(const QString& host) {
@@ -85,7 +52,7 @@ std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::
     if (result == 0) return {};
     const bool started = result != -ELIBACC && result != -ELIBBAD;
     return Failure{started ? localized("Network error") : localized("Failed to connect to the samba server."),
-                   reasonFor(result, url_, login_)};
+                   localized(smbFailure(result, url_.toStdString(), !login_.user.isEmpty()))};
 }
 
 std::shared_ptr<const RemoteFolder> SmbFolder::subfolder(const FileEntry& folder) const {
@@ -102,22 +69,13 @@ QString SmbFolder::playlistAddressOf(const FileEntry& file) const {
     return url.contains(u'%') ? file.path : withLogin(url);
 }
 
-QString smbLoginRefusal() {
-    return localized("The user name or the password is wrong, or this user isn't allowed here.");
-}
-
-QString smbLacksNetwork() {
-    return localized("The network can't be reached.");
-}
-
-QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
+Failure fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
     const SmbState::Activity::Scope busy(SmbState::isTransferring);
-    const Login login{record.remoteUsername, password};
-    SmbConnection connection = connectionFor(login, stop);
-    const int64_t size = connection.open(escaped(record.fileURL).toStdString());
-    if (size < 0) return reasonFor(size, record.fileURL, login);
-    if (!file.goOn(record.expectedSize, size)) return {};
+    const std::string url = escaped(record.fileURL).toStdString();
+    SmbConnection connection = connectionFor({record.remoteUsername, password}, stop);
+    const int64_t size = connection.open(url);
+    if (size >= 0 && !file.goOn(record.expectedSize, size)) return {};
     const auto write = [&](const char* bytes, int64_t count) { return file.write(bytes, count); };
-    return connection.copy(file.size(), size, write) < 0 ? localized("The connection to the server was lost.")
-                                                         : QString();
+    const int64_t result = size < 0 ? size : connection.copy(file.size(), size, write);
+    return result < 0 ? smbFailure(result, url, !record.remoteUsername.isEmpty()) : Failure();
 }

@@ -25,8 +25,5 @@ class SmbFolder : public RemoteFolder {
     const Login login_;
 };
 
-QString smbLoginRefusal();  // the reason given when a share refuses a named user
-QString smbLacksNetwork();  // the one when there is no way to the server
-
 // The transport of SMB downloads.
-QString fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);
+Failure fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop);

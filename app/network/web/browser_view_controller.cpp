@@ -19,7 +19,6 @@
 #include "app/network/web/play_address.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
-#include "platform/net/transfer_error.h"
 #include "platform/net/web_view.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/layers/alert.h"
@@ -100,7 +99,7 @@ void BrowserViewController::viewDidLoad() {
                 else if (url.scheme().startsWith(u"http"))
                     offer(url, name, !isListOfPieces(name, mimeType));
                 else  // the page has made it by itself
-                    refuse(fileName, describe(TransferError::badAddress, {}));
+                    refuse(fileName, localized(FailureCode::badAddress));
             });
 
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
@@ -199,14 +198,14 @@ void BrowserViewController::open(const QString& typed) {
 
 void BrowserViewController::load(const QUrl& url) {
     sinceWish_.invalidate();
-    if (!url.isValid()) return (new Alert({}, describe(TransferError::badAddress, {}), {localized("OK")}))->show();
+    if (!url.isValid()) return (new Alert({}, localized(FailureCode::badAddress), {localized("OK")}))->show();
     if (!url.userInfo().isEmpty()) login_ = url;
     if (shouldStartLoad(url)) browserView_->load(url);
 }
 
 void BrowserViewController::login(const QUrl& url) {
     if (!mayAsk()) return;
-    alert_ = askForLogin(this, url.host(), describe(TransferError::loginNeeded, url.host()), url.userName(),
+    alert_ = askForLogin(this, url.host(), localized(FailureCode::loginNeeded), url.userName(),
                          [this, url](const Login& login) {
                              QUrl whole = url;
                              whole.setUserName(login.user);

@@ -11,12 +11,10 @@ Q_LOGGING_CATEGORY(castLog, "vesmira.cast", QtInfoMsg)
 
 namespace {
 
-using Failure = CastDeviceManager::Failure;
-
-QString descriptionOf(Failure failure) {
-    if (failure == Failure::unreachable)
-        return localized("%1 doesn't answer. Make sure that it is on and in this network.");
-    if (failure == Failure::refused) return localized("%1 refused to start its player.");
+QString descriptionOf(CastDeviceManager::Failure failure) {
+    using enum CastDeviceManager::Failure;
+    if (failure == unreachable) return localized("%1 doesn't answer. Make sure that it is on and in this network.");
+    if (failure == refused) return localized("%1 refused to start its player.");
     return localized("The connection to %1 was lost.");
 }
 
@@ -32,8 +30,9 @@ CastReceivers::CastReceivers() : QObject(qApp) {
         qCDebug(castLog, "connected!!");
         emit changed();
     });
-    connect(&deviceManager_, &CastDeviceManager::disconnected, this, [this](Failure failure) {
-        if (failure != Failure::none) showError(descriptionOf(failure).arg(friendlyName(*selectedDevice_)));
+    connect(&deviceManager_, &CastDeviceManager::disconnected, this, [this](CastDeviceManager::Failure failure) {
+        if (failure != CastDeviceManager::Failure::none)
+            showError(descriptionOf(failure).arg(friendlyName(*selectedDevice_)));
         deviceDisconnected(true);
     });
 }

@@ -36,14 +36,8 @@ QStringList sameNameAs(const QString& film, QStringList listed) {
     return listed;
 }
 
-// Some servers answer everything with a page.
-bool isWebPage(const QByteArray& bytes) {
-    const QByteArray start = bytes.left(200).trimmed().toLower();
-    return start.startsWith("<!doctype html") || start.startsWith("<html");
-}
-
 QByteArray download(const QString& address, const std::shared_ptr<cancel_token>& cancel) {
-    failure_t error;  // most films have no subtitles: nobody needs to hear that
+    Failure error;  // most films have no subtitles: nobody needs to hear that
     const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel));
     QByteArray bytes;
     if (!stream || stream->end_pos > largestDownload) return bytes;
@@ -54,7 +48,7 @@ QByteArray download(const QString& address, const std::shared_ptr<cancel_token>&
     }
     if (stream->cancel->cancelled()) return {};
     const bool whole = stream->error.empty() && (stream->end_pos <= 0 || bytes.size() == stream->end_pos);
-    return whole && !isWebPage(bytes) ? bytes : QByteArray();
+    return whole ? bytes : QByteArray();
 }
 
 // Files of the same name on two servers are two files.

@@ -54,7 +54,7 @@ void EnginePlayback::load(const QString& address) {
     command->load = std::make_shared<const load_record_t>(item_.configuration.load);
     if (mp_input_queue_cmd(std::move(*command))) return;
     QTimer::singleShot(0, this, [this, serial = loadSerial()] {
-        if (serial == loadSerial() && hasEngine()) emit failed(localized("The player is busy. Try again."));
+        if (serial == loadSerial() && hasEngine()) emit failed(FailureCode::playerBusy);
     });
 }
 
@@ -142,9 +142,9 @@ void EnginePlayback::engineEnded() {
     emit ended();
 }
 
-void EnginePlayback::engineFailed(const QString& reason, bool serverIsAway, bool fileIsAway) {
+void EnginePlayback::engineFailed(const Failure& failure) {
     playing_ = false;
-    emit failed(reason, serverIsAway, fileIsAway);
+    emit failed(failure);
 }
 
 void EnginePlayback::engineAddedSubtitles() {

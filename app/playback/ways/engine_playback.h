@@ -33,7 +33,7 @@ class EnginePlayback : public Playback, private EngineListener {
     unsigned loadSerial() const override { return item_.configuration.load.serial; }
     void engineLoaded() override;
     void engineEnded() override;
-    void engineFailed(const QString& reason, bool serverIsAway, bool fileIsAway) override;
+    void engineFailed(const Failure& failure) override;
     void engineAddedSubtitles() override;
     void playlistFound(const QList<ListedItem>& items) override { emit listed(items); }
     void addVideoTrack(int id, const QString& name) override;

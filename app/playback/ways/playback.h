@@ -8,6 +8,7 @@
 #include "app/playback/listed_item.h"
 #include "app/playback/player_tracks.h"
 #include "app/playback/ways/ways.h"
+#include "platform/failures/failure.h"
 
 struct shown_picture;
 
@@ -63,8 +64,7 @@ class Playback : public QObject {
     void repairQuestion();         // the file is incomplete; it waits for the answer
     void loaded();
     void ended();
-    // In the user's language. When only its server is away, or the disk with its file, the item may well play later.
-    void failed(const QString& reason, bool serverIsAway = false, bool fileIsAway = false);
+    void failed(const Failure& failure);
     void listed(const QList<ListedItem>& items);  // it was a playlist, and is over
     void handsOver(Way way);  // that one is to go on with the item, at the same place and without a word
 

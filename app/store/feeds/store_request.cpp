@@ -61,7 +61,7 @@ void StoreRequest::send() {
 
 void StoreRequest::answered(const HttpClient::Answer& reply) {
     const bool copyHolds = reply.head.status == notModified && oldCopy_;
-    if (!copyHolds && (reply.error != TransferError::none || reply.head.status != ok)) return finish({});
+    if (!copyHolds && (!reply.error.empty() || reply.head.status != ok)) return finish({});
     const CachedResponse response = copyHolds ? *oldCopy_ : CachedResponse{reply.body, reply.head.headers["etag"]};
     runInBackground(
         this, [url = url_, response, read = read_] { return readAndKeep(url, response, read); },

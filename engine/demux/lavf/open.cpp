@@ -383,7 +383,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.packet_waits = av_read_frame(priv.avfc, priv.packet) >= 0;
     if (!priv.packet_waits) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: there is nothing behind the headers\n");
-        if (priv.missed_bytes) stream->error = failure_code::not_streamable;
+        if (priv.missed_bytes) stream->error = FailureCode::notStreamable;
         return false;
     }
     const int64_t start = complete ? first_time(priv) : priv.avfc->start_time;

@@ -146,7 +146,7 @@ bool read_next(stream_t& stream, lavf_priv& priv) {
     if (priv.input->read(*priv.packet)) return true;
     // Its DASH reader takes a server that has gone for the end of the film.
     const bool early = has_duration(priv.avfc) && priv.last_pts < priv.start_time + priv.avfc->duration - MISSING_END;
-    if (early && stream.error.empty() && !strcmp(priv.avif->name, "dash")) stream.error = failure_code::connection_lost;
+    if (early && stream.error.empty() && !strcmp(priv.avif->name, "dash")) stream.error = FailureCode::connectionLost;
     return false;
 }
 

@@ -46,7 +46,7 @@ std::optional<std::vector<uint8_t>> unrar_get(const std::string& path, Wanted wa
 }  // namespace
 
 stream_ptr rar_open(const std::string& path) {
-    failure_t unsaid;
+    Failure unsaid;
     if (stream_t* file = open_stream(path, nullptr, &unsaid, engine_abort_token())) return stream_ptr(file);
     const std::filesystem::path file(path);
     const std::string rar = std::filesystem::path(file).replace_extension(".rar");

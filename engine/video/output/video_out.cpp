@@ -24,7 +24,7 @@ const vo_functions_t* const video_out_drivers[] = {
 // clang-format on
 
 const vo_functions_t* init_best_video_out(const std::vector<std::string>& list) {
-    const failure_t before = output_failure;
+    const Failure before = output_failure;
     for (const std::string& entry : list) {
         output_failure = before;  // an entry that fails only counts when no other is left
         if (entry.empty()) break;

@@ -9,7 +9,6 @@
 #include "app/network/passwords.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
-#include "platform/net/transfer_error.h"
 #include "tests/app/network/network_test_screen.h"
 
 namespace {
@@ -26,16 +25,16 @@ class DownloadQueueTest : public NetworkTestScreen {
     void restart() {
         queue.reset();
         const auto fetch = [this](const DownloadRecord& row, const QString& password, DownloadFile& file,
-                                  std::stop_token stop) -> QString {
-            if (isAway) return describe(TransferError::unreachable, {});
+                                  std::stop_token stop) -> Failure {
+            if (isAway) return FailureCode::serverUnreachable;
             const bool hasRoom = ++visitors <= mostVisitors;
             const auto leave = qScopeGuard([this] { --visitors; });
-            if (!hasRoom) return describe(TransferError::busy, {});
-            if (!row.remoteUsername.isEmpty() && password != "geheim") return "Wrong password.";
+            if (!hasRoom) return FailureCode::serverBusy;
+            if (!row.remoteUsername.isEmpty() && password != "geheim") return FailureCode::wrongLogin;
             if (!file.begin(file.size(), total, nameOnServer)) return {};
             while (file.size() < film.size()) {
                 while (!bytes.tryAcquire(1, 5)) {
-                    if (stop.stop_requested() && !deaf) return "Stopped.";
+                    if (stop.stop_requested() && !deaf) return FailureCode::stopped;
                 }
                 if (!file.write(film.constData() + file.size(), 1) || stop.stop_requested()) break;
             }
@@ -179,7 +178,7 @@ TEST_F(DownloadQueueTest, AServerThatIsAwayIsAskedAgainUnlessSomebodyStopsIt) {
     isAway = true;
     const QString path = add("a.avi"), paused = add("b.avi");
     const auto waits = [&](const QString& path) {
-        return waitFor([&] { return queue->isIdle() && !queue->find(path)->failure.isEmpty(); });
+        return waitFor([&] { return queue->isIdle() && !queue->find(path)->failure.empty(); });
     };
     ASSERT_TRUE(waits(path) && waits(paused));
     EXPECT_EQ(closeAlert(), "no alert");

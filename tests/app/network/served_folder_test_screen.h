@@ -44,7 +44,7 @@ class ServedFolderTestScreen : public NetworkTestScreen {
         if (!waitFor([] { return queue().isIdle(); }) || queue().rows().isEmpty()) return "no end";
         closeAlert();
         const DownloadRecord& row = queue().rows().last();
-        if (row.status != DownloadCompleted) return row.failure.toStdString();
+        if (row.status != DownloadCompleted) return row.failure.text();
         return contentOf(row.localFile()) == film ? "whole" : "other bytes";
     }
     // A download that was paused when it had these bytes, and is resumed now.

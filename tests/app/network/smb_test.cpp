@@ -34,7 +34,7 @@ class SmbTest : public NetworkTestScreen {
         file.write(content);
     }
     static std::string readByEngine(const QString& address) {
-        failure_t failure;
+        Failure failure;
         const stream_ptr stream(open_stream(address.toStdString(), nullptr, &failure));
         if (!stream) return failure.text();
         std::string bytes(100, 0);
@@ -158,20 +158,20 @@ TEST_F(SmbTest, ADownloadAbove4GiBGoesOnAfterItsServerWasKilled) {
 
     qputenv("SMB_PORT", QByteArray::number(server->port()));
     DownloadFile cutOff(local, [&](auto&&...) { server.reset(); });
-    EXPECT_EQ(fetchFromSmb(row, "geheim", cutOff, {}), "The connection to the server was lost.");
+    EXPECT_EQ(fetchFromSmb(row, "geheim", cutOff, {}).code, FailureCode::serverLost);
     startServer();
     qunsetenv("SMB_PORT");
 
     DownloadFile resumed(local, [](auto&&...) {});
-    EXPECT_EQ(fetchFromSmb(row, "geheim", resumed, {}), "");
-    EXPECT_EQ(resumed.finish(), "");
+    EXPECT_TRUE(fetchFromSmb(row, "geheim", resumed, {}).empty());
+    EXPECT_TRUE(resumed.finish().empty());
     QFile file(local);
     ASSERT_TRUE(file.open(QIODevice::ReadOnly) && file.seek(there));
     EXPECT_EQ(file.readAll(), "head and tail");
 
     DownloadFile ofOtherFilm(local, [](auto&&...) {});
     fetchFromSmb({"SMB", row.fileURL, there, "root"}, "geheim", ofOtherFilm, {});
-    EXPECT_TRUE(ofOtherFilm.failure().startsWith("The file on the server has changed"));
+    EXPECT_EQ(ofOtherFilm.failure().code, FailureCode::fileChanged);
 }
 
 using ServerListsTest = NetworkTestScreen;

@@ -154,7 +154,7 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     EXPECT_EQ(load->start, 39);
 
     // A file that can't be opened now may open tomorrow.
-    notify(Notice::MoviePlayError, failure_code::unknown_format);
+    notify(Notice::MoviePlayError, FailureCode::unknownFormat);
     EXPECT_TRUE(ResumeRecords::find(a));
     opened();
     loaded();
@@ -195,7 +195,7 @@ TEST_F(PlaybackTest, KeepsNothingOfAListsOtherFiles) {
 TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
     open({"a"});
     setPreferredLanguage("ru");
-    notify(Notice::MoviePlayError, {failure_code::no_server, "a.b"});
+    notify(Notice::MoviePlayError, {FailureCode::noServer, "a.b"});
     setPreferredLanguage("en");
     EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
@@ -208,7 +208,7 @@ TEST_F(PlaybackTest, SaysWhenAFileCantBePlayed) {
 TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
     PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat One"}});
     open({"0", "broken", "2"}, 1);
-    notify(Notice::MoviePlayError, failure_code::empty_file);
+    notify(Notice::MoviePlayError, FailureCode::emptyFile);
     EXPECT_EQ(nameOf(opened()), "2 0");
     const QList<Label*> labels = window.findChildren<Label*>();
     EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](const Label* label) {
@@ -218,10 +218,10 @@ TEST_F(PlaybackTest, StepsOverBrokenFilesTheWayItWasGoing) {
 
     screen->session().playPrev();
     EXPECT_EQ(nameOf(opened()), "broken 0");
-    notify(Notice::MoviePlayError, failure_code::empty_file);
+    notify(Notice::MoviePlayError, FailureCode::emptyFile);
     EXPECT_EQ(nameOf(opened()), "0 0");
     loaded();
-    notify(Notice::MoviePlayError, failure_code::connection_lost);  // once it has played, the list goes forward again
+    notify(Notice::MoviePlayError, FailureCode::connectionLost);  // once it has played, the list goes forward again
     EXPECT_EQ(nameOf(opened()), "broken 0");
 }
 
@@ -229,11 +229,11 @@ TEST_F(PlaybackTest, DeletedFilesAreNotOpenedOneByOne) {
     open({"0", "1", "2", "3"});
     for (const char* gone : {"1", "2"}) QFile::remove(film(gone));
     loaded();
-    notify(Notice::MoviePlayError, failure_code::no_file);
+    notify(Notice::MoviePlayError, FailureCode::noFile);
     ASSERT_TRUE(touch::waitFor([&] { return screen->playlistIndex() == 3; }));
     EXPECT_EQ(nameOf(opened()), "3 0");
     for (const char* gone : {"0", "3"}) QFile::remove(film(gone));
-    notify(Notice::MoviePlayError, failure_code::no_file);
+    notify(Notice::MoviePlayError, FailureCode::noFile);
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     EXPECT_EQ(commands(), std::vector<std::string>{"stop"});
     touch::tap(touch::button(&window, "OK"));
@@ -250,7 +250,7 @@ TEST_F(PlaybackTest, ASongWaitsForItsDisk) {
     QThreadPool::globalInstance()->waitForDone();
     touch::settle();
     QFile::remove(stick);
-    notify(Notice::MoviePlayError, {failure_code::reading_failed, "I/O"});
+    notify(Notice::MoviePlayError, {FailureCode::readingFailed, "I/O"});
     ASSERT_TRUE(touch::waitFor([&] { return screen->session().awaitsServer(); }));
     ASSERT_TRUE(QFile::link(disk.path(), stick));
     screen->session().setPaused(false);
@@ -261,10 +261,10 @@ TEST_F(PlaybackTest, ASongWaitsForItsDisk) {
 TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
     open({"0", "1"});
     loaded();  // headers are there, and nothing behind them
-    notify(Notice::MoviePlayError, failure_code::unknown_format);
+    notify(Notice::MoviePlayError, FailureCode::unknownFormat);
     opened();
     loaded();
-    notify(Notice::MoviePlayError, failure_code::unknown_format);
+    notify(Notice::MoviePlayError, FailureCode::unknownFormat);
     EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     touch::tap(touch::button(&window, "OK"));
@@ -276,7 +276,7 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     ASSERT_EQ(nameOf(opened()), "a.mkv 0");
     loaded();
     playedTo(100);
-    notify(Notice::MoviePlayError, failure_code::server_lost);
+    notify(Notice::MoviePlayError, FailureCode::serverLost);
     EXPECT_TRUE(screen->session().isPaused());
     const QList<Label*> labels = window.findChildren<Label*>();
     const auto message = std::ranges::find_if(labels, [](const Label* label) {
@@ -290,7 +290,7 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     touch::tap(screen->controls()->playPauseButton);
     ASSERT_EQ(nameOf(opened()), "a.mkv 0");
     EXPECT_EQ(load->start, 100);
-    notify(Notice::MoviePlayError, failure_code::connection_refused);
+    notify(Notice::MoviePlayError, FailureCode::notOnServer);  // as when its disk isn't there yet
     touch::settle(100);
     EXPECT_TRUE(commands().empty()) << "it has a moment of peace";
     ASSERT_EQ(nameOf(opened()), "a.mkv 0") << "without anybody's help";
@@ -298,7 +298,7 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     loaded();
     EXPECT_FALSE(screen->session().isPaused());
 
-    notify(Notice::MoviePlayError, failure_code::server_forbids);
+    notify(Notice::MoviePlayError, FailureCode::wrongLogin);
     EXPECT_EQ(nameOf(opened()), "b.mkv 0");
 }
 
@@ -348,7 +348,7 @@ TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
 TEST_F(PlaybackTest, DoesntWaitForAnAddressThatNeverOpened) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
     ASSERT_EQ(nameOf(opened()), "a.mkv 0");
-    notify(Notice::MoviePlayError, failure_code::connection_refused);
+    notify(Notice::MoviePlayError, FailureCode::connectionRefused);
     EXPECT_FALSE(delegate->playbackScreen());
     EXPECT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
     touch::tap(touch::button(&window, "OK"));
@@ -357,7 +357,7 @@ TEST_F(PlaybackTest, DoesntWaitForAnAddressThatNeverOpened) {
 TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1:8000/a", "http://127.0.0.1:8010/b"}});
     ASSERT_EQ(nameOf(opened()), "a 0");
-    notify(Notice::MoviePlayError, failure_code::connection_refused);
+    notify(Notice::MoviePlayError, FailureCode::connectionRefused);
     EXPECT_EQ(nameOf(opened()), "b 0");
 }
 

@@ -89,7 +89,7 @@ class PlayerTestScreen : public testing::Test {
         return screen;
     }
 
-    void notify(player_notice notice, const failure_t& failure = {}) {
+    void notify(player_notice notice, const Failure& failure = {}) {
         tell_player(notice, engine_load, failure);
         touch::settle();
     }

@@ -39,7 +39,7 @@ class Network : public testing::Test {
         return http->url(way + "a b%2541.bin", login);
     }
     static std::string failure(const std::string& url) {
-        failure_t error;
+        Failure error;
         const stream_ptr stream(open_stream(url, nullptr, &error));
         return stream ? "It opened." : error.text();
     }
@@ -105,7 +105,7 @@ TEST_F(Network, SaysWhatWentWrong) {
 
 TEST_F(Network, MmsServersAreAskedByTheProtocolOfTheLoadRecord) {
     const local_server fresh("http", folder->folder());
-    failure_t error;
+    Failure error;
     const std::string place = "mms" + fresh.url("song.wma").substr(strlen("http"));
     EXPECT_EQ(open_stream(place, nullptr, &error, nullptr, {.mms_over_http = true}), nullptr);
     const stream_ptr log(open_stream(fresh.url("log")));
@@ -175,7 +175,7 @@ TEST_F(Network, WhatCameBeforeAStallIsReadAndThenItFails) {
     clock.run(20);
     ASSERT_TRUE(stream_seek(stream.get(), 0));
     EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), 750'000);
-    EXPECT_EQ(stream->error.code, failure_code::server_silent);
+    EXPECT_EQ(stream->error.code, FailureCode::serverSilent);
     EXPECT_TRUE(stream_is_ready(stream.get(), 1));  // or the player would never come to see the failure
 
     clock.run(2);
@@ -200,7 +200,7 @@ TEST_F(Network, ASilentServerIsWaitedForOnceHoweverManyPlacesAreTried) {
     for (const int place : {100, 1'300'000, 200, 1'200'000}) {
         ASSERT_TRUE(stream_seek(stream.get(), place));
         stream_read_char(stream.get());
-        EXPECT_EQ(stream->error.code, failure_code::server_silent) << place;
+        EXPECT_EQ(stream->error.code, FailureCode::serverSilent) << place;
     }
     for (int i = 0; i < 2; i++) {
         ASSERT_TRUE(stream_seek(stream.get(), 700'000));
@@ -209,7 +209,7 @@ TEST_F(Network, ASilentServerIsWaitedForOnceHoweverManyPlacesAreTried) {
     }
     ASSERT_TRUE(stream_seek(stream.get(), 1'300'000));
     EXPECT_EQ(stream_read_char(stream.get()), -256);
-    EXPECT_EQ(stream->error.code, failure_code::server_silent) << "or the film would seem to be over";
+    EXPECT_EQ(stream->error.code, FailureCode::serverSilent) << "or the film would seem to be over";
     EXPECT_LT(engine_now() - lost, stream_cache::longest_silence);
 }
 
@@ -354,7 +354,8 @@ TEST_F(Network, SmbWithTheCredentialsOfItsServer) {
 
     const std::string closed = smb.url("closed/a b%41.bin");
     EXPECT_EQ(failure(closed), "The server asks for a user name and a password.");
-    EXPECT_EQ(failure(smb.url("closed/a%20b%2541.bin", "root:falsch")), "The user name or the password is wrong.");
+    EXPECT_EQ(failure(smb.url("closed/a%20b%2541.bin", "root:falsch")),
+              "The user name or the password is wrong, or this user isn't allowed here.");
     EXPECT_EQ(failure(smb.url("open/nothing")), "There is no such file on the server.");
     auto store = [](const char* user, const char* password) {
         with_bridge([&](engine_bridge& bridge) {

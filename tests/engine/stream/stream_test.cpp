@@ -119,7 +119,7 @@ TEST(Stream, SaysWhyItCannotOpen) {
         {"nonsense://host/file", "Addresses that start with \"nonsense://\" can't be played."},
     };
     for (const auto& [url, expected] : cases) {
-        failure_t error;
+        Failure error;
         EXPECT_EQ(open_stream(url, nullptr, &error), nullptr);
         EXPECT_EQ(error.text(), expected);
     }

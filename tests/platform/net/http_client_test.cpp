@@ -32,7 +32,7 @@ TEST(HttpClientTest, ASlowDiskDoesNotFillTheMemory) {
         return false;
     };
     const HttpClient::Request request{QUrl(QString("http://127.0.0.1:%1/").arg(port.get_future().get()))};
-    EXPECT_EQ(HttpClient::fetch(request, [](auto&&) { return true; }, storeSlowly, {}), TransferError::none);
+    EXPECT_TRUE(HttpClient::fetch(request, [](auto&&) { return true; }, storeSlowly, {}).empty());
     EXPECT_LT(underway, much / 2);
 }
 

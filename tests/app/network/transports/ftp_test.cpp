@@ -74,7 +74,7 @@ TEST_F(FtpTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
 
     tapRow(browser()->table(), "Я a%41;?.avi");
     ASSERT_TRUE(player());
-    failure_t failure;
+    Failure failure;
     const stream_ptr stream(open_stream(player()->playlist()[0].toStdString(), nullptr, &failure));
     ASSERT_TRUE(stream) << failure.text();
     QByteArray start(100, 0);
