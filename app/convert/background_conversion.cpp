@@ -5,8 +5,12 @@
 #include "platform/foundation/localization.h"
 #include "platform/ui/layers/alert.h"
 
+BackgroundConversion::BackgroundConversion() : QObject(qApp) {
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &BackgroundConversion::cancelConversion);
+}
+
 BackgroundConversion& BackgroundConversion::shared() {
-    static auto& one = *new BackgroundConversion(qApp);
+    static auto& one = *new BackgroundConversion;
     return one;
 }
 
@@ -17,12 +21,14 @@ QString BackgroundConversion::wholeFileOf(const QString& preview) {
     return {};
 }
 
-void BackgroundConversion::startConversion(const QString& source, const QString& preview) {
-    const QString whole = wholeFileOf(preview);
+void BackgroundConversion::startConversion(const QString& source, const std::shared_ptr<const Preview>& preview) {
+    const QString whole = wholeFileOf(preview->path());
     if (conversion_ || whole.isEmpty()) return;
     conversion_ = Conversion::wholeFile(source, whole);
+    preview_ = preview;
     connect(conversion_.get(), &Conversion::progressed, this, &BackgroundConversion::changed);
     connect(conversion_.get(), &Conversion::finished, this, [this, whole](ConversionOutcome outcome) {
+        const std::shared_ptr<const Preview> shown = preview_;  // until everybody has gone over to the whole film
         cancelConversion();
         if (outcome == ConversionOutcome::none)
             emit completed(whole);
@@ -35,5 +41,6 @@ void BackgroundConversion::startConversion(const QString& source, const QString&
 
 void BackgroundConversion::cancelConversion() {
     conversion_.reset();
+    preview_.reset();
     emit changed();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/convert/conversion.h"
+#include "app/convert/preview.h"
 
 // The conversion of a whole film while its preview plays. It goes on when the playback screen closes. Main thread only.
 class BackgroundConversion : public QObject {
@@ -11,7 +12,8 @@ class BackgroundConversion : public QObject {
     // "Film_Preview.mp4" stands for "Film.mp4"; empty for what is no preview.
     static QString wholeFileOf(const QString& preview);
 
-    void startConversion(const QString& source, const QString& preview);  // nothing while one runs
+    // Nothing while one runs.
+    void startConversion(const QString& source, const std::shared_ptr<const Preview>& preview);
     void cancelConversion();
 
     bool isConverting() const { return conversion_ != nullptr; }
@@ -24,7 +26,8 @@ class BackgroundConversion : public QObject {
     void completed(const QString& wholeFile);
 
   private:
-    using QObject::QObject;
+    BackgroundConversion();
 
     std::unique_ptr<Conversion> conversion_;
+    std::shared_ptr<const Preview> preview_;  // of what is converted
 };

@@ -114,16 +114,21 @@ void LibraryConverter::conversionEnded(ConversionOutcome outcome) {
     conversion_.reset();
     delete convertAlertView_;
     const bool isHybrid = conversionKind_ == ConversionKind::hybrid;
-    if (outcome == ConversionOutcome::none && list_->isVisible()) return playConverted(result);
+    std::shared_ptr<const Preview> preview;
+    if (outcome == ConversionOutcome::none && conversionKind_ == ConversionKind::preview)
+        preview = std::make_shared<Preview>(result.path);
+    if (outcome == ConversionOutcome::none && list_->isVisible()) return playConverted(result, preview);
     if (isHybrid) deleteSlices();
     if (outcome == ConversionOutcome::headerRefused && result.path.endsWith(".mp4"))
         return isHybrid ? makeFirstSlice(false) : convertToFile(false);
     if (outcome != ConversionOutcome::none) showConvertErrorMsg(outcome);
 }
 
-void LibraryConverter::playConverted(const Slice& result) {
-    PlayRequest request{
-        .playlist = {result.path}, .conversionKind = conversionKind_, .convertedFrom = currentSourcePath_};
+void LibraryConverter::playConverted(const Slice& result, const std::shared_ptr<const Preview>& preview) {
+    PlayRequest request{.playlist = {result.path},
+                        .conversionKind = conversionKind_,
+                        .convertedFrom = currentSourcePath_,
+                        .preview = preview};
     if (conversionKind_ == ConversionKind::preview) request.start = 0;
     if (conversionKind_ == ConversionKind::hybrid) {
         request.playlist = {currentSourcePath_};

@@ -3,6 +3,7 @@
 #include <QPointer>
 
 #include "app/convert/conversion.h"
+#include "app/convert/preview.h"
 
 class ActivityOverlay;
 class ViewController;
@@ -25,7 +26,7 @@ class LibraryConverter : public QObject {
     bool refuseIfConverted() const;
     void run(std::unique_ptr<Conversion> conversion);
     void conversionEnded(ConversionOutcome outcome);
-    void playConverted(const Slice& result);
+    void playConverted(const Slice& result, const std::shared_ptr<const Preview>& preview);
     QString stem() const;  // the film's path without its ending
 
     ViewController* const list_;

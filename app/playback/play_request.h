@@ -1,8 +1,10 @@
 #pragma once
 
 #include <QStringList>
+#include <memory>
 #include <optional>
 
+#include "app/convert/preview.h"
 #include "app/convert/slice.h"
 
 // Where a subtitle beside the film is fetched from.
@@ -23,6 +25,7 @@ struct PlayRequest {
     // After a conversion. In hybrid playback the list holds the source itself.
     ConversionKind conversionKind = ConversionKind::none;
     QString convertedFrom;
+    std::shared_ptr<const Preview> preview;  // what the list holds, then
     Slice firstSlice;
     int64_t sliceLength = 80'000'000;  // of the slices that follow
 };

@@ -56,6 +56,7 @@ class PlaySession : public QObject {
     const MusicInfo& musicInfo() const { return item_.musicInfo; }
     bool awaitsMusicInfo() const { return item_.awaitsMusicInfo; }  // it is still being read
     ConversionKind conversionKind() const { return item_.played.conversionKind; }
+    const std::shared_ptr<const Preview>& preview() const { return list_.request.preview; }
     bool isPreviewMode() const { return conversionKind() == ConversionKind::preview; }
     bool isLoaded() const { return opening_.isLoaded; }
     bool isAudioOnly() const { return item_.isAudioOnly; }

@@ -282,7 +282,8 @@ TEST_F(WaysTest, TheListOfConversionsFollowsTheOneThatRuns) {
     auto* list = new ConvertingViewController;
     RunningApp::delegate->rootController()->present(list);
     auto* table = list->view()->findChild<TableView*>();
-    BackgroundConversion::shared().startConversion(film("convert/film.mkv", "long.mkv"), inLibrary("long_Preview.mp4"));
+    BackgroundConversion::shared().startConversion(film("convert/film.mkv", "long.mkv"),
+                                                   std::make_shared<Preview>(inLibrary("long_Preview.mp4")));
     EXPECT_EQ(table->visibleRows().size(), 1);
     EXPECT_TRUE(eventually([&] { return table->visibleRows().isEmpty(); }));
     EXPECT_TRUE(QFile::remove(inLibrary("long.mp4")));
@@ -321,22 +322,26 @@ TEST_F(WaysTest, TheLibrarySaysWhyItDoesNotConvert) {
 }
 
 TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
+    const auto playPreview = [this](const QString& path) {
+        play({.playlist = {path},
+              .start = 9,
+              .conversionKind = ConversionKind::preview,
+              .convertedFrom = film("convert/film.mkv", "long.mkv"),
+              .preview = std::make_shared<Preview>(path)});
+        return playsBy(Way::system);
+    };
     const QString preview = film("convert/ac3.mp4", "long_Preview.mp4");
-    play({.playlist = {preview},
-          .start = 9,
-          .conversionKind = ConversionKind::preview,
-          .convertedFrom = film("convert/film.mkv", "long.mkv")});
-    ASSERT_TRUE(playsBy(Way::system));
+    ASSERT_TRUE(playPreview(preview));
     EXPECT_EQ(session().url(), inLibrary("long.mp4"));
     EXPECT_GE(session().position(), 8.9);
-    EXPECT_FALSE(QFile::exists(preview));
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(preview); }));
 
     // Left before that was ready: it says how far one has seen, but not how long the film is.
-    play({.playlist = {film("convert/tracks.mp4", "left_Preview.mp4")},
-          .start = 9,
-          .conversionKind = ConversionKind::preview});
-    ASSERT_TRUE(playsBy(Way::system));
+    const QString shortLived = film("convert/tracks.mp4", "left_Preview.mp4");
+    ASSERT_TRUE(playPreview(shortLived));
     session().close();
+    BackgroundConversion::shared().cancelConversion();
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(shortLived); })) << "it would refuse the next conversion";
     const auto left = ResumeRecords::find(inLibrary("left.mp4"));
     ASSERT_TRUE(left);
     EXPECT_GE(left->position, 8);

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QString>
+
+// The first minutes of a film, converted to be watched while the rest is. Whoever plays the file or converts the rest
+// shares this; with the last of them the file goes, unless the settings say otherwise.
+class Preview {
+  public:
+    explicit Preview(const QString& path) : path_(path) {}
+    ~Preview();
+    Preview(const Preview&) = delete;
+
+    const QString& path() const { return path_; }
+
+  private:
+    const QString path_;
+};
