@@ -153,5 +153,6 @@ void RemoteFolderViewController::openFile(const FileEntry& file) {
 }
 
 void RemoteFolderViewController::download(const FileEntry& file) {
-    if (!DownloadQueue::shared().add(folder_->downloadOf(file)).isEmpty()) showNotice(localized("Added to queue"));
+    DownloadQueue::shared().add(folder_->downloadOf(file));
+    showNotice(localized("Added to queue"));
 }

@@ -44,11 +44,11 @@ bool is_stuck(const network_priv& priv) {
     return priv.reading_since && engine_now() - *priv.reading_since > longest_gap;
 }
 
-// Where FFmpeg doesn't get beyond a redirection, it takes the size of that empty answer for the file's, and from then
-// on finds the end everywhere.
+// Where FFmpeg doesn't get beyond a redirection, or to the login page of a public network, it takes the size of that
+// answer for the file's, and from then on finds the end everywhere.
 bool has_lost_its_way(const stream_t& stream) {
     const auto& priv = stream.priv.get<network_priv>();
-    return priv.io && stream.end_pos > 0 && avio_size(priv.io) == 0;
+    return priv.io && stream.end_pos > 0 && avio_size(priv.io) < stream.end_pos;
 }
 
 int interrupted(void* opaque) {
@@ -80,12 +80,10 @@ int connect(stream_t& stream, int64_t offset = 0) {
     return result;
 }
 
-// A new one may lead elsewhere: to the login page of a public network, or not beyond a redirection.
 int reconnect(stream_t& stream) {
-    auto& priv = stream.priv.get<network_priv>();
     const int result = connect(stream);
-    if (result < 0 || avio_size(priv.io) >= stream.end_pos) return result;
-    avio_closep(&priv.io);
+    if (result < 0 || !has_lost_its_way(stream)) return result;
+    avio_closep(&stream.priv.get<network_priv>().io);
     return AVERROR_INVALIDDATA;
 }
 

@@ -1,6 +1,6 @@
 """File servers on the loopback address for tests, with the faults that real ones have.
 
-servers.py http|https|ftp|full|encrypted|smb|smb1|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
+servers.py http|https|ftp|full|crowded|encrypted|smb|smb1|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /half/FILE (the same, and the other half never comes),
@@ -8,6 +8,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
 /unsized/FILE (neither length nor ranges), /misled/FILE (another range than the one asked for),
 /once/FILE (at most 300,000 bytes, and nothing for those who come again),
+/trouble/CODE/FILE, /trouble/page/FILE and /trouble/nameless/FILE (300,000 bytes; then three times that status, or a
+login page, which need not be called one; then the rest),
 /named/FILE (suggests a hidden name in another folder),
 /script/FILE (called a web page), /tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
@@ -15,7 +17,9 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /mirror/FILE (at another server of the same site), /error/CODE. Any other path is a file, with ranges. /log tells what
 was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
-"full" is an FTP server that has too many visitors already, "encrypted" one that insists on TLS.
+Every second login of shy:geheim finds too many others, and the first files are refused for reasons that pass.
+"full" is an FTP server that has too many visitors already, "crowded" one that says so later, "encrypted" one that
+insists on TLS.
 SMB, which needs the rights of root: the shares "open", "closed" (root:geheim) and "asleep" (wakes up in 11 seconds),
 at $SMB_PORT on $SMB_INTERFACE where these are set. "smb1" knows only the protocol's first version.
 """
@@ -46,6 +50,15 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(200, b"<html>Who are you?</html>", **{"Content-Type": "text/html; charset=utf-8"})
         if way == "once" and sum("/once/" in line for line in log) > 1:
             return self.send(503, b"No more.")
+        if way == "trouble":
+            trouble, _, name = name.partition("/")
+            asked = sum(self.path in line for line in log)
+            if trouble.isdigit() and 1 < asked < 5:
+                return self.send(int(trouble), b"No.")
+            if 1 < asked < 5:
+                return self.send(200, b"\n<html>Who are you?</html>" + b" " * 2000,
+                                 **{"Content-Type": "text/html"} if trouble == "page" else {})
+            way = "drop" if asked == 1 else "plenty"
         if way == "silent":
             return time.sleep(60)
         if way == "redirect":
@@ -63,7 +76,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "tape", "member",
-                       "new", "misled", "once"):
+                       "new", "misled", "once", "plenty"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -128,10 +141,13 @@ def serve_http():
 
 
 def serve_ftp():
-    import logging
+    import itertools, logging
     from pyftpdlib.authorizers import DummyAuthorizer
     from pyftpdlib.handlers import DTPHandler, FTPHandler
     from pyftpdlib.servers import FTPServer
+
+    logins = itertools.count()
+    refusals = ["450 Busy.", "451 Local error.", "425 Can't open data connection."]
 
     class RawHandler(FTPHandler):
         unicode_errors = "surrogateescape"
@@ -141,6 +157,16 @@ def serve_ftp():
 
         def ftp_REST(self, line):
             self.respond("502 No.") if self.username == "old@home" else super().ftp_REST(line)
+
+        def ftp_PASS(self, line):
+            if self.username == "shy" and next(logins) % 2:
+                return self.respond("530 Sorry, the maximum number of clients are already connected.")
+            super().ftp_PASS(line)
+
+        def ftp_RETR(self, file):
+            if self.username == "shy" and refusals:
+                return self.respond(refusals.pop())
+            return super().ftp_RETR(file)
 
     # Some servers only say that all was sent once the client has closed the connection.
     class PoliteTransfer(DTPHandler):
@@ -159,6 +185,7 @@ def serve_ftp():
     FTPHandler.authorizer = DummyAuthorizer()
     FTPHandler.authorizer.add_anonymous(folder)
     FTPHandler.authorizer.add_user("anna", "geheim", folder)
+    FTPHandler.authorizer.add_user("shy", "geheim", folder)
     FTPHandler.authorizer.add_user("guest", "", folder)
     FTPHandler.authorizer.add_user("polite", "geheim", folder)
     FTPHandler.authorizer.add_user("old@home", "a@b:c/d%41", folder)
@@ -175,8 +202,13 @@ def serve_refusals():
             if kind == "full":
                 return self.request.sendall(b"421 There are too many connections from your address.\r\n")
             self.request.sendall(b"220-Welcome.\r\n220 Who are you?\r\n")
-            while self.request.recv(1000):
-                self.request.sendall(b"530 Anonymous sessions must use encryption.\r\n")
+            while command := self.request.recv(1000):
+                if kind == "encrypted":
+                    self.request.sendall(b"530 Anonymous sessions must use encryption.\r\n")
+                elif command.startswith(b"USER"):
+                    self.request.sendall(b"331 And your password?\r\n")
+                else:
+                    self.request.sendall(b"530 Sorry, the maximum number of clients are already connected.\r\n")
 
     server = socketserver.ThreadingTCPServer(("127.0.0.1", 0), Refusal)
     return server.server_address[1], server.serve_forever
@@ -256,7 +288,7 @@ if kind in ("smb", "smb1"):
         finally:
             stop()
     sys.exit()
-port, run = {"ftp": serve_ftp, "full": serve_refusals, "encrypted": serve_refusals, "dropbox": serve_dropbox}.get(kind, serve_http)()
+port, run = {"ftp": serve_ftp, "full": serve_refusals, "crowded": serve_refusals, "encrypted": serve_refusals, "dropbox": serve_dropbox}.get(kind, serve_http)()
 threading.Thread(target=run, daemon=True).start()
 print(port, flush=True)
 sys.stdin.read()

@@ -8,34 +8,50 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
-#include "app/data/settings_store.h"
 #include "platform/foundation/disk_names.h"
 
 namespace {
 
-int openForWriting(const QString& path, int flags) {
-    return open(DiskNames::pathOnDisk(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0666);
+// The folder that a new download is meant for, made if need be; the library itself if it can't be used.
+QString usableFolder(const QString& key) {
+    const QString root = LibraryFiles::libraryFolder(), folder = LibraryPaths::confine(root, key);
+    std::error_code failed;
+    std::filesystem::create_directories(DiskNames::pathOnDisk(folder.isEmpty() ? root : folder).toStdString(), failed);
+    return DiskNames::kindOf(folder) == DiskNames::Kind::folder ? folder : root;
+}
+
+// Nobody would find a film that has lost its ending.
+QString withEnding(const QString& name, const QString& asked) {
+    const bool isPlayable =
+        FileKinds::isFilmName(asked) || FileKinds::isMusicName(asked) || FileKinds::isSubtitleName(asked);
+    return isPlayable && DiskNames::endingOf(name).isEmpty() ? name + DiskNames::endingOf(asked) : name;
 }
 
 }  // namespace
 
-DownloadFile::DownloadFile(const QString& path, Began began) : began_(std::move(began)) {
-    const int handle = path.isEmpty() ? -1 : openForWriting(path, O_APPEND);
-    if (handle < 0)
-        fail(path.isEmpty() ? EACCES : errno);
-    else
+DownloadFile::DownloadFile(const DownloadRecord& row, News news) : key_(row.filePath), news_(std::move(news)) {
+    if (!row.hasFile) return;
+    const QString path = row.localFile();
+    const int handle =
+        path.isEmpty() ? -1 : open(DiskNames::pathOnDisk(path).constData(), O_WRONLY | O_APPEND | O_CLOEXEC);
+    if (handle >= 0)
         file_.open(handle, QIODevice::Append | QIODevice::Unbuffered, QFile::AutoCloseHandle);
+    else if (path.isEmpty() || errno != ENOENT || !row.mayBeginAnew)
+        fail(path.isEmpty() ? EACCES : errno);
     size_ = file_.size();
 }
 
 bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
     if (from > size_ || (total >= 0 && from > total)) return failAsChanged();
     if (from < size_ && ftruncate(file_.handle(), from) != 0) return fail(errno);
+    if (const QString asked = key_.section(u'/', -1); !isThere() && !name.isEmpty())
+        key_ = key_.chopped(asked.size()) + LibraryPaths::safeName(withEnding(name, asked));
     size_ = from;
     total_ = total;
-    began_(total, name);
+    news_(total, {});
     return true;
 }
 
@@ -44,24 +60,59 @@ bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
     return begin(size_, total < 0 && formerTotal > 0 ? formerTotal : total);
 }
 
+// Under its name, or under a free one.
+bool DownloadFile::make() {
+    const QString folder = usableFolder(key_.section(u'/', 0, -2)), name = key_.section(u'/', -1);
+    for (int number = 0;; number++) {
+        const QString candidate = number == 0 ? name : numbered(name, number);
+        struct stat status {};
+        if (lstat(DiskNames::pathOnDisk(folder + u'/' + candidate).constData(), &status) == 0) continue;
+        const QString path = LibraryPaths::confine(folder, candidate);
+        if (path.isEmpty()) return fail(EACCES);
+        const int handle =
+            open(DiskNames::pathOnDisk(path).constData(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0666);
+        if (handle < 0 && errno == EEXIST) continue;
+        if (handle < 0) return fail(errno);
+        file_.open(handle, QIODevice::Append | QIODevice::Unbuffered, QFile::AutoCloseHandle);
+        key_ = path.mid(LibraryFiles::libraryFolder().size());
+        return true;
+    }
+}
+
 bool DownloadFile::write(const char* bytes, qint64 count) {
+    const bool isNew = !isThere();
+    if (isNew && !make()) return false;
     // Somebody has deleted what was there of it: all further bytes would vanish too, and pass for a file that arrived.
     struct stat status {};
     if (fstat(file_.handle(), &status) == 0 && status.st_nlink == 0) return fail(ENOENT);
     while (count > 0) {
         const ssize_t written = ::write(file_.handle(), bytes, size_t(count));
         if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) return fail(errno);
+        if (written <= 0) break;
         bytes += written;
         count -= written;
         size_ += written;
     }
-    return true;
+    const int error = errno;
+    if (isNew && count > 0 && size_ == 0)
+        discard();
+    else if (isNew)
+        news_(*total_, key_);
+    return count == 0 || fail(error);
 }
 
 Failure DownloadFile::finish() {
+    if (failure_.empty() && total_ == 0 && !isThere()) write(nullptr, 0);  // all of an empty file has come
     const bool isShort = !total_ || size_ < *total_;
     return failure_.empty() && isShort ? FailureCode::connectionLost : failure_;
+}
+
+void DownloadFile::discard() {
+    if (!isThere()) return;
+    std::error_code failed;
+    std::filesystem::remove(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file_.handle()), failed),
+                            failed);
+    file_.close();
 }
 
 bool DownloadFile::fail(int error) {
@@ -77,28 +128,8 @@ bool DownloadFile::failAsChanged() {
     return false;
 }
 
-QString makeFreeFile(const QString& folder, const QString& name,
-                     const std::function<bool(const QString& path)>& isTaken) {
-    const QString safe = LibraryPaths::safeName(name);
-    const qsizetype dot = safe.endsWith(u'.') ? -1 : safe.lastIndexOf(u'.');
-    const QString stem = safe.left(dot), ending = safe.mid(stem.size());
-    for (int number = 0;; number++) {
-        const QString candidate = number == 0 ? safe : stem + u'(' + QString::number(number) + u')' + ending;
-        const QString wanted = folder + u'/' + candidate;
-        struct stat status {};
-        if (lstat(DiskNames::pathOnDisk(wanted).constData(), &status) == 0 || isTaken(wanted)) continue;
-        const QString path = LibraryPaths::confine(folder, candidate);
-        const int handle = path.isEmpty() ? -1 : openForWriting(path, O_EXCL);
-        return handle >= 0 && close(handle) == 0 ? path : QString();
-    }
-}
-
-QString downloadFolder(const char* setting) {
-    const QString root = LibraryFiles::libraryFolder();
-    QDir().mkpath(root);
-    const QString folder = LibraryPaths::confine(root, SettingsStore::text(setting));
-    if (folder.isEmpty()) return root;
-    std::error_code failed;
-    std::filesystem::create_directories(DiskNames::pathOnDisk(folder).toStdString(), failed);
-    return DiskNames::kindOf(folder) == DiskNames::Kind::folder ? folder : root;
+QString numbered(const QString& path, int number) {
+    const qsizetype dot = path.endsWith(u'.') ? -1 : path.lastIndexOf(u'.'), name = path.lastIndexOf(u'/') + 1;
+    const QString stem = dot < name ? path : path.left(dot);
+    return stem + u'(' + QString::number(number) + u')' + path.mid(stem.size());
 }

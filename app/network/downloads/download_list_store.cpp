@@ -21,7 +21,8 @@ DownloadRecord read(QVariantMap keys) {
                           .expectedSize = keys.take("FileDesiredLen").toLongLong(),
                           .remoteUsername = keys.take("RemoteUsername").toString(),
                           .remoteHost = keys.take("RemoteHost").toString(),
-                          .filePath = keys.take("FilePath").toString()};
+                          .filePath = keys.take("FilePath").toString(),
+                          .hasFile = !keys.take("HasNoFile").toBool()};  // earlier releases made one at once
     record.status = keys.take("FileStatus").toInt() == DownloadCompleted ? DownloadCompleted : DownloadStopped;
     record.otherKeys = keys;
     const QString password = oldPassword.isEmpty() ? Passwords::writtenIn(url) : oldPassword;
@@ -38,12 +39,14 @@ QVariantMap written(const DownloadRecord& record) {
                  {"RemoteHost", record.remoteHost},
                  {"FilePath", record.filePath},
                  {"FileStatus", qlonglong(record.status)}});
+    if (!record.hasFile) keys.insert("HasNoFile", true);
     return keys;
 }
 
 }  // namespace
 
 QString DownloadRecord::localFile() const {
+    if (!hasFile) return {};
     const QString root = LibraryFiles::libraryFolder(), path = LibraryPaths::confine(root, filePath);
     return path == root ? QString() : path;
 }

@@ -1,16 +1,15 @@
 #include "app/network/downloads/download_queue.h"
 
-#include <QFileInfo>
 #include <condition_variable>
 #include <cstdio>
 #include <thread>
 
-#include "app/data/file_kinds.h"
-#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
+#include "app/data/settings_store.h"
 #include "app/network/passwords.h"
 #include "app/shell/network_activity.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
@@ -22,10 +21,6 @@ namespace {
 
 DownloadQueue* newest = nullptr;
 
-QString keyOf(const QString& localFile) {
-    return localFile.mid(LibraryFiles::libraryFolder().size());
-}
-
 QString passwordFor(const DownloadRecord& row) {
     const Credentials::Account account = DownloadListStore::accountOf(row);
     return account.user.isEmpty() ? QString() : Passwords::find(account).value_or(QString());
@@ -33,13 +28,6 @@ QString passwordFor(const DownloadRecord& row) {
 
 QString serverOf(const DownloadRecord& row) {
     return row.fileURL.section(u'/', 0, 2);
-}
-
-// Nobody would find a film that has lost its ending.
-bool lacksEnding(const QString& name, const QString& asked) {
-    const bool isPlayable =
-        FileKinds::isFilmName(asked) || FileKinds::isMusicName(asked) || FileKinds::isSubtitleName(asked);
-    return isPlayable && asked.startsWith(name + u'.');
 }
 
 // A server may take a moment to notice that somebody has left.
@@ -53,11 +41,20 @@ void waitForRoom(std::stop_token stop) {
 
 struct DownloadQueue::Transfer {
     QString filePath, downloadType, server;
-    std::optional<DownloadFile> file;  // the thread's while it runs
+    std::unique_ptr<DownloadFile> file;  // the thread's while it runs
+    bool isUnwanted = false;             // the file
     NetworkActivity activity;
     std::jthread thread;
 
     bool isStopped() const { return thread.get_stop_token().stop_requested(); }
+    ~Transfer() {
+        thread.request_stop();
+        thread.join();
+        // Nobody waits for the disk to close or delete it.
+        runInBackground([file = std::shared_ptr(std::move(file)), isUnwanted = isUnwanted] {
+            if (isUnwanted) file->discard();
+        });
+    }
 };
 
 DownloadQueue::DownloadQueue(Transports transports)
@@ -87,26 +84,35 @@ QString DownloadQueue::add(const DownloadRequest& request) {
     DownloadRecord row = request.record;
     row.fileURL = withoutPassword(row.fileURL);
     row.status = DownloadQueued;
-    row.filePath = makeFile(downloadFolder(request.folderSetting), request.name);
-    if (row.filePath.isEmpty()) {
-        tell(LibraryPaths::safeName(request.name), FailureCode::folderForbidden);
-        return {};
-    }
+    // Whoever tries a dead link once more needs no second row.
+    for (const DownloadRecord& old : QList(rows()))
+        if (old.status == DownloadStopped && !old.hasFile && old.fileURL == row.fileURL) remove(old.filePath);
+    const QStringList folders = SettingsStore::text(request.folderSetting).split(u'/', Qt::SkipEmptyParts);
+    row.filePath = freeKey(u'/' + (folders + QStringList(LibraryPaths::safeName(request.name))).join(u'/'));
     if (!request.password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(row), request.password);
-    askedNames_.insert(row.filePath, request.name);
     store_.append(row);
     startWaiting();
     return row.filePath;
 }
 
-// Gives its key, which no other row has afterwards.
-QString DownloadQueue::makeFile(const QString& folder, const QString& name) {
-    const QString key = keyOf(makeFreeFile(folder, name, [this](const QString& path) {
-        const DownloadRecord* row = find(keyOf(path));
-        return row && row->status != DownloadCompleted;
-    }));
-    if (!key.isEmpty()) store_.removeIf([&](const DownloadRecord& row) { return row.filePath == key; });
+QString DownloadQueue::freeKey(const QString& wanted) const {
+    QString key = wanted;
+    for (int number = 1; find(key); number++) key = numbered(wanted, number);
     return key;
+}
+
+// For a row whose file has this name now. Another one with the same name has none, or none any more.
+void DownloadQueue::rename(QString from, const QString& to) {
+    if (from == to) return;
+    if (const DownloadRecord* other = find(to); other && other->status != DownloadCompleted) {
+        const QString free = freeKey(to);
+        store_.change(to, [](DownloadRecord& row) { row.hasFile = false; });
+        rename(to, free);
+    }
+    store_.removeIf([&](const DownloadRecord& old) { return old.filePath == to; });
+    for (Transfer& transfer : transfers_)
+        if (transfer.filePath == from) transfer.filePath = to;
+    store_.change(from, [&](DownloadRecord& row) { row.filePath = to; });
 }
 
 void DownloadQueue::pause(const QString& filePath) {
@@ -125,6 +131,7 @@ void DownloadQueue::resume(const QString& filePath) {
         row.failure.clear();
         row.patience = {};
         row.pause = {};
+        row.mayBeginAnew = true;
     });
     startWaiting();
 }
@@ -133,24 +140,21 @@ void DownloadQueue::remove(const QString& filePath) {
     const DownloadRecord* found = find(filePath);
     if (!found) return;
     const DownloadRecord gone = *found;
-    stop(gone.filePath);
-    askedNames_.remove(gone.filePath);
-    if (gone.status != DownloadCompleted && !gone.localFile().isEmpty())
-        std::remove(DiskNames::pathOnDisk(gone.localFile()).constData());
     store_.removeIf([&](const DownloadRecord& row) { return row.filePath == gone.filePath; });
+    if (gone.status == DownloadCompleted) return;
+    stop(gone.filePath);
+    bool isOpen = false;
+    for (Transfer& transfer : transfers_)
+        if (transfer.filePath == gone.filePath) isOpen = transfer.isUnwanted = true;
+    if (!isOpen) runInBackground([gone] { std::remove(DiskNames::pathOnDisk(gone.localFile()).constData()); });
 }
 
 // What a transfer has open stays open, so it goes on.
 void DownloadQueue::follow(const PathRecords::Places& places) {
     for (const DownloadRecord& row : QList(rows())) {
-        const QString now = PathRecords::moved(row.filePath, places);
-        if (now == row.filePath) continue;
-        askedNames_.remove(row.filePath);  // the user's own name counts
-        for (Transfer& transfer : transfers_) {
-            if (transfer.filePath == row.filePath) transfer.filePath = now;
-        }
-        store_.removeIf([&](const DownloadRecord& old) { return old.filePath == now; });  // of a file that has left
-        store_.change(row.filePath, [&](DownloadRecord& changed) { changed.filePath = now; });
+        const QString folder = row.filePath.section(u'/', 0, -2), name = row.filePath.mid(folder.size());
+        rename(row.filePath,
+               row.hasFile ? PathRecords::moved(row.filePath, places) : PathRecords::moved(folder, places) + name);
     }
 }
 
@@ -178,13 +182,13 @@ void DownloadQueue::startWaiting() {
 
 void DownloadQueue::start(const DownloadRecord& row) {
     Transfer& transfer = transfers_.emplace_back(row.filePath, row.downloadType, serverOf(row));
-    transfer.file.emplace(row.localFile(), [this, &transfer](qint64 total, const QString& name) {
-        MainThread::post(this, [=, this, &transfer] { began(transfer, total, name); });
-    });
-    const auto run = [this, &transfer, row, isCrowded = mostOfServer_.contains(transfer.server),
+    const auto tell = [this, &transfer](qint64 total, const QString& key) {
+        MainThread::post(this, [=, this, &transfer] { began(transfer, total, key); });
+    };
+    const auto run = [this, &transfer, row, tell, isCrowded = mostOfServer_.contains(transfer.server),
                       transport = transports_.value(row.downloadType)](std::stop_token stop) {
         if (isCrowded) waitForRoom(stop);
-        DownloadFile& file = *transfer.file;
+        DownloadFile& file = *(transfer.file = std::make_unique<DownloadFile>(row, tell));
         const qint64 former = file.size();
         Failure failure = transport ? file.failure() : FailureCode::unknownDownload;
         if (failure.empty()) failure = transport(row, passwordFor(row), file, stop);
@@ -201,27 +205,17 @@ void DownloadQueue::stop(const QString& filePath) {
     }
 }
 
-void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& name) {
+void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& newKey) {
+    if (!newKey.isEmpty() && !transfer.isUnwanted) {
+        rename(transfer.filePath, newKey);
+        store_.change(newKey, [](DownloadRecord& row) { row.hasFile = true; });
+    }
     if (transfer.isStopped()) return;
-    const QString asked = askedNames_.take(transfer.filePath);
-    if (!asked.isNull() && !name.isEmpty() && name != asked && !lacksEnding(name, asked)) rename(transfer, name);
     store_.change(transfer.filePath, [&](DownloadRecord& row) {
         row.status = DownloadRunning;
         row.failure.clear();
         if (total >= 0) row.expectedSize = total;
     });
-}
-
-void DownloadQueue::rename(Transfer& transfer, const QString& name) {
-    const QString root = LibraryFiles::libraryFolder(), old = root + transfer.filePath;
-    const QString key = makeFile(QFileInfo(old).path(), name);
-    if (key.isEmpty()) return;
-    const QByteArray place = DiskNames::pathOnDisk(root + key);
-    if (std::rename(DiskNames::pathOnDisk(old).constData(), place.constData()) != 0) {
-        std::remove(place.constData());
-        return;
-    }
-    store_.change(std::exchange(transfer.filePath, key), [&](DownloadRecord& row) { row.filePath = key; });
 }
 
 // Many servers let one visitor have a few files at a time. Some say so, others refuse the login that works elsewhere.
@@ -245,6 +239,7 @@ bool DownloadQueue::awaitServer(const QString& filePath, const Failure& failure,
         if (!pause) return;
         waits = true;
         row.status = DownloadQueued;
+        row.mayBeginAnew = false;
         row.failure = failure;
         row.pause = QDeadlineTimer(*pause);
     });
@@ -269,11 +264,15 @@ void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came)
     if (transfer.isStopped()) {
         // The row is the user's, or the next transfer's.
     } else if (mustWait(transfer, failure)) {
-        store_.change(transfer.filePath, [](DownloadRecord& row) { row.status = DownloadQueued; });
+        store_.change(transfer.filePath, [](DownloadRecord& row) {
+            row.status = DownloadQueued;
+            row.mayBeginAnew = false;
+        });
     } else if (!failure.mayPass(came != Came::never) || !awaitServer(transfer.filePath, failure, came)) {
         store_.change(transfer.filePath, [&](DownloadRecord& row) {
             row.status = failure.empty() ? DownloadCompleted : DownloadStopped;
             row.failure = failure;
+            if (failure.code == FailureCode::fileDeleted) row.hasFile = false;
         });
         if (const DownloadRecord* row = find(transfer.filePath); row && !failure.empty())
             failure.isLoginRefusal() ? askForPassword(*row) : tell(row->filePath.section(u'/', -1), failure);

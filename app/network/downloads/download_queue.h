@@ -14,10 +14,10 @@ class Alert;
 class NetworkChanges;
 
 // Runs the downloads of every kind, and alone changes their list. At most one transfer writes to a file: a row that is
-// resumed waits until its old transfer has ended. Rows follow their files when those are moved or renamed. A server
-// that is away is asked again, later and later. Any other failure stops its row and is told in an alert, which asks for
-// the password if that was refused. "NewDownloadFile" is posted at each change. Main thread; rows are named by their
-// `filePath`.
+// resumed waits until its old transfer has ended. Rows follow their files when those are moved or renamed. Trouble that
+// may pass has the server asked again, later and later, for a day. Any other stops the row and is told in an alert,
+// which asks for the password if that was refused. "NewDownloadFile" is posted at each change. Main thread; rows are
+// named by their `filePath`.
 class DownloadQueue : public QObject {
     Q_OBJECT
   public:
@@ -32,7 +32,7 @@ class DownloadQueue : public QObject {
     const DownloadRecord* find(const QString& filePath) const { return store_.find(filePath); }
     bool isIdle() const { return transfers_.empty(); }
 
-    // Gives the new row's path. Empty when no file can be made for it, which the user is told.
+    // Gives the new row's key. That changes when its file can't have this name, or the server knows a better one.
     QString add(const DownloadRequest& request);
     void pause(const QString& filePath);
     void resume(const QString& filePath);  // one that waits for its server: at once
@@ -43,12 +43,12 @@ class DownloadQueue : public QObject {
     struct Transfer;
 
     void follow(const PathRecords::Places& places);
-    QString makeFile(const QString& folder, const QString& name);
+    QString freeKey(const QString& wanted) const;
+    void rename(QString from, const QString& to);
     void startWaiting();
     void start(const DownloadRecord& row);
     void stop(const QString& filePath);
-    void began(Transfer& transfer, qint64 total, const QString& name);
-    void rename(Transfer& transfer, const QString& name);
+    void began(Transfer& transfer, qint64 total, const QString& newKey);
     enum class Came { never, before, more };  // bytes of a file
     bool mustWait(const Transfer& transfer, const Failure& failure);
     void ended(Transfer& transfer, const Failure& failure, Came came);
@@ -62,7 +62,6 @@ class DownloadQueue : public QObject {
     DownloadListStore store_;
     std::list<Transfer> transfers_;          // also those that were stopped and haven't ended yet
     QMap<QString, qsizetype> mostOfServer_;  // at a time, of servers that have refused more
-    QMap<QString, QString> askedNames_;      // of new rows that haven't begun
     QTimer retry_;
     std::unique_ptr<NetworkChanges> networkChanges_;  // once a server has been away
     QPointer<Alert> alert_;

@@ -8,7 +8,7 @@
 
 enum DownloadStatus { DownloadStopped, DownloadQueued, DownloadRunning, DownloadCompleted };
 
-// A row of the download list. How far it has come is the size of its file.
+// A row of the download list. How far it has come is the size of its file, which is there from its first bytes on.
 struct DownloadRecord {
     QString downloadType;      // "SMB", "FTP", "HTTP" or "Dropbox"
     QString fileURL;           // as its transport wants it; never with a password
@@ -16,13 +16,16 @@ struct DownloadRecord {
     QString remoteUsername;    // unless the address names the user
     QString remoteHost;        // of Dropbox: the account
     QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
+    bool hasFile = false;      // else somebody else may have one of that name
     DownloadStatus status = DownloadQueued;
-    QVariantMap otherKeys;  // stored as they are
-    Failure failure;        // why it stopped or waits for its server; not stored
-    Patience patience;      // with its server, since more of it has come; not stored
-    QDeadlineTimer pause;   // until the next attempt; not stored
+    QVariantMap otherKeys;     // stored as they are
+    Failure failure;           // why it stopped or waits for its server; not stored
+    Patience patience;         // with its server, since more of it has come; not stored
+    QDeadlineTimer pause;      // until the next attempt; not stored
+    bool mayBeginAnew = true;  // nobody has tried since the user asked; a file that is deleted later is wanted no more
 
-    QString localFile() const;  // the full path; empty when that would lie outside what the library shows
+    // The full path; empty when there is none, or when that would lie outside what the library shows.
+    QString localFile() const;
 };
 
 struct DownloadRequest {

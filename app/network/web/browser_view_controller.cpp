@@ -281,7 +281,8 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName, boo
         if (button == 0) return playAddress(address);
         DownloadRequest download = downloadOfLink(movieUrl);
         download.name = fileName;
-        if (!DownloadQueue::shared().add(download).isEmpty()) showNotice(localized("Added to queue"));
+        DownloadQueue::shared().add(download);
+        showNotice(localized("Added to queue"));
     });
     offer_->show(bar_->urlField);
 }

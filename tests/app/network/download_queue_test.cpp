@@ -27,6 +27,7 @@ class DownloadQueueTest : public NetworkTestScreen {
         const auto fetch = [this](const DownloadRecord& row, const QString& password, DownloadFile& file,
                                   std::stop_token stop) -> Failure {
             if (isAway) return FailureCode::serverUnreachable;
+            if (isForbidden) return FailureCode::serverForbids;
             const bool hasRoom = ++visitors <= mostVisitors;
             const auto leave = qScopeGuard([this] { --visitors; });
             if (!hasRoom) return FailureCode::serverBusy;
@@ -34,6 +35,7 @@ class DownloadQueueTest : public NetworkTestScreen {
             if (!file.begin(file.size(), total, nameOnServer)) return {};
             while (file.size() < film.size()) {
                 while (!bytes.tryAcquire(1, 5)) {
+                    if (isAway) return FailureCode::serverLost;
                     if (stop.stop_requested() && !deaf) return FailureCode::stopped;
                 }
                 if (!file.write(film.constData() + file.size(), 1) || stop.stop_requested()) break;
@@ -53,7 +55,7 @@ class DownloadQueueTest : public NetworkTestScreen {
     }
 
     QSemaphore bytes;
-    std::atomic<bool> deaf = false, isAway = false;
+    std::atomic<bool> deaf = false, isAway = false, isForbidden = false;
     std::atomic<int> visitors = 0, mostVisitors = 100;
     qint64 total = film.size();
     QString nameOnServer;
@@ -69,13 +71,15 @@ TEST_F(DownloadQueueTest, GivesEachDownloadASafeNameOfItsOwn) {
         {"../../b.avi", "/b.avi"}, {".folderpwdconfig.plist", "/folderpwdconfig.plist"},
         {"..", "/download"},
     };
-    for (const auto& [name, path] : cases) EXPECT_EQ(add(name).toStdString(), path);
-    QFile::remove(root + "/b.avi");
-    EXPECT_EQ(add("b.avi"), "/b(1).avi") << "an unfinished row keeps its name";
-
+    bytes.release(100);
+    for (const auto& [name, path] : cases) {
+        add(name);
+        EXPECT_TRUE(reaches(path, DownloadCompleted)) << path;
+    }
     for (const auto& [folder, path] : {std::pair{"/New", "/New/c"}, {"Films/New", "/Films/New/c"}, {"/../Out", "/c"}}) {
         SettingsStore::set("DownloadPath", folder);
-        EXPECT_EQ(add("c").toStdString(), path);
+        add("c");
+        EXPECT_TRUE(reaches(path, DownloadCompleted)) << path;
     }
 }
 
@@ -148,8 +152,12 @@ TEST_F(DownloadQueueTest, TheTwentyFirstWaitsForItsTurn) {
     for (int i = 0; i < 21; i++) paths.append(add("a.avi"));
     for (int i = 0; i < 20; i++) ASSERT_TRUE(reaches(paths[i], DownloadRunning));
     EXPECT_EQ(queue->find(paths[20])->status, DownloadQueued);
-    queue->remove(paths[0]);
-    EXPECT_FALSE(QFile::exists(root + paths[0]));
+    bytes.release(1);
+    const auto hasFile = [&](const QString& path) { return QFile::exists(root + path); };
+    ASSERT_TRUE(waitFor([&] { return std::ranges::any_of(paths, hasFile); }));
+    const QString begun = *std::ranges::find_if(paths, hasFile);
+    queue->remove(begun);
+    EXPECT_TRUE(waitFor([&] { return !hasFile(begun); }));
     bytes.release(300);
     ASSERT_TRUE(reaches(paths[20], DownloadCompleted));
     queue->remove(paths[20]);
@@ -211,26 +219,61 @@ TEST_F(DownloadQueueTest, ItsListHasRoomForWhatEachRowWaitsFor) {
     screen->dismiss();
 }
 
-TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkFails) {
+TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkIsNotWhole) {
     total = 12;
     bytes.release(10);
     const QString path = add("a.avi");
-    ASSERT_TRUE(reaches(path, DownloadStopped));
-    EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | The connection was lost.");
+    const auto waitsFor = [&](FailureCode code) {
+        return waitFor([&] { return queue->find(path)->failure.code == code; }) &&
+               queue->find(path)->status == DownloadQueued;
+    };
+    EXPECT_TRUE(waitsFor(FailureCode::connectionLost));
     total = 4;
     queue->resume(path);
-    ASSERT_TRUE(reaches(path, DownloadStopped));
-    EXPECT_NE(closeAlert().find("has changed"), std::string::npos);
+    EXPECT_TRUE(waitsFor(FailureCode::fileChanged));
     EXPECT_EQ(contentOf(root + path), film);
 }
 
-TEST_F(DownloadQueueTest, AFileThatIsDeletedMeanwhileHasNotArrived) {
+TEST_F(DownloadQueueTest, OnlyTheUserBringsADeletedFileBack) {
     const QString path = add("a.avi");
-    ASSERT_TRUE(reaches(path, DownloadRunning));
+    const auto hasBegun = [&] { return waitFor([&] { return contentOf(root + path) == film.left(4); }); };
+    const auto isOver = [&] {
+        return reaches(path, DownloadStopped) && !QFile::exists(root + path) &&
+               closeAlert() == "a.avi couldn't be downloaded. | The file was deleted meanwhile.";
+    };
+    bytes.release(4);
+    ASSERT_TRUE(hasBegun());
     QFile::remove(root + path);
+    bytes.release(1);
+    EXPECT_TRUE(isOver());
+
+    queue->resume(path);
+    bytes.release(4);
+    ASSERT_TRUE(hasBegun());
+    isAway = true;
+    ASSERT_TRUE(reaches(path, DownloadQueued));
+    QFile::remove(root + path);
+    isAway = false;
     bytes.release(10);
-    ASSERT_TRUE(reaches(path, DownloadStopped));
-    EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | The file was deleted meanwhile.");
+    EXPECT_TRUE(isOver());
+}
+
+TEST_F(DownloadQueueTest, WhatNeverBeganLeavesNothing) {
+    isForbidden = true;
+    for (int i = 0; i < 3; i++) {
+        ASSERT_TRUE(reaches(add("a.avi"), DownloadStopped));
+        closeAlert();
+    }
+    EXPECT_EQ(queue->rows().size(), 1);
+    EXPECT_EQ(filesIn(), "");
+
+    write("a.avi", "somebody else's");
+    restart();
+    isForbidden = false;
+    bytes.release(10);
+    queue->resume("/a.avi");
+    ASSERT_TRUE(reaches("/a(1).avi", DownloadCompleted));
+    EXPECT_EQ(contentOf(root + "/a.avi"), "somebody else's");
 }
 
 TEST_F(DownloadQueueTest, AFullDiskStopsTheRow) {

@@ -47,13 +47,24 @@ class ServedFolderTestScreen : public NetworkTestScreen {
         if (row.status != DownloadCompleted) return row.failure.text();
         return contentOf(row.localFile()) == film ? "whole" : "other bytes";
     }
-    // A download that was paused when it had these bytes, and is resumed now.
-    void resumeWith(const DownloadRequest& request, const QByteArray& bytes) const {
-        const QString filePath = queue().add(request);
-        queue().pause(filePath);
-        ASSERT_TRUE(waitFor([] { return queue().isIdle(); }));
-        write(filePath, bytes);
-        queue().resume(filePath);
+    // A download that was stopped so many seconds ago, when it had these bytes, and is resumed now.
+    void resumeWith(DownloadRequest request, const QByteArray& bytes, int age = 0) const {
+        request.record.hasFile = true;
+        request.name.prepend(QString::number(queue().rows().size()));  // nobody else has that
+        write(request.name, bytes);
+        QFile part(root + u'/' + request.name);
+        ASSERT_TRUE(part.open(QFile::ReadWrite) &&
+                    part.setFileTime(QDateTime::currentDateTime().addSecs(-age), QFile::FileModificationTime));
+        queue().add(request);
+    }
+    // The same for one that its server has failed, and that waits for it.
+    void tryAgainUntilWhole() const {
+        for (int i = 0; i < 10 && outcome() != "whole"; i++) {
+            const DownloadRecord row = queue().rows().last();
+            ASSERT_EQ(row.status, DownloadQueued) << row.fileURL.toStdString() << ": " << row.failure.text();
+            queue().resume(row.filePath);
+        }
+        EXPECT_EQ(outcome(), "whole");
     }
 
     QByteArray film{1'000'000, 0};

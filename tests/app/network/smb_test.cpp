@@ -151,25 +151,29 @@ TEST_F(SmbTest, ASilentServerHoldsUpNobody) {
 
 TEST_F(SmbTest, ADownloadAbove4GiBGoesOnAfterItsServerWasKilled) {
     constexpr qint64 there = 5ll << 30;  // a hole, on both sides
-    const QString local = root + "/big";
     writeAt(shared.filePath("big"), there, "head and tail");
-    writeAt(local, there, "head");
-    const DownloadRecord row{"SMB", "smb://" + host + "/closed/big", 0, "root"};
+    writeAt(root + "/big", there, "head");
+    const DownloadRecord row{.downloadType = "SMB",
+                             .fileURL = "smb://" + host + "/closed/big",
+                             .expectedSize = 0,
+                             .remoteUsername = "root",
+                             .filePath = "/big",
+                             .hasFile = true};
 
     qputenv("SMB_PORT", QByteArray::number(server->port()));
-    DownloadFile cutOff(local, [&](auto&&...) { server.reset(); });
+    DownloadFile cutOff(row, [&](auto&&...) { server.reset(); });
     EXPECT_EQ(fetchFromSmb(row, "geheim", cutOff, {}).code, FailureCode::serverLost);
     startServer();
     qunsetenv("SMB_PORT");
 
-    DownloadFile resumed(local, [](auto&&...) {});
+    DownloadFile resumed(row, [](auto&&...) {});
     EXPECT_TRUE(fetchFromSmb(row, "geheim", resumed, {}).empty());
     EXPECT_TRUE(resumed.finish().empty());
-    QFile file(local);
+    QFile file(root + "/big");
     ASSERT_TRUE(file.open(QIODevice::ReadOnly) && file.seek(there));
     EXPECT_EQ(file.readAll(), "head and tail");
 
-    DownloadFile ofOtherFilm(local, [](auto&&...) {});
+    DownloadFile ofOtherFilm(row, [](auto&&...) {});
     fetchFromSmb({"SMB", row.fileURL, there, "root"}, "geheim", ofOtherFilm, {});
     EXPECT_EQ(ofOtherFilm.failure().code, FailureCode::fileChanged);
 }

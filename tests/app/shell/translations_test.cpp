@@ -86,6 +86,8 @@ TEST(TranslationsTest, AreThereForEveryTextInTheCode) {
         }
     }
     EXPECT_GT(texts, 100);
+    for (int code = 1; *Failure(FailureCode(code)).sentence(); code++)
+        EXPECT_TRUE(russian.contains(Failure(FailureCode(code)).sentence())) << Failure(FailureCode(code)).sentence();
     for (const MenuEntry& entry : menuEntries() + QList{convertEntry()})
         EXPECT_TRUE(russian.contains(entry.title)) << entry.title;
 }

@@ -233,7 +233,7 @@ TEST_F(Network, WhatIsStillUnderWayIsNoSignOfLife) {
                 clock.turn(20s);
             std::this_thread::sleep_for(100ms);  // for whoever reads ahead
         }
-        EXPECT_EQ(stream->error.code, failure_code::server_silent);
+        EXPECT_EQ(stream->error.code, FailureCode::serverSilent);
         EXPECT_LT(engine_now() - asked, stream_cache::longest_silence * 3 / 2);
         fresh.thaw();
         clock.run(0);
@@ -241,6 +241,37 @@ TEST_F(Network, WhatIsStillUnderWayIsNoSignOfLife) {
         ASSERT_TRUE(stream_seek(stream.get(), 1'000'000));
         EXPECT_EQ(stream_read_char(stream.get()), sample()[1'000'000]) << "after a while it may be back";
     }
+}
+
+// Whatever it says: who has sent the beginning of a film has the rest, too.
+TEST_F(Network, AFilmGoesOnWhenItsServerHasHadTrouble) {
+    for (const char* trouble : {"403", "404", "429", "page", "nameless"}) {
+        const std::string url = address(std::string("trouble/") + trouble + "/");
+        const stream_ptr stream(open_stream(url));
+        ASSERT_TRUE(stream) << trouble;
+        ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 0, 0));
+        std::vector<uint8_t> got(sample().size());
+        EXPECT_EQ(stream_read(stream.get(), got.data(), int(got.size())), int(got.size())) << trouble;
+        EXPECT_TRUE(got == sample()) << trouble;
+    }
+}
+
+TEST_F(Network, ALoginPageIsNotTakenForTheFilm) {
+    const local_server fresh("http", folder->folder());
+    stream_t stream;
+    stream.url = fresh.url("trouble/nameless/a%20b%2541.bin");
+    int format;
+    ASSERT_TRUE(stream_info_network.open(stream, format));
+    std::vector<uint8_t> got(100'000);
+    while (stream.fill_buffer(stream, got.data(), int(got.size())) > 0) continue;
+    int pages = 0, count = 0;
+    for (; count <= 0; pages++) {
+        stream.error.clear();
+        if (stream.seek(stream, 100)) count = stream.fill_buffer(stream, got.data(), 100);
+        ASSERT_LT(pages, 10);
+    }
+    EXPECT_GT(pages, 1);
+    EXPECT_TRUE(std::equal(got.begin(), got.begin() + count, sample().begin() + 100));
 }
 
 TEST_F(Network, ALostServerIsNotAskedWithoutAPause) {
@@ -340,6 +371,8 @@ TEST_F(Network, Ftp) {
     EXPECT_EQ(failure(ftp.url("a%0D%0ADELE%20x")), "There is no such file on the server.");
     const local_server full("full", folder->folder());
     EXPECT_EQ(failure("ftp://127.0.0.1:" + std::to_string(full.port()) + "/a"), "The server is busy.");
+    const local_server crowded("crowded", folder->folder());
+    EXPECT_EQ(failure("ftp://anna:geheim@127.0.0.1:" + std::to_string(crowded.port()) + "/a"), "The server is busy.");
     const local_server encrypted("encrypted", folder->folder());
     EXPECT_TRUE(failure("ftp://127.0.0.1:" + std::to_string(encrypted.port()) + "/a")
                     .starts_with("This server takes only encrypted connections"));

@@ -138,6 +138,11 @@ TEST_F(FtpTest, AServerThatIsFullSaysSo) {
     EXPECT_EQ(outcome(), "The server is busy.");
 }
 
+TEST_F(FtpTest, GoesOnWhenTheServerHasHadTrouble) {
+    resumeWith(firstFileOf(folder("shy", "geheim")), film.left(1234));
+    tryAgainUntilWhole();
+}
+
 TEST_F(FtpTest, ASilentServerDoesNotHoldUpAPause) {
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));

@@ -1,3 +1,6 @@
+#include <QTcpServer>
+#include <QTcpSocket>
+
 #include "app/network/downloads/downloads_view_controller.h"
 #include "app/network/downloads/http_download.h"
 #include "platform/net/web_cookies.h"
@@ -33,7 +36,7 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
     for (const auto& [path, login, expected] : cases) {
         const QString filePath = queue().add(link(path, login));
         EXPECT_EQ(outcome(), expected) << path;
-        EXPECT_EQ(contentOf(root + filePath).isEmpty(), expected != std::string("whole")) << path;
+        EXPECT_EQ(QFile::exists(root + filePath), expected == std::string("whole")) << path;
     }
     EXPECT_FALSE(stores().contains("geheim"));
     for (const auto& [content, isPage] : {std::pair{"\xEF\xBB\xBF\n<script>location = '/login'</script>", true},
@@ -66,6 +69,23 @@ TEST_F(HttpDownloadTest, NothingComesFromAServerWithAFalseCertificate) {
     EXPECT_EQ(outcome(), "The server can't prove that it is \"localhost\".");
 }
 
+// Whatever it says: who has sent the beginning has the rest, too.
+TEST_F(HttpDownloadTest, GoesOnWhenTheServerHasHadTrouble) {
+    for (const char* trouble : {"403", "404", "408", "429", "503", "page", "nameless"}) {
+        queue().add(link(QString("trouble/%1/film.avi").arg(trouble)));
+        tryAgainUntilWhole();
+    }
+}
+
+TEST_F(HttpDownloadTest, AProxyThatHangsUpIsNoImpostor) {
+    QTcpServer proxy;
+    QObject::connect(&proxy, &QTcpServer::newConnection, [&] { proxy.nextPendingConnection()->close(); });
+    ASSERT_TRUE(proxy.listen(QHostAddress::LocalHost));
+    queue().add(downloadOfLink(QUrl(QString("https://localhost:%1/a").arg(proxy.serverPort()))));
+    EXPECT_EQ(outcome(), "The server closed the connection.");
+    EXPECT_EQ(queue().rows().last().status, DownloadQueued);
+}
+
 TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
     serve("short.avi", film.left(1000));
     const struct {
@@ -93,15 +113,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
     }
 
     for (const auto& [age, expected] : {std::pair{1, "whole"}, {60, "The file on the server has changed."}}) {
-        const QString filePath = queue().add(link("new/film.avi"));
-        queue().pause(filePath);
-        ASSERT_TRUE(waitFor([] { return queue().isIdle(); }));
-        write(filePath, film.left(1234));
-        QFile part(root + filePath);
-        ASSERT_TRUE(part.open(QFile::ReadWrite) &&
-                    part.setFileTime(QDateTime::currentDateTime().addSecs(-age), QFile::FileModificationTime));
-        part.close();
-        queue().resume(filePath);
+        resumeWith(link("new/film.avi"), film.left(1234), age);
         EXPECT_TRUE(outcome().starts_with(expected)) << age;
     }
 
