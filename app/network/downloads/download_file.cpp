@@ -36,12 +36,17 @@ DownloadFile::DownloadFile(const DownloadRecord& row, News news) : key_(row.file
     if (!row.hasFile) return;
     const QString path = row.localFile();
     const int handle =
-        path.isEmpty() ? -1 : open(DiskNames::pathOnDisk(path).constData(), O_WRONLY | O_APPEND | O_CLOEXEC);
+        path.isEmpty() ? -1 : open(DiskNames::pathOnDisk(path).constData(), O_RDWR | O_APPEND | O_CLOEXEC);
     if (handle >= 0)
         file_.open(handle, QIODevice::Append | QIODevice::Unbuffered, QFile::AutoCloseHandle);
     else if (path.isEmpty() || errno != ENOENT || !row.mayBeginAnew)
         fail(path.isEmpty() ? EACCES : errno);
     size_ = file_.size();
+}
+
+bool DownloadFile::beginsWith(QByteArrayView bytes) const {
+    QByteArray start(std::min(bytes.size(), qsizetype(size_)), 0);
+    return pread(file_.handle(), start.data(), size_t(start.size()), 0) == start.size() && bytes.startsWith(start);
 }
 
 bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {

@@ -19,6 +19,8 @@ class DownloadFile {
     qint64 size() const { return size_; }  // at first: where to go on
     QDateTime lastWritten() const { return file_.fileTime(QFile::FileModificationTime); }
 
+    bool beginsWith(QByteArrayView bytes) const;  // as far as it is here
+
     // The server is about to send the file from byte `from` on: size(), or 0 to start anew. `total` is the whole file's
     // length, below 0 when unknown. A new download takes the name that the server has for it, if that is better.
     bool begin(qint64 from, qint64 total, const QString& name = {});

@@ -86,7 +86,9 @@ Failure fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     const auto write = [&](QByteArrayView bytes) {
         if (const auto head = std::exchange(doubtful, {})) {
             if (isWebPage({bytes.data(), size_t(bytes.size())}, saysWebPage(*head))) refusal = FailureCode::webPage;
-            if (!refusal.empty() || !begin(*head)) return false;
+            if (!refusal.empty()) return false;
+            if (present > 0 && !file.beginsWith(bytes)) return file.failAsChanged();
+            if (!begin(*head)) return false;
         }
         return file.write(bytes.data(), bytes.size());
     };

@@ -112,6 +112,8 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         EXPECT_GE(QFileInfo(queue().rows().last().localFile()).size(), present);
     }
 
+    resumeWith(link("unsized/film.avi"), "another film");
+    EXPECT_TRUE(outcome().starts_with("The file on the server has changed."));
     for (const auto& [age, expected] : {std::pair{1, "whole"}, {60, "The file on the server has changed."}}) {
         resumeWith(link("new/film.avi"), film.left(1234), age);
         EXPECT_TRUE(outcome().starts_with(expected)) << age;
