@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QGuiApplication>
+#include <QPointer>
 #include <QWindow>
 
 #include "app/playback/play_session.h"
@@ -9,6 +10,35 @@
 #include "platform/foundation/localization.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/phone_shell.h"
+
+namespace {
+
+// A film that fails at once leaves a full screen that Wayland hasn't granted yet. It comes all the same, and without
+// this it would stay.
+class LateFullScreen : public QObject {
+  public:
+    explicit LateFullScreen(QWidget* window) : QObject(window), window_(window) {
+        constexpr std::chrono::seconds longest(3);
+        window->installEventFilter(this);
+        QTimer::singleShot(longest, this, &QObject::deleteLater);
+    }
+
+  protected:
+    bool eventFilter(QObject* object, QEvent* event) override {
+        if (event->type() == QEvent::WindowStateChange && window_->isFullScreen()) {
+            const auto leave = [this] { window_->setWindowState(window_->windowState() & ~Qt::WindowFullScreen); };
+            QMetaObject::invokeMethod(this, leave, Qt::QueuedConnection);
+        }
+        return QObject::eventFilter(object, event);
+    }
+
+  private:
+    QWidget* const window_;
+};
+
+QPointer<LateFullScreen> late;  // the next film may want it
+
+}  // namespace
 
 FilmWindow::FilmWindow(PlaySession& session) : session_(session), window_(AppWindow::main()) {
     const auto follow = [this, &session] { window_->setWindowTitle(session.title()); };
@@ -29,6 +59,7 @@ FilmWindow::~FilmWindow() = default;
 
 void FilmWindow::enter() {
     if (std::exchange(isInside_, true)) return;
+    delete late;
     awaitsMaximum_ = true;
     window_->installEventFilter(this);
     if (QWindow* touched = window_->windowHandle()) touched->installEventFilter(this);
@@ -36,7 +67,10 @@ void FilmWindow::enter() {
 }
 
 void FilmWindow::leave() {
-    if (madeFullScreen_) setFullScreen(false);
+    if (madeFullScreen_) {
+        setFullScreen(false);
+        late = new LateFullScreen(window_);
+    }
     isInside_ = false;
     window_->removeEventFilter(this);
     if (QWindow* touched = window_->windowHandle()) touched->removeEventFilter(this);
@@ -55,7 +89,7 @@ void FilmWindow::setFullScreen(bool full) {
 // What is only heard lets the screen go dark. Between two items nothing changes: after a long time without a touch, the
 // device would fall asleep at once. But a server may stay away all night.
 void FilmWindow::keepAwake(bool isPictureSeen) {
-    if (session_.isPaused()) return awake_.reset();
+    if (session_.adjustments().paused) return awake_.reset();
     if (!session_.isLoaded()) {
         if (!absence_.isActive()) absence_.start();
         return;

@@ -26,6 +26,13 @@ void chooseFrame(QWindow* window) {
 
 SharedState::SharedState() {
     sharedState = this;
+    // Wayland also hides a window that draws nothing for a moment, because it turns or the device works hard.
+    disappearance_.setSingleShot(true);
+    disappearance_.setInterval(1000);
+    connect(&disappearance_, &QTimer::timeout, this, [this] {
+        inBackground = true;
+        emit enteredBackground();
+    });
 }
 
 SharedState::~SharedState() {
@@ -98,8 +105,10 @@ void SharedState::countTransfers(int change) {
 
 bool SharedState::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::Expose) {
-        const bool hidden = !static_cast<QWindow*>(object)->isExposed();
-        if (inBackground.exchange(hidden) != hidden) hidden ? emit enteredBackground() : emit enteredForeground();
+        const bool isSeen = static_cast<QWindow*>(object)->isExposed();
+        if (!isSeen && !inBackground && !disappearance_.isActive()) disappearance_.start();
+        if (isSeen) disappearance_.stop();
+        if (isSeen && inBackground.exchange(false)) emit enteredForeground();
     }
     if (event->type() == QEvent::WindowStateChange) chooseFrame(static_cast<QWindow*>(object));
     return QObject::eventFilter(object, event);

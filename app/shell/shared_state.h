@@ -2,6 +2,7 @@
 
 #include <QObject>
 #include <QSize>
+#include <QTimer>
 #include <atomic>
 #include <memory>
 
@@ -65,5 +66,6 @@ class SharedState : public QObject {
     QSize placedSize_;
     bool isScreenSmall_ = false;  // for the window and its frame
     int transfers_ = 0;
+    QTimer disappearance_;  // of the window
     std::unique_ptr<KeepAwake> awake_;
 };

@@ -136,6 +136,17 @@ TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 1; })) << "a device that sleeps downloads nothing";
     delegate->endTransfer();
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
+
+    screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
+    opened();
+    loaded();
+    playedTo(60);
+    notify(player_notice::MoviePlayError, FailureCode::serverLost);
+    ASSERT_TRUE(screen->session().awaitsServer());
+    touch::settle(300);
+    EXPECT_EQ(saver.asking, 1) << "it may be back at once";
+    screen->closeScreen();
+    EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
 }
 
 }  // namespace

@@ -488,6 +488,8 @@ TEST_F(PlaybackTest, LeavesTheWindowAsItWas) {
         EXPECT_TRUE(window.isFullScreen()) << "a maximised window gives a film the whole screen";
         (screen->*leave)();
         EXPECT_EQ(window.windowState(), Qt::WindowMaximized);
+        window.setWindowState(Qt::WindowMaximized | Qt::WindowFullScreen);  // granted when nobody wants it any longer
+        EXPECT_TRUE(touch::waitFor([&] { return window.windowState() == Qt::WindowMaximized; }));
         TearDown();
         window.showNormal();
     }

@@ -366,6 +366,23 @@ TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
     EXPECT_FALSE(SystemPlayerViewController::playBySystemPlayer(film("convert/film.mkv")));
 }
 
+TEST_F(WaysTest, AWindowThatIsHiddenForAMomentIsStillInFront) {
+    SharedState& app = *RunningApp::delegate;
+    const auto show = [&](bool shown) {
+        app.window()->setVisible(shown);
+        touch::settle();
+    };
+    show(true);
+    for (const bool shown : {false, true}) {
+        show(shown);
+        EXPECT_FALSE(app.inBackground);
+    }
+    show(false);
+    EXPECT_TRUE(touch::waitFor([&] { return bool(app.inBackground); }));
+    show(true);
+    EXPECT_FALSE(app.inBackground);
+}
+
 TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
     const QString path = film("convert/tracks.mp4", "once.mp4");
     QFile beside(inLibrary("once.srt"));
