@@ -291,7 +291,7 @@ void PlaybackViewController::showPanel(NudgePanel panel, bool shown) {
     if (!view && shown) {
         const bool speed = panel == NudgePanel::speed;
         const char* names[] = {"Subtitle Delay", "Audio Delay", "Speed"};
-        view = new StepPanel(localized(names[int(panel)]), 0.1, speed ? 0.01 : 1, this->view());
+        view = new StepPanel(localized(names[int(panel)]), speed ? 0.01 : 0.1, this->view());
         connect(view, &StepPanel::stepped, this, [this, panel](double step) { nudge(panel, step); });
         connect(view, &StepPanel::closed, this, [this, panel] { showPanel(panel, false); });
     }

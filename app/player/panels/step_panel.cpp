@@ -8,12 +8,12 @@ constexpr int buttonWidth = measure::touch;
 
 }  // namespace
 
-StepPanel::StepPanel(const QString& name, double outer, double inner, QWidget* parent)
+StepPanel::StepPanel(const QString& name, double oneStep, QWidget* parent)
     : FilmPanel(parent), name_(new Label(name, TextStyle::Caption, this)), value_(new Label({}, TextStyle::Row, this)) {
     const struct {
         const char* title;
         double step;
-    } steps[] = {{"<", -outer}, {"<<", -inner}, {">>", inner}, {">", outer}};
+    } steps[] = {{"<", -oneStep}, {"<<", -10 * oneStep}, {">>", 10 * oneStep}, {">", oneStep}};
     for (int i = 0; i < 4; ++i) {
         const double step = steps[i].step;
         steps_[i] = new Button(steps[i].title, ButtonStyle::Plain, this);

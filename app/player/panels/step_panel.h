@@ -3,12 +3,12 @@
 #include "platform/ui/controls/button.h"
 #include "platform/ui/controls/label.h"
 
-// A small panel over the film that nudges one value: four steps around it, and a way to close. The outer buttons take
-// `outer`, the inner ones `inner`, to the left downwards.
+// A small panel over the film that nudges one value: four steps around it, and a way to close. To the left it goes
+// down, and a double arrow takes ten steps at once.
 class StepPanel : public FilmPanel {
     Q_OBJECT
   public:
-    StepPanel(const QString& name, double outer, double inner, QWidget* parent);
+    StepPanel(const QString& name, double oneStep, QWidget* parent);
 
     void setValueText(const QString& text);
     Button* step(int index) const { return steps_[index]; }

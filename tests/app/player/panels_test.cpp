@@ -223,10 +223,12 @@ TEST_F(PanelsTest, NudgeDelaysAndSpeed) {
     screen->session().setSpeed(1.95);
     commands();
     touch::tap(panel()->step(3));
+    EXPECT_TRUE(shows("1.96")) << "the longer arrow is the larger step";
+    touch::tap(panel()->step(2));
     EXPECT_TRUE(shows("2.00"));
     EXPECT_TRUE(commands().back().starts_with("pausing_keep_force set_property speed 2.0"));
     screen->session().setSpeed(0.15);
-    touch::tap(panel()->step(0));
+    touch::tap(panel()->step(1));
     EXPECT_TRUE(shows("0.10"));
     screen->session().playNext();
     EXPECT_TRUE(shows("1.00"));
