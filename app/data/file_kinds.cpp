@@ -21,6 +21,11 @@ constexpr Endings subtitles = {".utf", ".utf8", ".srt", ".ass", ".smi", ".txt", 
 constexpr Endings pictures = {".jpg",  ".jpeg", ".png",  ".gif",  ".bmp", ".tif",
                               ".tiff", ".webp", ".heic", ".heif", ".avif"};
 constexpr Endings archives = {".rar", ".zip", ".7z"};
+// They lie beside films and songs, or name those that lie there too.
+constexpr Endings texts = {".log",  ".nfo",  ".diz", ".cue",  ".ini",  ".db",  ".sfv",  ".md5", ".ffp",  ".lrc", ".idx",
+                           ".vtt",  ".html", ".htm", ".url",  ".json", ".xml", ".csv",  ".md",  ".pdf",  ".rtf", ".doc",
+                           ".docx", ".odt",  ".xls", ".xlsx", ".ods",  ".ppt", ".pptx", ".odp", ".epub", ".mobi"};
+constexpr Endings lists = {".m3u", ".m3u8", ".pls", ".asx", ".xspf", ".wpl", ".ram", ".wax", ".wvx"};
 constexpr Endings convertible = {".mkv", ".avi", ".ts", ".m2ts", ".mts", ".vob", ".f4v"};
 constexpr Endings systemPlayer = {"aac", "aax", "aiff", "m4a", "mp3", "wav", "wma", "3gp", "m4v", "mp4", "mov"};
 constexpr Endings systemPlayerMovies = {".mp4", ".mov", ".m4v", ".3gp"};
@@ -57,6 +62,12 @@ bool FileKinds::isPictureName(const QString& name) {
 }
 bool FileKinds::isArchiveName(const QString& name) {
     return endsWith(name, archives);
+}
+bool FileKinds::isPlayable(const QString& name) {
+    return !isSubtitleName(name) && !isPictureName(name) && !isArchiveName(name);
+}
+bool FileKinds::playsWithItsFolder(const QString& name) {
+    return isPlayable(name) && !endsWith(name, texts) && !endsWith(name, lists);
 }
 bool FileKinds::canBeConverted(const QString& name) {
     return endsWith(name, convertible);

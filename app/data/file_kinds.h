@@ -10,6 +10,10 @@ bool isMusicName(const QString& name);
 bool isSubtitleName(const QString& name);
 bool isPictureName(const QString& name);
 bool isArchiveName(const QString& name);
+bool isPlayable(const QString& name);  // the player may know how to open it
+// A list made of a folder takes films, music, and files whose kind nobody knows. Texts, documents and lists of other
+// files play only when they are tapped themselves.
+bool playsWithItsFolder(const QString& name);
 bool canBeConverted(const QString& name);
 bool isForSystemPlayer(const QString& name);      // the system player plays it
 bool isFilmForSystemPlayer(const QString& name);  // and it is a film

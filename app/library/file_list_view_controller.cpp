@@ -123,11 +123,6 @@ Icon iconOf(const QString& fileName) {
     return "file";
 }
 
-bool isPlayable(const QString& fileName) {
-    return !FileKinds::isSubtitleName(fileName) && !FileKinds::isPictureName(fileName) &&
-           !FileKinds::isArchiveName(fileName);
-}
-
 struct FileListViewController::Reading {
     SortWay sortWay;
     QList<FileEntry> files;
@@ -415,8 +410,9 @@ void FileListViewController::rowTapped(RowIndex row) {
 void FileListViewController::play(const QList<FileEntry>& files, const QString& first) {
     PlayRequest request;
     for (const FileEntry& entry : files) {
-        if (entry.isFolder || !isPlayable(entry.path)) continue;
-        if (entry.path == first) request.index = int(request.playlist.size());
+        const bool isFirst = entry.path == first;
+        if (entry.isFolder || !(isFirst || FileKinds::playsWithItsFolder(entry.path))) continue;
+        if (isFirst) request.index = int(request.playlist.size());
         request.playlist.append(entry.path);
     }
     if (request.playlist.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");

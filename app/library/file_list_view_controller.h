@@ -62,7 +62,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     }
     void setWaiting(bool waiting);  // for rows that such a list is still reading
 
-    // Plays one of these, or the first one, with all that can be played as its playlist.
+    // Plays one of these, or the first one, with what plays with its folder as its playlist.
     static void play(const QList<FileEntry>& files, const QString& first = {});
     std::function<void(QList<FileEntry>& files)> orderShown() const {  // for any thread
         return [way = sortWay_](QList<FileEntry>& files) { sortFiles(files, way.column, way.ascending); };
@@ -138,5 +138,3 @@ class FileListViewController : public PaneViewController, protected TableSource 
 // How far a file has been seen, as "01:02:05 / 02:02:02".
 QString resumeText(qint64 position, qint64 end);
 Icon iconOf(const QString& fileName);  // films that the system player takes have one of their own
-// Whatever the player may know how to open: all but subtitles, pictures and archives.
-bool isPlayable(const QString& fileName);

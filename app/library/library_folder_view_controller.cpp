@@ -66,6 +66,7 @@ void tellUnpacked(bool intoParent) {
 }
 
 void offerForPlaylist(const QList<FileEntry>& files) {
+    if (files.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");
     QList<PlaylistItem> items;
     for (const FileEntry& file : files) items.append(playlistItemFor(file.path));
     ChoosePlaylistViewController::present(items);
@@ -265,7 +266,9 @@ void LibraryFolderViewController::readFilesOf(const QList<FileEntry>& entries,
                 continue;
             }
             QList<FileEntry> inside = readFolder(entry.path, cancelled);
-            inside.removeIf([](const FileEntry& one) { return one.isFolder || leadsIntoLocked(one); });
+            inside.removeIf([](const FileEntry& one) {
+                return one.isFolder || !FileKinds::playsWithItsFolder(one.name) || leadsIntoLocked(one);
+            });
             sort(inside);
             files->all.append(inside);
         }

@@ -43,7 +43,7 @@ class LibraryFolderViewController : public FileListViewController {
     enum class Action { open, play, addToPlaylist };
     void withPasscode(Action action, const FileEntry& folder);
     void run(Action action, const FileEntry& folder);
-    // With the files of these folders, and the other entries as they are. Disks take their time.
+    // With what plays with these folders, and the other entries as they are. Disks take their time.
     void readFilesOf(const QList<FileEntry>& entries, std::function<void(const QList<FileEntry>& files)> take);
     void goOnUnlocked(const QString& folderName);
 

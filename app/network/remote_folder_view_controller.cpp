@@ -144,7 +144,7 @@ void RemoteFolderViewController::openFile(const FileEntry& file) {
     for (const FileEntry& entry : shownFiles()) {
         if (entry.isFolder || FileKinds::isSubtitleName(entry.name)) continue;
         if (entry.path == file.path) request.index = int(request.playlist.size());
-        if (entry.path == file.path || isPlayable(entry.name)) request.playlist.append(entry.path);
+        if (entry.path == file.path || FileKinds::playsWithItsFolder(entry.name)) request.playlist.append(entry.path);
     }
     for (const FileEntry& entry : allFiles_) {  // also those that a search has hidden
         if (!entry.isFolder && FileKinds::isSubtitleName(entry.name)) request.subtitles.append(entry.path);

@@ -50,7 +50,7 @@ PlayRequest requestFor(const QList<PlaylistItem>& items, int row, int userPlayli
     for (int i = 0; i < items.size(); i++) {
         const PlaylistItem& item = items[i];
         if (i == row) request.index = int(request.playlist.size());
-        if (isPlayable(item.title)) {
+        if (FileKinds::isPlayable(item.title)) {
             request.playlist.append(addressOf(item));
         } else if (FileKinds::isSubtitleName(item.title) && streamOf(item.address) != localItem) {
             request.subtitles.append(item.address);
@@ -139,7 +139,7 @@ TableCell* OrderedItemsViewController::cellForRow(TableView& table, RowIndex row
 
 void OrderedItemsViewController::rowTapped(RowIndex row) {
     table_->deselect();
-    if (isEditing() || !isPlayable(items_[row.row].title)) return;
+    if (isEditing() || !FileKinds::isPlayable(items_[row.row].title)) return;
     if (streamOf(items_[row.row].address) == smbShare && !SmbTurns::mayPlayFromList()) return;
     if (isGuarded(items_[row.row])) return playWithPasscode(row.row);
     // Without the passcode, the player mustn't get to locked films by going on to the next one either.

@@ -121,6 +121,10 @@ class LibraryTestScreen : public testing::Test {
         ASSERT_TRUE(found) << "no button " << button.toStdString();
         touch::tap(found);
     }
+    static bool says(const QWidget* in, const QString& text) {
+        const QList<Label*> labels = in->findChildren<Label*>();
+        return std::ranges::any_of(labels, [&](Label* one) { return one->isVisible() && one->text() == text; });
+    }
     static void expectSecondLinesOnlyWhereNamesNeedThem(TableView* table) {
         touch::settle();
         for (const RowIndex row : table->visibleRows()) {

@@ -63,15 +63,19 @@ TEST_F(ListsTest, LetGoOfAButtonThatMeansSomethingElseNow) {
 }
 
 TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
-    for (const char* name : {"a.mp4", "b.srt", "c.jpg", "d.avi", "e.zip", "Series/2.avi", "Series/10.avi",
-                             "Series/10.srt", "Series/.hidden.avi", "Series/More/2b.avi"})
+    for (const char* name :
+         {"a.mp4", "b.srt", "c.jpg", "d.avi", "e.zip", "f.m3u", "g.nfo", "Series/2.avi", "Series/10.avi",
+          "Series/10.srt", "Series/10.nfo", "Series/.hidden.avi", "Series/More/2b.avi"})
         write(name);
     open();
-    ASSERT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip"));
+    ASSERT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip f.m3u g.nfo"));
     tapRow(table, "b.srt");
     EXPECT_EQ(playlist(), "nothing");
     tapRow(table, "d.avi");
     EXPECT_EQ(playlist(), "a.mp4 *d.avi");
+    player()->closeScreen();
+    tapRow(table, "f.m3u");
+    EXPECT_EQ(playlist(), "a.mp4 d.avi *f.m3u");
     player()->closeScreen();
     tap(row(table, "Series"), "Play");
     EXPECT_TRUE(plays("*Series/2.avi Series/10.avi"));
@@ -84,7 +88,7 @@ TEST_F(ListsTest, PlayWhatIsTappedWithTheRest) {
     EXPECT_EQ(playlist(), "Series/2.avi *Series/More/2b.avi");
     player()->closeScreen();
     type(list->view(), "");
-    EXPECT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip"));
+    EXPECT_TRUE(shows("Series a.mp4 b.srt c.jpg d.avi e.zip f.m3u g.nfo"));
 }
 
 TEST_F(ListsTest, LeaveTheNameItsRoomOnPhones) {
@@ -128,19 +132,15 @@ TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     list = top<LibraryFolderViewController>();
     ASSERT_TRUE(shows("a.avi"));
     list->setEditing(true);
-    const auto says = [&](const char* text) {
-        const QList<Label*> labels = list->view()->findChildren<Label*>();
-        return std::ranges::any_of(labels, [&](Label* one) { return one->isVisible() && one->text() == text; });
-    };
     QDir().rename(root + "/Series", root + "/Films");
     EXPECT_TRUE(touch::waitFor([&] { return !list->isEditing(); }));
     EXPECT_TRUE(shows(""));
-    EXPECT_TRUE(says("This folder is gone"));
+    EXPECT_TRUE(says(list->view(), "This folder is gone"));
     QDir().rename(root + "/Films", root + "/Series");
     EXPECT_TRUE(shows("a.avi"));
     QFile::remove(root + "/Series/More/a.avi");
     EXPECT_TRUE(shows(""));
-    EXPECT_TRUE(says("This folder is empty"));
+    EXPECT_TRUE(says(list->view(), "This folder is empty"));
 }
 
 TEST_F(ListsTest, FollowFoldersWhoseNamesArentUtf8) {

@@ -59,8 +59,8 @@ TEST_F(PlaylistsTest, DamagedFilesAreSetAside) {
 }
 
 TEST_F(PlaylistsTest, FillFromTheLibrary) {
-    for (const char* name :
-         {"a.avi", "b.srt", "Series/1.avi", "Series/1.srt", "Series/Sub/2.avi", "Secret/x.avi", "Secret/Sub/y.avi"})
+    for (const char* name : {"a.avi", "b.srt", "Series/1.avi", "Series/1.srt", "Series/Sub/2.avi", "Artist/Album/1.mp3",
+                             "Secret/x.avi", "Secret/Sub/y.avi"})
         write(name);
     Passcodes::set(PasscodeOf::folders, "1234");
     Passcodes::setLocked(root + "/Secret/Sub", true);
@@ -78,14 +78,18 @@ TEST_F(PlaylistsTest, FillFromTheLibrary) {
     tap(sheet(), "Save");
     EXPECT_EQ(store().list(), (QVariantList{QVariantMap{{"MovieName", "Evening"}}}));
     tapRow(sheet()->findChild<TableView*>(), "Evening");
-    EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt") << "not what is locked, nor what holds it";
+    EXPECT_EQ(items(0), "1.avi a.avi b.srt") << "not what is locked, nor what holds it";
     list->setEditing(false);
 
     tap(row(list->table(), "Secret"), "Add to Playlist");
     type(sheet(), "1234");
     ASSERT_TRUE(touch::waitFor([] { return screens().presented() && sheet()->findChild<TableView*>(); }));
     tapRow(sheet()->findChild<TableView*>(), "Evening");
-    EXPECT_EQ(items(0), "1.avi 1.srt a.avi b.srt x.avi");
+    EXPECT_EQ(items(0), "1.avi a.avi b.srt x.avi");
+
+    tap(row(list->table(), "Artist"), "Add to Playlist");
+    EXPECT_TRUE(touch::waitFor([] { return says(app->window(), "There is nothing to play here"); }));
+    EXPECT_FALSE(screens().presented());
     Passcodes::set(PasscodeOf::folders, {});
 }
 

@@ -51,7 +51,8 @@ TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     QByteArray film(3'000'000, 0);
     QRandomGenerator(1).fillRange(reinterpret_cast<quint32*>(film.data()), film.size() / 4);
     share("100% #1/Фильм 10.avi", film);
-    for (const char* name : {"Фильм 2.avi", "Фильм 2.srt", ".hidden.avi"}) share(QString("100% #1/") + name, "text");
+    for (const char* name : {"Фильм 2.avi", "Фильм 2.srt", "Фильм 3.nfo", ".hidden.avi"})
+        share(QString("100% #1/") + name, "text");
 
     openSources();
     tap(sources->navigationController()->view(), "Add");
@@ -65,7 +66,7 @@ TEST_F(SmbTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     tapRow(browser()->table(), "closed");
     EXPECT_EQ(listing(), "File Listing Successful: 100% #1");
     tapRow(browser()->table(), "100% #1");
-    ASSERT_EQ(listing(), "File Listing Successful: Фильм 2.avi, Фильм 2.srt, Фильм 10.avi");
+    ASSERT_EQ(listing(), "File Listing Successful: Фильм 2.avi, Фильм 2.srt, Фильм 3.nfo, Фильм 10.avi");
     TableView* table = browser()->table();
     EXPECT_TRUE(row(table, "Фильм 10.avi")->detailLabel()->text().startsWith("3.0 MB"));
 

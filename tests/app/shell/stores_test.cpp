@@ -32,18 +32,22 @@ TEST(LibraryFilesTest, KeysFollowTheLibrary) {
 TEST(LibraryFilesTest, TellsFilesByTheirNames) {
     const struct {
         const char* name;
-        const char* kinds;  // film, music, text, picture, archive, system player, its films, convertible
+        // film, music, text, picture, archive, system player, its films, convertible, plays with its folder
+        const char* kinds;
     } cases[] = {
-        {"A.MKV", "f......c"},
-        {"a.mp4", "f....sq."},
-        {"http://host/a.mp4?session=1", "f....sq."},
-        {"a.flac", ".m......"},
-        {"ipod-library://item/item.mp3?id=123", ".m...s.."},
-        {"a.srt", "..t....."},
-        {"a.jpeg", "...p...."},
-        {"a.7z", "....a..."},
-        {"film.mp4/readme", "........"},
-        {"mkv", "........"},
+        {"A.MKV", "f......cl"},
+        {"a.mp4", "f....sq.l"},
+        {"http://host/a.mp4?session=1", "f....sq.l"},
+        {"a.flac", ".m......l"},
+        {"ipod-library://item/item.mp3?id=123", ".m...s..l"},
+        {"a.srt", "..t......"},
+        {"a.jpeg", "...p....."},
+        {"a.7z", "....a...."},
+        {"film.mp4/readme", "........l"},
+        {"mkv", "........l"},
+        {"a.NFO", "........."},
+        {"a.pdf", "........."},
+        {"a.m3u", "........."},
     };
     for (const auto& [name, kinds] : cases) {
         const std::string found{FileKinds::isFilmName(name) ? 'f' : '.',
@@ -53,7 +57,8 @@ TEST(LibraryFilesTest, TellsFilesByTheirNames) {
                                 FileKinds::isArchiveName(name) ? 'a' : '.',
                                 FileKinds::isForSystemPlayer(name) ? 's' : '.',
                                 FileKinds::isFilmForSystemPlayer(name) ? 'q' : '.',
-                                FileKinds::canBeConverted(name) ? 'c' : '.'};
+                                FileKinds::canBeConverted(name) ? 'c' : '.',
+                                FileKinds::playsWithItsFolder(name) ? 'l' : '.'};
         EXPECT_EQ(found, kinds) << name;
     }
     EXPECT_TRUE(FileKinds::isDeviceLibraryAddress("ipod-library://item/item.mp3?id=123"));
