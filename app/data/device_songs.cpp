@@ -3,6 +3,7 @@
 #include <QCollator>
 #include <QDateTime>
 #include <QFileInfo>
+#include <QHash>
 #include <QSet>
 #include <mutex>
 #include <set>
@@ -22,6 +23,7 @@ const QString titleKey = "ipodSongTitle", urlKey = "ipodSongURL", albumKey = "ip
 
 std::mutex songsMutex;  // never held while waiting for the disk
 std::optional<QList<DeviceSongEntry>> ipodGlobalSongs;
+QHash<QString, QString> titlesByUrl;  // of the same songs
 
 PropertyList& songStore() {
     return PropertyList::at(DeviceSongs::deviceSongsFile());
@@ -72,6 +74,12 @@ QList<DeviceSongEntry> entriesOf(const QList<MediaFile>& files, const QList<Medi
     return songs;
 }
 
+QHash<QString, QString> titlesOf(const QList<DeviceSongEntry>& songs) {
+    QHash<QString, QString> titles;
+    for (const DeviceSongEntry& song : songs) titles.insert(song.url, song.title);
+    return titles;
+}
+
 bool write(const QList<DeviceSongEntry>& songs) {
     QVariantList records;
     for (const DeviceSongEntry& song : songs)
@@ -109,8 +117,9 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     if (!notes) return {};
     const QList<DeviceSongEntry> songs = entriesOf(found.files, *notes);
     {
+        const QHash<QString, QString> titles = titlesOf(songs);
         const std::lock_guard songsLock(songsMutex);
-        ipodGlobalSongs = songs;
+        ipodGlobalSongs = songs, titlesByUrl = titles;
     }
     // Dates are coarse: one that isn't over yet could also be that of the next change.
     const bool isOver = date.toSecsSinceEpoch() < now - 2;
@@ -126,8 +135,9 @@ QList<DeviceSongEntry> snapshot() {
         songs.append({record[titleKey].toString(), record[urlKey].toString(), record[albumKey].toString(),
                       record[artistKey].toString()});
     }
+    const QHash<QString, QString> titles = titlesOf(songs);
     const std::lock_guard lock(songsMutex);
-    if (!ipodGlobalSongs) ipodGlobalSongs = songs;
+    if (!ipodGlobalSongs) ipodGlobalSongs = songs, titlesByUrl = titles;
     return *ipodGlobalSongs;
 }
 
@@ -137,10 +147,10 @@ std::optional<QList<DeviceSongEntry>> snapshotInMemory() {
 }
 
 QString titleOfSong(const QString& url) {
-    const QList<DeviceSongEntry> songs = snapshotInMemory().value_or(QList<DeviceSongEntry>());
-    for (const DeviceSongEntry& song : songs) {
-        if (song.url == url) return song.title;
-    }
+    std::unique_lock lock(songsMutex);
+    const auto known = titlesByUrl.constFind(url);
+    if (known != titlesByUrl.constEnd()) return *known;
+    lock.unlock();
     return MediaAddress::resolve(url).section(u'/', -1);
 }
 

@@ -34,6 +34,10 @@ QString placeOf(const QString& path) {
     return place.isEmpty() ? address : place;
 }
 
+QString shownTitle(const PlaylistItem& item) {
+    return FileKinds::isDeviceLibraryAddress(item.title) ? DeviceSongs::titleOfSong(item.address) : item.title;
+}
+
 void openPlayer(const PlayRequest& request) {
     const QString url = request.playlist.value(request.index);
     if (MediaAddress::isCameraVideo(url) && SystemPlayerViewController::playBySystemPlayer(url)) return;
@@ -118,19 +122,17 @@ void OrderedItemsViewController::setEditing(bool editing) {
 }
 
 int OrderedItemsViewController::rowHeight(RowIndex row) {
-    const QString& name = items_[row.row].title;
-    if (FileKinds::isDeviceLibraryAddress(name)) return measure::row;  // it shows the song's title
     const int controls = isEditing() ? 2 * row_measures::editWidth : 0;
-    return FileCell::heightFor(name, table_->width() - controls, 0, !isEditing() && playing_ == row.row);
+    return FileCell::heightFor(shownTitle(items_[row.row]), table_->width() - controls, 0,
+                               !isEditing() && playing_ == row.row);
 }
 
 TableCell* OrderedItemsViewController::cellForRow(TableView& table, RowIndex row) {
     const PlaylistItem& item = items_[row.row];
     auto* cell = table.cell<FileCell>();
     cell->setIcon(iconOf(item.title));
-    const bool isSong = FileKinds::isDeviceLibraryAddress(item.title);
-    cell->setText(isSong ? DeviceSongs::titleOfSong(item.address) : item.title);
-    cell->setNeighbours(items_.value(row.row - 1).title, items_.value(row.row + 1).title);
+    cell->setText(shownTitle(item));
+    cell->setNeighbours(shownTitle(items_.value(row.row - 1)), shownTitle(items_.value(row.row + 1)));
     cell->setDetail(placeOf(item.address));
     cell->setAccessory(Accessory::None);
     cell->setPlaying(!isEditing() && playing_ == row.row);

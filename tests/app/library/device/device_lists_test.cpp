@@ -130,13 +130,15 @@ TEST_F(DeviceListsTest, DeleteRowsButNoFiles) {
 TEST_F(DeviceListsTest, ShowTheStoredTitlesInPlaylistsOnceTheyAreRead) {
     if (DeviceSongs::snapshotInMemory()) GTEST_SKIP() << "needs a process of its own";
     const QString address = MediaAddress::ofLibraryItem({MediaFolder::music, "song.mp3"}, false);
+    const QString title = QString("Alone").repeated(40);
     PropertyList::at(DeviceSongs::deviceSongsFile())
-        .setList({QVariantMap{{"ipodSongTitle", "Alone"}, {"ipodSongURL", address}}});
+        .setList({QVariantMap{{"ipodSongTitle", title}, {"ipodSongURL", address}}});
     EXPECT_EQ(DeviceSongs::titleOfSong(address), "song.mp3");
     addToRecentPlayedList("song.mp3", address);
     top<ViewController>()->navigationController()->push(new RecentlyPlayedViewController);
     finishWork();
-    EXPECT_EQ(rows(table()), "Alone");
+    EXPECT_EQ(rows(table()), title.toStdString());
+    EXPECT_GT(table()->rowRect({0, 0}).height(), measure::row) << "there is room for two lines";
 }
 
 TEST_F(DeviceListsTest, FollowTheFoldersAndLeaveOutWhatIsHiddenOrOurOwn) {
