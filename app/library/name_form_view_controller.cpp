@@ -29,7 +29,9 @@ void NameFormViewController::viewDidLoad() {
     connect(save_, &Button::tapped, this, [this] {
         const QString problem = save(newName_->text());
         if (problem.isEmpty()) return close();
-        (new Alert({}, problem, {localized("OK")}))->show(view());
+        auto* alert = new Alert({}, problem, {localized("OK")});
+        connect(alert, &Alert::closed, newName_, &TextField::beginEditing);
+        alert->show(view());
     });
     setRightItems({save_});
 

@@ -167,6 +167,8 @@ TEST_F(PlaylistsTest, AreMadeRenamedAndDeleted) {
     save("Add Playlist", "Morning");
     EXPECT_EQ(Playlists::all().size(), 2);
     tap(app->window(), "OK");  // it says so
+    EXPECT_TRUE(sheet()->findChild<TextField*>()->isAncestorOf(app->window()->focusWidget()))
+        << "another name can be typed at once";
     tap(sheet(), "Cancel");
 
     auto* playlists = top<PlaylistsViewController>();
