@@ -108,6 +108,18 @@ QString clockText(qint64 seconds) {
     return QString::asprintf("%02lld:%02lld:%02lld", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
+// Which files they are, in a few words. How large folders are isn't known.
+QString summaryOf(const QList<FileEntry>& files) {
+    const QString first = files.first().name, others = QString::number(files.size() - 1);
+    const QString names = files.size() == 1   ? localized("“%1”").arg(first)
+                          : files.size() == 2 ? localized("“%1” and “%2”").arg(first, files.last().name)
+                                              : localized("“%1” and %2 others").arg(first, others);
+    quint64 size = 0;
+    for (const FileEntry& file : files) size += file.size;
+    const bool isKnown = size > 0 && std::ranges::none_of(files, &FileEntry::isFolder);
+    return isKnown ? names + ", " + LibraryFiles::fileSizeText(size) : names;
+}
+
 }  // namespace
 
 QString resumeText(qint64 position, qint64 end) {
@@ -467,10 +479,12 @@ Button* FileListViewController::makeDeleteButton(const QString& question,
     deleteFilesButton_ = makeEditButton("delete", localized("Delete"), localized("Delete files"));
     connect(deleteFilesButton_, &Button::tapped, this, [this, question, remove] {
         constexpr int deleteTag = 3000;
-        auto* alert = new Alert({}, question, {localized("Cancel"), localized("OK")}, deleteTag);
+        const QList<FileEntry> files = selectedFiles();
+        if (files.isEmpty()) return;
+        auto* alert = new Alert(question, summaryOf(files), {localized("Cancel"), localized("OK")}, deleteTag);
         alert->setDangerButton(1);
-        connect(alert, &Alert::answered, this, [this, remove](int button) {
-            if (button == 1) remove(selectedFiles());
+        connect(alert, &Alert::answered, this, [files, remove](int button) {
+            if (button == 1) remove(files);
         });
         alert->show(view());
     });

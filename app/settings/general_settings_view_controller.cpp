@@ -50,11 +50,11 @@ GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(
 
 void GeneralSettingsViewController::askToClearResumeRecords() {
     constexpr int clearTag = 1065;
-    auto* alert = new Alert({}, localized("Clear"), {localized("OK"), localized("Cancel")}, clearTag);
-    alert->setCancelButton(1);
-    alert->setDangerButton(0);
+    auto* alert = new Alert(localized("Clear resume records? Films will start from the beginning."), {},
+                            {localized("Cancel"), localized("OK")}, clearTag);
+    alert->setDangerButton(1);
     connect(alert, &Alert::answered, this, [](int button) {
-        if (button == 0 && ResumeRecords::clear()) NotificationCenter::defaultCenter().post("ResumeRecordsCleared");
+        if (button == 1 && ResumeRecords::clear()) NotificationCenter::defaultCenter().post("ResumeRecordsCleared");
     });
     alert->show(view());
 }

@@ -23,7 +23,8 @@ bool PlaylistViewController::changeItems(const std::function<void(QList<Playlist
 }
 
 void PlaylistViewController::askToClear(QWidget* button) {
-    auto* sheet = new ActionSheet({}, {localized("OK"), localized("Cancel")}, 1, 0);
+    auto* sheet =
+        new ActionSheet(localized("Clear this list? The files stay."), {localized("OK"), localized("Cancel")}, 1, 0);
     connect(sheet, &ActionSheet::chosen, this, [this](int chosen) {
         if (chosen == 0) clear();
     });

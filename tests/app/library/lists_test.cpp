@@ -167,6 +167,7 @@ TEST_F(ListsTest, ForgetHowFarFilmsWereSeen) {
     EXPECT_TRUE(showsProgress());
     screens().presentSheet(new GeneralSettingsViewController);
     tapRow(sheet()->findChild<TableView*>(), "Clear Resume Records");
+    EXPECT_TRUE(says(app->window(), "Clear resume records? Films will start from the beginning."));
     tap(app->window(), "OK");
     EXPECT_FALSE(showsProgress());
     tap(sheet(), "Close");
@@ -278,7 +279,13 @@ TEST_F(ListsTest, Delete) {
     list->setEditing(true);
     for (const char* name : {"a.avi", "Series"}) tapRow(table, name);
     tap(list->view(), "Delete files");
+    EXPECT_TRUE(says(app->window(), "“Series” and “a.avi”")) << "how large a folder is isn't known";
     tap(app->window(), "Cancel");
+    for (const char* name : {"b.avi", "c.avi", "Series"}) tapRow(table, name);
+    tap(list->view(), "Delete files");
+    EXPECT_TRUE(says(app->window(), "“a.avi” and 2 others, 12 bytes"));
+    tap(app->window(), "Cancel");
+    for (const char* name : {"b.avi", "c.avi", "Series"}) tapRow(table, name);
     tap(list->view(), "Delete files");
     EXPECT_EQ(filesIn(), "Series a.avi b.avi c.avi");
     tap(app->window(), "OK");

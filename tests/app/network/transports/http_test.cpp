@@ -151,7 +151,7 @@ TEST_F(HttpDownloadTest, TheScreenPausesResumesAndDeletes) {
     queue().add(link("silent/other.avi"));
     ASSERT_TRUE(waitFor([&] { return table->rowCount(0) == 1; }));
     tap(row(table, "other.avi"), "Delete");
-    EXPECT_EQ(closeAlert(), "Delete selected files?");
+    EXPECT_EQ(closeAlert(), "Delete selected files? | “other.avi”");
 
     queue().add(link("auth/secret.avi"));
     EXPECT_EQ(outcome(), "The server asks for a user name and a password.");
