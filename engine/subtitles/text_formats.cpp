@@ -250,7 +250,9 @@ entry read_vplayer(subtitle_text& text) {
         if (!words || *words == '|') continue;
         subtitle_t result = make(hundredths(h, m, s, 0), 0);
         add_parts(result, words);
-        if (result.start) return result;
+        if (!result.start) continue;
+        if (result.text.empty()) text.previous_end = result.start - 1;
+        return result;
     }
     return {};
 }

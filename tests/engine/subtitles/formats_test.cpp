@@ -57,7 +57,8 @@ const sample samples[] = {
      "#TIMERES 25\n@50 @100 D {a {nested} comment} He\\bllo~\\{you\\}\n@100 @150 jl one\\ntwo \\\n   three\n"
      "0:00:08.00 0:00:09.5 rdb left out\n",
      "200-400 Hello {you\\}\n400-600 {1}one/two three\n"},
-    {"vplayer", "00:00:00:never\n00:00:01:Hello|World\n00:00:03 Bye\n", "100-299 Hello/World\n300-900 Bye\n"},
+    {"vplayer", "00:00:00:never\n00:00:01:Hello|World\n00:00:02:\n00:00:03 Bye\n",
+     "100-199 Hello/World\n300-900 Bye\n"},
     {"rt",
      "<window type=\"generic\">\n<Time begin=\"1.5\" end=\"2.250\"/><clear/>Hello\n"
      "<time begin=\"1:03\"/><clear/>W&ouml;rld<br/>&#8217;<b>s</b>\n<Time begin=\"01:00:00.0\" "
