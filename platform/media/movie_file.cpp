@@ -5,6 +5,7 @@
 #include <cmath>
 #include <span>
 
+#include "platform/decoding/track_titles.h"
 #include "platform/foundation/disk_names.h"
 
 extern "C" {
@@ -101,7 +102,7 @@ bool MovieFile::describeTracks(bool sound) {
     for (const AVStream* stream : streams_) {
         const AVCodecParameters& codec = *stream->codecpar;
         MovieTrack track{.id = stream->index,
-                         .title = tag(*stream, "title"),
+                         .title = titleOf(*stream),
                          .language = tag(*stream, "language"),
                          .codec = avcodec_get_name(codec.codec_id),
                          .playable = true};

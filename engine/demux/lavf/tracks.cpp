@@ -10,6 +10,7 @@
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/riff/riff.h"
 #include "platform/decoding/ffmpeg_versions.h"
+#include "platform/decoding/track_titles.h"
 
 namespace lavf {
 
@@ -109,7 +110,7 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
 sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
     const AVCodecParameters& par = *st.codecpar;
     int aid = int(priv.audio.size());
-    sh_audio_t* sh = new_sh_audio_aid(&demuxer, st.index, aid, tag(st.metadata, "language"), tag(st.metadata, "title"));
+    sh_audio_t* sh = new_sh_audio_aid(&demuxer, st.index, aid, tag(st.metadata, "language"), titleOf(st).c_str());
     if (!sh) return nullptr;
     priv.audio.push_back(st.index);
     sh->format = tag_of(priv, par);
@@ -203,7 +204,7 @@ sh_common_t* map_subtitle(demuxer_t& demuxer, lavf_priv& priv, const AVStream& s
     char type = subtitle_letter(par);
     if (!type) return nullptr;
     int sid = int(priv.subs.size());
-    sh_sub_t* sh = new_sh_sub_sid(&demuxer, st.index, sid, tag(st.metadata, "language"), tag(st.metadata, "title"));
+    sh_sub_t* sh = new_sh_sub_sid(&demuxer, st.index, sid, tag(st.metadata, "language"), titleOf(st).c_str());
     if (!sh) return nullptr;
     priv.subs.push_back(st.index);
     sh->type = type;
@@ -272,7 +273,7 @@ void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
             break;
     }
     if (!sh) return;
-    if (const char* title = tag(st.metadata, "title")) sh->name = title;
+    if (const char* title = tag(st.metadata, "title"); title && sh->name.empty()) sh->name = title;
     report_track(st, *sh, kind, identify, int(tracks->size()) - 1);
 }
 

@@ -3,6 +3,8 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/demux/matroska/matroska.h"
+#include "platform/decoding/ffmpeg_versions.h"
+#include "platform/decoding/track_titles.h"
 
 namespace mkv {
 
@@ -10,6 +12,11 @@ namespace {
 
 constexpr size_t MOST_TRACKS = 1024, MOST_ENCODINGS = 8;
 constexpr uint64_t LARGEST_PRIVATE_DATA = 32 << 20, LONGEST_STRIPPED_HEADER = 4096;
+
+constexpr std::pair<uint32_t, int> flags[] = {{ID_FLAG_FORCED, AV_DISPOSITION_FORCED},
+                                              {ID_FLAG_HEARING_IMPAIRED, AV_DISPOSITION_HEARING_IMPAIRED},
+                                              {ID_FLAG_VISUAL_IMPAIRED, AV_DISPOSITION_VISUAL_IMPAIRED},
+                                              {ID_FLAG_COMMENTARY, AV_DISPOSITION_COMMENT}};
 
 const char* type_name(uint32_t type) {
     return type == TRACK_VIDEO      ? "Video"
@@ -133,12 +140,17 @@ void entry_reader::read_default_duration(const ebml_element& element) {
 }
 
 void entry_reader::read_entry(const ebml_element& entry) {
+    int disposition = 0;
+    std::string language_tag;  // tells more, and stands in for the old code
     for (ebml_children children(stream, entry); const auto child = children.next();) {
         if (child->id == ID_TRACK_NUMBER) track.number = number(*child, "+ Track number");
         if (child->id == ID_CODEC_ID) track.codec_id = text(*child, "+ Codec ID");
         if (child->id == ID_FLAG_DEFAULT) track.is_default = number(*child, "+ Default flag");
         if (child->id == ID_NAME) track.name = text(*child, "+ Name");
         if (child->id == ID_LANGUAGE) track.language = text(*child, "+ Language");
+        if (child->id == ID_LANGUAGE_TAG) language_tag = text(*child, "+ Language tag");
+        for (const auto& [id, flag] : flags)
+            if (child->id == id && number(*child)) disposition |= flag;
         if (child->id == ID_CODEC_DELAY) track.codec_delay = number(*child) * 1e-9;
         if (child->id == ID_DEFAULT_DURATION) read_default_duration(*child);
         if (child->id == ID_VIDEO) read_video(*child);
@@ -155,6 +167,8 @@ void entry_reader::read_entry(const ebml_element& entry) {
         for (ebml_children encodings(stream, *child); const auto encoding = encodings.next();)
             if (encoding->id == ID_CONTENT_ENCODING) add_encoding(*encoding);
     }
+    track.name = titleWithFlags(track.name, disposition);
+    if (!language_tag.empty()) track.language = language_tag;
 }
 
 }  // namespace

@@ -48,7 +48,8 @@ struct mov_track_t {
     uint32_t media_handler = 0;
     uint32_t timescale = 0;
     int64_t length = 0;  // once indexed, where it ends on the movie's time line
-    std::string language;
+    std::string language, title;
+    int disposition = 0;  // FFmpeg's flags
 
     // From the track header.
     uint32_t number = 0;

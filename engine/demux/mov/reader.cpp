@@ -10,6 +10,7 @@
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/seek_points.h"
 #include "engine/demux/track_choice.h"
+#include "platform/decoding/track_titles.h"
 
 using namespace mov;
 
@@ -46,10 +47,12 @@ descriptions describe_tracks(mov_priv_t& priv) {
 
 void announce(demuxer_t& demuxer, mov_track_t& track, descriptions& all) {
     const int id = track.id;
+    track.title = titleWithFlags(track.title, track.disposition);
     if (track.type == track_type::video) {
         track.sh = announce_video(&demuxer, id, id, std::move(all.videos[id]));
         mp_msg(MSGT_DEMUX, MSGL_INFO, "[mov] Video stream found, -vid %d\n", id);
     } else if (track.type == track_type::audio) {
+        all.sounds[id].name = track.title;
         track.sh = announce_audio(&demuxer, id, id, std::move(all.sounds[id]), track.language);
         mp_msg(MSGT_DEMUX, MSGL_INFO, "[mov] Audio stream found, -aid %d\n", id);
     } else if (is_subtitles(track)) {

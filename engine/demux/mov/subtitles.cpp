@@ -48,7 +48,7 @@ bool is_subtitles(const mov_track_t& track) {
 }
 
 sh_sub_t* announce_subtitles(demuxer_t& demuxer, const mov_track_t& track) {
-    sh_sub_t* sh = new_sh_sub_sid(&demuxer, track.id, track.id, track.language.c_str());
+    sh_sub_t* sh = new_sh_sub_sid(&demuxer, track.id, track.id, track.language.c_str(), track.title.c_str());
     mp_msg(MSGT_DEMUX, MSGL_INFO, "[mov] Subtitle stream found, -sid %d\n", track.id);
     sh->type = letter_of(track);
     const std::string index = sh->type == 'v' ? as_vobsub_index(track) : "";

@@ -3,6 +3,8 @@
 
 #include "engine/base/mp_msg.h"
 #include "engine/demux/mov/mov.h"
+#include "platform/decoding/ffmpeg_versions.h"
+#include "platform/decoding/track_titles.h"
 
 namespace mov {
 
@@ -10,6 +12,11 @@ namespace {
 
 constexpr int64_t LONGEST_TIME = int64_t(1) << 48;  // sums of such can't overflow
 constexpr size_t MOST_EDITS = 1 << 16;
+
+constexpr std::pair<const char*, int> roles[] = {{"forced-subtitle", AV_DISPOSITION_FORCED},
+                                                 {"caption", AV_DISPOSITION_HEARING_IMPAIRED},
+                                                 {"commentary", AV_DISPOSITION_COMMENT},
+                                                 {"description", AV_DISPOSITION_VISUAL_IMPAIRED}};
 
 constexpr struct {
     uint32_t id;
@@ -97,12 +104,26 @@ void read_handler(mov_track_t& track, byte_reader body, int level) {
     body.skip(4);
     const uint32_t kind = body.le32(), subtype = body.le32(), maker = body.le32();
     body.skip(8);
+    // QuickTime counts the letters, MP4 ends them by a zero.
+    if (body.left() && body.rest()[0] == body.left() - 1) body.skip(1);
+    const std::string name = body.text(body.left());
     mp_msg(MSGT_DEMUX, MSGL_V, "MOV: %*sHandler header: %s/%s (%s) %s\n", level, "", code_text(kind).c_str(),
-           code_text(subtype).c_str(), code_text(maker).c_str(), body.text(body.u8()).c_str());
+           code_text(subtype).c_str(), code_text(maker).c_str(), name.c_str());
+    if (kind != fourcc("dhlr") && track.title.empty()) track.title = titleInMp4(name);
     if (kind == fourcc("mhlr"))
         track.media_handler = subtype;
     else if (kind != fourcc("dhlr"))
         mp_msg(MSGT_DEMUX, MSGL_V, "MOV: unknown handler class: 0x%X (%s)\n", kind, code_text(kind).c_str());
+}
+
+void read_user_data(mov_track_t& track, byte_reader atoms) {
+    while (auto atom = next_chunk(atoms, chunk_layout::atom)) {
+        const std::string text(atom->body.rest().begin(), atom->body.rest().end());
+        if (atom->id == fourcc("name"))
+            if (const std::string title = titleInMp4(text.c_str()); !title.empty()) track.title = title;
+        for (const auto& [role, flag] : roles)
+            if (atom->id == fourcc("kind") && text.find(role) != text.npos) track.disposition |= flag;
+    }
 }
 
 void read_descriptions(mov_track_t& track, byte_reader body, int level) {
@@ -197,9 +218,11 @@ void lschunks_intrak(mov_priv_t& priv, mov_track_t& track, byte_reader atoms, in
             case fourcc("chap"):
                 while (body.left() >= 4) priv.chapter_tracks.push_back(body.be32());
                 break;
+            case fourcc("udta"):
+                read_user_data(track, body);
+                break;
             case fourcc("code"):
             case fourcc("free"):
-            case fourcc("udta"):
                 break;
             case fourcc("mdat"):
                 mp_msg(MSGT_DEMUX, MSGL_WARN, "Hmm, strange MOV, parsing mdat in lschunks?\n");

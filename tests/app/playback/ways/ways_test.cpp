@@ -125,6 +125,7 @@ TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
         screen()->controls()->hardwareButton->click();
         ASSERT_TRUE(playsBy(way));
         EXPECT_EQ(soundName(), "German");
+        EXPECT_TRUE(session().tracks().soundTracks.contains("Director's commentary"));
         EXPECT_TRUE(session().isPaused());
         EXPECT_LT(std::abs(session().position() - 13), 2);
     }
