@@ -56,12 +56,14 @@ bool holdsSubtitles(const QString& archive) {
 void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     const QString path = Paths::fromUrl(url);
-    const QFileInfo subtitle(subtitleBeside(path));
-    if (isVobSub(subtitle.filePath()))
-        load.vobsub_name = DiskNames::pathOnDisk(subtitle.filePath()).chopped(qstrlen(".sub")).toStdString();
-    else if (const QString base = path.section('.', 0, -2);
-             subtitle.filePath().isEmpty() && holdsSubtitles(base + ".rar"))
+    const QList<FilmSubtitle>& subtitles = configuration.subtitles = subtitlesBeside(path);
+    const auto drawn = std::ranges::find_if(subtitles, isVobSub, &FilmSubtitle::file);
+    if (drawn != subtitles.end())
+        load.vobsub_name = DiskNames::pathOnDisk(drawn->file).chopped(qstrlen(".sub")).toStdString();
+    else if (const QString base = path.section('.', 0, -2); subtitles.isEmpty() && holdsSubtitles(base + ".rar"))
         load.vobsub_name = DiskNames::pathOnDisk(base + ".rar").chopped(qstrlen(".rar")).toStdString();
+    configuration.hasOnlyDrawnSubtitles =
+        !load.vobsub_name.empty() && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
 
     load.file_size = DiskNames::sizeOf(path);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
@@ -95,11 +97,13 @@ int startBefore(int seconds) {
 
 void configureStart(const QString& url, bool isRepeated, ItemConfiguration& configuration) {
     const auto record = isRepeated ? std::nullopt : ResumeRecords::find(url);
-    if (record) configuration.balance = record->balance;
+    if (record) {
+        configuration.balance = record->balance;
+        configuration.tracks = {record->sound, record->subtitles};
+    }
     if (SettingsStore::isOn("VideoStartPlace")) return;
     if (record) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
-        configuration.tracks = {record->sound, record->subtitles};
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
         if (rest > 0) configuration.left = double(record->position);

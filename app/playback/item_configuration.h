@@ -15,9 +15,11 @@ struct ItemConfiguration {
     QString subtitleEncoding;         // chosen for this file; empty when it never was
     float shownSubtitleDelay = 0;     // seconds, as the user sees it
     int balance = 0;
-    TrackChoice tracks;           // when it was last played
-    double left = 0;              // exactly there; its start position is a little earlier
-    bool skipsBeginning = false;  // that is what its start position is for
+    TrackChoice tracks;                  // when it was last played
+    QList<FilmSubtitle> subtitles;       // the files beside it
+    bool hasOnlyDrawnSubtitles = false;  // among them
+    double left = 0;                     // exactly there; its start position is a little earlier
+    bool skipsBeginning = false;         // that is what its start position is for
     bool boostsSound = false;
     bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;

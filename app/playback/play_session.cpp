@@ -17,6 +17,7 @@
 #include "app/data/ui_state.h"
 #include "app/playback/player_log.h"
 #include "app/playback/preview_follower.h"
+#include "app/playback/series_tracks.h"
 #include "app/playback/ways/engine_needs.h"
 #include "app/playback/ways/system_player_parts.h"
 #include "app/shell/network_activity.h"
@@ -72,7 +73,7 @@ void PlaySession::renewOpening(double position, const PlayerTracks& tracksBefore
     opening_.age.start();
     pending_ = std::make_unique<Pending>();
     connect(&pending_->subtitles, &SubtitleLoader::found, this, &PlaySession::takeSubtitleFile);
-    connect(&pending_->subtitles, &SubtitleLoader::failed, this, &PlaySession::takeTracks);
+    connect(&pending_->subtitles, &SubtitleLoader::failed, this, &PlaySession::takeNoSubtitleFile);
 }
 
 // For another way that goes on with the item.
@@ -104,9 +105,7 @@ std::optional<int> PlaySession::List::afterFailure() {
 void PlaySession::play(const PlayRequest& request) {
     if (isClosing_) return;
     leaveItem();
-    list_ = {.request = request,
-             .order = PlayOrder(int(request.playlist.size())),
-             .wanted = TrackChoice::lastIn(request.playlist[request.index])};
+    list_ = {.request = request, .order = PlayOrder(int(request.playlist.size()))};
     openItem(request.index);
 }
 
@@ -148,6 +147,25 @@ PlayItem PlaySession::itemAt(int index) const {
             .sliceLength = request.sliceLength};
 }
 
+// What the disk knows of it, to be asked in the background.
+std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool isRepeated) const {
+    const QString url = playlist()[index];
+    const bool isNews = !list_.chosenFor.isEmpty() && SeriesTracks::areAlike(url, list_.chosenFor);
+    return [=, item = itemAt(index), listed = list_.request.subtitles, films = playlist()] {
+        Known known{configurationOf(item.url, item.local, isRepeated)};
+        ItemConfiguration& found = known.configuration;
+        const TrackChoice ofSeries = SeriesTracks::of(url);
+        found.tracks = isNews ? ofSeries.orElse(found.tracks) : found.tracks.orElse(ofSeries);
+        if (!item.local) found.subtitles = subtitlesOf(item.url, films, listed);
+        known.subtitles =
+            SubtitleLoader::beginningOf({item.url, found.subtitles, QString::fromStdString(found.load.settings_key),
+                                         found.subtitleEncoding, found.tracks});
+        if (const QString& copy = known.subtitles.copy.path; !copy.isEmpty())
+            found.load.subtitle_files = {DiskNames::pathOnDisk(copy).toStdString()};
+        return known;
+    };
+}
+
 // The screen shows at once what is to come, and nobody hears the item before any longer, however late the disk is.
 void PlaySession::openItem(int index, bool paused, const std::optional<Known>& known) {
     MainThread::assertCurrent();
@@ -161,12 +179,11 @@ void PlaySession::openItem(int index, bool paused, const std::optional<Known>& k
     if (known) item_.musicInfo = known->musicInfo;
     item_.awaitsMusicInfo = item_.musicInfo.title.isEmpty() && isLocalSong(item().url);
     if (known) {
-        begin(known->configuration);
+        begin(*known);
     } else {
         if (playback_) playback_->stop();
-        const auto look = [url = item().url, local = isLocal()] { return configurationOf(url, local); };
-        runInBackground(pending_.get(), look, [this](const ItemConfiguration& configuration) {
-            begin(configuration);
+        runInBackground(pending_.get(), lookUp(index), [this](const Known& known) {
+            begin(known);
             emit opening();
         });
     }
@@ -174,15 +191,17 @@ void PlaySession::openItem(int index, bool paused, const std::optional<Known>& k
     emit opening();
 }
 
-void PlaySession::begin(const ItemConfiguration& configuration) {
+void PlaySession::begin(const Known& known) {
+    const ItemConfiguration& configuration = known.configuration;
     PlayItem& item = item_.played;
     item.configuration = configuration;
+    item.comingSubtitles = known.subtitles.coming;
+    item_.subtitles = known.subtitles;
     item.configuration.load.other_places = list_.listed.value(url()).otherPlaces;
     if (item_.start) item.configuration.skipsBeginning = false;
     item_.adjustments.subtitleDelay = configuration.shownSubtitleDelay;
     if (!MediaAddress::isLibraryItem(url())) item_.adjustments.balance = configuration.balance;
     item_.isConfigured = true;
-    list_.wanted = list_.chosen.meantFor(url()).orElse(configuration.tracks).orElse(list_.wanted.meantFor(url()));
 
     // Whoever has just had a preview made wants to see it whole.
     const bool isWhole = MediaAddress::isCameraVideo(url()) || isPreviewMode();
@@ -265,8 +284,10 @@ void PlaySession::prepareNext() {
     if (!index || item().inMoviePlayer || conversionKind() != ConversionKind::none) return;
     const PlayItem next = itemAt(*index);
     if (!isLocalSong(next.url)) return;
-    const auto look = [url = next.url, isRepeated = next.url == item().url] {
-        return Known{configurationOf(url, true, isRepeated), MusicInfo::fromPath(Paths::fromUrl(url))};
+    const auto look = [lookUp = lookUp(*index, next.url == item().url), path = Paths::fromUrl(next.url)] {
+        Known known = lookUp();
+        known.musicInfo = MusicInfo::fromPath(path);
+        return known;
     };
     runInBackground(pending_.get(), look, [this, next](const Known& known) {
         opening_.upcoming->known = known;
@@ -357,10 +378,13 @@ void PlaySession::wayLoaded() {
     takeLength();
     keepShortItemWhole();
     if (const auto wanted = std::exchange(opening_.wantedMeanwhile, {})) absoluteSeek(*wanted);
-    chooseTracks();
+    // Captions, and another picture, are as they were by the way before.
+    for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles})
+        if (const auto id = playback_->tracks().counterpart(kind, opening_.tracksBefore))
+            playback_->selectTrack(kind, *id);
     opening_.tracks = playback_->tracks();
-    pending_->subtitles.load(
-        {item().url, list_.request.subtitles, fileKey(), item_.played.configuration.subtitleEncoding});
+    if (opening_.isPastFirstFile) opening_.looksForSubtitles = false;
+    lookForSubtitles();
     readMusicInfo();
     if (isLocal()) {
         runInBackground(
@@ -561,8 +585,8 @@ void PlaySession::keepPlace() {
                         .end = qint64(length()),
                         .subDelay = -delay,
                         .shownSubtitleDelay = delay,
-                        .sound = list_.wanted.sound,
-                        .subtitles = list_.wanted.subtitles,
+                        .sound = item().configuration.tracks.sound,
+                        .subtitles = item().configuration.tracks.subtitles,
                         .balance = adjustments().balance};
     ResumeRecords::keep(item().url, record);
     if (!isPreviewMode()) return;
@@ -635,42 +659,54 @@ void PlaySession::setVolume(double volume) {
 void PlaySession::selectTrack(TrackKind kind, int id) {
     if (!isLoaded()) return;
     if (kind == TrackKind::subtitles) {
-        item_.wantsSubtitleFile = id >= PlayerTracks::firstFile || id == PlayerTracks::unreadable;
+        item_.takesSubtitles = id != PlayerTracks::captions && id != PlayerTracks::unreadable;
+        item_.played.comingSubtitles = id >= PlayerTracks::firstFile ? tracks().nameOf(kind, id) : QString();
         emit subtitleChanged({});
     }
     playback_->selectTrack(kind, id == PlayerTracks::unreadable ? -1 : id);
     takeTracks();
     // Captions are only met on the way, and would take the next film to the engine.
     if (kind == TrackKind::video || id == PlayerTracks::unreadable || id == PlayerTracks::captions) return;
-    list_.chosen.take(kind, opening_.tracks, url());
-    list_.wanted = list_.chosen.orElse(list_.wanted);
-    list_.wanted.keepAsLast(url());
+    TrackChoice& chosen = item_.played.configuration.tracks;
+    chosen.take(kind, tracks(), item().url);
+    SeriesTracks::keep(list_.chosenFor = url(), chosen);
     if (id >= PlayerTracks::firstFile) pending_->subtitles.use(opening_.tracks.nameOf(kind, id));
 }
 
-// Those of the way before, or else what the user has chosen for other items.
-void PlaySession::chooseTracks() {
-    const bool isNew = opening_.tracksBefore.soundTracks.isEmpty() && opening_.tracksBefore.subtitleTracks.isEmpty();
-    for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles}) {
-        const PlayerTracks tracks = playback_->tracks();
-        const auto id = isNew ? list_.wanted.trackIn(kind, tracks) : tracks.counterpart(kind, opening_.tracksBefore);
-        if (!id) continue;
-        if (isNew && kind == TrackKind::subtitles) item_.wantsSubtitleFile = list_.wanted.wantsSubtitleFile();
-        // Captions can be chosen before the next way has met them.
-        if (!isNew || (*id != tracks.selected(kind) && !tracks.of(kind).isEmpty())) playback_->selectTrack(kind, *id);
-    }
-}
-
 void PlaySession::readSubtitlesIn(const QString& encoding) {
-    item_.wantsSubtitleFile = true;
+    item_.takesSubtitles = true;
     pending_->subtitles.readSubtitlesIn(encoding);
 }
 
-void PlaySession::takeSubtitleFile(const QString& path, bool isFurther) {
-    if (!playback_->addSubtitleFile(path, item_.wantsSubtitleFile && !isFurther)) return;
-    item_.played.configuration.subtitleEncoding = subtitleLoader().encoding();  // for a way that takes over
+void PlaySession::lookForSubtitles() {
+    if (!std::exchange(opening_.looksForSubtitles, true)) pending_->subtitles.load(item_.subtitles);
+}
+
+void PlaySession::takeSubtitleFile(const QString& path, bool isWanted) {
+    const QString name = path.section('/', -1);
+    PlayerTracks all = playback_->tracks();
+    int id = PlayerTracks::firstFile + int(all.subtitleTracks.size());
+    for (const QString& file : std::as_const(opening_.subtitleFiles))
+        if (!all.subtitleTracks.contains(file)) all.addTextSubTrack(id++, file);
+    isWanted |= item_.takesSubtitles && item().configuration.tracks.wantsFile(name, all, item().url);
+    if (!playback_->addSubtitleFile(path, isWanted)) return;
+    opening_.subtitleFiles << name;
+    item_.subtitles.item.encoding = subtitleLoader().encoding();  // for a way that takes over
     takeTracks();
     emit subtitleFileAdded();
+}
+
+// The film goes on with its own, if it has had to wait for a file.
+void PlaySession::takeNoSubtitleFile() {
+    takeTracks();
+    if (item().comingSubtitles.isEmpty()) return;
+    const auto select = [this] {
+        item_.played.comingSubtitles.clear();
+        const int id = item().firstSubtitles(playback_->tracks());
+        if (item_.takesSubtitles && id != tracks().selectedSubID) playback_->selectTrack(TrackKind::subtitles, id);
+        takeTracks();
+    };
+    isLoaded() ? select() : void(connect(this, &PlaySession::loaded, pending_.get(), select, Qt::SingleShotConnection));
 }
 
 void PlaySession::takeTracks() {
@@ -678,4 +714,5 @@ void PlaySession::takeTracks() {
     if (const QString& file = pending_->subtitles.unreadable(); !file.isEmpty())
         opening_.tracks.addTextSubTrack(PlayerTracks::unreadable, file);
     emit tracksChanged();
+    if (!isLocal()) lookForSubtitles();  // the server knows us by now, and the film may take a while
 }

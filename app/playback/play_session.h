@@ -137,8 +137,7 @@ class PlaySession : public QObject {
         bool stepsBack = false;  // and so does the list, over what can't be played
         bool hasPlayed = false;  // something of it
         QString disk;            // that its last file came from; see Disks
-        TrackChoice chosen;      // by the user
-        TrackChoice wanted;      // for the item; the next one follows where nothing else is known
+        QString chosenFor;       // the item for which the user has chosen tracks last
 
         std::optional<int> afterEnd(RepeatMode mode);
         std::optional<int> afterFailure();
@@ -153,7 +152,8 @@ class PlaySession : public QObject {
         bool isAudioOnly = false;  // as its name says, until a way has opened it
         MusicInfo musicInfo;
         bool awaitsMusicInfo = false;
-        bool wantsSubtitleFile = true;  // until the user has chosen something else
+        SubtitleLoader::Beginning subtitles;
+        bool takesSubtitles = true;  // among files that come, unless the user has chosen what isn't kept
         QString absence;
         bool hasOpened = false;                          // once
         Patience patience;                               // with its server
@@ -161,6 +161,7 @@ class PlaySession : public QObject {
     };
     struct Known {  // of an item, from the disk
         ItemConfiguration configuration;
+        SubtitleLoader::Beginning subtitles;
         MusicInfo musicInfo;
     };
     struct Upcoming {  // what follows a song, found out before that ends
@@ -175,6 +176,8 @@ class PlaySession : public QObject {
         PlayerTracks tracks;
         PlayerTracks tracksBefore;  // as the last way had them
         bool isLoaded = false, isStalled = false;
+        bool looksForSubtitles = false;
+        QStringList subtitleFiles;     // that the way has got, though it may not list them yet
         bool isPastFirstFile = false;  // of an item that lists several
         std::optional<Upcoming> upcoming;
         std::unique_ptr<NetworkActivity> activity;  // of a remote item, until it is loaded
@@ -189,8 +192,9 @@ class PlaySession : public QObject {
     void stepTo(int index, const std::optional<Known>& known = {});
     void leaveItem();
     PlayItem itemAt(int index) const;
+    std::function<Known()> lookUp(int index, bool isRepeated = false) const;
     void openItem(int index, bool paused = false, const std::optional<Known>& known = {});
-    void begin(const ItemConfiguration& configuration);
+    void begin(const Known& known);
     void openBy(Way way, double position);
     void renewOpening(double position = 0, const PlayerTracks& tracksBefore = {});
     PlayerTracks tracksToKeep() const;
@@ -199,8 +203,9 @@ class PlaySession : public QObject {
     void headFor(double position);
     void takeLength();
     void takeTracks();
-    void takeSubtitleFile(const QString& path, bool isFurther);
-    void chooseTracks();
+    void lookForSubtitles();
+    void takeSubtitleFile(const QString& path, bool isWanted);
+    void takeNoSubtitleFile();
     void readMusicInfo();
     Upcoming whatFollows() const;
     void prepareNext();

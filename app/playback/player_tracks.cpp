@@ -1,21 +1,21 @@
 #include "app/playback/player_tracks.h"
 
-#include <QLocale>
 #include <QRegularExpression>
 
+#include "app/playback/track_label.h"
 #include "platform/foundation/localization.h"
 
 namespace {
 
 // "eng" is "English", and "Commentary [eng]" is "Commentary (English)".
 QString readable(const QString& name) {
-    static const QRegularExpression code("^(.*?) ?\\[?\\b([a-z]{2,3})\\]?$");
+    static const QRegularExpression code("^(?:(.*?) ?\\[)?([a-z]{2,3}(?:-\\w+)*)\\]?$");
     const QRegularExpressionMatch match = code.match(name);
-    if (!match.hasMatch() || (!match.captured(1).isEmpty() && !name.endsWith(']'))) return name;
-    const QLocale::Language language = QLocale::codeToLanguage(match.captured(2));
-    if (language == QLocale::AnyLanguage || language == QLocale::C) return name;
-    const QString shown = localized(QLocale::languageToString(language));
-    return match.captured(1).isEmpty() ? shown : match.captured(1) + " (" + shown + ')';
+    const QString title = localized(match.captured(1)), language = TrackLabel::of(match.captured(2)).language;
+    if (language.isEmpty()) return localized(name);
+    if (title.isEmpty()) return shownLanguage(language);
+    const bool saysItself = languageDistance(language, TrackLabel::of(title).language).has_value();
+    return saysItself ? title : title + " (" + shownLanguage(language) + ')';
 }
 
 // Where the track's name stands; a new one is appended.
@@ -26,9 +26,18 @@ qsizetype placeOfName(QStringList& tracks, int id) {
     return pair + 1;
 }
 
+// Of two with the same name, nobody could tell which is which.
+QString distinct(const QString& name, const QStringList& tracks, qsizetype place) {
+    QString own = name;
+    int number = 1;
+    for (qsizetype i = 1; i < place; i += 2)
+        if (tracks[i] == own) own = name + ' ' + QString::number(++number);
+    return own;
+}
+
 void add(QStringList& tracks, int id, const QString& name, const QString& kind) {
     const qsizetype place = placeOfName(tracks, id);
-    tracks[place] = name.isEmpty() ? kind + ' ' + QString::number(place / 2) : readable(name);
+    tracks[place] = name.isEmpty() ? kind + ' ' + QString::number(place / 2) : distinct(readable(name), tracks, place);
 }
 
 }  // namespace
@@ -47,7 +56,7 @@ void PlayerTracks::addSubTrack(int id, const QString& name) {
         selectedSubID = -1;
     }
     const qsizetype place = placeOfName(subtitleTracks, id);
-    subtitleTracks[place] = name.isEmpty() ? QString::number(id) : readable(name);
+    subtitleTracks[place] = name.isEmpty() ? QString::number(id) : distinct(readable(name), subtitleTracks, place);
 }
 
 void PlayerTracks::addTextSubTrack(int id, const QString& path) {

@@ -1,85 +1,132 @@
 #include "app/playback/track_choice.h"
 
-#include <QRegularExpression>
-#include <QUrl>
-
-#include "app/data/ui_state.h"
-#include "app/playback/subtitles/subtitle_names.h"
-#include "platform/foundation/address.h"
-#include "platform/foundation/paths.h"
+#include <algorithm>
+#include <limits>
 
 namespace {
 
-constexpr char soundKey[] = "ChosenSoundKey", subtitlesKey[] = "ChosenSubtitlesKey", folderKey[] = "ChosenInFolderKey";
-constexpr QLatin1StringView none("none:"), file("file:");  // and the series, or the language of the file
+constexpr QLatin1StringView none("none:"), file("file:");  // before what is stored of subtitles
 
-QString folderOf(const QString& url) {
-    return withoutPassword(Paths::isLocal(url) ? Paths::fromUrl(url) : url).section('/', 0, -2);
+struct Offer {
+    TrackLabel label;
+    bool isFile = false;
+    int id = -1;
+};
+
+QList<Offer> offersIn(TrackKind kind, const PlayerTracks& tracks, const QString& film) {
+    const QStringList& list = tracks.of(kind);
+    QList<Offer> offers;
+    for (qsizetype i = 0; i + 1 < list.size(); i += 2) {
+        const int id = list[i].toInt();
+        const bool isFile = kind == TrackKind::subtitles && id >= PlayerTracks::firstFile;
+        const auto ofFile = isFile ? subtitleLabel(film, list[i + 1]) : std::nullopt;
+        if (id >= 0) offers.append({ofFile.value_or(TrackLabel::of(list[i + 1])), isFile, id});
+    }
+    return offers;
 }
 
-// What the names of its episodes begin with, before their numbers.
-QString seriesOf(const QString& url) {
-    static const QRegularExpression number("\\d");
-    const QString path = Paths::isLocal(url) ? Paths::fromUrl(url) : QUrl::fromPercentEncoding(url.toUtf8());
-    const QString name = path.section('/', -1);
-    return name.left(name.indexOf(number));
+// Nothing when somebody who wants the one has no use for the other.
+std::optional<int> kindDistance(TrackLabel::Kind wanted, TrackLabel::Kind kind) {
+    using enum TrackLabel::Kind;
+    if (wanted == kind) return 0;
+    if (wanted == forced || kind == forced || kind == commentary) return {};
+    return 1;
 }
 
-// "English" in "English" and "Commentary (English)".
-QString languageIn(const QString& track) {
-    return track.endsWith(')') ? track.section('(', -1).chopped(1) : track;
+std::optional<int> closest(const Offer& wanted, const QList<Offer>& offers) {
+    using Distance = std::tuple<int, int, bool, bool>;
+    std::optional<std::pair<Distance, int>> best;
+    for (const Offer& offer : offers) {
+        const bool isSameName = offer.label.name == wanted.label.name;
+        const bool isUnknown = offer.label.language.isEmpty() && wanted.label.language.isEmpty();
+        const auto kind = kindDistance(wanted.label.kind, offer.label.kind);
+        const auto language = isUnknown && (isSameName || (offer.isFile && wanted.isFile))
+                                  ? std::optional(0)
+                                  : languageDistance(wanted.label.language, offer.label.language);
+        if (!kind || !language) continue;
+        const Distance distance{*language, *kind, offer.isFile != wanted.isFile, !isSameName};
+        if (!best || distance < best->first) best = {distance, offer.id};
+    }
+    return best ? std::optional(best->second) : std::nullopt;
+}
+
+std::optional<int> inLanguage(const QString& language, const QList<Offer>& offers) {
+    return closest({{language}, true}, offers);
+}
+
+TrackLabel labelOf(int id, const QList<Offer>& offers) {
+    const auto offer = std::ranges::find(offers, id, &Offer::id);
+    return offer == offers.end() ? TrackLabel() : offer->label;
+}
+
+int usualSound(const QList<Offer>& offers, int preferred) {
+    for (const QString& own : systemLanguages()) {
+        if (languageDistance(own, labelOf(preferred, offers).language)) break;
+        if (const auto id = inLanguage(own, offers)) return *id;
+    }
+    return preferred;
+}
+
+// A file beside a film was put there to be read. Of the film's own subtitles nobody needs any in a language that he
+// knows no better than the one that he hears.
+int usualSubtitles(const QList<Offer>& offers, int preferred, const QString& heard) {
+    QList<Offer> files = offers, own = offers;
+    files.removeIf([](const Offer& offer) { return !offer.isFile; });
+    own.removeIf([](const Offer& offer) { return offer.isFile; });
+    for (const QString& language : systemLanguages())
+        if (const auto id = inLanguage(language, files)) return *id;
+    if (const auto id = closest({{}, true}, files)) return *id;
+    for (const QString& language : systemLanguages()) {
+        if (languageDistance(language, heard)) break;
+        if (const auto id = inLanguage(language, own)) return *id;
+    }
+    return files.isEmpty() ? preferred : files[0].id;
+}
+
+int subtitlesFrom(const TrackChoice& choice, const QList<Offer>& offers, int preferred, const QString& heard) {
+    if (choice.subtitles.isEmpty()) return usualSubtitles(offers, preferred, heard);
+    if (choice.subtitles.startsWith(none)) return -1;
+    const bool isFile = choice.subtitles.startsWith(file);
+    const TrackLabel wanted = TrackLabel::of(isFile ? choice.subtitles.mid(file.size()) : choice.subtitles);
+    if (const auto chosen = closest({wanted, isFile}, offers)) return *chosen;
+    // Who reads only what nobody understands doesn't want all of it.
+    return wanted.kind == TrackLabel::forced ? -1 : usualSubtitles(offers, preferred, heard);
 }
 
 }  // namespace
 
-void TrackChoice::take(TrackKind kind, const PlayerTracks& tracks, const QString& url) {
+void TrackChoice::take(TrackKind kind, const PlayerTracks& tracks, const QString& film) {
     const int id = tracks.selected(kind);
-    const QString name = tracks.nameOf(kind, id);
+    const QList<Offer> offers = offersIn(kind, tracks, film);
+    const QString label = labelOf(id, offers).text();
     if (kind == TrackKind::audio)
-        sound = name;
-    else if (id < 0)
-        subtitles = none + seriesOf(url);
+        sound = label;
     else
-        subtitles = id < PlayerTracks::firstFile ? name : file + languageAtEnd(name.section('.', 0, -2));
+        subtitles = id < 0 ? none : id < PlayerTracks::firstFile ? label : file + label;
 }
 
 TrackChoice TrackChoice::orElse(const TrackChoice& other) const {
     return {sound.isEmpty() ? other.sound : sound, subtitles.isEmpty() ? other.subtitles : subtitles};
 }
 
-TrackChoice TrackChoice::meantFor(const QString& url) const {
-    return {sound, subtitles.startsWith(none) && subtitles != none + seriesOf(url) ? QString() : subtitles};
+int TrackChoice::trackIn(TrackKind kind, const PlayerTracks& tracks, const QString& film) const {
+    const QList<Offer> offers = offersIn(kind, tracks, film);
+    const int preferred = tracks.selected(kind);
+    if (kind == TrackKind::video) return preferred;
+    const QString heard = tracks.nameOf(TrackKind::audio, tracks.selectedAudioID);
+    if (kind == TrackKind::subtitles) return subtitlesFrom(*this, offers, preferred, TrackLabel::of(heard).language);
+    const auto chosen = closest({TrackLabel::of(sound)}, offers);
+    return !sound.isEmpty() && chosen ? *chosen : usualSound(offers, preferred);
 }
 
-bool TrackChoice::wantsSubtitleFile() const {
-    return subtitles.isEmpty() || subtitles.startsWith(file);
+qsizetype TrackChoice::fileAmong(const QList<FilmSubtitle>& files) const {
+    QList<Offer> offers;
+    for (const FilmSubtitle& one : files) offers.append({one.label, true, int(offers.size())});
+    return std::max(subtitlesFrom(*this, offers, -1, {}), 0);
 }
 
-std::optional<int> TrackChoice::trackIn(TrackKind kind, const PlayerTracks& tracks) const {
-    const bool reads = kind == TrackKind::subtitles;
-    if (reads && subtitles.startsWith(none)) return -1;
-    const QString wanted = kind == TrackKind::audio ? sound
-                           : !reads                 ? QString()
-                           : wantsSubtitleFile()    ? subtitles.mid(file.size())
-                                                    : subtitles;
-    if (wanted.isEmpty()) return {};
-    const QStringList& list = tracks.of(kind);
-    std::optional<int> sameLanguage;
-    for (qsizetype i = 0; i + 1 < list.size(); i += 2) {
-        if (list[i + 1] == wanted) return list[i].toInt();
-        if (!sameLanguage && languageIn(list[i + 1]) == languageIn(wanted)) sameLanguage = list[i].toInt();
-    }
-    return sameLanguage;
-}
-
-TrackChoice TrackChoice::lastIn(const QString& url) {
-    const QVariantMap last = uiState().map();
-    if (last.value(folderKey) != folderOf(url)) return {};
-    return TrackChoice{last.value(soundKey).toString(), last.value(subtitlesKey).toString()}.meantFor(url);
-}
-
-void TrackChoice::keepAsLast(const QString& url) const {
-    uiState().setValues({{soundKey, sound}, {subtitlesKey, subtitles}, {folderKey, folderOf(url)}});
-    const QString language = wantsSubtitleFile() ? subtitles.mid(file.size()) : languageIn(subtitles);
-    if (!language.isEmpty() && !subtitles.startsWith(none)) rememberSubtitleLanguage(language);
+bool TrackChoice::wantsFile(const QString& name, PlayerTracks tracks, const QString& film) const {
+    constexpr int id = std::numeric_limits<int>::max();
+    tracks.addTextSubTrack(id, name);
+    return trackIn(TrackKind::subtitles, tracks, film) == id;
 }

@@ -1,21 +1,19 @@
 #pragma once
 
 #include "app/playback/player_tracks.h"
+#include "app/playback/subtitles/subtitle_names.h"
 
-// What somebody has chosen to hear and to read, in words that fit the tracks of other films too. Main thread.
+// What somebody has chosen to hear and to read, in words that fit the tracks of other films too. It tells with which
+// tracks a film begins: what was chosen, else what is in the system's language, else what the film prefers. Any thread.
 struct TrackChoice {
-    QString sound, subtitles;  // empty: nothing was chosen
+    QString sound, subtitles;  // as they are stored; empty: nothing was chosen
 
-    void take(TrackKind kind, const PlayerTracks& tracks, const QString& url);  // what is selected there
+    void take(TrackKind kind, const PlayerTracks& tracks, const QString& film);  // what is selected there
     TrackChoice orElse(const TrackChoice& other) const;
-    // What it says about another film: whoever knows a language wants no subtitles for the rest of that series.
-    TrackChoice meantFor(const QString& url) const;
 
-    // The film's own track that is meant. None where it has no such track.
-    std::optional<int> trackIn(TrackKind kind, const PlayerTracks& tracks) const;
-    bool wantsSubtitleFile() const;  // where there is one
-
-    // The last choice of all, for the next film from the same folder. Servers have folders too.
-    static TrackChoice lastIn(const QString& url);
-    void keepAsLast(const QString& url) const;
+    // The track to begin with. What is selected is what the film prefers.
+    int trackIn(TrackKind kind, const PlayerTracks& tracks, const QString& film) const;
+    // Which of a film's subtitle files is the one to read, if any is, and whether one that has just come is.
+    qsizetype fileAmong(const QList<FilmSubtitle>& files) const;
+    bool wantsFile(const QString& name, PlayerTracks tracks, const QString& film) const;
 };

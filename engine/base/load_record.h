@@ -3,8 +3,14 @@
 // ends with it; whoever needs something of it gets a reference.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
+
+struct listed_track {
+    int id;
+    std::string name;  // as the screen is told it
+};
 
 struct load_record_t {
     unsigned serial = 0;        // given by next_load_serial()
@@ -34,6 +40,12 @@ struct load_record_t {
     std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
     std::vector<std::string> other_places;    // of the same thing, should it not open
     float audio_delay = 0;                    // each film is late in its own way
+    std::vector<std::string> subtitle_files;  // read before the film begins
+    // Which tracks to begin with. They get all that there are and the one that the file prefers, for subtitles also the
+    // name of the sound, and are called on the engine's thread.
+    std::function<int(const std::vector<listed_track>& sounds, int preferred)> choose_sound;
+    std::function<int(const std::vector<listed_track>& subtitles, int preferred, const std::string& sound)>
+        choose_subtitles;
 };
 
 // The options that a load record replaces. Only the option table writes it.

@@ -101,7 +101,14 @@ struct open_choice {
     bool video = false, audio = false;
 };
 
-open_choice choose_usual_tracks(demuxer_t* demuxer) {
+std::vector<listed_track> sounds_of(const demuxer_t& demuxer) {
+    std::vector<listed_track> sounds;
+    for (const sh_audio_t* sh : demuxer.a_streams)
+        if (sh) sounds.push_back({sh->aid, name_on_screen(*sh)});
+    return sounds;
+}
+
+open_choice choose_usual_tracks(demuxer_t* demuxer, const load_record_t& load) {
     open_choice open;
     const auto is_open = [](int wanted, const demux_stream_t* ds) {
         const bool replaced = ds->demuxer->desc->replaces_tracks && ds->id != wanted;
@@ -116,10 +123,12 @@ open_choice choose_usual_tracks(demuxer_t* demuxer) {
         const auto first = std::ranges::find_if(demuxer->v_streams, [](const sh_video_t* sh) { return sh; });
         if (first != demuxer->v_streams.end()) demuxer_switch_video(demuxer, (*first)->vid);
     }
-    if (open.audio && !keeps_to_program(audio_id, demuxer->audio)) {
+    if (open.audio) {
+        const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
         int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
         if (id == -1) id = demuxer_default_audio_track(demuxer);
-        const auto* present = static_cast<const sh_audio_t*>(demuxer->audio->sh);
+        if (keeps_to_program(audio_id, demuxer->audio)) id = present ? present->aid : -1;
+        if (load.choose_sound) id = load.choose_sound(sounds_of(*demuxer), id);
         if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
     }
     return open;
@@ -148,7 +157,7 @@ bool open_container(mp_context_t& player, open_choice& open) {
             add_list(player, referenced_entries(names, player.filename));
             return false;
         }
-        if (player.demuxer) open = choose_usual_tracks(player.demuxer);
+        if (player.demuxer) open = choose_usual_tracks(player.demuxer, player.load);
         if (has_streams(player.demuxer)) {
             stop_keeping_all(*player.stream);
             player.initialized |= INITIALIZED_DEMUXER;

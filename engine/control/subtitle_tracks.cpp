@@ -30,21 +30,29 @@ int slot_of(const demuxer_t& demuxer, int sid) {
     return -2;
 }
 
-std::vector<int> all_ids(const mp_context_t& player) {
-    std::vector<int> ids = {-1};
-    for (const sh_sub_t* sh : player.demuxer->s_streams)
-        if (sh) ids.push_back(sh->sid);
-    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++)
-        if (!vo_vobsub->tracks[i].entries.empty()) ids.push_back(first_vobsub_id + int(i));
-    if (subcc_announced()) ids.push_back(captions_track_id);
-    for (size_t i = 0; i < player.text_subtitles.size(); i++) ids.push_back(first_file_id + int(i));
-    return ids;
+std::string name_of(const vobsub_track& track) {
+    return track.language.empty() ? "VobSub" : track.language;
 }
 
+std::vector<listed_track> all_tracks(const mp_context_t& player) {
+    std::vector<listed_track> tracks;
+    for (const sh_sub_t* sh : player.demuxer->s_streams)
+        if (sh) tracks.push_back({sh->sid, name_on_screen(*sh)});
+    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++)
+        if (const vobsub_track& track = vo_vobsub->tracks[i]; !track.entries.empty())
+            tracks.push_back({first_vobsub_id + int(i), name_of(track)});
+    if (subcc_announced()) tracks.push_back({captions_track_id, "CC"});
+    for (size_t i = 0; i < player.text_subtitles.size(); i++)
+        tracks.push_back({first_file_id + int(i), mp_basename(player.text_subtitles[i]->path)});
+    return tracks;
+}
+
+// Behind the last one come none, and then the first.
 int next_id(const mp_context_t& player) {
-    const std::vector<int> ids = all_ids(player);
-    const auto present = std::find(ids.begin(), ids.end(), player.selected_subtitles);
-    return present == ids.end() || present + 1 == ids.end() ? -1 : present[1];
+    const std::vector<listed_track> tracks = all_tracks(player);
+    const auto present = std::ranges::find(tracks, player.selected_subtitles, &listed_track::id);
+    const auto next = present == tracks.end() ? tracks.begin() : present + 1;
+    return next == tracks.end() ? -1 : next->id;
 }
 
 void use_captions(bool on) {
@@ -58,7 +66,7 @@ bool add_vob_subtitle(const std::string& name, bool named) {
     for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++) {
         const vobsub_track& track = vo_vobsub->tracks[i];
         if (track.entries.empty()) continue;
-        addSubTrack(first_vobsub_id + int(i), track.language.empty() ? "VobSub" : track.language.c_str());
+        addSubTrack(first_vobsub_id + int(i), name_of(track).c_str());
     }
     return vo_vobsub != nullptr;
 }
@@ -98,10 +106,8 @@ int named_track(const demuxer_t& demuxer, int id) {
     return id;
 }
 
-// What the user has named comes first, then what lies beside the film, then what the film prefers.
-int first_id(mp_context_t& player, int named_file) {
-    if (named_file >= 0) return named_file;
-    if (wanted_subtitles != -1) return named_track(*player.demuxer, wanted_subtitles);
+// What lies beside the film comes first, then what the film prefers.
+int usual_id(mp_context_t& player) {
     if (player.demuxer->sub->non_interleaved) return preferred_track(*player.demuxer);
     if (!player.text_subtitles.empty()) return first_file_id;
     if (vo_vobsub) {
@@ -109,6 +115,14 @@ int first_id(mp_context_t& player, int named_file) {
         return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, subtitle_languages, preferred);
     }
     return preferred_track(*player.demuxer);
+}
+
+int first_id(mp_context_t& player, int named_file) {
+    if (named_file >= 0) return named_file;
+    if (wanted_subtitles != -1) return named_track(*player.demuxer, wanted_subtitles);
+    const auto& choose = player.load.choose_subtitles;
+    const std::string sound = player.sh_audio ? name_on_screen(*player.sh_audio) : "";
+    return choose ? choose(all_tracks(player), usual_id(player), sound) : usual_id(player);
 }
 
 void seek_to_pts(mp_context_t& player, double pts) {
@@ -142,7 +156,7 @@ void read_subtitles_until(mp_context_t& player, double pts) {
 void select_subtitles(mp_context_t& player, int id) {
     if (id == -2) id = next_id(player);
     if (id == captions_track_id) subcc_announce();  // another player may have met them first
-    if (!std::ranges::count(all_ids(player), id)) {
+    if (id != -1 && !std::ranges::count(all_tracks(player), id, &listed_track::id)) {
         mp_msg(MSGT_CPLAYER, MSGL_WARN, "There are no subtitles %d.\n", id);
         return;
     }
@@ -193,6 +207,7 @@ void open_subtitles(mp_context_t& player) {
         const int id = add_text_subtitles(player, path, found);
         if (!found && named_file < 0) named_file = id;
     });
+    for (const std::string& file : player.load.subtitle_files) load_subtitles_from(player, file, false);
     if (const int id = first_id(player, named_file); id >= 0) select_subtitles(player, id);
 }
 

@@ -258,6 +258,8 @@ int demuxer_audio_track_by_lang(demuxer_t* demuxer, const std::string& langs);
 int demuxer_sub_track_by_lang(demuxer_t* demuxer, const std::string& langs);
 int demuxer_audio_lang(demuxer_t* demuxer, int slot, std::string& lang);
 int demuxer_sub_lang(demuxer_t* demuxer, int slot, std::string& lang);
+std::string name_on_screen(
+    const sh_common_t& sh);  // by its title with the language behind it, as in "Commentary [eng]"
 // Wanted: a track's id, -1 the next one, -2 none. The result is what the reader selected.
 int demuxer_switch_audio(demuxer_t* demuxer, int id);
 int demuxer_switch_video(demuxer_t* demuxer, int id);

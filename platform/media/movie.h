@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -9,6 +10,15 @@
 #include <vector>
 
 struct DecoderChoice;
+
+struct MovieTrack {
+    enum Kind { video, audio, text } kind = video;
+    int id = -1;
+    std::string title, language;
+    std::string codec;
+    bool playable = false;  // sound in other codecs is listed, but stays disabled
+    bool enabled = false;   // when the movie opens
+};
 
 struct MovieRequest {
     std::string address;  // a path, or that of a web or FTP server
@@ -18,16 +28,9 @@ struct MovieRequest {
     std::optional<double> pieceStart;
     double end = std::numeric_limits<double>::infinity();
     const std::vector<DecoderChoice>* decoders = nullptr;  // instead of the machine's
+    // The sound to begin with, where it isn't to be the one that the file prefers. Called on a thread of the player's.
+    std::function<int(const std::vector<MovieTrack>& tracks, int preferred)> chooseSound;
     bool follows = false;  // a song on whose sound device another one still plays; see MoviePlayer::setNext()
-};
-
-struct MovieTrack {
-    enum Kind { video, audio, text } kind = video;
-    int id = -1;
-    std::string title, language;
-    std::string codec;
-    bool playable = false;  // sound in other codecs is listed, but stays disabled
-    bool enabled = false;   // when the movie opens
 };
 
 struct MovieInfo {

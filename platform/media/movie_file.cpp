@@ -83,7 +83,7 @@ bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop)
     input_.reset(input);
     if (!headerTellsAll(*input) && avformat_find_stream_info(input, nullptr) < 0) return false;
     streams_.assign(input->streams, input->streams + input->nb_streams);
-    if (!describeTracks(request.sound)) return false;
+    if (!describeTracks(request)) return false;
     findTimes();
     // Then FFmpeg finds a place by the rate alone. Over a network there is no other way that doesn't take minutes.
     if (lengthIsGuessed() && (!local || hasSteadyRate())) input->flags |= AVFMT_FLAG_FAST_SEEK;
@@ -98,7 +98,7 @@ bool MovieFile::placePiece(double start) {
     return true;
 }
 
-bool MovieFile::describeTracks(bool sound) {
+bool MovieFile::describeTracks(const MovieRequest& request) {
     for (const AVStream* stream : streams_) {
         const AVCodecParameters& codec = *stream->codecpar;
         MovieTrack track{.id = stream->index,
@@ -124,8 +124,11 @@ bool MovieFile::describeTracks(bool sound) {
         });
         if (chosen == info_.tracks.end() && kind != MovieTrack::text)
             chosen = std::ranges::find(info_.tracks, kind, &MovieTrack::kind);
+        if (kind == MovieTrack::audio && chosen != info_.tracks.end() && request.chooseSound)
+            chosen = std::ranges::find(info_.tracks, request.chooseSound(info_.tracks, chosen->id), &MovieTrack::id);
         // Another track in its place would be another language, or the director's commentary.
-        if (chosen != info_.tracks.end()) chosen->enabled = chosen->playable && (sound || kind != MovieTrack::audio);
+        if (chosen != info_.tracks.end())
+            chosen->enabled = chosen->playable && (request.sound || kind != MovieTrack::audio);
     }
 
     const MovieTrack* film = info_.enabled(MovieTrack::video);

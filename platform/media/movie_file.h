@@ -37,7 +37,7 @@ class MovieFile {
     bool hasFailed() const { return failed_; }  // that end wasn't the file's
 
   private:
-    bool describeTracks(bool sound);
+    bool describeTracks(const MovieRequest& request);
     void findTimes();
     bool hasSteadyRate();
     bool placePiece(double start);

@@ -23,19 +23,6 @@ QString withoutExtension(const QString& address) {
     return point > slash ? address.left(point) : address;
 }
 
-// To compare places: however it is written, and whoever asks.
-QString placeOf(const QString& address) {
-    const QString place = withoutExtension(QUrl::fromPercentEncoding(address.toUtf8()));
-    const qsizetype host = place.indexOf("://") + 3, path = place.indexOf('/', host);
-    const qsizetype login = place.lastIndexOf('@', path);
-    return login > host ? place.left(host) + place.mid(login + 1) : place;
-}
-
-QStringList sameNameAs(const QString& film, QStringList listed) {
-    listed.removeIf([&](const QString& one) { return placeOf(one).compare(placeOf(film), Qt::CaseInsensitive) != 0; });
-    return listed;
-}
-
 QByteArray download(const QString& address, const std::shared_ptr<cancel_token>& cancel) {
     Failure error;  // most films have no subtitles: nobody needs to hear that
     const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel));
@@ -53,27 +40,26 @@ QByteArray download(const QString& address, const std::shared_ptr<cancel_token>&
 
 // Files of the same name on two servers are two files.
 QString localCopy(const QString& address) {
-    const QByteArray place = QCryptographicHash::hash(placeOf(address).toUtf8(), QCryptographicHash::Sha1).toHex();
-    const QString name = QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8());
-    return QString::fromLatin1(place) + '/' + QString(name).replace('/', "abz%923");
+    const QByteArray place =
+        QCryptographicHash::hash(placeWithoutEnding(address).toUtf8(), QCryptographicHash::Sha1).toHex();
+    return QString::fromLatin1(place) + '/' + subtitleName(address);
 }
 
 }  // namespace
 
-QStringList remoteSubtitleAddresses(const QString& film, const QStringList& listed) {
-    QStringList addresses = sameNameAs(film, listed);
+QStringList guessedSubtitles(const QString& film) {
     const QString scheme = film.section("://", 0, 0).toLower();
-    if (!addresses.isEmpty() || !QStringList{"smb", "ftp", "http", "https"}.contains(scheme)) return addresses;
+    if (!QStringList{"smb", "ftp", "http", "https"}.contains(scheme)) return {};
     const QString path = film.section('?', 0, 0), question = film.mid(path.size());
     const bool hasName = path.count('/') >= 3 && withoutExtension(path) != path;
+    QStringList addresses;
     for (const char* suffix : subtitleSuffix)
         if (hasName) addresses << withoutExtension(path) + suffix + question;
     return addresses;
 }
 
-QStringList remoteSubtitlesWithLanguage(const QString& film, const QStringList& listed) {
-    if (!sameNameAs(film, listed).isEmpty()) return {};
-    return filesWithLanguage(placeOf(film), listed, placeOf);
+QString subtitleName(const QString& address) {
+    return QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8()).replace('/', "abz%923");
 }
 
 QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel, OtherCopies others) {

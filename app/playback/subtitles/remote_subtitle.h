@@ -8,11 +8,10 @@
 
 class cancel_token;
 
-// Where it may be, the likeliest place first. `listed` are the subtitle files that the server's list showed. Where none
-// of them belongs to the film, its own address with other endings is tried.
-QStringList remoteSubtitleAddresses(const QString& film, const QStringList& listed);
-// Those in the list that add a language to the film's name, the best first; none where one has exactly its name.
-QStringList remoteSubtitlesWithLanguage(const QString& film, const QStringList& listed);
+// Where it may be when no list tells, the likeliest place first: the film's own address with other endings.
+QStringList guessedSubtitles(const QString& film);
+
+QString subtitleName(const QString& address);  // as people read it
 
 // Fetches the first one that there is, with the login of what plays now, and returns the path of a local copy; empty
 // when there is none, and when it is cancelled. It waits for the server: never on the main thread.

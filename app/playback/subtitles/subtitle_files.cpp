@@ -2,15 +2,12 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <algorithm>
 
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
-#include "app/playback/subtitles/subtitle_names.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 #include "platform/foundation/text_encoding.h"
-#include "platform/foundation/text_order.h"
 #include "platform/text/charset.h"
 
 namespace {
@@ -25,11 +22,6 @@ constexpr struct {
     {0x19, 0x632}, {0x930, 0x632},  // Chinese Simplified (Mac), (EUC): (GB18030)
     {0x1, 0x420},  {0xa01, 0x420},  // Japanese (Mac), (Shift-JIS): (Windows-932)
 };
-
-// Texts named ".txt" may as well tell who made the film.
-int rankOf(const QString& path) {
-    return isVobSub(path) ? 2 : path.endsWith(".txt", Qt::CaseInsensitive);
-}
 
 const char* charsetOf(const TextEncoding& encoding) {
     for (const auto& [smaller, larger] : largerEncodings)
@@ -70,31 +62,14 @@ QString keep(const QString& name, const QByteArray& utf8, OtherCopies others) {
 
 }  // namespace
 
-QStringList subtitlesBeside(const QString& filmPath) {
-    const QFileInfo movie(filmPath);
-    const auto nameOf = [](const QString& file) { return QFileInfo(file).completeBaseName(); };
-    QStringList names = DiskNames::filesIn(movie.path()), films;
-    if (!names.contains(movie.fileName()) && !movie.exists()) return {};
-    names.removeIf([&](const QString& name) {
-        if (FileKinds::isFilmName(name)) films << nameOf(name).toLower();
-        return !FileKinds::isSubtitleName(name);
-    });
-    names.sort(Qt::CaseInsensitive);
-    QStringList exact = names;
-    exact.removeIf([&](const QString& name) { return !isSameName(nameOf(name), movie.completeBaseName()); });
-    if (exact.isEmpty()) {
-        names.removeIf([&](const QString& name) { return films.contains(nameOf(name).toLower()); });  // another film's
-        names = filesWithLanguage(movie.completeBaseName(), names, nameOf);
+QList<FilmSubtitle> subtitlesBeside(const QString& filmPath) {
+    const QString folder = filmPath.section('/', 0, -2);
+    QStringList films, subtitles;
+    for (const QString& name : DiskNames::filesIn(folder)) {
+        if (FileKinds::isFilmName(name)) films << folder + '/' + name;
+        if (FileKinds::isSubtitleName(name)) subtitles << folder + '/' + name;
     }
-    QStringList paths;
-    for (const QString& name : exact.isEmpty() ? names : exact) paths << QFileInfo(movie.dir(), name).filePath();
-    if (!exact.isEmpty()) return {*std::ranges::min_element(paths, {}, rankOf)};
-    std::ranges::stable_partition(paths, [](const QString& path) { return !isVobSub(path); });
-    return paths;
-}
-
-QString subtitleBeside(const QString& filmPath) {
-    return subtitlesBeside(filmPath).value(0);
+    return subtitlesOf(filmPath, films, subtitles);
 }
 
 bool isVobSub(const QString& path) {

@@ -1,12 +1,10 @@
 // Subtitle files: found beside films, and turned into UTF-8 for the engine. Any thread.
 #pragma once
 
-#include <QStringList>
+#include "app/playback/subtitles/subtitle_names.h"
 
-// The subtitle files that lie beside a film and belong to it, the best first: the one of its name, whatever the case,
-// or else all that add a language to it.
-QStringList subtitlesBeside(const QString& filmPath);
-QString subtitleBeside(const QString& filmPath);  // the best one; empty when there is none
+// The subtitle files that lie beside a film and belong to it, in the order in which they are offered.
+QList<FilmSubtitle> subtitlesBeside(const QString& filmPath);
 // Pictures of subtitles, which the engine opens by itself. Other ".sub" files are texts.
 bool isVobSub(const QString& path);
 

@@ -24,7 +24,47 @@ Utf8Subtitle readable(const QString& file, const QString& encoding, OtherCopies 
     return {};
 }
 
+struct Found {
+    QString file;
+    Utf8Subtitle copy;
+    QList<QStringList> others;
+};
+
+// The next one that can be read, or else the first that should hold subtitles but can't.
+Found findIn(QList<QStringList> places, const SubtitleLoader::Item& item, bool isFirst,
+             const std::shared_ptr<cancel_token>& cancel = nullptr) {
+    const bool isLocal = Paths::isLocal(item.url);
+    const OtherCopies others = isFirst ? OtherCopies::go : OtherCopies::stay;
+    QString unreadable;
+    while (!places.isEmpty()) {
+        const QStringList next = places.takeFirst();
+        const QString file = isLocal ? next.value(0) : fetchSubtitle(next, cancel, others);
+        if (file.isEmpty() || (isLocal && isVobSub(file))) continue;  // the engine opens those by itself
+        if (isVobSub(file)) return {file, {.path = file}, places};
+        const Utf8Subtitle copy = readable(file, isFirst ? item.encoding : QString(), others);
+        if (!copy.path.isEmpty()) return {file, copy, places};
+        // Such a text may tell who made the film, and some web servers answer any address with a page.
+        const bool isMeant = !file.endsWith(".txt", Qt::CaseInsensitive) && !item.files.isEmpty();
+        if (isFirst && isMeant && unreadable.isEmpty()) unreadable = file;
+    }
+    return {unreadable, {}, {}};
+}
+
 }  // namespace
+
+SubtitleLoader::Beginning SubtitleLoader::beginningOf(const Item& item) {
+    QList<FilmSubtitle> files = item.files;
+    if (files.isEmpty()) return {.item = item, .others = {guessedSubtitles(item.url)}};
+    files.move(item.choice.fileAmong(files), 0);
+    QList<QStringList> places;
+    for (const FilmSubtitle& one : files) places << QStringList{one.file};
+    if (!Paths::isLocal(item.url)) {
+        const QString coming = isSurelyText(files[0].file) ? subtitleName(files[0].file) : QString();
+        return {.item = item, .coming = coming, .others = places};
+    }
+    const Found found = findIn(places, item, true);
+    return {.item = item, .file = found.file, .copy = found.copy, .others = found.others};
+}
 
 SubtitleLoader::SubtitleLoader(QObject* parent) : QObject(parent), cancel_(std::make_shared<cancel_token>()) {
     // The application waits for its background work before it ends.
@@ -41,19 +81,11 @@ void SubtitleLoader::nextTurn() {
     cancel_ = std::make_shared<cancel_token>();
 }
 
-void SubtitleLoader::load(const Item& item) {
-    forget();
-    item_ = item;
+void SubtitleLoader::load(const Beginning& beginning) {
+    item_ = beginning.item;
+    places_ = beginning.others;
+    if (!beginning.file.isEmpty()) take(beginning.file, beginning.copy);
     findNext();
-}
-
-void SubtitleLoader::forget() {
-    nextTurn();
-    item_ = {};
-    places_.reset();
-    file_.clear();
-    detected_.clear();
-    unreadable_.clear();
 }
 
 void SubtitleLoader::use(const QString& name) {
@@ -71,66 +103,34 @@ void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
     runInBackground(
         this, [file = file_, encoding] { return readable(file, encoding, OtherCopies::stay); },
         [this, turn = turn_](const Utf8Subtitle& copy) {
-            if (turn == turn_) takeFile(file_, copy, false);
+            if (turn != turn_) return;
+            take(file_, copy);
+            if (!copy.path.isEmpty()) emit found(copy.path, true);
+            findNext();
         });
 }
 
-SubtitleLoader::Places SubtitleLoader::placesFor(const Item& item) {
-    Places places;
-    if (Paths::isLocal(item.url)) {
-        for (const QString& file : subtitlesBeside(Paths::fromUrl(item.url)))
-            if (!isVobSub(file)) places << QStringList{file};  // the engine opens those by itself
-        return places;
-    }
-    for (const QString& file : remoteSubtitlesWithLanguage(item.url, item.listed)) places << QStringList{file};
-    if (places.isEmpty()) places << remoteSubtitleAddresses(item.url, item.listed);
-    return places;
-}
-
-// The first one is shown before the others are read.
+// The one to read comes before the others.
 void SubtitleLoader::findNext() {
-    struct Found {
-        QString file;
-        Utf8Subtitle copy;
-        Places others;
+    if (places_.isEmpty()) return;
+    const auto find = [item = item_, places = places_, isFirst = file_.isEmpty(), cancel = cancel_] {
+        return findIn(places, item, isFirst, cancel);
     };
-    const bool isFurther = !detected_.isEmpty();
-    const auto find = [item = item_, known = places_, isFurther, cancel = cancel_]() -> Found {
-        Places places = known ? *known : placesFor(item);
-        const bool isLocal = Paths::isLocal(item.url);
-        const OtherCopies others = isFurther ? OtherCopies::stay : OtherCopies::go;
-        while (!places.isEmpty()) {
-            const QStringList next = places.takeFirst();
-            const QString file = isLocal ? next.value(0) : fetchSubtitle(next, cancel, others);
-            if (file.isEmpty()) continue;
-            if (!isLocal && isVobSub(file)) return {file, {.path = file}, places};
-            const Utf8Subtitle copy = readable(file, isFurther ? QString() : item.encoding, others);
-            // Some web servers answer any address that is guessed with a page.
-            const bool isMeant = isLocal || !item.listed.isEmpty();
-            if (!copy.path.isEmpty() || (isMeant && !isFurther)) return {file, copy, places};
-        }
-        return {};
-    };
-    runInBackground(this, find, [this, turn = turn_, isFurther](const Found& found) {
+    runInBackground(this, find, [this, turn = turn_](const Found& next) {
         if (turn != turn_) return;
-        places_ = found.others;
-        if (!found.file.isEmpty()) takeFile(found.file, found.copy, isFurther);
+        places_ = next.others;
+        if (next.file.isEmpty()) return detected_.isEmpty() ? emit failed() : void();
+        take(next.file, next.copy);
+        if (!next.copy.path.isEmpty()) emit found(next.copy.path, false);
+        if (turn == turn_) findNext();
     });
 }
 
-void SubtitleLoader::takeFile(const QString& file, const Utf8Subtitle& copy, bool isFurther) {
-    const int turn = turn_;
-    if (!isFurther) {
-        file_ = file;
-        unreadable_ = copy.path.isEmpty() ? file.section('/', -1) : QString();
-    }
-    if (copy.path.isEmpty()) {
-        emit failed();
-    } else {
-        detected_[file] = copy.encoding;
-        emit found(copy.path, isFurther);
-    }
-    if (turn == turn_ && places_ && !places_->isEmpty()) findNext();
+void SubtitleLoader::take(const QString& file, const Utf8Subtitle& copy) {
+    if (file_.isEmpty()) file_ = file;
+    if (!copy.path.isEmpty()) detected_[file] = copy.encoding;
+    unreadable_ = detected_.isEmpty() ? file.section('/', -1) : QString();
+    if (copy.path.isEmpty()) emit failed();
 }
 
 QString SubtitleLoader::encoding() const {

@@ -6,49 +6,56 @@
 #include <optional>
 
 #include "app/playback/subtitles/subtitle_files.h"
+#include "app/playback/track_choice.h"
 
 class cancel_token;
 
 // Gives the item that plays the subtitle files that belong to it: finds them beside the film or fetches them from its
-// server, turns them into UTF-8, and hands them on, the best one first. All that takes time happens in the background.
-// Main thread only.
+// server, turns them into UTF-8, and hands them on. Texts that hold no subtitles are left out. All that takes time
+// happens in the background. One for each opening; main thread only, unless a line says otherwise.
 class SubtitleLoader : public QObject {
     Q_OBJECT
   public:
     struct Item {
         QString url;
-        QStringList listed;  // subtitle files that its server's list showed
-        QString fileKey;     // of its settings; empty for what isn't a file
-        QString encoding;    // chosen for it earlier; empty when it never was
+        QList<FilmSubtitle> files;  // beside it, as far as that is known
+        QString fileKey;            // of its settings; empty for what isn't a file
+        QString encoding;           // chosen for it earlier; empty when it never was
+        TrackChoice choice;
     };
+    // What is known before the item opens, so that it begins with the right subtitles.
+    struct Beginning {
+        Item item;
+        QString file;               // the one to read; empty when there is none, or a server has it
+        Utf8Subtitle copy;          // without a path when nothing can be read in it
+        QString coming;             // the name of the one to read that a server has
+        QList<QStringList> others;  // for each further file those where it may be
+    };
+    static Beginning beginningOf(const Item& item);  // waits for the disk, never for a server; any thread
 
     explicit SubtitleLoader(QObject* parent = nullptr);
     ~SubtitleLoader() override;
 
-    void load(const Item& item);                    // it has begun to play
-    void forget();                                  // another item comes; what is on its way is dropped
+    void load(const Beginning& beginning);          // all others
     void use(const QString& name);                  // the user reads this one; the encoding is its own from now on
     void readSubtitlesIn(const QString& encoding);  // the user wants this encoding, now and for this file
 
     QString encoding() const;      // as it is stored: "Auto Detect" or one of the list
     QString encodingText() const;  // as people read it, with what was detected
-    // The name of the item's subtitle file while nothing can be read in it; another encoding may help.
+    // The name of the item's only subtitle file while nothing can be read in it; another encoding may help.
     const QString& unreadable() const { return unreadable_; }
 
   signals:
-    void found(const QString& path, bool isFurther);  // of a copy in UTF-8; further ones aren't meant to be shown yet
-    void failed();                                    // see unreadable()
+    void found(const QString& path, bool isWanted);  // of a copy in UTF-8; wanted: the user has just asked for it
+    void failed();                                   // nothing can be read; see unreadable()
 
   private:
-    using Places = QList<QStringList>;  // for each file those where it may be
-
-    static Places placesFor(const Item& item);
     void findNext();
-    void takeFile(const QString& file, const Utf8Subtitle& copy, bool isFurther);
+    void take(const QString& file, const Utf8Subtitle& copy);
     void nextTurn();
 
     Item item_;
-    std::optional<Places> places_;      // that are still to be looked at; unknown at first
+    QList<QStringList> places_;         // that are still to be looked at
     QString file_;                      // that the encoding is chosen for
     QHash<QString, QString> detected_;  // the encoding of each file that could be read
     QString unreadable_;

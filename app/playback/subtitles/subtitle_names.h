@@ -1,18 +1,21 @@
-// Subtitle files that add a language to their film's name, or a word like "forced": "Film.de.srt", "Film.en.sdh.srt".
-// Languages are written as people read them. Any thread.
+// Whose a subtitle file is, and what it is: both are told by its name, beside a film and on a server alike. Any thread.
 #pragma once
 
-#include <QStringList>
-#include <functional>
-#include <optional>
+#include "app/playback/track_label.h"
 
-// The language with which a name ends, for names without an extension; empty when it ends with none.
-QString languageAtEnd(const QString& name);
+// A place to compare, whoever asks and however it is written: without its ending, and for people who don't care about
+// case or the way in which accents are stored. Paths and addresses.
+QString placeWithoutEnding(const QString& url);
 
-// Those of `files` that belong to the film in this way: first in the language that was chosen last, then in the
-// device's own. `nameOf` answers a file's name without its extension.
-QStringList filesWithLanguage(const QString& film, const QStringList& files,
-                              const std::function<QString(const QString& file)>& nameOf);
+// What the file with this name, as it is shown, is to a film. Nothing when it belongs to another one.
+std::optional<TrackLabel> subtitleLabel(const QString& film, const QString& name);
 
-// The language of a film's subtitles that somebody has chosen last.
-void rememberSubtitleLanguage(const QString& language);
+struct FilmSubtitle {
+    QString file;
+    TrackLabel label;
+};
+// Those of `files` that belong to the film, in the order in which they are offered. Each belongs to the one of `films`
+// with the longest name that begins its own. All are full paths or addresses.
+QList<FilmSubtitle> subtitlesOf(const QString& film, const QStringList& films, const QStringList& files);
+// Else it may as well tell who made the film, or hold pictures.
+bool isSurelyText(const QString& file);

@@ -19,6 +19,18 @@ EngineBridge::Login loginOf(const QUrl& url) {
     return {url.scheme(), url.host() + port, url.userName(QUrl::FullyDecoded), url.password(QUrl::FullyDecoded)};
 }
 
+PlayerTracks tracksOf(const std::vector<listed_track>& subtitles, int preferred, const std::string& sound) {
+    PlayerTracks tracks;
+    tracks.addAudioTrack(0, QString::fromStdString(sound));
+    tracks.select(TrackKind::audio, 0);
+    for (const auto& [id, name] : subtitles) {
+        const auto add = id < PlayerTracks::firstFile ? &PlayerTracks::addSubTrack : &PlayerTracks::addTextSubTrack;
+        (tracks.*add)(id, QString::fromStdString(name));
+    }
+    tracks.select(TrackKind::subtitles, preferred);
+    return tracks;
+}
+
 }  // namespace
 
 EnginePlayback::~EnginePlayback() {
@@ -51,7 +63,17 @@ void EnginePlayback::load(const QString& address) {
             ? DiskNames::pathOnDisk(address)
             : (isList || item_.local ? address : engineAddress(address, item_.configuration)).toUtf8();
     std::optional<mp_cmd_t> command = mp_input_make_cmd(isList ? "loadlist" : "loadfile", {sent.toStdString()});
-    command->load = std::make_shared<const load_record_t>(item_.configuration.load);
+    load_record_t load = item_.configuration.load;
+    load.choose_sound = [item = item_](const std::vector<listed_track>& sounds, int preferred) {
+        PlayerTracks tracks;
+        for (const auto& [id, name] : sounds) tracks.addAudioTrack(id, QString::fromStdString(name));
+        tracks.select(TrackKind::audio, preferred);
+        return item.firstSound(tracks);
+    };
+    load.choose_subtitles = [item = item_](const auto& subtitles, int preferred, const std::string& sound) {
+        return item.firstSubtitles(tracksOf(subtitles, preferred, sound));
+    };
+    command->load = std::make_shared<const load_record_t>(std::move(load));
     if (mp_input_queue_cmd(std::move(*command))) return;
     QTimer::singleShot(0, this, [this, serial = loadSerial()] {
         if (serial == loadSerial() && hasEngine()) emit failed(FailureCode::playerBusy);

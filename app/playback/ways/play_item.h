@@ -15,4 +15,17 @@ struct PlayItem {
     QString convertedFrom;
     Slice firstSlice;
     int64_t sliceLength = 0;
+
+    QString comingSubtitles;  // the name of the subtitle file to read, while that is still being fetched
+
+    // Which of these to begin with; what is selected is what the film prefers. Any thread.
+    int firstSound(const PlayerTracks& tracks) const {
+        return configuration.tracks.trackIn(TrackKind::audio, tracks, url);
+    }
+    int firstSubtitles(const PlayerTracks& tracks) const {
+        const bool isThere = comingSubtitles.isEmpty() || tracks.subtitleTracks.contains(comingSubtitles);
+        const TrackChoice& choice = configuration.tracks;
+        if (!isThere && choice.wantsFile(comingSubtitles, tracks, url)) return -1;
+        return choice.trackIn(TrackKind::subtitles, tracks, url);
+    }
 };

@@ -54,9 +54,17 @@ void SystemPlayback::prepare(const PlayItem& item, double position) {
 
 void SystemPlayback::open(const PlayItem& item, double position, const Adjustments& adjustments) {
     const QString address = item.local ? Paths::fromUrl(item.url) : item.url;
-    currentPlayer_ = playerFor({.address = address.toStdString(), .position = position});
-    url_ = item.url;
-    fileKey_ = QString::fromStdString(item.configuration.load.settings_key);
+    const auto chooseSound = [item](const std::vector<MovieTrack>& tracks, int preferred) {
+        PlayerTracks sounds;
+        for (const MovieTrack& track : tracks)
+            if (track.kind == MovieTrack::audio) sounds.addAudioTrack(track.id, nameOf(track));
+        sounds.select(TrackKind::audio, preferred);
+        return item.firstSound(sounds);
+    };
+    currentPlayer_ = playerFor({.address = address.toStdString(), .position = position, .chooseSound = chooseSound});
+    item_ = item;
+    awaitsSubtitles_ = !item.configuration.load.subtitle_files.empty();
+    currentPlayer_->setHidden(awaitsSubtitles_);
     tracks_ = {};
     subtitle_.clear();
     const auto on = [this](auto signal, auto action) { connect(currentPlayer_.get(), signal, this, action); };
@@ -98,8 +106,19 @@ void SystemPlayback::playerIsReady() {
     const MovieInfo& info = currentPlayer_->info();
     if (!info.enabled(MovieTrack::audio) && std::ranges::count(info.tracks, MovieTrack::audio, &MovieTrack::kind))
         return emit handsOver(Way::mixed);
-    isLoaded_ = true;
     listTracks();
+    if (!awaitsSubtitles_) return begin();
+    const QString file = QString::fromStdString(item_.configuration.load.subtitle_files[0]);
+    readSubtitles(file, [this](std::optional<int>) {
+        awaitsSubtitles_ = false;
+        currentPlayer_->setHidden(false);
+        begin();
+    });
+}
+
+void SystemPlayback::begin() {
+    isLoaded_ = true;
+    selectTrack(TrackKind::subtitles, item_.firstSubtitles(tracks_));
     rememberFile();
     adjust(adjustments_);
     emit loaded();
@@ -119,8 +138,9 @@ void SystemPlayback::listTracks() {
 
 // The place and the encoding of subtitles are only kept for files that have a record.
 void SystemPlayback::rememberFile() {
-    if (fileKey_.isEmpty()) return;
-    runInBackground([key = fileKey_, info = currentPlayer_->info()] {
+    const QString key = QString::fromStdString(item_.configuration.load.settings_key);
+    if (key.isEmpty()) return;
+    runInBackground([key, info = currentPlayer_->info()] {
         const auto codecOf = [&](MovieTrack::Kind kind) {
             return info.enabled(kind) ? QString::fromStdString(info.enabled(kind)->codec).toUpper() : "0";
         };
@@ -142,7 +162,7 @@ void SystemPlayback::adjust(const Adjustments& adjustments) {
     }
     currentPlayer_->setSpeed(adjustments.speed);
     currentPlayer_->setSoundDelay(adjustments.audioDelay);
-    currentPlayer_->setPaused(adjustments.paused);
+    currentPlayer_->setPaused(adjustments.paused || awaitsSubtitles_);
     if (!isLoaded_) return;
     if (adjustments.paused)
         timeObserver_.stop();
@@ -174,16 +194,23 @@ void SystemPlayback::selectTrack(TrackKind kind, int id) {
         handOver(isAudioOnly() ? Way::engine : Way::mixed);
 }
 
-bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
+void SystemPlayback::readSubtitles(const QString& path, std::function<void(std::optional<int> id)> take) {
     const double rate = currentPlayer_->info().frameRate;
     const auto read = [file = path.toStdString(), rate = rate > 0 ? float(rate) : assumed_film_rate] {
         return add_system_player_subtitles(file, rate, true);
     };
-    runInBackground(this, read, [this, path, selected, serial = serial_](std::optional<int> index) {
-        if (!index || serial != serial_) return;
-        const int id = PlayerTracks::firstFile + *index;
-        tracks_.addTextSubTrack(id, path.section('/', -1));
-        if (selected) selectTrack(TrackKind::subtitles, id);
+    runInBackground(this, read, [this, path, take, serial = serial_](std::optional<int> index) {
+        if (serial != serial_) return;
+        const auto id = index ? std::optional(PlayerTracks::firstFile + *index) : std::nullopt;
+        if (id) tracks_.addTextSubTrack(*id, path.section('/', -1));
+        take(id);
+    });
+}
+
+bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
+    readSubtitles(path, [this, selected](std::optional<int> id) {
+        if (!id) return;
+        if (selected) selectTrack(TrackKind::subtitles, *id);
         emit tracksChanged();
     });
     tracks_.hasExternalTextSub = true;

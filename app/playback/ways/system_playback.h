@@ -29,12 +29,14 @@ class SystemPlayback : public Playback {
     OwnedMoviePlayer playerFor(const MovieRequest& request);
     void playerIsReady();
     void listTracks();
+    void begin();
+    void readSubtitles(const QString& path, std::function<void(std::optional<int> id)> take);
     void rememberFile();
     void moved();
     void showDueSubtitle(double position);
     void handOver(Way way);
 
-    QString url_, fileKey_;
+    PlayItem item_;
     OwnedMoviePlayer currentPlayer_;
     OwnedMoviePlayer next_;  // prepared for this:
     MovieRequest nextRequest_;
@@ -45,4 +47,5 @@ class SystemPlayback : public Playback {
     QTimer timeObserver_;
     unsigned serial_ = 0;  // of the item
     bool isLoaded_ = false, hasShown_ = false;
+    bool awaitsSubtitles_ = false;  // those that it begins with
 };

@@ -33,17 +33,16 @@ void bind_when_selected(demux_stream_t* ds, sh_common_t* sh, int slot, int id) {
     ds->sh = sh;
 }
 
-const char* keep_language(sh_common_t& sh, const char* lang, const char* identify, int id) {
-    if (!lang || !*lang || !strcmp(lang, "und")) return nullptr;
+void keep_names(sh_common_t& sh, const char* lang, const char* title, const char* identify, int id) {
+    if (title) sh.name = title;
+    if (!lang || !*lang || !strcmp(lang, "und")) return;
     sh.lang = lang;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_%s_%d_LANG=%s\n", identify, id, lang);
-    return sh.lang.c_str();
 }
 
-// Named by its title with the language behind it, as in "Commentary [eng]", or by the one that there is.
-void tell_track(void (*tell)(int, const char*), int id, const char* lang, const char* title) {
-    if (!title || !*title) return tell(id, lang);
-    tell(id, lang ? (std::string(title) + " [" + lang + "]").c_str() : title);
+void tell_track(void (*tell)(int, const char*), int id, const sh_common_t& sh) {
+    const std::string name = name_on_screen(sh);
+    tell(id, name.empty() ? nullptr : name.c_str());
 }
 
 template <class Header, size_t Slots>
@@ -108,9 +107,9 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
     auto* sh = *place = new sh_audio_t;
     sh->ds = demuxer->audio;
     sh->aid = aid;
-    if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_ID=%d\n", aid);
-    tell_track(addAudioTrack, aid, keep_language(*sh, lang, "AID", aid), title);
+    keep_names(*sh, lang, title, "AID", aid);
+    tell_track(addAudioTrack, aid, *sh);
     bind_when_selected(demuxer->audio, sh, slot, aid);
     return sh;
 }
@@ -123,11 +122,15 @@ sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang
     auto* sh = *place = new sh_sub_t;
     sh->ds = demuxer->sub;
     sh->sid = sid;
-    if (title) sh->name = title;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_SUBTITLE_ID=%d\n", sid);
-    tell_track(addSubTrack, sid, keep_language(*sh, lang, "SID", sid), title);
+    keep_names(*sh, lang, title, "SID", sid);
+    tell_track(addSubTrack, sid, *sh);
     bind_when_selected(demuxer->sub, sh, slot, sid);
     return sh;
+}
+
+std::string name_on_screen(const sh_common_t& sh) {
+    return sh.name.empty() ? sh.lang : sh.lang.empty() ? sh.name : sh.name + " [" + sh.lang + ']';
 }
 
 void set_orientation(sh_video_t& sh, const int32_t matrix[9]) {

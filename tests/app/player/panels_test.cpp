@@ -45,21 +45,20 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     const QString key = QString::fromStdString(load->settings_key);
     Record::change(
         key, [](Record&) {}, Record::defaultsFor("greek.mkv"));
-    notify(player_notice::MovieLoadedDone);
-    QString line;
-    const auto copy = [&] {
-        EXPECT_TRUE(touch::waitFor([&] { return (line = QString::fromStdString(command())).contains("sub_load "); }));
-        QFile file(line.section(' ', 2, 2));
-        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
-    };
-    copy();
+    ASSERT_EQ(load->subtitle_files.size(), 1) << "the film begins with it";
     addTextSubTrack(10000, "greek.srt");
+    notify(player_notice::MovieLoadedDone);
     touch::settle();
     touch::tap(screen->controls()->subtitleTrackButton);
     for (TableView* table : window.findChildren<TableView*>())
         if (table->isVisible()) touch::tapRow(table, {1, 0});
     tapRow("Greek (ISO 8859-7)");
-    EXPECT_EQ(copy(), QString::fromUtf8("[10][20]Αβγδ\n"));
+    QString line;
+    EXPECT_TRUE(touch::waitFor([&] { return (line = QString::fromStdString(command())).contains("sub_load "); }));
+    EXPECT_TRUE(line.endsWith(" 0")) << "it is read";
+    QFile copy(QString::fromStdString(load->subtitle_files[0]));
+    ASSERT_TRUE(copy.open(QIODevice::ReadOnly));
+    EXPECT_EQ(QString::fromUtf8(copy.readAll()), QString::fromUtf8("[10][20]Αβγδ\n"));
     EXPECT_EQ((*Record::load(key))[Record::encodingMethod], "Greek (ISO 8859-7)");
     closePopover();
 
@@ -67,9 +66,7 @@ TEST_F(PanelsTest, ChooseTheEncodingOfTheSubtitleFile) {
     screen->session().selectTrack(TrackKind::subtitles, -1);
     screen->session().switchTo(Way::engine, 10);
     opened();
-    notify(player_notice::MovieLoadedDone);
-    copy();
-    EXPECT_TRUE(line.endsWith(" 1")) << "it is there to be chosen";
+    EXPECT_EQ(load->choose_subtitles({{10000, "greek.srt"}}, 10000, ""), -1) << "it is there to be chosen";
 }
 
 TEST_F(PanelsTest, ChooseTracks) {
@@ -120,51 +117,47 @@ TEST_F(PanelsTest, StayAsHighAsTheyAreOnAPhone) {
 // Episodes have their tracks in any order, and perhaps not all of them.
 TEST_F(PanelsTest, ChooseForTheNextEpisodesToo) {
     open({"1.mkv", "2.mkv", "3.mkv"});
-    const auto begin = [&](const std::vector<std::pair<int, const char*>>& tracks) {
-        for (const auto& [id, language] : tracks) {
-            addAudioTrack(id, language);
-            addSubTrack(id + 10, language);
+    using Begins = std::pair<int, int>;
+    const auto begin = [&](const std::vector<const char*>& languages) {
+        std::vector<listed_track> sounds, subtitles;
+        for (const char* language : languages) {
+            addAudioTrack(sounds.emplace_back(int(sounds.size()), language).id, language);
+            addSubTrack(subtitles.emplace_back(int(subtitles.size()) + 10, language).id, language);
         }
-        audioTrackSelected(tracks[0].first);
-        subtitleTrackSelected(tracks[0].first + 10);
+        const int sound = load->choose_sound(sounds, 0);
+        const int text = load->choose_subtitles(subtitles, 10, sounds[size_t(sound)].name);
+        audioTrackSelected(sound);
+        subtitleTrackSelected(text);
         engine_length = 3600;
         notify(player_notice::MovieLoadedDone);
         playedTo(600);
-        Commands chosen = commands();
-        std::erase_if(chosen, [](const std::string& one) {
-            return one.find("switch_audio") == one.npos && one.find("sub_select") == one.npos;
-        });
-        return chosen;
+        return Begins(sound, text);
     };
     PlaySession& session = screen->session();
-    begin({{1, "eng"}, {2, "ger"}});
-    session.selectTrack(TrackKind::audio, 2);
-    session.selectTrack(TrackKind::subtitles, 12);
+    EXPECT_EQ(begin({"eng", "ger"}), Begins(0, 10));
+    session.selectTrack(TrackKind::audio, 1);
+    session.selectTrack(TrackKind::subtitles, 11);
     session.playNext();
     opened();
-    EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}, {2, "Director [ger]"}}),
-              (Commands{"pausing_keep switch_audio 2", "pausing_keep sub_select 12"}));
+    EXPECT_EQ(begin({"eng", "fre", "Director [ger]"}), Begins(2, 12));
     session.selectTrack(TrackKind::subtitles, -1);
     session.playNext();
     opened();
-    EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}}), Commands{"pausing_keep sub_select -1"});
+    EXPECT_EQ(begin({"eng", "fre"}), Begins(0, -1));
     session.selectTrack(TrackKind::audio, 1);
     screen->closeScreen();
     touch::settle();
 
     open({"2.mkv"});
-    EXPECT_EQ(begin({{0, "eng"}, {1, "fre"}, {2, "ger"}}),
-              (Commands{"pausing_keep switch_audio 2", "pausing_keep sub_select -1"}))
-        << "as it was left, whatever another one was seen in";
-    screen->session().selectTrack(TrackKind::subtitles, -1);
+    EXPECT_EQ(begin({"eng", "fre", "ger"}), Begins(2, -1)) << "as it was left, whatever another one was seen in";
     screen->closeScreen();
     touch::settle();
 
     open({"4.mkv", "Vertigo.mkv"});
-    EXPECT_EQ(begin({{0, "eng"}}), Commands{"pausing_keep sub_select -1"});
+    EXPECT_EQ(begin({"eng", "fre"}), Begins(1, -1));
     screen->session().playNext();
     opened();
-    EXPECT_EQ(begin({{0, "eng"}}), Commands{}) << "another film has its subtitles";
+    EXPECT_EQ(begin({"eng", "fre"}), Begins(0, 10)) << "another film has its subtitles";
 }
 
 TEST_F(PanelsTest, KeepTheControlsWhileTheyAreOpen) {

@@ -132,7 +132,7 @@ TEST_F(PlaybackTest, AnotherListChangesNothingOfTheFilmBefore) {
     loaded();
     screen->session().selectTrack(TrackKind::audio, 'g');
     PlaybackViewController::play({.playlist = {"/another/folder/b"}});
-    EXPECT_EQ(ResumeRecords::find(film("a"))->sound, "German");
+    EXPECT_EQ(ResumeRecords::find(film("a"))->sound, "[de]");
 }
 
 TEST_F(PlaybackTest, RemembersWhereItWasLeft) {

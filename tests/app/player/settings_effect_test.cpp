@@ -95,11 +95,9 @@ TEST_F(SettingsEffectTest, TellHowToReadSubtitleFiles) {
          {std::pair("Cyrillic (KOI8-R)", "КИНО"), std::pair("Western Europe (Windows-1252)", "ëéîï")}) {
         SettingsStore::set("SRTEncodingMethod", encoding);
         open({"foreign.mkv"});
-        notify(player_notice::MovieLoadedDone);
-        std::string sent;
-        ASSERT_TRUE(touch::waitFor([&] { return (sent = command()).starts_with("pausing_keep sub_load "); }));
-        QFile copy(QString::fromStdString(sent).section(' ', 2, 2));
-        ASSERT_TRUE(copy.open(QIODevice::ReadOnly)) << sent;
+        ASSERT_EQ(load->subtitle_files.size(), 1);
+        QFile copy(QString::fromStdString(load->subtitle_files[0]));
+        ASSERT_TRUE(copy.open(QIODevice::ReadOnly));
         EXPECT_TRUE(copy.readAll().contains(text)) << encoding;
         TearDown();
     }

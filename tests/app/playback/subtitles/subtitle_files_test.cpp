@@ -8,7 +8,6 @@
 #include <QTemporaryDir>
 
 #include "app/playback/subtitles/remote_subtitle.h"
-#include "app/playback/subtitles/subtitle_names.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/text_encoding.h"
 #include "tests/support/local_server.h"
@@ -95,61 +94,20 @@ TEST(SubtitleFiles, TellTheirEncodingMostly) {
     EXPECT_TRUE(subtitleAsUtf8("/nowhere.srt", "", "").path.isEmpty());
 }
 
-TEST(SubtitleFiles, LieBesideTheirFilm) {
+TEST(SubtitleFiles, MayBePictures) {
     const QTemporaryDir folder;
-    const QString film = write(folder.filePath("Film.one.mkv"));
-    EXPECT_EQ(subtitleBeside(film), "");
-    for (const char* other : {"Film.srt", "Film.one.jpg", "more/Film.one.srt"}) write(folder.filePath(other));
-    EXPECT_EQ(subtitleBeside(film), "");
     write(folder.filePath("Film.one.idx"));
-    for (const char* better : {"Film.one.sub", "film.ONE.txt", "film.one.SRT"}) {
-        const QString file = write(folder.filePath(better));
-        EXPECT_EQ(subtitleBeside(film), file);
-    }
-    EXPECT_TRUE(isVobSub(folder.filePath("Film.one.sub")));
+    EXPECT_TRUE(isVobSub(write(folder.filePath("Film.one.sub"))));
     EXPECT_FALSE(isVobSub(write(folder.filePath("Film.sub")))) << "a text";
-    EXPECT_EQ(subtitleBeside(folder.filePath("Film.two.mkv")), "");
-    const QString composed = write(folder.filePath("Caf\u00e9.srt"));
-    EXPECT_EQ(subtitleBeside(write(folder.filePath("Cafe\u0301.mkv"))), composed);
-}
-
-TEST(SubtitleFiles, MayAddALanguageToTheNameOfTheirFilm) {
-    const QTemporaryDir folder;
-    const QString film = write(folder.filePath("Film.mp4"));
-    const char* const files[] = {"Film.en.sdh.srt", "Film.de.forced.srt", "film (German).ass", "Film.pt-BR.srt",
-                                 "Film.2.srt",      "Filmed.srt",         "Film.fr.srt",       "Film.fr.mkv"};
-    QStringList onServer;
-    for (const QString name : files) {
-        write(folder.filePath(name));
-        if (name != "Film.fr.mkv") onServer << "smb://nas/" + name;
-    }
-    const auto found = [&] {
-        QStringList names;
-        for (const QString& path : subtitlesBeside(film)) names << path.section('/', -1);
-        return names.join(", ").toStdString();
-    };
-    rememberSubtitleLanguage("German");
-    EXPECT_EQ(found(), "film (German).ass, Film.de.forced.srt, Film.en.sdh.srt, Film.pt-BR.srt");
-    rememberSubtitleLanguage("Portuguese");
-    EXPECT_TRUE(found().starts_with("Film.pt-BR.srt, Film.en.sdh.srt")) << "then the device's language";
-    const QStringList there = remoteSubtitlesWithLanguage("smb://ann@nas/Film.mp4", onServer);
-    EXPECT_EQ(there.value(0), "smb://nas/Film.pt-BR.srt");
-    EXPECT_EQ(there.size(), 5);
-    write(folder.filePath("Film.srt"));
-    EXPECT_EQ(found(), "Film.srt");
-    EXPECT_TRUE(remoteSubtitlesWithLanguage("smb://nas/Film.mp4", onServer << "smb://nas/Film.srt").isEmpty());
 }
 
 TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {
     using List = QStringList;
-    EXPECT_EQ(remoteSubtitleAddresses("smb://ann:secret@nas/films/A%20film.mkv",
-                                      {"smb://nas/films/B.srt", "smb://nas/films/A film.smi"}),
-              List{"smb://nas/films/A film.smi"});
-    EXPECT_EQ(remoteSubtitleAddresses("http://host/film.mkv?key=a.b", {}),
+    EXPECT_EQ(guessedSubtitles("http://host/film.mkv?key=a.b"),
               (List{"http://host/film.srt?key=a.b", "http://host/film.smi?key=a.b", "http://host/film.ass?key=a.b",
                     "http://host/film.ssa?key=a.b"}));
     for (const char* film : {"http://host.example", "http://host.example/live", "rtsp://host/film.mkv", "/film.mkv"})
-        EXPECT_EQ(remoteSubtitleAddresses(film, {}), List()) << film;
+        EXPECT_EQ(guessedSubtitles(film), List()) << film;
 }
 
 TEST(RemoteSubtitles, AreFetchedFromServers) {
@@ -161,13 +119,14 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
     write(folder.filePath("pictures.idx"), "# times");
     abort_engine_waits();  // as while the system player plays
     for (const std::string kind : {"http", "ftp", "smb"}) {
-        if (kind == "smb" && geteuid() != 0) continue;  // smbd starts for root only
+        if (kind == "smb" && geteuid() != 0) continue;                   // smbd starts for root only
+        if (kind != "http") QFile::remove(folder.filePath("film.srt"));  // only web servers answer with a page
         const local_server server(kind, folder.path().toStdString());
         ASSERT_TRUE(server.port()) << kind;
         const auto cancel = std::make_shared<cancel_token>();
         const auto fetch = [&](const std::string& film) {
             const std::string address = server.url((kind == "smb" ? "open/" : "") + film);
-            return fetchSubtitle(remoteSubtitleAddresses(QString::fromStdString(address), {}), cancel);
+            return fetchSubtitle(guessedSubtitles(QString::fromStdString(address)), cancel);
         };
         const QString copy = fetch("film.mkv");
         EXPECT_TRUE(copy.endsWith("/film.smi"));

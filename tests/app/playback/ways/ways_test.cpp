@@ -10,8 +10,8 @@
 #include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
-#include "app/data/ui_state.h"
 #include "app/library/library_converter.h"
+#include "app/playback/series_tracks.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
@@ -33,9 +33,11 @@ bool eventually(const std::function<bool()>& condition) {
 class WaysTest : public testing::Test {
   protected:
     void TearDown() override {
+        // Or the next film plays the tracks that were chosen for this one.
+        if (screen()) SeriesTracks::keep(session().url(), {});
         if (screen()) screen()->closeScreen();
         touch::settle();
-        uiState().remove("ChosenInFolderKey");  // or the next film plays the tracks that were chosen for this one
+        ResumeRecords::clear();
     }
 
     static QString inLibrary(const QString& name) { return LibraryFiles::libraryFolder() + '/' + name; }
@@ -113,14 +115,16 @@ TEST_F(WaysTest, EachFileFindsItsWay) {
 }
 
 TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
-    play({.playlist = {film("convert/tracks.mp4")}, .start = 13});
+    const QString path = film("convert/tracks.mp4");
+    SeriesTracks::keep(path, {"[de]", {}});
+    play({.playlist = {path}, .start = 13});
     session().setPaused(true);
     ASSERT_TRUE(playsBy(Way::system));
     const auto soundName = [] {
         const PlayerTracks& tracks = session().tracks();
         return tracks.soundTracks.value(tracks.soundTracks.indexOf(QString::number(tracks.selectedAudioID)) + 1);
     };
-    session().selectTrack(TrackKind::audio, session().tracks().soundTracks[2].toInt());
+    EXPECT_EQ(soundName(), "German") << "from its first moment";
     for (const Way way : {Way::engine, Way::system}) {
         screen()->controls()->hardwareButton->click();
         ASSERT_TRUE(playsBy(way));

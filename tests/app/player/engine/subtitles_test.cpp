@@ -4,6 +4,7 @@
 #include <QFile>
 
 #include "app/data/library_files.h"
+#include "app/playback/series_tracks.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/playback_view_controller.h"
 #include "platform/foundation/text_encoding.h"
@@ -30,6 +31,9 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     PlaybackViewController* screen = PlaybackViewController::play({.playlist = {folder + "/film one.mkv"}});
     EXPECT_TRUE(shows(text));
     EXPECT_TRUE(screen->subtitleLabel()->isVisible());
+    ASSERT_TRUE(touch::waitFor([&] { return screen->session().isLoaded(); }));
+    const PlayerTracks& tracks = screen->session().tracks();
+    EXPECT_EQ(tracks.nameOf(TrackKind::audio, tracks.selectedAudioID), "English") << "though the film prefers German";
     screen->session().togglePause();
     screen->session().absoluteSeek(0.5);
     EXPECT_EQ(screen->subtitleLabel()->text(), "");
@@ -56,5 +60,15 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     PlaybackViewController::play({.playlist = {QString::fromStdString(server.url("far.mkv"))}});
     screen->session().togglePause();
     EXPECT_TRUE(shows("From afar"));
+    const auto there = [&](const char* name) { return QString::fromStdString(server.url(name)); };
+    PlaybackViewController::play(
+        {.playlist = {there("two.mkv")}, .subtitles = {there("two.ru.srt"), there("two.en.srt")}});
+    screen->session().togglePause();
+    EXPECT_TRUE(shows("Yes")) << "of those that the server's list showed";
+
+    SeriesTracks::keep(there("far.mkv"), {{}, "file:[fr]"});
+    PlaybackViewController::play({.playlist = {there("far.mkv")}, .subtitles = {there("far.fr.srt")}});
+    const auto read = [&] { return tracks.nameOf(TrackKind::subtitles, tracks.selectedSubID); };
+    EXPECT_TRUE(touch::waitFor([&] { return read() == "French"; })) << "the film's own, since the file is gone";
     delegate.playbackScreen()->closeScreen();
 }
