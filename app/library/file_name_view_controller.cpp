@@ -8,6 +8,7 @@
 #include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
@@ -45,6 +46,11 @@ QString FileNameViewController::save(const QString& name) {
     if (!done) return isNew ? localized("The folder couldn't be made.") : localized("The name couldn't be changed.");
     if (!isNew) {
         PathRecords::follow({{oldPath, path}});
+        const auto rename = [=] {
+            FileOperations::renameSubtitles(oldPath, path);
+            return true;
+        };
+        runInBackground(qApp, rename, [](bool) { NotificationCenter::defaultCenter().post("FileNameChangedKey"); });
         NotificationCenter::defaultCenter().post("NewNameView_ReNameSucceedKey", {{"NewNameView_NewNameKey", name}});
     }
     NotificationCenter::defaultCenter().post("FileNameChangedKey");

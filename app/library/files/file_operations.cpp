@@ -13,10 +13,12 @@
 #include <cstdio>
 #include <vector>
 
+#include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
 #include "app/library/files/disk_copy.h"
 #include "app/library/files/path_records.h"
 #include "app/library/files/work_folder.h"
+#include "app/playback/subtitles/subtitle_files.h"
 #include "platform/foundation/disk_names.h"
 
 namespace {
@@ -186,6 +188,25 @@ bool moveBytes(const QByteArray& from, const QByteArray& to) {
 
 QString moveInto(const QString& folder, const QString& name, const QString& path) {
     return arrive(folder, name, path, path);
+}
+
+void renameSubtitles(const QString& film, const QString& now) {
+    if (!FileKinds::isFilmName(film) || !FileKinds::isFilmName(now)) return;
+    const auto start = [](const QString& path) {
+        return path.chopped(DiskNames::endingOf(path.section(u'/', -1)).size());
+    };
+    const auto composed = [](const QString& path) { return path.normalized(QString::NormalizationForm_C); };
+    PathRecords::Moves moves;
+    const auto follow = [&](const QString& file) {
+        const QString to = start(now) + composed(file).mid(composed(start(film)).size());
+        if (move(file, to)) moves.append({file, to});
+    };
+    for (const FilmSubtitle& subtitle : subtitlesBeside(film)) {
+        const QString index = start(subtitle.file) + ".idx";  // of pictures
+        if (subtitle.file.endsWith(".sub", Qt::CaseInsensitive) && DiskNames::exists(index)) follow(index);
+        follow(subtitle.file);
+    }
+    PathRecords::follow(moves);
 }
 
 Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {

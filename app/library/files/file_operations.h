@@ -22,6 +22,9 @@ bool moveBytes(const QByteArray& from, const QByteArray& to);
 // Under this name or a free one. Its new path, or nothing when it stays where it is.
 QString moveInto(const QString& folder, const QString& name, const QString& path);
 
+// After a film has got another name: its subtitle files get it too, unless something has that already.
+void renameSubtitles(const QString& film, const QString& now);
+
 struct Pasted {
     QStringList left;  // couldn't be moved
     int error = 0;     // why, for the first of them; ECANCELED when `progress` has ended it

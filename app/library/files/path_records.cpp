@@ -130,6 +130,8 @@ bool follow(const Moves& moves, bool isAgain) {
             if (!isAgain) dropReplaced(records, keys, "RecentPlayedUrl");
             moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
         });
+    if (PropertyList* chosen = existing(LibraryFiles::storeFile(".ChosenTracks.plist")))
+        areKept &= chosen->changeList([&](QVariantList& records) { moveRecords(records, keys, "Series"); });
     if (PropertyList* playlists = existing(LibraryFiles::playlistsFile())) {
         areKept &= playlists->changeList([&](QVariantList& records) {
             for (QVariant& one : records) {

@@ -18,6 +18,7 @@
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/navigation_controller.h"
+#include "tests/support/touch.h"
 
 namespace {
 
@@ -63,6 +64,8 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     Passcodes::setLocked(root + "/AB", true);
     PropertyList& playing = PropertyList::at(LibraryFiles::storeFile(".Playing.plist"));
     playing.setList({QVariantMap{{"FilePath", "/A/My Film.avi"}, {"FilePosition", 70}}});
+    PropertyList& tracks = PropertyList::at(LibraryFiles::storeFile(".ChosenTracks.plist"));
+    tracks.setList({QVariantMap{{"Series", "/A/episode"}}});
     PropertyList& settings = PropertyList::at(FileSettingsRecord::storePath());
     settings.setMap({{FileSettingsRecord::keyOf("My Film.avi", 4), "x"}});
 
@@ -70,6 +73,7 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     EXPECT_FALSE(stays);
     EXPECT_TRUE(Passcodes::isLocked(root + "/C"));
     EXPECT_TRUE(Passcodes::isLocked(root + "/C/B"));
+    EXPECT_EQ(tracks.list()[0].toMap()["Series"], "/C/episode");
     EXPECT_FALSE(Passcodes::isLocked(root + "/A"));
     EXPECT_TRUE(Passcodes::isLocked(root + "/AB")) << "only begins like it";
 
@@ -81,6 +85,18 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     EXPECT_FALSE(Passcodes::isLocked(root + "/C/B"));
     EXPECT_TRUE(settings.map().isEmpty());
     EXPECT_EQ(playing.list().size(), 1) << "a film that comes back goes on where it was left";
+}
+
+TEST_F(NewNameTest, IsAlsoThatOfItsSubtitles) {
+    const QDir folder(root + "/A");
+    for (const char* name : {"My Film 2.avi", "My Film.srt", "my film.de.srt", "My Film.idx", "My Film.sub",
+                             "My Film 2.srt", "My Films.srt", "Other.de.srt"})
+        QFile(folder.filePath(name)).open(QIODevice::WriteOnly);
+    save(FileNameViewController::forRename(folder.filePath("My Film.avi")), "Other.avi");
+    const QStringList names{"My Film 2.avi", "My Film 2.srt", "My Films.srt", "Other.avi",     "Other.de.srt",
+                            "Other.idx",     "Other.srt",     "Other.sub",    "my film.de.srt"};
+    const auto there = [&] { return QDir(folder).entryList(QDir::Files, QDir::Name); };
+    EXPECT_TRUE(touch::waitFor([&] { return there() == names; })) << there().join(", ").toStdString();
 }
 
 TEST_F(NewNameTest, IsSeenWholeAboveAKeyboard) {
