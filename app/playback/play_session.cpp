@@ -49,6 +49,11 @@ void giveBackMemory() {
     runInBackground(giveBackFreedMemory);
 }
 
+// Stations share hosts, not ports.
+QString serverOf(const QString& url) {
+    return QUrl(url).authority();
+}
+
 bool isLocalSong(const QString& url) {
     return Paths::isLocal(url) && FileKinds::isMusicName(url);
 }
@@ -94,12 +99,18 @@ std::optional<int> PlaySession::List::afterEnd(RepeatMode mode) {
     return order.afterEnd(mode, index);
 }
 
-// A list in which nothing can be played comes to rest after one round.
-std::optional<int> PlaySession::List::afterFailure() {
+// A list in which nothing can be played comes to rest after one round. It steps over what is sure to fail.
+std::optional<int> PlaySession::List::afterFailure(const std::function<bool(const QString& url)>& isMissing) {
     RepeatMode mode = PlayOrder::storedMode();
     if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
-    if (++failuresInARow >= request.playlist.size()) return {};
-    return stepsBack ? order.previous(mode, request.index) : afterEnd(mode);
+    while (++failuresInARow < request.playlist.size()) {
+        const std::optional<int> next = stepsBack ? order.previous(mode, request.index) : afterEnd(mode);
+        if (!next) return {};
+        const QString& url = request.playlist[*next];
+        if (chances.value(serverOf(url), 1) > 0 && !(isMissing && isMissing(url))) return next;
+        request.index = *next;
+    }
+    return {};
 }
 
 void PlaySession::play(const PlayRequest& request) {
@@ -374,6 +385,7 @@ void PlaySession::wayLoaded() {
     item_.absence.clear();
     list_.stepsBack = false;
     list_.listsInARow = 0;
+    if (!isLocal()) list_.chances[serverOf(url())] = 2;  // the next one may be forbidden by itself
     item_.isAudioOnly = playback_->isAudioOnly();
     takeLength();
     keepShortItemWhole();
@@ -434,6 +446,8 @@ void PlaySession::wayFailed(const Failure& failure) {
     const QString reason = localized(failure);
     const bool mayBeWrong = playlist().size() == 1 && !list_.hasPlayed;  // it would be waited for without end
     if (failure.isOfDisk()) keepPlace();
+    if (!isLocal() && failure.isLoginRefusal())
+        list_.chances[serverOf(url())] = list_.chances.value(serverOf(url()), 1) - 1;
     renewOpening(position(), tracksToKeep());
     if (failure.isOfDisk() && isLocal()) return passOverMissing(reason);
     if (isLocal() || !failure.mayPass(item_.hasOpened) || mayBeWrong || (!item_.hasOpened && hasOtherServers()))
@@ -442,7 +456,9 @@ void PlaySession::wayFailed(const Failure& failure) {
 }
 
 void PlaySession::passOver(const QString& reason) {
-    giveWay(reason, list_.afterFailure());
+    List after = list_;
+    const std::optional<int> next = after.afterFailure();
+    giveWay(reason, after, next);
 }
 
 // One song of a stick that was pulled out is like all others: it waits for the stick. Where files were deleted, there
@@ -455,24 +471,22 @@ void PlaySession::passOverMissing(const QString& reason) {
     };
     const auto look = [path = Paths::fromUrl(item().url), list = list_] {
         Found found{Disks::holds(list.disk, path) && Disks::isAway(list.disk), list, {}};
-        const auto isMissing = [&](int index) {
-            const QString path = MediaAddress::resolve(list.request.playlist[index]);
+        const auto isMissing = [](const QString& url) {
+            const QString path = MediaAddress::resolve(url);
             return Paths::isLocal(path) && !DiskNames::exists(Paths::fromUrl(path));
         };
-        if (found.diskIsAway) return found;
-        while ((found.next = found.list.afterFailure()) && isMissing(*found.next))
-            found.list.request.index = *found.next;
+        if (!found.diskIsAway) found.next = found.list.afterFailure(isMissing);
         return found;
     };
     runInBackground(pending_.get(), look, [this, reason](const Found& found) {
         if (found.diskIsAway) return awaitServer(localized("The disk with this file isn't connected."));
-        list_.order = found.list.order;
-        list_.failuresInARow = found.list.failuresInARow;
-        giveWay(reason, found.next);
+        giveWay(reason, found.list, found.next);
     });
 }
 
-void PlaySession::giveWay(const QString& reason, std::optional<int> next) {
+void PlaySession::giveWay(const QString& reason, const List& after, std::optional<int> next) {
+    list_.order = after.order;
+    list_.failuresInARow = after.failuresInARow;
     emit failed();
     const QString title = this->title();
     if (next) {
@@ -485,7 +499,6 @@ void PlaySession::giveWay(const QString& reason, std::optional<int> next) {
 }
 
 bool PlaySession::hasOtherServers() const {
-    const auto serverOf = [](const QString& url) { return QUrl(url).authority(); };  // stations share hosts, not ports
     return std::ranges::any_of(playlist(), [&](const QString& url) { return serverOf(url) != serverOf(this->url()); });
 }
 

@@ -134,13 +134,15 @@ class PlaySession : public QObject {
         PlayOrder order;
         QHash<QString, ListedItem> listed;  // those that came out of playlists, by their address
         int listsInARow = 0, failuresInARow = 0;
+        // Of the login of each server: many refusals in a row shut out the whole device.
+        QHash<QString, int> chances;
         bool stepsBack = false;  // and so does the list, over what can't be played
         bool hasPlayed = false;  // something of it
         QString disk;            // that its last file came from; see Disks
         QString chosenFor;       // the item for which the user has chosen tracks last
 
         std::optional<int> afterEnd(RepeatMode mode);
-        std::optional<int> afterFailure();
+        std::optional<int> afterFailure(const std::function<bool(const QString& url)>& isMissing = {});
     };
     struct Item {
         QString url;  // as the list has it
@@ -220,7 +222,7 @@ class PlaySession : public QObject {
     void wayFailed(const Failure& failure);
     void passOver(const QString& reason);
     void passOverMissing(const QString& reason);
-    void giveWay(const QString& reason, std::optional<int> next);
+    void giveWay(const QString& reason, const List& after, std::optional<int> next);
     bool hasOtherServers() const;
     void awaitServer(const QString& reason);
 

@@ -302,6 +302,18 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
     EXPECT_EQ(nameOf(opened()), "b.mkv 0");
 }
 
+TEST_F(PlaybackTest, ARefusedLoginIsNotTriedForTheWholeList) {
+    screen =
+        PlaybackViewController::play({.playlist = {"ftp://ann@nas:21/0", "ftp://ann@nas:21/1", "ftp://ann@nas:21/2",
+                                                   "ftp://ben@nas:21/3", "ftp://ben@nas:21/4"}});
+    ASSERT_EQ(nameOf(opened()), "0 0");
+    notify(Notice::MoviePlayError, FailureCode::wrongLogin);
+    ASSERT_EQ(nameOf(opened()), "3 0");
+    loaded();
+    notify(Notice::MoviePlayError, FailureCode::noAccess);
+    EXPECT_EQ(nameOf(opened()), "4 0") << "it may have been about that file alone";
+}
+
 TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1/a.mkv"}});
     ASSERT_EQ(nameOf(opened()), "a.mkv 0");
