@@ -9,9 +9,9 @@
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
+#include "app/data/passwords.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
-#include "platform/foundation/credentials.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
 
@@ -112,12 +112,6 @@ void writeWaiting(const QString& url) {
     });
 }
 
-Credentials::Account accountOf(const QUrl& url) {
-    QString host = url.host();
-    if (url.port() != -1) host += ':' + QString::number(url.port());
-    return {url.scheme(), host, url.userName()};
-}
-
 bool isFileServer(const QString& url) {
     return url.startsWith("ftp://") || url.startsWith("smb://");
 }
@@ -212,8 +206,7 @@ void addToRecentPlayedList(const QString& title, const QString& url) {
     } else if (url.startsWith("ipod-library://")) {
         entry["RecentPlayedName"] = url;
     } else if (isFileServer(url)) {
-        keepPassword(url);
-        entry["RecentPlayedUrl"] = withoutPassword(url);
+        entry["RecentPlayedUrl"] = Passwords::takeFrom(url);
     } else {
         return;
     }
@@ -239,13 +232,8 @@ QString withStoredPassword(const QString& url) {
     if (!isFileServer(url)) return url;
     QUrl address(url);
     if (address.userName().isEmpty() || !address.password().isEmpty()) return url;
-    const std::optional<QString> password = Credentials::password(accountOf(address));
+    const std::optional<QString> password = Passwords::find(Passwords::accountOf(url));
     if (!password) return url;
     address.setPassword(*password);
     return address.toString(QUrl::FullyEncoded);
-}
-
-void keepPassword(const QString& url) {
-    const QUrl address(url);
-    if (!address.password().isEmpty()) Credentials::setPassword(accountOf(address), address.password());
 }

@@ -39,5 +39,3 @@ void removeFromRecentPlayedList(const QString& path);  // of a file that is gone
 
 // An address with a user but no password gets the one that was kept for it; anything else comes back as it is.
 QString withStoredPassword(const QString& url);
-// Keeps the password in an address, if there is one. The desktop may first ask its user: not on the main thread.
-void keepPassword(const QString& url);

@@ -5,7 +5,7 @@
 
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
-#include "app/data/resume_records.h"
+#include "app/data/passwords.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/main_thread.h"
@@ -154,9 +154,14 @@ bool remove(int id) {
 }
 
 bool append(int id, const QList<PlaylistItem>& items) {
-    runInBackground([items] {  // the credential store may ask its user
+    runInBackground([items] {
+        QList<Credentials::Account> kept;  // each once, since a keyring takes its time
         for (const PlaylistItem& item : items) {
-            if (item.address != withoutPassword(item.address)) keepPassword(item.address);
+            if (Passwords::writtenIn(item.address).isEmpty()) continue;
+            const Credentials::Account account = Passwords::accountOf(item.address);
+            if (kept.contains(account)) continue;
+            kept.append(account);
+            Passwords::takeFrom(item.address);
         }
     });
     return change(id, [&](QList<PlaylistItem>& all) {

@@ -2,7 +2,7 @@
 
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
-#include "app/network/passwords.h"
+#include "app/data/passwords.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"

@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "app/data/library_paths.h"
+#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
-#include "app/network/passwords.h"
 #include "app/shell/network_activity.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"

@@ -1,7 +1,7 @@
 #include "app/network/dropbox/dropbox_accounts.h"
 
+#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
-#include "app/network/passwords.h"
 
 namespace DropboxAccounts {
 namespace {

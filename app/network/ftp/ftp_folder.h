@@ -9,6 +9,7 @@
 class FtpFolder : public RemoteFolder {
   public:
     explicit FtpFolder(const ServerRecord& server);  // where the login leads
+    const QString& server() const { return server_; }
 
     std::optional<Failure> list(const Report& report, std::stop_token stop) const override;
     std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const override;

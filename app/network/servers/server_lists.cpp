@@ -1,7 +1,11 @@
 #include "app/network/servers/server_lists.h"
 
 #include "app/data/library_files.h"
-#include "app/network/passwords.h"
+#include "app/data/passwords.h"
+#include "app/library/playlists/playlists.h"
+#include "app/network/downloads/download_queue.h"
+#include "app/network/ftp/ftp_folder.h"
+#include "app/network/smb/smb_folder.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
@@ -40,10 +44,31 @@ QVariantMap mapOf(const ServerRecord& record) {
     return map;
 }
 
-// Not the entries of playlists and downloads, which still need theirs when a server is deleted.
-Credentials::Account accountOf(const ServerRecord& record) {
+// Where earlier releases kept it.
+Credentials::Account formerAccountOf(const ServerRecord& record) {
     if (!record.hostname.isEmpty()) return {"discovered", record.hostname, record.username};
     return {"saved-" + record.type.toLower(), record.host + u':' + record.port, record.username};
+}
+
+// The one of all addresses on this server, so that playlists and downloads learn of a new password.
+Credentials::Account accountOf(const ServerRecord& record) {
+    Credentials::Account account = Passwords::accountOf(record.type == u"FTP" ? "ftp://" + FtpFolder(record).server()
+                                                                              : SmbFolder::urlOfHost(record.host));
+    account.user = record.username;
+    return account.host.isEmpty() ? formerAccountOf(record) : account;  // no address can name such a host
+}
+
+// By what stays when a server is deleted.
+bool isInUse(const Credentials::Account& account) {
+    const auto isOn = [&](const QString& address) { return Passwords::accountOf(address) == account; };
+    const auto hasOn = [&](const Playlist& list) {
+        return std::ranges::any_of(list.items, isOn, &PlaylistItem::address);
+    };
+    const auto wasOn = [&](const QVariant& played) { return isOn(played.toMap().value("RecentPlayedUrl").toString()); };
+    const auto comesFrom = [&](const DownloadRecord& row) { return DownloadListStore::accountOf(row) == account; };
+    return std::ranges::any_of(Playlists::all(), hasOn) ||
+           std::ranges::any_of(PropertyList::at(LibraryFiles::recentlyPlayedFile()).list(), wasOn) ||
+           std::ranges::any_of(DownloadQueue::shared().rows(), comesFrom);
 }
 
 // Without the passwords that older versions kept in it.
@@ -77,7 +102,11 @@ void replace(const char* name, qsizetype index, const std::optional<ServerRecord
     });
     if (!written) return;
     if (record) ServerLists::keepPassword(*record);
-    if (old && std::ranges::count(read(name), accountOf(*old), accountOf) == 0) Passwords::forget(accountOf(*old));
+    if (!old || old->username.isEmpty()) return;
+    const QList<ServerRecord> others = read(savedFile) + read(rememberedFile);
+    for (const auto account : {accountOf, formerAccountOf})
+        if (std::ranges::count(others, account(*old), account) == 0 && !isInUse(account(*old)))
+            Passwords::forget(account(*old));
 }
 
 qsizetype indexOfRemembered(const QString& hostname) {
@@ -121,14 +150,20 @@ void withPassword(const ServerRecord& record, QObject* owner, std::function<void
     if (record.password || record.username.isEmpty()) return take(record);
     const auto complete = [record] {
         ServerRecord whole = record;
-        whole.password = Passwords::find(accountOf(record));
+        whole.password = Passwords::find(formerAccountOf(record));
+        if (whole.password)
+            keepPassword(whole);
+        else
+            whole.password = Passwords::find(accountOf(record));
         return whole;
     };
     runInBackground(owner, complete, take);
 }
 
 void keepPassword(const ServerRecord& record) {
-    if (record.password && !record.username.isEmpty()) Passwords::keep(accountOf(record), *record.password);
+    if (!record.password || record.username.isEmpty()) return;
+    Passwords::forget(formerAccountOf(record));
+    Passwords::keep(accountOf(record), *record.password);
 }
 
 }  // namespace ServerLists

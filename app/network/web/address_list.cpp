@@ -1,7 +1,7 @@
 #include "app/network/web/address_list.h"
 
 #include "app/data/library_files.h"
-#include "app/network/passwords.h"
+#include "app/data/passwords.h"
 #include "platform/foundation/property_list.h"
 
 namespace {

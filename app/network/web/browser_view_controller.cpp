@@ -8,11 +8,11 @@
 #include <algorithm>
 
 #include "app/data/file_kinds.h"
+#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/network/downloads/http_download.h"
 #include "app/network/login_alert.h"
-#include "app/network/passwords.h"
 #include "app/network/web/bookmark_view_controller.h"
 #include "app/network/web/browser_bar.h"
 #include "app/network/web/media_links.h"

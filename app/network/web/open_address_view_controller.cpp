@@ -2,7 +2,7 @@
 
 #include <QRegularExpression>
 
-#include "app/network/passwords.h"
+#include "app/data/passwords.h"
 #include "app/network/web/play_address.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/text_field.h"

@@ -4,9 +4,9 @@
 #include <QSemaphore>
 #include <filesystem>
 
+#include "app/data/passwords.h"
 #include "app/network/downloads/download_cell.h"
 #include "app/network/downloads/downloads_view_controller.h"
-#include "app/network/passwords.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"

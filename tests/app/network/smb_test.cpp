@@ -1,13 +1,16 @@
 #include <QRandomGenerator>
 #include <QTcpServer>
+#include <QThreadPool>
 
+#include "app/data/passwords.h"
 #include "app/data/resume_records.h"
 #include "app/data/smb_state.h"
-#include "app/network/passwords.h"
+#include "app/library/playlists/playlists.h"
 #include "app/network/servers/server_lists.h"
 #include "app/network/smb/discovered_hosts.h"
 #include "app/network/smb/smb_folder.h"
 #include "engine/stream/stream.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"
 #include "tests/support/local_server.h"
@@ -219,6 +222,32 @@ TEST_F(ServerListsTest, PasswordsLeaveOldFilesAndFollowTheirRecords) {
     ASSERT_TRUE(waitFor([] { return touch::button(sheet(), "Save")->isEnabled(); }));
     tap(sheet(), "Save");
     EXPECT_EQ(passwordOf(after), "none") << "it must be asked for, not taken for an empty one";
+}
+
+TEST_F(ServerListsTest, AServerAndItsFilmsShareOnePassword) {
+    std::atomic<int> writes = 0;
+    NotificationCenter::defaultCenter().addObserver(this, Credentials::notKept, [&](const Notification&) { writes++; });
+    Playlists::add("Films");
+    const int id = Playlists::all()[0].id;
+    const auto passwordIsNow = [](const QString& password) {
+        return waitFor([&] { return withStoredPassword("smb://ann@nas/a") == "smb://ann:" + password + "@nas/a"; });
+    };
+    Playlists::append(id, QList<PlaylistItem>(100, {"a", "smb://ann:old@nas/a"}));
+    EXPECT_TRUE(passwordIsNow("old"));
+    QThreadPool::globalInstance()->waitForDone();
+    EXPECT_EQ(writes, 1);
+    NotificationCenter::defaultCenter().removeObserver(this);
+
+    ServerRecord server{"SAMBA", "Attic", "NAS", "139", "ann"};
+    Passwords::keep({"saved-samba", "NAS:139", "ann"}, "new");  // by an earlier release
+    ServerLists::save(server);
+    ServerLists::withPassword(server, qApp, [](const ServerRecord& whole) { EXPECT_EQ(whole.password, "new"); });
+    EXPECT_TRUE(passwordIsNow("new"));
+    server.password = "newer";
+    ServerLists::save(server, 0);
+    EXPECT_TRUE(passwordIsNow("newer"));
+    ServerLists::remove(0);
+    EXPECT_TRUE(passwordIsNow("newer")) << "the playlist still needs it";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "app/network/passwords.h"
+#include "app/data/passwords.h"
 
 #include <QMap>
 #include <QStringList>
