@@ -41,6 +41,8 @@ void RemoteFolderViewController::viewDidLoad() {
     status_ = localized("Receiving");
     FileListViewController::viewDidLoad();
     if (!streamType_) setRightItems({});  // choosing several is for playlists only
+    arrivalTimer_.setSingleShot(true);
+    connect(&arrivalTimer_, &QTimer::timeout, this, &RemoteFolderViewController::takeArrivals);
     startListing();
 }
 
@@ -49,8 +51,6 @@ void RemoteFolderViewController::viewDidLoad() {
 void RemoteFolderViewController::startListing() {
     activity_.emplace();
     setRowsAreComing(true);
-    arrivalTimer_.setSingleShot(true);
-    connect(&arrivalTimer_, &QTimer::timeout, this, &RemoteFolderViewController::takeArrivals);
     const auto report = [self = QPointer(this), arrivals = arrivals_, listing = listing_](
                             const QList<FileEntry>& entries, const QString& status) mutable {
         const std::lock_guard lock(arrivals->mutex);
@@ -98,6 +98,22 @@ void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Fail
     setRowsAreComing(false);
     table()->reload();  // for the status: reading leaves it alone where no row has changed
     emit listed(isCut || !failure);
+    const Failure cause = failure ? failure->code : FailureCode::none;
+    if (cause.code == FailureCode::loginNeeded) emit guestRefused();
+    if (!failure && typedLogin_) emit loggedIn(*std::exchange(typedLogin_, {}));
+    const bool mayHelp = cause.code == FailureCode::loginNeeded || (typedLogin_ && cause.isLoginRefusal());
+    if (mayHelp && isVisible()) askForLoginBecause(failure->reason);
+}
+
+void RemoteFolderViewController::askForLoginBecause(const QString& reason) {
+    const QString user = typedLogin_ ? typedLogin_->user : QString();
+    askForLogin(this, title(), reason, user, [this](const Login& login) {
+        typedLogin_ = login;
+        folder_ = folder_->as(login);
+        status_ = localized("Receiving");
+        startListing();
+        table()->reload();
+    });
 }
 
 FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& search) {
@@ -134,6 +150,11 @@ QList<PlaylistItem> RemoteFolderViewController::playlistItemsOf(const FileEntry&
 void RemoteFolderViewController::openFolder(const FileEntry& folder) {
     RemoteFolderViewController* screen = screenFor(folder_->subfolder(folder));
     screen->setTitle(folder.name);
+    connect(screen, &RemoteFolderViewController::guestRefused, this, &RemoteFolderViewController::guestRefused);
+    connect(screen, &RemoteFolderViewController::loggedIn, this, [this](const Login& login) {
+        folder_ = folder_->as(login);  // for its neighbours
+        emit loggedIn(login);
+    });
     goTo(screen);
 }
 

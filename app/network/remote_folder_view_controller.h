@@ -19,6 +19,9 @@ class RemoteFolderViewController : public FileListViewController {
 
   signals:
     void listed(bool succeeded);
+    // In here or further down, guests can't enter; later, with this login, somebody could.
+    void guestRefused();
+    void loggedIn(const Login& login);
 
   protected:
     // `streamType` is the player's RemoteStream. Without one, files can only be downloaded.
@@ -40,8 +43,10 @@ class RemoteFolderViewController : public FileListViewController {
     void takeArrivals();
     void finished(const std::optional<RemoteFolder::Failure>& failure);
     void download(const FileEntry& file);
+    void askForLoginBecause(const QString& reason);
 
-    const std::shared_ptr<const RemoteFolder> folder_;
+    std::shared_ptr<const RemoteFolder> folder_;
+    std::optional<Login> typedLogin_;  // until it has proved right
     const std::optional<int> streamType_;
     QList<FileEntry> allFiles_;  // all of them, as they came
     QString status_;

@@ -181,8 +181,12 @@ void SourcesViewController::openSaved(const ServerRecord& server) {
     }
     const std::optional<ServerKind> kind = serverKind(server.type);
     if (!kind || (kind->mayOpen && !kind->mayOpen())) return table_->deselect();
-    const auto open = [this, browserOf = kind->browser](const ServerRecord& whole) {
+    const auto open = [this, server, browserOf = kind->browser](const ServerRecord& whole) {
         RemoteFolderViewController* browser = browserOf(whole);
+        connect(browser, &RemoteFolderViewController::loggedIn, this, [this, server](const Login& login) {
+            ServerLists::changeLogin(server, login.user, login.password);
+            savedServers_ = ServerLists::saved();
+        });
         showPane(browser, titleOf(whole));
         return browser;
     };
@@ -233,6 +237,14 @@ void SourcesViewController::connectDiscovered(const ServerRecord& host) {
     auto* browser = new SmbFolderViewController(host);
     connect(browser, &SmbFolderViewController::listed, browser,
             [host](bool succeeded) { succeeded ? ServerLists::remember(host) : ServerLists::forget(host.hostname); });
+    connect(browser, &SmbFolderViewController::guestRefused, browser,
+            [host] { ServerLists::forget(host.hostname); });  // the next tap asks for a login
+    connect(browser, &SmbFolderViewController::loggedIn, browser, [host](const Login& login) {
+        ServerRecord whole = host;
+        whole.username = login.user;
+        whole.password = login.password;
+        ServerLists::remember(whole);
+    });
     if (const auto row = std::ranges::find(discoveredServers_, host.hostname, &ServerRecord::hostname);
         row != discoveredServers_.end())
         table_->select({discovered, int(row - discoveredServers_.begin())});

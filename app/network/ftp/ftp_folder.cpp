@@ -81,7 +81,8 @@ std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::
                                                return !listing.isEndless() && !stop.stop_requested();
                                            }};
     if (const auto failure = fetchAs(request, receiver, stop); !failure.empty())
-        return Failure{hasBytes ? localized("Network error") : localized("Failed to connect"), localized(failure)};
+        return Failure{hasBytes ? localized("Network error") : localized("Failed to connect"), localized(failure),
+                       failure.code};
     if (!listing.isEndless()) pass(listing.finish());
     if (listing.makesSense()) return {};
     return Failure{localized("Failed to parse"), localized(FailureCode::senselessAnswer)};
@@ -91,6 +92,12 @@ std::shared_ptr<const RemoteFolder> FtpFolder::subfolder(const FileEntry& folder
     auto below = std::make_shared<FtpFolder>(*this);
     below->ftpCurrentPath_ += folder.path.section(u'/', -1) + u'/';
     return below;
+}
+
+std::shared_ptr<const RemoteFolder> FtpFolder::as(const Login& login) const {
+    auto same = std::make_shared<FtpFolder>(*this);
+    same->login_ = login;
+    return same;
 }
 
 DownloadRequest FtpFolder::downloadOf(const FileEntry& file) const {

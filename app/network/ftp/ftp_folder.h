@@ -1,7 +1,6 @@
 #pragma once
 
 #include "app/network/downloads/download_file.h"
-#include "app/network/login_alert.h"
 #include "app/network/remote_folder.h"
 #include "app/network/servers/server_record.h"
 
@@ -13,6 +12,7 @@ class FtpFolder : public RemoteFolder {
 
     std::optional<Failure> list(const Report& report, std::stop_token stop) const override;
     std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const override;
+    std::shared_ptr<const RemoteFolder> as(const Login& login) const override;
     DownloadRequest downloadOf(const FileEntry& file) const override;
 
   private:

@@ -131,6 +131,14 @@ void remove(int index) {
     replace(savedFile, index, std::nullopt);
 }
 
+void changeLogin(const ServerRecord& record, const QString& user, const QString& password) {
+    const qsizetype index = saved().indexOf(record);
+    ServerRecord changed = record;
+    changed.username = user;
+    changed.password = password;
+    if (index >= 0) replace(savedFile, index, changed);
+}
+
 std::optional<ServerRecord> remembered(const QString& hostname) {
     for (const ServerRecord& record : read(rememberedFile)) {
         if (record.hostname == hostname) return record;

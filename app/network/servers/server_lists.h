@@ -14,6 +14,8 @@ QList<ServerRecord> saved();  // in the order of their rows
 // it has none.
 void save(const ServerRecord& record, std::optional<int> index = {});
 void remove(int index);
+// Nobody is told: the server's screens stay open.
+void changeLogin(const ServerRecord& record, const QString& user, const QString& password);
 
 std::optional<ServerRecord> remembered(const QString& hostname);
 void remember(const ServerRecord& record);  // in place of the one with its host name

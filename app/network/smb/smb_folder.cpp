@@ -51,12 +51,17 @@ std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::
     const int result = connectionFor(login_, stop).list(escaped(url_).toStdString(), pass);
     if (result == 0) return {};
     const bool started = result != -ELIBACC && result != -ELIBBAD;
+    const auto failure = smbFailure(result, url_.toStdString(), !login_.user.isEmpty());
     return Failure{started ? localized("Network error") : localized("Failed to connect to the samba server."),
-                   localized(smbFailure(result, url_.toStdString(), !login_.user.isEmpty()))};
+                   localized(failure), failure.code};
 }
 
 std::shared_ptr<const RemoteFolder> SmbFolder::subfolder(const FileEntry& folder) const {
     return std::make_shared<SmbFolder>(urlOf(folder.name), login_);
+}
+
+std::shared_ptr<const RemoteFolder> SmbFolder::as(const Login& login) const {
+    return std::make_shared<SmbFolder>(url_, login);
 }
 
 DownloadRequest SmbFolder::downloadOf(const FileEntry& file) const {

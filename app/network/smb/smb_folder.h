@@ -1,7 +1,6 @@
 #pragma once
 
 #include "app/network/downloads/download_file.h"
-#include "app/network/login_alert.h"
 #include "app/network/remote_folder.h"
 
 // An SMB server, whose entries are its shares, or a folder on one. The login goes to this server alone.
@@ -14,6 +13,7 @@ class SmbFolder : public RemoteFolder {
 
     std::optional<Failure> list(const Report& report, std::stop_token stop) const override;
     std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const override;
+    std::shared_ptr<const RemoteFolder> as(const Login& login) const override;
     DownloadRequest downloadOf(const FileEntry& file) const override;
     QString playlistAddressOf(const FileEntry& file) const override;
 

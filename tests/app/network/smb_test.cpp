@@ -134,6 +134,33 @@ TEST_F(SmbTest, FailuresAreToldApart) {
     }
 }
 
+TEST_F(SmbTest, GuestsCanLogInWhereTheyAreRefused) {
+    share("a.avi", "text");
+    ServerLists::save({"SAMBA", "Attic", host});
+    openSources();
+    tapRow(sources->table(), "Attic");
+    EXPECT_EQ(listing(), "File Listing Successful: closed, open");
+    tapRow(browser()->table(), "closed");
+    const QWidget* answered = nullptr;
+    for (const char* password : {"falsch", "geheim"}) {
+        ASSERT_TRUE(waitFor([&] { return alert() && alert() != answered; }));
+        answered = alert();
+        const QList<TextField*> fields = alert()->findChildren<TextField*>();
+        fields[0]->setText("root");
+        fields[1]->setText(password);
+        tap(alert(), "Connect");
+    }
+    ASSERT_TRUE(waitFor([] { return !alert(); }));
+    EXPECT_EQ(listing(), "File Listing Successful: a.avi");
+    tapRow(sources->table(), "My Documents");
+    DiscoveredHosts::shared()->startSearch();  // a tap during a search waits for its end
+    tapRow(sources->table(), "Attic");
+    EXPECT_EQ(listing(), "File Listing Successful: closed, open");
+    tapRow(browser()->table(), "closed");
+    EXPECT_EQ(listing(), "File Listing Successful: a.avi") << "nobody is asked again";
+    EXPECT_FALSE(stores().contains("geheim"));
+}
+
 TEST_F(SmbTest, WaitsForDisksThatSleep) {
     const SmbFolder folder("smb://" + host + "/asleep", {});
     EXPECT_FALSE(folder.list([](auto&&...) {}, {}));
