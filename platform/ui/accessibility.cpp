@@ -6,17 +6,33 @@
 #include "platform/ui/controls/controls.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/controls/slider.h"
+#include "platform/ui/layers/overlay_layer.h"
 #include "platform/ui/tables/table_view.h"
 
 namespace {
 
-// A control of which the name and the description are those of its widget.
+// A control of which the name and the description are those of its widget. What is covered isn't there for anybody: it
+// may lie behind a lock.
 template <class Control>
 class ControlInterface : public QAccessibleWidget {
   public:
     ControlInterface(Control* control, QAccessible::Role role) : QAccessibleWidget(control, role), control_(control) {}
 
+    QAccessible::State state() const override {
+        QAccessible::State state = QAccessibleWidget::state();
+        state.invisible = state.invisible || isCovered();
+        return state;
+    }
+    QString text(QAccessible::Text kind) const override {
+        return isCovered() ? QString() : QAccessibleWidget::text(kind);
+    }
+    void doAction(const QString& name) override {
+        if (!isCovered()) QAccessibleWidget::doAction(name);
+    }
+
   protected:
+    bool isCovered() const { return OverlayLayer::isCovered(control_); }
+
     Control* control_;
 };
 
@@ -28,7 +44,7 @@ class PressInterface : public ControlInterface<Control> {
 
     QStringList actionNames() const override { return {QAccessibleActionInterface::pressAction()}; }
     void doAction(const QString& name) override {
-        if (name == QAccessibleActionInterface::pressAction()) press();
+        if (name == QAccessibleActionInterface::pressAction() && !this->isCovered()) press();
     }
     virtual void press() = 0;
 };
@@ -38,7 +54,7 @@ class ButtonInterface : public PressInterface<Button> {
     explicit ButtonInterface(Button* button) : PressInterface(button, QAccessible::Button) {}
     void press() override { control_->click(); }
     QAccessible::State state() const override {
-        QAccessible::State state = QAccessibleWidget::state();
+        QAccessible::State state = PressInterface::state();
         state.pressed = control_->isPressed();
         state.selected = control_->isActive();
         return state;
@@ -51,11 +67,12 @@ class SwitchInterface : public PressInterface<SwitchControl> {
     void press() override { control_->toggle(); }
     QString text(QAccessible::Text kind) const override {
         // In a row it goes by the row's name.
-        const QString own = QAccessibleWidget::text(kind);
-        return own.isEmpty() && kind == QAccessible::Name ? control_->parentWidget()->accessibleName() : own;
+        const QString own = PressInterface::text(kind);
+        const bool isNameless = own.isEmpty() && kind == QAccessible::Name && !isCovered();
+        return isNameless ? control_->parentWidget()->accessibleName() : own;
     }
     QAccessible::State state() const override {
-        QAccessible::State state = QAccessibleWidget::state();
+        QAccessible::State state = PressInterface::state();
         state.checkable = true;
         state.checked = control_->isOn();
         return state;
@@ -71,7 +88,7 @@ class RowInterface : public PressInterface<TableCell> {
         if (row) table->tap(*row);
     }
     QAccessible::State state() const override {
-        QAccessible::State state = QAccessibleWidget::state();
+        QAccessible::State state = PressInterface::state();
         state.selectable = true;
         state.selected = control_->isHighlighted();
         state.checkable = control_->accessory() == Accessory::Check || control_->accessory() == Accessory::Mark;
@@ -91,7 +108,9 @@ class SliderInterface : public ControlInterface<Slider>, public QAccessibleValue
     QVariant minimumValue() const override { return control_->minimum(); }
     QVariant maximumValue() const override { return control_->maximum(); }
     QVariant minimumStepSize() const override { return 0; }
-    void setCurrentValue(const QVariant& value) override { control_->choose(value.toDouble()); }
+    void setCurrentValue(const QVariant& value) override {
+        if (!isCovered()) control_->choose(value.toDouble());
+    }
 };
 
 // One of several titles that are painted side by side.
@@ -109,7 +128,7 @@ class SegmentInterface : public QAccessibleInterface, public QAccessibleActionIn
     QAccessible::Role role() const override { return QAccessible::RadioButton; }
     void setText(QAccessible::Text, const QString&) override {}
     QString text(QAccessible::Text kind) const override {
-        if (!isValid()) return {};
+        if (!isValid() || OverlayLayer::isCovered(control_)) return {};
         if (kind == QAccessible::Name) return control_->accessibleTitle(index_);
         return kind == QAccessible::Description ? control_->accessibleHint(index_) : QString();
     }
@@ -123,6 +142,7 @@ class SegmentInterface : public QAccessibleInterface, public QAccessibleActionIn
         state.checkable = true;
         state.checked = isValid() && control_->selected() == index_;
         state.disabled = !isValid() || !control_->isEnabled();
+        state.invisible = !isValid() || !control_->isVisible() || OverlayLayer::isCovered(control_);
         return state;
     }
     void* interface_cast(QAccessible::InterfaceType type) override {
@@ -130,7 +150,7 @@ class SegmentInterface : public QAccessibleInterface, public QAccessibleActionIn
     }
     QStringList actionNames() const override { return {pressAction()}; }
     void doAction(const QString& name) override {
-        if (isValid() && name == pressAction()) control_->tap(index_);
+        if (isValid() && name == pressAction() && !OverlayLayer::isCovered(control_)) control_->tap(index_);
     }
     QStringList keyBindingsForAction(const QString&) const override { return {}; }
 
@@ -170,10 +190,13 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object) {
     if (auto* slider = qobject_cast<Slider*>(object)) return new SliderInterface(slider);
     if (auto* control = qobject_cast<SegmentedControl*>(object)) return new SegmentsInterface(control);
     if (auto* cell = qobject_cast<TableCell*>(object)) return new RowInterface(cell);
-    if (auto* label = qobject_cast<Label*>(object)) return new QAccessibleWidget(label, QAccessible::StaticText);
-    if (auto* table = qobject_cast<TableView*>(object)) return new QAccessibleWidget(table, QAccessible::List);
-    if (auto* bar = qobject_cast<ProgressBar*>(object)) return new QAccessibleWidget(bar, QAccessible::ProgressBar);
-    return nullptr;
+    auto* view = qobject_cast<View*>(object);
+    if (!view) return nullptr;
+    QAccessible::Role role = QAccessible::Client;
+    if (qobject_cast<Label*>(view)) role = QAccessible::StaticText;
+    if (qobject_cast<TableView*>(view)) role = QAccessible::List;
+    if (qobject_cast<ProgressBar*>(view)) role = QAccessible::ProgressBar;
+    return new ControlInterface(view, role);
 }
 
 }  // namespace

@@ -1,9 +1,26 @@
 #include "platform/ui/layers/overlay_layer.h"
 
+#include <QAccessible>
 #include <QKeyEvent>
 #include <QPainter>
 
 #include "platform/ui/screens/app_window.h"
+
+namespace {
+
+// Screen readers remember what is there and how it is called, until they hear that this has changed.
+void tellWhatIsCovered(QAccessibleInterface* part) {
+    const auto* widget = qobject_cast<QWidget*>(part->object());
+    if (widget && !widget->isVisible()) return;
+    for (const auto change :
+         {part->state().invisible ? QAccessible::ObjectHide : QAccessible::ObjectShow, QAccessible::NameChanged}) {
+        QAccessibleEvent event(part, change);
+        QAccessible::updateAccessibility(&event);
+    }
+    for (int i = 0; i < part->childCount(); i++) tellWhatIsCovered(part->child(i));
+}
+
+}  // namespace
 
 QWidget* OverlayLayer::windowFor(const QWidget* in) {
     QWidget* main = AppWindow::main();
@@ -21,6 +38,17 @@ OverlayLayer* OverlayLayer::frontIn(const QWidget* window) {
         if (!(*it)->isClosing() && !(*it)->isHidden() && (*it)->level() != Level::Notice) return *it;
     }
     return nullptr;
+}
+
+bool OverlayLayer::isCovered(const QWidget* widget) {
+    const OverlayLayer* front = frontIn(widget->window());
+    for (; !widget->isWindow(); widget = widget->parentWidget()) {
+        const auto* view = qobject_cast<const View*>(widget);
+        if (view && view->isLeaving()) return true;
+        if (const auto* layer = qobject_cast<const OverlayLayer*>(view))
+            return layer != front && layer->level() != Level::Notice;
+    }
+    return front;
 }
 
 OverlayLayer::OverlayLayer(QWidget* window, Level level) : View(window), level_(level) {
@@ -41,6 +69,7 @@ void OverlayLayer::open(int duration) {
     if (frontIn(parentWidget()) == this) {
         focusBefore_ = window()->focusWidget();
         setFocus();
+        frontChanged();
     }
     animation::run(this, "appear", duration, [this](double part) { setPart(part); });
 }
@@ -49,6 +78,7 @@ void OverlayLayer::close(int duration) {
     if (std::exchange(closing_, true)) return;
     setLeaving(true);
     if (!window()->focusWidget()) giveBackFocus();
+    frontChanged();
     const double from = part_;
     animation::run(
         this, "appear", duration, [this, from](double part) { setPart(from * (1 - part)); },
@@ -57,6 +87,10 @@ void OverlayLayer::close(int duration) {
             hide();
             deleteLater();
         });
+}
+
+void OverlayLayer::frontChanged() {
+    if (QAccessible::isActive()) tellWhatIsCovered(QAccessible::queryAccessibleInterface(parentWidget()));
 }
 
 // To who had it before, unless another layer has come between.

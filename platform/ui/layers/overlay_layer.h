@@ -18,6 +18,8 @@ class OverlayLayer : public View {
     static QList<OverlayLayer*> layersIn(const QWidget* window);  // lowest first
     // The one that has the keyboard to itself; null if there is none.
     static OverlayLayer* frontIn(const QWidget* window);
+    // No finger reaches this widget: it lies behind the front, or in something that leaves.
+    static bool isCovered(const QWidget* widget);
 
     OverlayLayer(QWidget* window, Level level);
 
@@ -45,6 +47,7 @@ class OverlayLayer : public View {
   private:
     void setPart(double part);
     void giveBackFocus();
+    void frontChanged();
 
     Level level_;
     double dimming_ = 0.5;

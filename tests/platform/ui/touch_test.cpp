@@ -13,6 +13,7 @@
 #include "platform/ui/controls/slider.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/delayed_calls.h"
+#include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "platform/ui/touch/gestures.h"
 
@@ -395,6 +396,35 @@ TEST(Accessibility, NamesAndWorksTheControls) {
     QObject::connect(slider, &Slider::released, [&] { released = true; });
     QAccessible::queryAccessibleInterface(slider)->valueInterface()->setCurrentValue(0.5);
     EXPECT_TRUE(released && slider->value() == 0.5);
+}
+
+TEST(Accessibility, KnowsNothingOfWhatIsCovered) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* button = new Button("Play", ButtonStyle::Filled, screen->view());
+    button->show();
+    int played = 0;
+    QObject::connect(button, &Button::tapped, [&] { played++; });
+    QAccessibleInterface* control = QAccessible::queryAccessibleInterface(button);
+    const auto isThere = [&] {
+        control->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+        const bool isPlayed = std::exchange(played, 0) == 1;
+        EXPECT_EQ(control->state().invisible, !isPlayed);
+        EXPECT_EQ(control->text(QAccessible::Name).isEmpty(), !isPlayed);
+        return isPlayed;
+    };
+    EXPECT_TRUE(isThere());
+    showNotice("Saved");
+    EXPECT_TRUE(isThere()) << "that covers nothing";
+    auto* film = new ViewController;
+    screen->present(film);
+    EXPECT_FALSE(isThere());
+    film->dismiss();
+    EXPECT_TRUE(isThere());
+    auto* question = new Alert("Delete?", {}, {"Cancel"});
+    question->show();
+    EXPECT_FALSE(isThere());
+    question->dismiss();
 }
 
 TEST(DelayedCalls, CanBeTakenBackAndEndWithTheirOwner) {
