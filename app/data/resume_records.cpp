@@ -7,8 +7,8 @@
 #include <mutex>
 
 #include "app/data/file_kinds.h"
+#include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
-#include "app/data/passcodes.h"
 #include "app/data/passwords.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
@@ -201,7 +201,7 @@ bool ResumeRecords::clear() {
 void addToRecentPlayedList(const QString& title, const QString& url) {
     QVariantMap entry{{"RecentPlayedName", withoutPassword(title)}, {"RecentPlayedUrl", url}};
     if (Paths::isLocal(url)) {
-        if (Passcodes::guardsFile(url)) return;
+        if (FolderLocks::guard(url)) return;
         entry["RecentPlayedUrl"] = LibraryFiles::recordKey(url);
     } else if (url.startsWith("ipod-library://")) {
         entry["RecentPlayedName"] = url;

@@ -157,25 +157,22 @@ void Application::show(const QStringList& addresses) {
             if (!isLocal) request.remoteStreamType = otherAddress;
         }
     }
-    const auto isGuarded = [](const QStringList& files) {
-        return std::ranges::any_of(files, [](const QString& file) { return Passcodes::guardsFile(file); });
-    };
     if (!request.playlist.isEmpty()) {
-        openWithPasscode(isGuarded(request.playlist), [request] { PlaybackViewController::play(request); });
+        FolderDoor::openAll(request.playlist, {},
+                            [request](const FolderPass& pass) { PlaybackViewController::play(request, pass); });
     } else if (!pictures.isEmpty() || !folders.isEmpty()) {
         SystemPlayerViewController::closeIfShown();
         // Nobody sees a film behind them; music goes on.
         PlaybackViewController* player = playbackScreen();
         if (player && !player->session().isAudioOnly()) player->session().setPaused(true);
-        if (pictures.isEmpty())
-            openWithPasscode(Passcodes::isGuarded(folders.first(), Passcodes::Or::above),
-                             [this, folder = folders.first()] { openFolder(folder); });
-        else
-            openWithPasscode(isGuarded(pictures), [pictures] { PhotoViewController::present(pictures, 0); });
+        const auto open = [this, pictures, folders](const FolderPass& pass) {
+            pictures.isEmpty() ? openFolder(folders.first(), pass) : PhotoViewController::present(pictures, 0, pass);
+        };
+        FolderDoor::openAll(pictures.isEmpty() ? QStringList{folders.first()} : pictures, {}, open);
     }
 }
 
-void Application::openFolder(const QString& folder) {
+void Application::openFolder(const QString& folder, const FolderPass& pass) {
     if (playbackScreen() && isPlaybackInFront) playbackScreen()->showPlaylist();
     for (OverlayLayer* layer : OverlayLayer::layersIn(window())) {
         auto* above = qobject_cast<PresentationLayer*>(layer);
@@ -184,5 +181,5 @@ void Application::openFolder(const QString& folder) {
     const QString path = LibraryFiles::canonicalPath(folder);
     if (!isWorking(window())) rootController()->menuViewController()->open("Sources");
     if (path != LibraryFiles::libraryFolder())
-        rootController()->panesController()->panes().last()->push(new LibraryFolderViewController(path));
+        rootController()->panesController()->panes().last()->push(new LibraryFolderViewController(path, pass));
 }

@@ -5,6 +5,7 @@
 #include "app/shell/shared_state.h"
 
 class DownloadQueue;
+class FolderPass;
 
 // The application's start and end, and what is handed to it from outside. Main thread.
 class Application : public SharedState {
@@ -21,7 +22,7 @@ class Application : public SharedState {
   private:
     // Plays films and music. Pictures and folders are only looked at when there is nothing to play.
     void show(const QStringList& addresses);
-    void openFolder(const QString& folder);  // in the library
+    void openFolder(const QString& folder, const FolderPass& pass);  // in the library
 
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;

@@ -7,7 +7,7 @@
 #include "app/network/web/browser_view_controller.h"
 #include "app/settings/help_menu_view_controller.h"
 #include "app/settings/settings_view_controller.h"
-#include "app/shell/passcode_gate_view_controller.h"
+#include "app/shell/folder_door.h"
 #include "app/store/store_menus.h"
 #include "app/store/store_view_controller.h"
 #include "app/transfer/transfer_view_controller.h"
@@ -35,7 +35,7 @@ QList<MenuEntry> menuEntries() {
          [](MenuViewController&, QWidget* button) { DownloadsViewController::presentFrom(button); }},
         {"Wi-Fi", "wifi", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) {
-             openTransferWithPasscode([&menu] { menu.showSheet(new TransferViewController); });
+             FolderDoor::openTransfer([&menu] { menu.showSheet(new TransferViewController); });
          }},
         {"Settings", "settings", Place::bottom, false, false,
          [](MenuViewController& menu, QWidget*) { menu.showSheet(new SettingsViewController); }},

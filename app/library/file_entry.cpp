@@ -12,6 +12,7 @@
 #include <mutex>
 #include <optional>
 
+#include "app/data/folder_locks.h"
 #include "app/library/files/legacy_names.h"
 #include "platform/foundation/text_order.h"
 
@@ -36,6 +37,8 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
         entries = namesIn(directory);
     }
     const QString prefix = folder.endsWith('/') ? folder : folder + '/';
+    const FolderLocks::Place here = FolderLocks::areAny() ? FolderLocks::Place::of(folder) : FolderLocks::Place();
+    const FolderLocks locks;
     for (const QByteArray& entry : std::as_const(entries)) {
         const QString name = unconverted.value(entry, QFile::decodeName(entry));
         if (!isShown(name)) continue;
@@ -45,8 +48,13 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
         // A link that leads nowhere is still an entry, which the user may want to delete.
         if (struct stat target{}; isLink && fstatat(dirfd(directory), entry.constData(), &target, 0) == 0)
             status = target;
-        const quint64 size = quint64(status.st_size);
-        if (!found({prefix + name, name, size, S_ISDIR(status.st_mode), status.st_ctime, isLink})) break;
+        FileEntry one{prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime, isLink};
+        if (!locks.isEmpty() && (one.isFolder || isLink)) {
+            const FolderLocks::Place place = isLink ? FolderLocks::Place::of(one.path) : here.entry(name);
+            one.isLocked = locks.hold(place, here);
+            one.holdsLocked = one.isFolder && locks.lieIn(place);
+        }
+        if (!found(one)) break;
     }
     closedir(directory);
 }
@@ -102,9 +110,7 @@ QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& 
     return files;
 }
 
-QList<FileEntry> searchFolder(const QString& folder, const QString& text,
-                              const std::function<bool(const QString& path)>& isHidden,
-                              const std::function<bool()>& cancelled,
+QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled,
                               const std::function<void(const FileEntry&)>& found) {
     QList<FileEntry> matches;
     QStringList folders{folder};
@@ -115,13 +121,13 @@ QList<FileEntry> searchFolder(const QString& folder, const QString& text,
                 folders.clear();
                 return false;
             }
-            const bool hidden = entry.isFolder && isHidden && isHidden(entry.path);
-            if (nameContains(entry.name, text) && (!hidden || current == folder)) {
+            const bool isClosed = entry.isFolder && entry.isLocked;
+            if (nameContains(entry.name, text) && (!isClosed || current == folder)) {
                 matches.append(entry);
                 if (found) found(entry);
             }
             // Links could lead in circles.
-            if (entry.isFolder && !hidden && !entry.isLink) folders.append(entry.path);
+            if (entry.isFolder && !isClosed && !entry.isLink) folders.append(entry.path);
             return true;
         });
     }

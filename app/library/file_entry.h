@@ -12,6 +12,8 @@ struct FileEntry {
     bool isFolder = false;  // also a link to one
     qint64 date = 0;        // when it came here, in seconds since 1970
     bool isLink = false;
+    // For whoever sees the folder that it is in: it needs the passcode, or something in it does.
+    bool isLocked = false, holdsLocked = false;
 
     bool operator==(const FileEntry&) const = default;
 };
@@ -20,14 +22,13 @@ QStringList pathsOf(const QList<FileEntry>& files);
 
 // Lists leave out hidden entries and property lists, among which are our stores.
 bool isShown(const QString& name);
-// What a folder shows, in no order. Empty if it can't be read. Reading and searching convert LegacyNames.
+// What a folder shows, in no order. Empty if it can't be read. Reading and searching convert LegacyNames, and may wait
+// for disks: any thread but the main one.
 QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled = {});
 
-// Everything below a folder whose name contains the text, whatever the case. A hidden folder is only found in `folder`
-// itself, and nothing in it. Any thread; gives up when told to, and tells of each match as it comes.
-QList<FileEntry> searchFolder(const QString& folder, const QString& text,
-                              const std::function<bool(const QString& path)>& isHidden = {},
-                              const std::function<bool()>& cancelled = {},
+// Everything below a folder whose name contains the text, whatever the case. A locked folder is only found in `folder`
+// itself, and nothing in it. Gives up when told to, and tells of each match as it comes.
+QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled = {},
                               const std::function<void(const FileEntry&)>& found = {});
 
 enum class SortColumn { Name, Date, Size, Kind };

@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "app/data/file_kinds.h"
+#include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
@@ -177,10 +178,10 @@ void FileListViewController::viewDidLoad() {
     busy_ = new ActivityIndicator(ActivityIndicator::Size::Large, view());
     busy_->hide();
     setRightItems({editButton()});
-    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "FolderLocksChanged", "ResumeRecordsCleared"}) {
-        NotificationCenter::defaultCenter().addObserver(this, notice,
-                                                        [this](const Notification&) { table_->refresh(); });
-    }
+    auto& notices = NotificationCenter::defaultCenter();
+    for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "ResumeRecordsCleared"})
+        notices.addObserver(this, notice, [this](const Notification&) { table_->refresh(); });
+    notices.addObserver(this, FolderLocks::changed, [this](const Notification&) { readRows(); });
     readRows();
 }
 
@@ -419,7 +420,7 @@ void FileListViewController::rowTapped(RowIndex row) {
     }
 }
 
-void FileListViewController::play(const QList<FileEntry>& files, const QString& first) {
+void FileListViewController::play(const QList<FileEntry>& files, const QString& first, const FolderPass& pass) {
     PlayRequest request;
     for (const FileEntry& entry : files) {
         const bool isFirst = entry.path == first;
@@ -428,7 +429,7 @@ void FileListViewController::play(const QList<FileEntry>& files, const QString& 
         request.playlist.append(entry.path);
     }
     if (request.playlist.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");
-    PlaybackViewController::play(request);
+    PlaybackViewController::play(request, pass);
 }
 
 // Order

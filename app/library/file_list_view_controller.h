@@ -9,6 +9,7 @@
 #include "app/library/file_cell.h"
 #include "app/library/file_entry.h"
 #include "app/library/playlists/playlists.h"
+#include "app/shell/folder_door.h"
 #include "app/shell/pane_view_controller.h"
 #include "platform/ui/tables/table_view.h"
 
@@ -63,7 +64,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     void setWaiting(bool waiting);  // for rows that such a list is still reading
 
     // Plays one of these, or the first one, with what plays with its folder as its playlist.
-    static void play(const QList<FileEntry>& files, const QString& first = {});
+    static void play(const QList<FileEntry>& files, const QString& first = {}, const FolderPass& pass = {});
     std::function<void(QList<FileEntry>& files)> orderShown() const {  // for any thread
         return [way = sortWay_](QList<FileEntry>& files) { sortFiles(files, way.column, way.ascending); };
     }

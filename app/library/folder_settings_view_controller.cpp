@@ -18,10 +18,8 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
     Row& lock = addSwitch("Set Password");
     lock.isOn = [folder] { return Passcodes::isSet(PasscodeOf::folders) && Passcodes::isLocked(folder()); };
     lock.switched = [this, folder](bool on) {
-        goTo(new PasscodeChangeViewController(PasscodeOf::folders, [folder, on] {
-            Passcodes::setLocked(folder(), on);
-            NotificationCenter::defaultCenter().post("FolderLocksChanged");
-        }));
+        goTo(new PasscodeChangeViewController(PasscodeOf::folders,
+                                              [folder, on] { Passcodes::setLocked(folder(), on); }));
     };
     NotificationCenter::defaultCenter().addObserver(
         this, "NewNameView_ReNameSucceedKey",

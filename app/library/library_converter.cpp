@@ -24,7 +24,8 @@ void showConvertErrorMsg(ConversionOutcome outcome) {
 
 }  // namespace
 
-LibraryConverter::LibraryConverter(ViewController* list) : QObject(list), list_(list) {}
+LibraryConverter::LibraryConverter(ViewController* list, const FolderPass& pass)
+    : QObject(list), list_(list), pass_(pass) {}
 
 LibraryConverter::~LibraryConverter() = default;
 
@@ -135,5 +136,5 @@ void LibraryConverter::playConverted(const Slice& result, const std::shared_ptr<
         request.firstSlice = result;
         request.sliceLength = sliceLength_;
     }
-    PlaybackViewController::play(request);
+    PlaybackViewController::play(request, pass_);
 }

@@ -4,6 +4,7 @@
 
 #include "app/convert/conversion.h"
 #include "app/convert/preview.h"
+#include "app/shell/folder_door.h"
 
 class ActivityOverlay;
 class ViewController;
@@ -12,7 +13,7 @@ class ViewController;
 class LibraryConverter : public QObject {
     Q_OBJECT
   public:
-    explicit LibraryConverter(ViewController* list);
+    explicit LibraryConverter(ViewController* list, const FolderPass& pass = {});
     ~LibraryConverter() override;
 
     static ConversionKind chooseMethod(qint64 fileSize, qint64 freeSpace, bool wantsHybrid);
@@ -30,6 +31,7 @@ class LibraryConverter : public QObject {
     QString stem() const;  // the film's path without its ending
 
     ViewController* const list_;
+    const FolderPass pass_;
     QString currentSourcePath_;
     ConversionKind conversionKind_ = ConversionKind::none;
     int64_t sliceLength_ = 0;

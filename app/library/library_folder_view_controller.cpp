@@ -11,7 +11,6 @@
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
-#include "app/data/passcodes.h"
 #include "app/library/file_name_view_controller.h"
 #include "app/library/files/archive.h"
 #include "app/library/files/clipboard.h"
@@ -24,7 +23,7 @@
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/player/panels/file_details_view_controller.h"
 #include "app/player/system_player_view_controller.h"
-#include "app/shell/passcode_gate_view_controller.h"
+#include "app/shell/lock_watch.h"
 #include "app/shell/root_view_controller.h"
 #include "app/shell/shared_state.h"
 #include "platform/foundation/background.h"
@@ -33,6 +32,7 @@
 #include "platform/foundation/notification_center.h"
 #include "platform/media/library/media_folders.h"
 #include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/navigation_controller.h"
 
 namespace {
 
@@ -48,10 +48,6 @@ bool canBeRead(const QString& folder) {
     std::error_code error;
     std::filesystem::directory_iterator(DiskNames::pathOnDisk(folder).toStdString(), error);
     return !error;
-}
-
-bool leadsIntoLocked(const FileEntry& file) {
-    return file.isLink && Passcodes::isGuarded(file.path);
 }
 
 void tell(const QString& message) {
@@ -92,9 +88,10 @@ QString nameForWatcher(const QString& folder, std::vector<int>& handles) {
 
 }  // namespace
 
-LibraryFolderViewController::LibraryFolderViewController(const QString& folder)
+LibraryFolderViewController::LibraryFolderViewController(const QString& folder, const FolderPass& pass)
     : currentDir_(folder.isEmpty() ? LibraryFiles::libraryFolder() : folder),
-      isOfLibrary_(LibraryPaths::isAtOrIn(currentDir_, LibraryFiles::libraryFolder())) {
+      isOfLibrary_(LibraryPaths::isAtOrIn(currentDir_, LibraryFiles::libraryFolder())),
+      pass_(pass) {
     if (folder.isEmpty()) {
         QDir().mkpath(currentDir_);
         Clipboard::clear();
@@ -110,26 +107,22 @@ LibraryFolderViewController::~LibraryFolderViewController() {
     NotificationCenter::defaultCenter().removeObserver(this);
 }
 
-bool LibraryFolderViewController::showsGuarded() const {
-    return Passcodes::isGuarded(currentDir_, Passcodes::Or::above);
-}
-
 void LibraryFolderViewController::viewDidLoad() {
     if (isOfLibrary_)
         runInBackground([folder = currentDir_] {
             WorkFolder::removeLeftovers(folder);
             removeUnfinishedConversion(folder);
         });
-    converter_ = new LibraryConverter(this);
+    converter_ = new LibraryConverter(this, pass_);
     watchFolder();
     FileListViewController::viewDidLoad();
+    lockWatch_ = std::make_unique<LockWatch>(
+        pass_, [this] { return QStringList{currentDir_}; }, [this] { leave(); });
+    lockWatch_->look();
 
     auto& notices = NotificationCenter::defaultCenter();
     for (const char* name : {"FileNameChangedKey", "PasteOperationKey"})
         notices.addObserver(this, name, [this](const Notification&) { readRows(); });
-    notices.addObserver(this, "PasswordEnter", [this](const Notification& notice) {
-        goOnUnlocked(notice.userInfo["UnlockFolderNameKey"].toString());
-    });
 
     // Files come and go in other ways too. A download changes its folder many times a second.
     rereadDelay_.setSingleShot(true);
@@ -196,19 +189,10 @@ void LibraryFolderViewController::foundNothing() {
 
 // Rows
 
+// What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
 FileListViewController::Rows LibraryFolderViewController::rowsFor(const QString& search) {
-    if (search.isEmpty())
-        return [folder = currentDir_](const auto& cancelled, const auto&) { return readFolder(folder, cancelled); };
-    const QString place = Passcodes::placeOf(currentDir_);
-    // What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
-    QStringList locked = Passcodes::guardedPlaces();
-    locked.removeIf([&](const QString& one) { return LibraryPaths::isAtOrIn(place, one); });
-    return [folder = currentDir_, search, place, locked](const auto& cancelled, const auto& found) {
-        const auto isHidden = [&](const QString& path) {
-            const QString found = place + path.mid(folder.size());
-            return std::ranges::any_of(locked, [&](const QString& one) { return LibraryPaths::isAtOrIn(found, one); });
-        };
-        return searchFolder(folder, search, isHidden, cancelled, found);
+    return [folder = currentDir_, search](const auto& cancelled, const auto& found) {
+        return search.isEmpty() ? readFolder(folder, cancelled) : searchFolder(folder, search, cancelled, found);
     };
 }
 
@@ -222,7 +206,7 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
     }
     if (isEditing()) {
         // The row's end is taken by its mark.
-        if (entry.isFolder && Passcodes::isGuarded(entry.path)) cell.setIcon("folder-locked");
+        if (entry.isFolder && entry.isLocked) cell.setIcon("folder-locked");
         if (!isOfLibrary_) return cell.setActions({});
         return cell.setActions(
             {{"rename", localized("Rename"), [entry] {
@@ -232,19 +216,23 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
               }}});
     }
     if (entry.isFolder) {
-        if (Passcodes::isGuarded(entry.path)) cell.setAccessoryIcon("lock", localized("Locked"));
+        if (entry.isLocked) cell.setAccessoryIcon("lock", localized("Locked"));
+        const auto add = [this, entry](const FolderPass&) { readFilesOf({entry}, offerForPlaylist); };
+        const auto playAll = [this, entry](const FolderPass& pass) {
+            readFilesOf({entry}, [pass](const QList<FileEntry>& files) { play(files, {}, pass); });
+        };
         return cell.setActions({{"add-to-playlist", localized("Add to Playlist"),
-                                 [this, entry] { withPasscode(Action::addToPlaylist, entry); }},
-                                {"play", localized("Play"), [this, entry] { withPasscode(Action::play, entry); }}});
+                                 [=, this] { withPass(entry.isLocked || entry.holdsLocked, add); }},
+                                {"play", localized("Play"), [=, this] { withPass(entry.isLocked, playAll); }}});
     }
     QList<FileCell::Action> actions;
-    const bool isOpen = isOfLibrary_ && !leadsIntoLocked(entry);
+    const bool isOpen = isOfLibrary_ && !entry.isLocked;
     if (isOpen && FileKinds::canBeConverted(entry.name) && currentDir_ != LibraryFiles::libraryFolder() + "/Inbox")
         actions.append({"hardware", localized("hardware decoder"), [this, entry] { converter_->offer(entry.path); }});
     if (isOpen && FileKinds::isArchiveName(entry.name))
         actions.append({"unpack", localized("Decompress"), [this, entry] { unpackArchive(entry); }});
-    actions.append({"more", localized("File info"), [entry] {
-                        root().present(FileDetailsViewController::sheetFor(entry.path, entry.size),
+    actions.append({"more", localized("File info"), [this, entry] {
+                        root().present(FileDetailsViewController::sheetFor(entry.path, entry.size, pass_),
                                        Presentation::FormSheet);
                     }});
     cell.setActions(actions);
@@ -267,7 +255,7 @@ void LibraryFolderViewController::readFilesOf(const QList<FileEntry>& entries,
             }
             QList<FileEntry> inside = readFolder(entry.path, cancelled);
             inside.removeIf([](const FileEntry& one) {
-                return one.isFolder || !FileKinds::playsWithItsFolder(one.name) || leadsIntoLocked(one);
+                return one.isFolder || !FileKinds::playsWithItsFolder(one.name) || one.isLocked;
             });
             sort(inside);
             files->all.append(inside);
@@ -286,63 +274,52 @@ QList<PlaylistItem> LibraryFolderViewController::playlistItemsOf(const FileEntry
 
 void LibraryFolderViewController::addToPlaylist() {
     QList<FileEntry> entries = selectedFiles();
-    entries.removeIf(
-        [](const FileEntry& one) { return one.isFolder && Passcodes::isGuarded(one.path, Passcodes::Or::below); });
+    entries.removeIf([](const FileEntry& one) { return one.isFolder && (one.isLocked || one.holdsLocked); });
     if (std::ranges::none_of(entries, &FileEntry::isFolder)) return FileListViewController::addToPlaylist();
     readFilesOf(entries, offerForPlaylist);
 }
 
 // Opening
 
+void LibraryFolderViewController::openFolder(const FileEntry& folder) {
+    withPass(folder.isLocked,
+             [this, folder](const FolderPass& pass) { goTo(new LibraryFolderViewController(folder.path, pass)); });
+}
+
 void LibraryFolderViewController::openFile(const FileEntry& file) {
     if (FileKinds::isSubtitleName(file.name)) return;
-    if (leadsIntoLocked(file))
-        return openWithPasscode(true, [list = QPointer(this), file] {
-            if (list) list->openAmong({file}, file);
-        });
-    // Without the passcode, nobody gets there by going on to the next one either.
-    QList<FileEntry> files = shownFiles();
-    files.removeIf(leadsIntoLocked);
-    openAmong(files, file);
-}
-
-void LibraryFolderViewController::openAmong(const QList<FileEntry>& files, const FileEntry& file) {
     if (FileKinds::isPictureName(file.name)) {
-        showPictures(files, file);
+        showPictures(file);
     } else if (FileKinds::isArchiveName(file.name)) {
-        unpackArchive(file);
+        withPass(file.isLocked, [this, file](const FolderPass&) { unpackArchive(file); });
     } else if (SystemPlayerViewController::isWantedFor(file.path)) {
-        SystemPlayerViewController::playBySystemPlayer(file.path, SystemPlayerViewController::Resume::yes);
+        SystemPlayerViewController::playBySystemPlayer(file.path, SystemPlayerViewController::Resume::yes, pass_);
     } else {
-        play(files, file.path);
+        play(shownFiles(), file.path, pass_);
     }
 }
 
-void LibraryFolderViewController::showPictures(const QList<FileEntry>& files, const FileEntry& first) {
+void LibraryFolderViewController::showPictures(const FileEntry& first) {
     QStringList paths;
-    for (const FileEntry& entry : files) {
+    for (const FileEntry& entry : shownFiles()) {
         if (!entry.isFolder && FileKinds::isPictureName(entry.name)) paths.append(entry.path);
     }
-    PhotoViewController::present(paths, int(paths.indexOf(first.path)));
+    PhotoViewController::present(paths, int(paths.indexOf(first.path)), pass_);
 }
 
-void LibraryFolderViewController::withPasscode(Action action, const FileEntry& folder) {
-    const auto others = action == Action::addToPlaylist ? Passcodes::Or::below : Passcodes::Or::nothing;
-    if (!Passcodes::isGuarded(folder.path, others)) return run(action, folder);
-    pending_ = {action, folder};
-    root().present(new PasscodeGateViewController(currentDir_));
+// Rows may change, and the list may close, while the passcode is typed.
+void LibraryFolderViewController::withPass(bool isLocked, const std::function<void(const FolderPass& pass)>& action) {
+    if (!isLocked) return action(pass_);
+    FolderDoor::ask([list = QPointer(this), action](const FolderPass& pass) {
+        if (list) action(pass);
+    });
 }
 
-void LibraryFolderViewController::goOnUnlocked(const QString& folderName) {
-    if (folderName != currentDir_ || !pending_) return;
-    const auto [action, folder] = *std::exchange(pending_, std::nullopt);
-    run(action, folder);
-}
-
-void LibraryFolderViewController::run(Action action, const FileEntry& folder) {
-    if (action == Action::open) return goTo(new LibraryFolderViewController(folder.path));
-    if (action == Action::addToPlaylist) return readFilesOf({folder}, offerForPlaylist);
-    readFilesOf({folder}, [](const QList<FileEntry>& files) { play(files); });
+// Also while it waits behind another entry of the menu.
+void LibraryFolderViewController::leave() {
+    NavigationController* navigation = navigationController();
+    const QList<ViewController*> stack = navigation ? navigation->stack() : QList<ViewController*>();
+    if (const qsizetype index = stack.indexOf(this); index > 0) navigation->popTo(stack[index - 1], false);
 }
 
 void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {

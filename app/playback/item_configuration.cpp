@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "app/data/file_kinds.h"
+#include "app/data/folder_locks.h"
 #include "app/data/named_colors.h"
-#include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/playback/subtitles/subtitle_files.h"
@@ -128,8 +128,9 @@ ItemConfiguration configurationOf(const QString& url, bool local, bool isRepeate
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
     load.stream_cache_min_percent = 50;
-    for (const QString& folder : Passcodes::guardedPlaces())
-        load.closed_folders.push_back(DiskNames::pathOnDisk(folder).toStdString());
+    const FolderLocks locks;
+    for (const FolderLocks::Place& folder : locks.places())
+        load.closed_folders.push_back(DiskNames::pathOnDisk(folder.real).toStdString());
     if (Paths::isLocal(url))
         configureLocal(url, configuration);
     else if (!local)

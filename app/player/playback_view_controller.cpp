@@ -18,7 +18,6 @@
 #include "app/player/panels/aspect_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/player/system_player_view_controller.h"
-#include "app/shell/passcode_gate_view_controller.h"
 #include "app/shell/shared_state.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
@@ -46,8 +45,19 @@ void post(const char* notification) {
 
 }  // namespace
 
-PlaybackViewController* PlaybackViewController::play(const PlayRequest& request) {
+PlaybackViewController* PlaybackViewController::play(const PlayRequest& request, const FolderPass& pass) {
     if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
+    const auto open = [request](const QStringList& files, int first, const FolderPass& pass) {
+        PlayRequest left = request;
+        left.playlist = files;
+        left.index = first;
+        begin(left, pass);
+    };
+    FolderDoor::open(request.playlist, request.index, pass, open);
+    return delegate().playbackScreen();
+}
+
+void PlaybackViewController::begin(const PlayRequest& request, const FolderPass& pass) {
     SystemPlayerViewController::closeIfShown();
     PlaybackViewController* screen = delegate().playbackScreen();
     if (!screen) {
@@ -57,7 +67,8 @@ PlaybackViewController* PlaybackViewController::play(const PlayRequest& request)
     screen->view();  // which listens to the session
     screen->comeBack();
     screen->session_.play(request);
-    return screen;
+    screen->lockWatch_ = std::make_unique<LockWatch>(
+        pass, [screen] { return screen->playlist(); }, [screen] { screen->closeScreen(); });
 }
 
 void PlaybackViewController::comeBack() {
@@ -127,9 +138,8 @@ void PlaybackViewController::viewDidLoad() {
     output_ = std::make_unique<FilmOutput>(*this);
     service_ = std::make_unique<MediaPlayerService>(session_);
     connect(service_.get(), &MediaPlayerService::raiseRequested, this, &PlaybackViewController::comeBack);
-    connect(service_.get(), &MediaPlayerService::openRequested, this, [](const QString& uri) {
-        openWithPasscode(Passcodes::guardsFile(uri), [uri] { play({.playlist = {uri}}); });
-    });
+    connect(service_.get(), &MediaPlayerService::openRequested, this,
+            [](const QString& uri) { play({.playlist = {uri}}); });
     connect(&delegate(), &SharedState::enteredBackground, this, &PlaybackViewController::leaveFront);
     connect(&delegate(), &SharedState::enteredForeground, this, &PlaybackViewController::returnToFront);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &PlaybackViewController::applicationWillTerminate);

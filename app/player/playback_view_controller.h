@@ -11,6 +11,7 @@
 #include "app/player/panels/tracks_view_controller.h"
 #include "app/player/slide_seek.h"
 #include "app/player/subtitle_place.h"
+#include "app/shell/lock_watch.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 
@@ -36,12 +37,12 @@ class SubtitleLabel;
 class PlaybackViewController : public ViewController {
     Q_OBJECT
   public:
-    // Plays this, on the screen that is there or on a new one. This is all that a list needs to call.
-    static PlaybackViewController* play(const PlayRequest& request);
+    // Plays this, on the screen that is there or on a new one. This is all that a list needs to call: where folders are
+    // locked, it asks for the passcode if need be (see FolderDoor). Gives the screen that is there now.
+    static PlaybackViewController* play(const PlayRequest& request, const FolderPass& pass = {});
     // Brings back the screen that plays in the background.
     void comeBack();
 
-    PlaybackViewController();
     ~PlaybackViewController() override;
 
     PlaySession& session() { return session_; }
@@ -85,6 +86,8 @@ class PlaybackViewController : public ViewController {
   private:
     static constexpr int controlsStay = 5000;
 
+    PlaybackViewController();
+    static void begin(const PlayRequest& request, const FolderPass& pass);
     void readSettings();
     void connectControls();
     void connectSession();
@@ -158,6 +161,7 @@ class PlaybackViewController : public ViewController {
     double subtitleScale() const;
 
     PlaySession session_;
+    std::unique_ptr<LockWatch> lockWatch_;  // over what it plays
     std::unique_ptr<MediaPlayerService> service_;
     std::unique_ptr<FilmOutput> output_;
     std::unique_ptr<FilmWindow> filmWindow_;

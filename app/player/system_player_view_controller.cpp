@@ -13,7 +13,6 @@
 #include "app/player/film_window.h"
 #include "app/player/playback_view_controller.h"
 #include "app/player/seek_bar.h"
-#include "app/shell/passcode_gate_view_controller.h"
 #include "app/shell/shared_state.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/localization.h"
@@ -41,9 +40,19 @@ bool SystemPlayerViewController::isWantedFor(const QString& url) {
     return SettingsStore::isOn("QuickTimePluginOn") && FileKinds::isForSystemPlayer(url);
 }
 
-SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const QString& address, Resume resume) {
+bool SystemPlayerViewController::takes(const QString& address) {
+    return FileKinds::isForSystemPlayer(MediaAddress::resolve(address));
+}
+
+SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const QString& address, Resume resume,
+                                                                           const FolderPass& pass) {
     const QString url = MediaAddress::resolve(address);
     if (!FileKinds::isForSystemPlayer(url)) return nullptr;
+    FolderDoor::openAll({url}, pass, [url, resume](const FolderPass&) { begin(url, resume); });
+    return theMoviePlayer;
+}
+
+void SystemPlayerViewController::begin(const QString& url, Resume resume) {
     if (PlaybackViewController* other = SharedState::shared()->playbackScreen()) other->closeScreen();
     closeIfShown();
     theMoviePlayer = new SystemPlayerViewController;
@@ -55,7 +64,6 @@ SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const
                                    .start = resumes ? std::nullopt : std::optional(0.0),
                                    .keepsPlace = resumes,
                                    .inMoviePlayer = true});
-    return theMoviePlayer;
 }
 
 void SystemPlayerViewController::closeIfShown() {
@@ -92,10 +100,7 @@ void SystemPlayerViewController::viewDidLoad() {
     // Queued, since that closes this screen and its service.
     connect(
         service_.get(), &MediaPlayerService::openRequested, this,
-        [](const QString& uri) {
-            openWithPasscode(Passcodes::guardsFile(uri), [uri] { PlaybackViewController::play({.playlist = {uri}}); });
-        },
-        Qt::QueuedConnection);
+        [](const QString& uri) { PlaybackViewController::play({.playlist = {uri}}); }, Qt::QueuedConnection);
     SharedState* app = SharedState::shared();
     connect(app, &SharedState::enteredBackground, this, [this] {
         session_.pauseInBackground();

@@ -6,6 +6,7 @@
 
 #include "app/playback/play_session.h"
 #include "app/player/panels/tracks_view_controller.h"
+#include "app/shell/folder_door.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 
@@ -27,8 +28,11 @@ class SystemPlayerViewController : public ViewController {
 
     // Whether the user wants this path or address on this screen rather than on the playback screen.
     static bool isWantedFor(const QString& url);
-    // Presents it, in place of whatever plays. Null for a name that the system player doesn't take.
-    static SystemPlayerViewController* playBySystemPlayer(const QString& address, Resume resume = Resume::no);
+    static bool takes(const QString& address);  // by its name
+    // Presents it, in place of whatever plays; first it may have to ask disks, and for the passcode of a locked folder.
+    // Gives the screen that is there now, but null for what it doesn't take.
+    static SystemPlayerViewController* playBySystemPlayer(const QString& address, Resume resume = Resume::no,
+                                                          const FolderPass& pass = {});
     static void closeIfShown();  // for whoever plays something else
 
     ~SystemPlayerViewController() override;
@@ -49,6 +53,7 @@ class SystemPlayerViewController : public ViewController {
   private:
     SystemPlayerViewController();
 
+    static void begin(const QString& url, Resume resume);
     void makeControls();
     void connectSession();
     void openingEnds();

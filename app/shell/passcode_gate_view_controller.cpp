@@ -4,21 +4,14 @@
 
 #include "app/shell/passcode_form.h"
 #include "platform/foundation/localization.h"
-#include "platform/foundation/notification_center.h"
 #include "platform/ui/controls/text_field.h"
-#include "platform/ui/screens/app_window.h"
-
-PasscodeGateViewController::PasscodeGateViewController(PasscodeOf what, std::function<void()> unlocked,
-                                                       const QString& title)
-    : what_(what), unlocked_(std::move(unlocked)), title_(title) {}
 
 PasscodeGateViewController::PasscodeGateViewController(std::function<void()> unlocked)
-    : PasscodeGateViewController(PasscodeOf::application, std::move(unlocked)) {}
+    : what_(PasscodeOf::application), unlocked_([=](const FolderPass&) { unlocked(); }) {}
 
-PasscodeGateViewController::PasscodeGateViewController(const QString& folderName)
-    : PasscodeGateViewController(PasscodeOf::folders, [folderName] {
-          NotificationCenter::defaultCenter().post("PasswordEnter", {{"UnlockFolderNameKey", folderName}});
-      }) {}
+PasscodeGateViewController::PasscodeGateViewController(std::function<void(const FolderPass& pass)> unlocked,
+                                                       const QString& title)
+    : what_(PasscodeOf::folders), unlocked_(std::move(unlocked)), title_(title) {}
 
 void PasscodeGateViewController::viewDidLoad() {
     view()->setBackground(ColorRole::Background);
@@ -61,18 +54,8 @@ bool PasscodeGateViewController::keyPressed(QKeyEvent* event) {
 bool PasscodeGateViewController::check() {
     delayed_.cancel("check");
     if (!unlocked_ || !Passcodes::matches(what_, field_->text())) return false;
-    const std::function<void()> unlocked = std::exchange(unlocked_, nullptr);
+    const auto unlocked = std::exchange(unlocked_, nullptr);
     dismiss();
-    unlocked();
+    unlocked(what_ == PasscodeOf::folders ? FolderPass(Passcodes::stored(what_)) : FolderPass());
     return true;
-}
-
-void openWithPasscode(bool isGuarded, std::function<void()> open, const QString& title) {
-    if (!isGuarded) return open();
-    AppWindow::main()->root()->present(new PasscodeGateViewController(PasscodeOf::folders, std::move(open), title));
-}
-
-void openTransferWithPasscode(std::function<void()> open) {
-    openWithPasscode(!Passcodes::guarded().isEmpty(), std::move(open),
-                     localized("WiFi Transfer shows locked folders too"));
 }

@@ -50,5 +50,8 @@ void CameraVideosViewController::fillCell(FileCell& cell, const FileEntry& entry
 }
 
 void CameraVideosViewController::openFile(const FileEntry& file) {
-    if (!SystemPlayerViewController::playBySystemPlayer(file.path)) play({file});
+    if (SystemPlayerViewController::takes(file.path))
+        SystemPlayerViewController::playBySystemPlayer(file.path);
+    else
+        play({file});
 }

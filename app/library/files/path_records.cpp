@@ -4,6 +4,7 @@
 #include <QFile>
 
 #include "app/data/file_settings_record.h"
+#include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/player/playback_view_controller.h"
@@ -159,6 +160,7 @@ bool follow(const Moves& moves, bool isAgain) {
     MainThread::post(qApp, [keys] {
         NotificationCenter::defaultCenter().post(filesMoved, {{"Places", QVariant::fromValue(keys)}});
     });
+    if (FolderLocks::areAny()) FolderLocks::haveChanged();
     return areKept;
 }
 

@@ -3,7 +3,6 @@
 #include <QKeyEvent>
 
 #include "app/data/settings_store.h"
-#include "app/shell/root_view_controller.h"
 #include "app/shell/shared_state.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/keep_awake.h"
@@ -11,6 +10,7 @@
 #include "platform/media/pictures/picture_file.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/layers/alert.h"
+#include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/navigation_controller.h"
 
 namespace {
@@ -26,12 +26,14 @@ PhotoList::Photos photosOf(const QStringList& paths) {
 
 }  // namespace
 
-void PhotoViewController::present(const QStringList& paths, int curIndex) {
-    auto* viewer = new PhotoViewController(paths, curIndex);
-    viewer->setSlideTime(SettingsStore::number("PhotoSlideTime"));
-    auto* navigation = new NavigationController(viewer);
-    navigation->bar()->setTranslucent(true);
-    SharedState::shared()->rootController()->present(navigation);
+void PhotoViewController::present(const QStringList& paths, int curIndex, const FolderPass& pass) {
+    FolderDoor::open(paths, curIndex, pass, [](const QStringList& paths, int curIndex, const FolderPass&) {
+        auto* viewer = new PhotoViewController(paths, curIndex);
+        viewer->setSlideTime(SettingsStore::number("PhotoSlideTime"));
+        auto* navigation = new NavigationController(viewer);
+        navigation->bar()->setTranslucent(true);
+        AppWindow::main()->root()->present(navigation);
+    });
 }
 
 PhotoViewController::PhotoViewController(const QStringList& paths, int curIndex)

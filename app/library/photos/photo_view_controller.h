@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "app/library/photos/photo_pager.h"
+#include "app/shell/folder_door.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 
@@ -12,10 +13,9 @@ class KeepAwake;
 class PhotoViewController : public ViewController {
     Q_OBJECT
   public:
-    // Above everything, starting with the picture at `curIndex` among these paths.
-    static void present(const QStringList& paths, int curIndex);
+    // Above everything, starting with the picture at `curIndex` among these paths. See FolderDoor for locked ones.
+    static void present(const QStringList& paths, int curIndex, const FolderPass& pass = {});
 
-    PhotoViewController(const QStringList& paths, int curIndex);
     ~PhotoViewController() override;
 
     void setSlideTime(int seconds) { slideTime_ = std::clamp(seconds, 1, 3600); }  // from the next slide show on
@@ -28,6 +28,8 @@ class PhotoViewController : public ViewController {
     bool keyPressed(QKeyEvent* event) override;
 
   private:
+    PhotoViewController(const QStringList& paths, int curIndex);
+
     void makeToolbar();
     void updateChrome();
     void showBars(bool shown);

@@ -4,13 +4,11 @@
 
 #include "app/data/device_songs.h"
 #include "app/data/file_kinds.h"
-#include "app/data/passcodes.h"
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/player/smb_turns.h"
 #include "app/player/system_player_view_controller.h"
-#include "app/shell/passcode_gate_view_controller.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
@@ -40,8 +38,9 @@ QString shownTitle(const PlaylistItem& item) {
 
 void openPlayer(const PlayRequest& request) {
     const QString url = request.playlist.value(request.index);
-    if (MediaAddress::isCameraVideo(url) && SystemPlayerViewController::playBySystemPlayer(url)) return;
-    if (Paths::isLocal(url) && SystemPlayerViewController::isWantedFor(url))
+    if (MediaAddress::isCameraVideo(url) && SystemPlayerViewController::takes(url))
+        SystemPlayerViewController::playBySystemPlayer(url);
+    else if (Paths::isLocal(url) && SystemPlayerViewController::isWantedFor(url))
         SystemPlayerViewController::playBySystemPlayer(url, SystemPlayerViewController::Resume::yes);
     else
         PlaybackViewController::play(request);
@@ -143,20 +142,7 @@ void OrderedItemsViewController::rowTapped(RowIndex row) {
     table_->deselect();
     if (isEditing() || !FileKinds::isPlayable(items_[row.row].title)) return;
     if (streamOf(items_[row.row].address) == smbShare && !SmbTurns::mayPlayFromList()) return;
-    if (isGuarded(items_[row.row])) return playWithPasscode(row.row);
-    // Without the passcode, the player mustn't get to locked films by going on to the next one either.
-    const QStringList guarded = Passcodes::guardedPlaces();
-    QList<PlaylistItem> open;
-    int start = 0;
-    for (int i = 0; i < items_.size(); i++) {
-        if (i == row.row) start = int(open.size());
-        if (!Passcodes::guardsFile(addressOf(items_[i]), guarded)) open.append(items_[i]);
-    }
-    openPlayer(requestFor(open, start, userPlaylist()));
-}
-
-void OrderedItemsViewController::playWithPasscode(int row) {
-    openWithPasscode(true, [request = requestFor(items_, row, userPlaylist())] { openPlayer(request); });
+    openPlayer(requestFor(items_, row.row, userPlaylist()));
 }
 
 // Changes

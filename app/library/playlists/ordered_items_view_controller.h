@@ -36,7 +36,6 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
   private:
     void setItems(const QList<PlaylistItem>& items);
     void readSongTitles();
-    void playWithPasscode(int row);
     void change(const std::function<void(QList<PlaylistItem>& items)>& edit);
 
     int rowCount(int section) override { return int(items_.size()); }

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "app/data/library_files.h"
-#include "app/data/passcodes.h"
 #include "app/data/passwords.h"
+#include "app/data/resume_records.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/main_thread.h"
@@ -179,10 +179,6 @@ bool change(int id, const std::function<void(QList<PlaylistItem>& items)>& edit)
 
 PlaylistItem playlistItemFor(const QString& libraryFile) {
     return {libraryFile.section('/', -1), LibraryFiles::recordKey(libraryFile)};
-}
-
-bool isGuarded(const PlaylistItem& item) {
-    return Passcodes::guardsFile(addressOf(item));
 }
 
 QString addressOf(const PlaylistItem& item) {

@@ -40,7 +40,5 @@ bool change(int id, const std::function<void(QList<PlaylistItem>& items)>& edit)
 }  // namespace Playlists
 
 PlaylistItem playlistItemFor(const QString& libraryFile);
-// It lies in a locked folder.
-bool isGuarded(const PlaylistItem& item);
 // What the player is to open.
 QString addressOf(const PlaylistItem& item);

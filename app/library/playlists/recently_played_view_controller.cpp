@@ -22,7 +22,12 @@ QList<PlaylistItem> itemsOf(const QVariantList& records) {
 
 }  // namespace
 
-RecentlyPlayedViewController::RecentlyPlayedViewController() {
+RecentlyPlayedViewController::RecentlyPlayedViewController()
+    : unlocked_([this] {
+          const bool areFirst = items().isEmpty();
+          reloadTable();
+          if (areFirst) showNewest();
+      }) {
     setTitle(localized("Recently Played"));
     setEmptyText(localized("Nothing played yet"), localized("Films and music that you play appear here."));
 }
@@ -34,7 +39,10 @@ void RecentlyPlayedViewController::viewDidLoad() {
 
 void RecentlyPlayedViewController::viewDidLayout() {
     OrderedItemsViewController::viewDidLayout();
-    if (!isOpening_) return;
+    if (isOpening_) showNewest();
+}
+
+void RecentlyPlayedViewController::showNewest() {
     table()->reload();  // measures the rows at once
     table()->scrollToRow({0, table()->rowCount(0) - 1}, false);
 }
@@ -57,14 +65,15 @@ void RecentlyPlayedViewController::showButtons() {
 
 QList<PlaylistItem> RecentlyPlayedViewController::readItems() {
     QList<PlaylistItem> items = itemsOf(recentStore().list());
-    items.removeIf(isGuarded);
+    items.removeIf([this](const PlaylistItem& item) { return !unlocked_.has(addressOf(item)); });
     return items;
 }
 
 bool RecentlyPlayedViewController::changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) {
     return recentStore().changeList([&](QVariantList& records) {
         QList<PlaylistItem> hidden, items;
-        for (const PlaylistItem& item : itemsOf(records)) (isGuarded(item) ? hidden : items).append(item);
+        for (const PlaylistItem& item : itemsOf(records))
+            (unlocked_.has(addressOf(item)) ? items : hidden).append(item);
         edit(items);
         // What isn't shown comes back when its folder is unlocked, unless the list was emptied.
         if (!items.isEmpty()) items = hidden + items;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/library/playlists/ordered_items_view_controller.h"
+#include "app/shell/lock_watch.h"
 
 // What was played lately, the newest last. What lies in locked folders is left out.
 class RecentlyPlayedViewController : public OrderedItemsViewController {
@@ -19,6 +20,8 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
 
   private:
     void showButtons();
+    void showNewest();
 
     bool isOpening_ = true;
+    UnlockedFiles unlocked_;
 };

@@ -3,7 +3,6 @@
 #include "app/data/settings_store.h"
 #include "app/player/playback_view_controller.h"
 #include "app/player/system_player_view_controller.h"
-#include "app/shell/passcode_gate_view_controller.h"
 
 namespace {
 
@@ -15,16 +14,12 @@ QString addressForEngine(QString address) {
     return address + (address.endsWith(u'?') ? "tcp" : "?tcp");
 }
 
-void play(const QString& address) {
+}  // namespace
+
+void playAddress(const QString& address) {
     if (SystemPlayerViewController::isWantedFor(address)) {
         SystemPlayerViewController::playBySystemPlayer(address);
         return;
     }
     PlaybackViewController::play({.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress});
-}
-
-}  // namespace
-
-void playAddress(const QString& address) {
-    openWithPasscode(Passcodes::guardsFile(address), [address] { play(address); });
 }

@@ -2,6 +2,5 @@
 
 #include <QString>
 
-// Plays one stream: in the system's movie player if the user wants that for its kind, else on the playback screen. A
-// file in a locked folder needs the passcode.
+// Plays one stream: in the system's movie player if the user wants that for its kind, else on the playback screen.
 void playAddress(const QString& address);

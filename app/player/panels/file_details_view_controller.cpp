@@ -57,13 +57,15 @@ TableCell* FileSwitchesViewController::switchCell(TableView& table, const char* 
     return cell;
 }
 
-FileDetailsViewController::FileDetailsViewController(const QString& fileUrl, quint64 fileSizeExact)
-    : FileSwitchesViewController(fileUrl, fileSizeExact) {
+FileDetailsViewController::FileDetailsViewController(const QString& fileUrl, quint64 fileSizeExact,
+                                                     const FolderPass& pass)
+    : FileSwitchesViewController(fileUrl, fileSizeExact), pass_(pass) {
     setTitle(localized("File Details"));
 }
 
-ViewController* FileDetailsViewController::sheetFor(const QString& fileUrl, quint64 fileSizeExact) {
-    return new NavigationController(new FileDetailsViewController(fileUrl, fileSizeExact));
+ViewController* FileDetailsViewController::sheetFor(const QString& fileUrl, quint64 fileSizeExact,
+                                                    const FolderPass& pass) {
+    return new NavigationController(new FileDetailsViewController(fileUrl, fileSizeExact, pass));
 }
 
 void FileDetailsViewController::viewDidLoad() {
@@ -73,7 +75,14 @@ void FileDetailsViewController::viewDidLoad() {
     setRightItems({open});
 }
 
+// They show it to whoever has the device in hand.
 void FileDetailsViewController::openInWith() {
+    FolderDoor::openAll({fileUrl_}, pass_, [screen = QPointer(this)](const FolderPass&) {
+        if (screen) screen->offerOthers();
+    });
+}
+
+void FileDetailsViewController::offerOthers() {
     const auto offer = [this](const QList<OtherApplication>& others) {
         if (!isVisible()) return;
         if (others.isEmpty()) return showNotice(localized("No other application opens this file."), "close", view());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/data/file_settings_record.h"
+#include "app/shell/folder_door.h"
 #include "platform/ui/screens/view_controller.h"
 #include "platform/ui/tables/table_view.h"
 
@@ -31,18 +32,21 @@ class FileSwitchesViewController : public ViewController, protected TableSource 
 class FileDetailsViewController : public FileSwitchesViewController {
     Q_OBJECT
   public:
-    FileDetailsViewController(const QString& fileUrl, quint64 fileSizeExact);
+    FileDetailsViewController(const QString& fileUrl, quint64 fileSizeExact, const FolderPass& pass = {});
 
     // With its own bar, ready to be presented as a sheet.
-    static ViewController* sheetFor(const QString& fileUrl, quint64 fileSizeExact);
+    static ViewController* sheetFor(const QString& fileUrl, quint64 fileSizeExact, const FolderPass& pass = {});
 
   protected:
     void viewDidLoad() override;
 
   private:
     void openInWith();
+    void offerOthers();
     QString videoText() const;
     QString audioText() const;
+
+    const FolderPass pass_;
 
     int sectionCount() override;
     int rowCount(int section) override { return 2; }

@@ -72,6 +72,35 @@ bool leavesWhilePlaying(const QString& address, const std::function<bool()>& isS
     return touch::waitFor([&] { return vesmira.state() == QProcess::NotRunning; });
 }
 
+// The first one, since background work answers no other application of the same process.
+TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
+    Passcodes::set(PasscodeOf::folders, "1234");
+    const QString folder = LibraryFiles::storeFile("Locked"), film = folder + "/film.mkv";
+    Passcodes::setLocked(folder, true);
+    Application delegate;
+    delegate.launch({film});
+    const auto isAsked = [&] {
+        const bool asked = touch::waitFor([&] { return delegate.rootController()->presented(); }) &&
+                           qobject_cast<PasscodeGateViewController*>(delegate.rootController()->presented()) &&
+                           !delegate.playbackScreen();
+        delegate.rootController()->dismiss();
+        return asked;
+    };
+    EXPECT_TRUE(isAsked());
+    delegate.open({"http://127.0.0.1:1/a.mkv", "file://" + folder + "/../Locked/%66ilm.mkv"});
+    EXPECT_TRUE(isAsked());
+    const QString link = LibraryFiles::storeFile("link.mkv");
+    QDir().mkpath(folder);
+    EXPECT_TRUE(QFile(film).open(QIODevice::WriteOnly) && QFile::link(film, link));
+    for (const QString& address : {film, "FILE://localhost" + film, QDir::current().relativeFilePath(film), link}) {
+        playAddress(address);
+        EXPECT_TRUE(isAsked()) << address.toStdString();
+    }
+    delegate.rootController()->menuViewController()->open("Wi-Fi");
+    EXPECT_TRUE(isAsked()) << "it shows all folders to whoever is near";
+    Passcodes::set(PasscodeOf::folders, {});
+}
+
 TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     ASSERT_TRUE(Passcodes::set(PasscodeOf::application, "1234"));
     Application delegate;
@@ -114,33 +143,6 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     const auto* viewer = qobject_cast<NavigationController*>(root->presented());
     ASSERT_TRUE(viewer);
     EXPECT_TRUE(qobject_cast<PhotoViewController*>(viewer->top()));
-}
-
-TEST(LaunchTest, LockedFoldersStayLockedToWhatComesFromOutside) {
-    Passcodes::set(PasscodeOf::folders, "1234");
-    const QString folder = LibraryFiles::storeFile("Locked"), film = folder + "/film.mkv";
-    Passcodes::setLocked(folder, true);
-    Application delegate;
-    delegate.launch({film});
-    const auto isAsked = [&] {
-        const bool asked = qobject_cast<PasscodeGateViewController*>(delegate.rootController()->presented()) &&
-                           !delegate.playbackScreen();
-        delegate.rootController()->dismiss();
-        return asked;
-    };
-    EXPECT_TRUE(isAsked());
-    delegate.open({"http://127.0.0.1:1/a.mkv", "file://" + folder + "/../Locked/%66ilm.mkv"});
-    EXPECT_TRUE(isAsked());
-    const QString link = LibraryFiles::storeFile("link.mkv");
-    QDir().mkpath(folder);
-    EXPECT_TRUE(QFile(film).open(QIODevice::WriteOnly) && QFile::link(film, link));
-    for (const QString& address : {film, "FILE://localhost" + film, QDir::current().relativeFilePath(film), link}) {
-        playAddress(address);
-        EXPECT_TRUE(isAsked()) << address.toStdString();
-    }
-    delegate.rootController()->menuViewController()->open("Wi-Fi");
-    EXPECT_TRUE(isAsked()) << "it shows all folders to whoever is near";
-    Passcodes::set(PasscodeOf::folders, {});
 }
 
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {

@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include "app/data/passcodes.h"
 #include "app/library/file_list_view_controller.h"
 
 namespace {
@@ -58,8 +59,9 @@ TEST(FileEntryTest, ReadAndSearch) {
     EXPECT_EQ(sorted(readFolder(folder.path())), "Locked/ Locked2/ Mp4Files/ b.PLIST broken");
     EXPECT_TRUE(readFolder("/nowhere").isEmpty());
 
-    const auto isLocked = [&](const QString& folder) { return folder == path("Locked"); };
-    const auto search = [&](const char* text) { return sorted(searchFolder(folder.path(), text, isLocked)); };
+    Passcodes::set(PasscodeOf::folders, "1234");
+    Passcodes::setLocked(path("Locked"), true);
+    const auto search = [&](const char* text) { return sorted(searchFolder(folder.path(), text)); };
     EXPECT_EQ(search("clip"), "clip.avi Clip.MP4");
     EXPECT_EQ(search("locked"), "Locked/ Locked2/") << "the list's own rows are never left out";
     EXPECT_EQ(search("mp4"), "Mp4Files/ Clip.MP4");
@@ -72,6 +74,7 @@ TEST(FileEntryTest, ReadAndSearch) {
     for (const char* text : {"CAF\u00c9", "cafe"}) EXPECT_EQ(search(text), "Cafe\u0301/ Caf\u00e9s/") << text;
     QDir().mkpath(path("Bj\u00f6rk"));
     for (const char* text : {"BJ\u00d6RK", "bjork"}) EXPECT_EQ(search(text), "Bj\u00f6rk/") << text;
+    Passcodes::set(PasscodeOf::folders, {});
 }
 
 TEST(FileEntryTest, HowFarAFilmHasBeenSeen) {

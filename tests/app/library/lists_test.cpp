@@ -349,17 +349,23 @@ TEST_F(ListsTest, LinksLeadNobodyRoundALock) {
     list = top<LibraryFolderViewController>(), table = list->table();
     for (const char* link : {"All", "Part", "b.avi"}) {
         tapRow(table, link);
+        EXPECT_TRUE(touch::waitFor([] { return screens().presented(); })) << link;
         EXPECT_EQ(top<LibraryFolderViewController>(), list) << link;
         EXPECT_FALSE(player()) << link;
         tap(sheet(), "Cancel");
     }
+    tap(row(table, "b.avi"), "File info");
+    tap(app->window(), "Open In");
+    EXPECT_TRUE(touch::waitFor([] { return sheet()->findChild<TextField*>(); })) << "others would show it";
+    tap(sheet(), "Cancel");
+    tap(app->window(), "Close");
     tapRow(table, "a.avi");
-    EXPECT_EQ(playlist(), "*Links/a.avi");
+    EXPECT_TRUE(plays("*Links/a.avi"));
     player()->closeScreen();
     tapRow(table, "b.avi");
+    EXPECT_TRUE(touch::waitFor([] { return screens().presented(); }));
     type(sheet(), "1234");
-    EXPECT_TRUE(touch::waitFor([] { return player(); }));
-    EXPECT_EQ(playlist(), "*Links/b.avi");
+    EXPECT_TRUE(plays("Links/a.avi *Links/b.avi"));
     player()->closeScreen();
 
     tapRow(table, "Top");
@@ -373,6 +379,41 @@ TEST_F(ListsTest, LinksLeadNobodyRoundALock) {
     ASSERT_TRUE(touch::waitFor([&] { return top<LibraryFolderViewController>() != list; }));
     tapRow(top<LibraryFolderViewController>()->table(), "Sub");
     EXPECT_FALSE(screens().presented()) << "whoever is in there isn't asked again";
+}
+
+TEST_F(ListsTest, CloseWhatIsLockedAgain) {
+    for (const char* name : {"Films/clip.avi", "a.avi"}) write(name);
+    Passcodes::set(PasscodeOf::folders, {});
+    Passcodes::setLocked(root + "/Films", true);
+    open();
+    type(list->view(), "clip");
+    ASSERT_TRUE(shows("clip.avi"));
+    Passcodes::set(PasscodeOf::folders, "1234");
+    EXPECT_TRUE(shows("")) << "found before";
+
+    const LibraryFolderViewController* library = open();
+    for (const char* entry : {"Sources", "Playlists"}) {  // in front, and behind another entry
+        Passcodes::set(PasscodeOf::folders, {});
+        tapRow(table, "Films");
+        tapRow(top<LibraryFolderViewController>()->table(), "clip.avi");
+        ASSERT_TRUE(plays("*Films/clip.avi"));
+        player()->showPlaylist();
+        if (entry != QString("Sources")) tap(app->window(), entry);
+        Passcodes::set(PasscodeOf::folders, "1234");
+        EXPECT_TRUE(touch::waitFor([] { return !player(); })) << entry;
+        if (entry != QString("Sources")) tap(app->window(), "Sources");
+        EXPECT_TRUE(touch::waitFor([&] { return top<LibraryFolderViewController>() == library; })) << entry;
+    }
+
+    tapRow(table, "Films");
+    type(sheet(), "1234");
+    ASSERT_TRUE(touch::waitFor([&] { return top<LibraryFolderViewController>() != library; }));
+    const auto* films = top<LibraryFolderViewController>();
+    Passcodes::setLocked(root + "/Others", true);
+    touch::settle(100);
+    EXPECT_EQ(top<LibraryFolderViewController>(), films) << "who has given the passcode goes on";
+    screens().panesController()->panes().last()->push(new LibraryFolderViewController(root + "/Films"));
+    EXPECT_TRUE(touch::waitFor([&] { return top<LibraryFolderViewController>() == films; })) << "nobody has asked";
 }
 
 TEST_F(ListsTest, UnpackArchives) {

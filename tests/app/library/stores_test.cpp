@@ -93,7 +93,7 @@ TEST_F(StoresTest, RecentlyPlayedLeavesOutWhatWasLockedSince) {
     lockSecret();
     openPlaylist("Recently Played");
     TableView* table = top<RecentlyPlayedViewController>()->table();
-    EXPECT_EQ(rows(table), "a.avi, b.avi");
+    EXPECT_TRUE(touch::waitFor([&] { return rows(table) == "a.avi, b.avi"; }));
     const QPoint first = table->rowRect({0, 0}).center();
     touch::drag(table, first, first - QPoint(150, 0));
     tap(table, "Delete");
@@ -110,9 +110,10 @@ TEST_F(StoresTest, PlaylistsAskForThePasscode) {
     openPlaylist("Evening");
     TableView* table = top<PlaylistViewController>()->table();
     tapRow(table, "a.avi");
-    ASSERT_EQ(playlist(), "*a.avi b.avi");
+    ASSERT_TRUE(plays("*a.avi b.avi"));
     player()->closeScreen();
     tapRow(table, "x.avi");
+    EXPECT_TRUE(touch::waitFor([] { return screens().presented(); }));
     EXPECT_EQ(playlist(), "nothing");
     type(sheet(), "1234");
     ASSERT_TRUE(touch::waitFor([] { return player(); }, 30000));

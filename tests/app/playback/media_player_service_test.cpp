@@ -116,11 +116,10 @@ TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0 && device.asking == 0; }));
     delegate->inBackground = false;
 
-    auto* photos = new PhotoViewController({"1.jpg", "2.jpg"}, 0);
-    window.root()->present(photos);
-    touch::button(photos->view(), "Slide show")->click();
+    PhotoViewController::present({"1.jpg", "2.jpg"}, 0);
+    touch::button(&window, "Slide show")->click();
     expectItFollowsTheWindow();
-    photos->dismiss();
+    window.root()->dismiss();
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
 
     open({"a.mkv"});

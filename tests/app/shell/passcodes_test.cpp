@@ -8,7 +8,6 @@
 #include "app/data/settings_store.h"
 #include "app/shell/passcode_change_view_controller.h"
 #include "app/shell/passcode_gate_view_controller.h"
-#include "platform/foundation/notification_center.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/screens/app_window.h"
@@ -87,25 +86,24 @@ TEST_F(PasscodesTest, ArentTypedBehindAKeyboard) {
     }
 }
 
-TEST_F(PasscodesTest, UnlockingTellsWhoeverAsked) {
+TEST_F(PasscodesTest, OpenADoorUntilThereIsAnotherOne) {
     SettingsStore::set("FolderPasswordOn", "1");
     SettingsStore::set("FolderPasswordKey", "1234");  // as older stores have it
-    QStringList entered;
-    NotificationCenter::defaultCenter().addObserver(this, "PasswordEnter", [&](const Notification& notification) {
-        entered.append(notification.userInfo["UnlockFolderNameKey"].toString());
-    });
+    FolderPass pass;
+    EXPECT_FALSE(pass.isGood());
     show(new ViewController);
-    auto* unlock = new PasscodeGateViewController(QString("/Documents"));
+    auto* unlock = new PasscodeGateViewController([&](const FolderPass& given) { pass = given; });
     root->present(unlock);
     QCoreApplication::processEvents();
     type(unlock, {"123"});
-    EXPECT_TRUE(entered.isEmpty());
+    EXPECT_FALSE(pass.isGood());
     type(unlock, {"1234"});
-    EXPECT_EQ(entered, QStringList{"/Documents"});
+    EXPECT_TRUE(pass.isGood());
     EXPECT_FALSE(root->presented());
     EXPECT_NE(SettingsStore::text("FolderPasswordKey"), "1234") << "no longer in the clear";
     EXPECT_TRUE(Passcodes::matches(PasscodeOf::folders, "1234"));
-    NotificationCenter::defaultCenter().removeObserver(this);
+    for (const char* passcode : {"", "1234"}) Passcodes::set(PasscodeOf::folders, passcode);
+    EXPECT_FALSE(pass.isGood()) << "somebody else may have the device by now";
 }
 
 }  // namespace
