@@ -25,7 +25,7 @@ class ConvertingCell : public TableCell {
 
 }  // namespace
 
-ConvertingViewController::ConvertingViewController() {
+ConvertingViewController::ConvertingViewController() : unlocked_([this] { showConversionProgress(); }) {
     setTitle(localized("Converter"));
     setPreferredSize({380, 540});
 }
@@ -67,7 +67,8 @@ int ConvertingViewController::rowCount(int) {
 TableCell* ConvertingViewController::cellForRow(TableView& table, RowIndex) {
     auto* cell = table.cell<ConvertingCell>();
     const double percentage = conversion().percentDone();
-    cell->setText(conversion().destination().section('/', -1));
+    const QString film = conversion().destination();
+    cell->setText(unlocked_.has(film) ? film.section('/', -1) : localized("Locked"));
     cell->setDetail(QString::number(percentage, 'f', 0) + " %");
     cell->setProgress(percentage / 100, {});
     return cell;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/shell/lock_watch.h"
 #include "platform/ui/screens/view_controller.h"
 #include "platform/ui/tables/table_view.h"
 
@@ -26,5 +27,6 @@ class ConvertingViewController : public ViewController, private TableSource {
     QString footerText(int section) override;
     bool canTap(RowIndex row) override { return false; }
 
+    UnlockedFiles unlocked_;
     QPointer<TableView> table_;
 };

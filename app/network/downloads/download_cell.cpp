@@ -30,15 +30,15 @@ DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
     detailLabel()->setTabular(true);
 }
 
-void DownloadCell::showRecord(const DownloadRecord& record) {
+void DownloadCell::showRecord(const DownloadRecord& record, bool isLocked) {
     const bool isCompleted = record.status == DownloadCompleted, hasFailed = !record.failure.empty();
     const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.expectedSize;
     QString detail = progressText(size, total, "/");
-    if (isCompleted) detail = record.filePath;
+    if (isCompleted) detail = isLocked ? QString() : record.filePath;
     if (hasFailed) detail = reasonOf(record);
 
-    setIcon(iconOf(record.filePath));
-    setText(record.filePath.section(u'/', -1));
+    setIcon(isLocked ? "lock" : iconOf(record.filePath));
+    setText(isLocked ? localized("Locked") : record.filePath.section(u'/', -1));
     setDetail(detail);
     detailLabel()->setColor(hasFailed && record.status != DownloadQueued ? ColorRole::Warning : ColorRole::Secondary);
     detailLabel()->setLines(hasFailed ? 0 : 1);

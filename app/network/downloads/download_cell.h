@@ -10,7 +10,7 @@ class DownloadCell : public FileCell {
     // The reason why a download fails or waits is told in full: what its further lines need, with so much room.
     static int moreHeightFor(const DownloadRecord& record, int room);
 
-    void showRecord(const DownloadRecord& record);
+    void showRecord(const DownloadRecord& record, bool isLocked = false);  // so that it isn't named
 
   protected:
     void layoutContent(const QRect& content) override;

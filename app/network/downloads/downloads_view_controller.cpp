@@ -1,5 +1,6 @@
 #include "app/network/downloads/downloads_view_controller.h"
 
+#include "app/data/library_files.h"
 #include "app/network/downloads/download_cell.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/shell/settings_screen.h"
@@ -9,7 +10,10 @@
 #include "platform/ui/layers/popover.h"
 #include "platform/ui/screens/navigation_controller.h"
 
-DownloadsViewController::DownloadsViewController() {
+DownloadsViewController::DownloadsViewController()
+    : unlocked_([this] {
+          if (table_) table_->refresh();
+      }) {
     setTitle(localized("Downloader"));
     setPreferredSize({380, 540});
 }
@@ -64,10 +68,15 @@ QString DownloadsViewController::headerText(int section) {
     return section == downloading ? localized("Downloading") : localized("Completed");
 }
 
+// Nothing when it lies in a locked folder.
+QString DownloadsViewController::nameOf(const QString& filePath) {
+    return unlocked_.has(LibraryFiles::libraryFolder() + filePath) ? filePath.section(u'/', -1) : QString();
+}
+
 int DownloadsViewController::rowHeight(RowIndex row) {
     const QString filePath = filePaths_[row.section][row.row];
     const int width = table_->width(), buttons = row.section == completed ? 1 : 2;
-    const int height = FileCell::heightFor(filePath.section(u'/', -1), width, buttons, false);
+    const int height = FileCell::heightFor(nameOf(filePath), width, buttons, false);
     const DownloadRecord* record = DownloadQueue::shared().find(filePath);
     return record ? height + DownloadCell::moreHeightFor(*record, FileCell::roomFor(width, buttons, false)) : height;
 }
@@ -78,8 +87,8 @@ TableCell* DownloadsViewController::cellForRow(TableView& table, RowIndex row) {
     const QString filePath = paths[row.row];
     const DownloadRecord* record = DownloadQueue::shared().find(filePath);
     if (!record) return cell;
-    cell->showRecord(*record);
-    cell->setNeighbours(paths.value(row.row - 1).section(u'/', -1), paths.value(row.row + 1).section(u'/', -1));
+    cell->showRecord(*record, nameOf(filePath).isEmpty());
+    cell->setNeighbours(nameOf(paths.value(row.row - 1)), nameOf(paths.value(row.row + 1)));
     QList<FileCell::Action> actions;
     if (record->status == DownloadStopped) {
         actions.append({"play", localized("Resume"), [filePath] { DownloadQueue::shared().resume(filePath); }});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/network/downloads/download_record.h"
+#include "app/shell/lock_watch.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 #include "platform/ui/tables/table_view.h"
@@ -27,6 +28,7 @@ class DownloadsViewController : public ViewController, private TableSource {
     enum Section { downloading, completed };
 
     void showTransfers();
+    QString nameOf(const QString& filePath);
     void toggleDownload(const QString& filePath);
 
     int sectionCount() override { return 2; }
@@ -37,6 +39,7 @@ class DownloadsViewController : public ViewController, private TableSource {
     bool canTap(RowIndex row) override { return false; }
 
     std::array<QStringList, 2> filePaths_;  // of the rows, by section
+    UnlockedFiles unlocked_;
     TableView* table_ = nullptr;
     Button* clearButton_ = nullptr;
     DelayedCalls delayed_;

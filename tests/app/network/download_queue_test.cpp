@@ -4,6 +4,7 @@
 #include <QSemaphore>
 #include <filesystem>
 
+#include "app/data/passcodes.h"
 #include "app/data/passwords.h"
 #include "app/network/downloads/download_cell.h"
 #include "app/network/downloads/downloads_view_controller.h"
@@ -286,6 +287,21 @@ TEST_F(DownloadQueueTest, AFullDiskStopsTheRow) {
     EXPECT_TRUE(reaches(add("a.avi"), DownloadStopped));
     EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | There is no room left on this disk.");
     umount2(small, MNT_DETACH);
+}
+
+TEST_F(DownloadQueueTest, NothingInALockedFolderIsNamed) {
+    QDir(root).mkdir("Secret");
+    for (const char* folder : {"/", "/Secret"}) {
+        SettingsStore::set("DownloadPath", folder);
+        add("film.avi");
+    }
+    Passcodes::setLocked(root + "/Secret", true);
+    Passcodes::set(PasscodeOf::folders, "1234");
+    openMenu("Downloader");
+    auto* table = OverlayLayer::frontIn(app->window())->findChild<TableView*>();
+    EXPECT_TRUE(waitFor([&] { return rows(table) == "film.avi, Locked"; }));
+    touch::key(app->window(), Qt::Key_Escape);
+    Passcodes::set(PasscodeOf::folders, {});
 }
 
 TEST_F(DownloadQueueTest, AnOldListIsStoppedAndLosesItsPasswords) {
