@@ -96,11 +96,11 @@ void openAll(const QStringList& files, const FolderPass& pass,
 }
 
 void ask(const std::function<void(const FolderPass& pass)>& open, const QString& title) {
+    if (!FolderLocks::areAny()) return open({});  // whoever knew of a lock may not have heard yet that it is off
     AppWindow::main()->root()->present(new PasscodeGateViewController(open, title));
 }
 
 void openTransfer(const std::function<void()>& open) {
-    if (!FolderLocks::areAny()) return open();
     ask([=](const FolderPass&) { open(); }, localized("WiFi Transfer shows locked folders too"));
 }
 

@@ -106,4 +106,12 @@ TEST_F(PasscodesTest, OpenADoorUntilThereIsAnotherOne) {
     EXPECT_FALSE(pass.isGood()) << "somebody else may have the device by now";
 }
 
+TEST_F(PasscodesTest, NobodyIsAskedForOneThatIsOff) {
+    show(new ViewController);
+    bool isOpen = false;
+    FolderDoor::ask([&](const FolderPass&) { isOpen = true; });  // by a list that hasn't heard of it yet
+    EXPECT_TRUE(isOpen);
+    EXPECT_FALSE(root->presented());
+}
+
 }  // namespace
