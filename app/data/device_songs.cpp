@@ -21,9 +21,17 @@ constexpr char dateKey[] = "iPodLibraryLastModifiedDate";
 const QString titleKey = "ipodSongTitle", urlKey = "ipodSongURL", albumKey = "ipodSongAlbum",
               artistKey = "ipodSongArtist";
 
+struct KnownSongs {
+    explicit KnownSongs(const QList<DeviceSongEntry>& known) : songs(known) {
+        for (const DeviceSongEntry& song : songs) titlesByUrl.insert(song.url, song.title);
+    }
+
+    QList<DeviceSongEntry> songs;
+    QHash<QString, QString> titlesByUrl;
+};
+
 std::mutex songsMutex;  // never held while waiting for the disk
-std::optional<QList<DeviceSongEntry>> ipodGlobalSongs;
-QHash<QString, QString> titlesByUrl;  // of the same songs
+std::optional<KnownSongs> ipodGlobalSongs;
 
 PropertyList& songStore() {
     return PropertyList::at(DeviceSongs::deviceSongsFile());
@@ -50,7 +58,7 @@ QSet<QString> titlesOfSeveral(const QList<MediaNote>& notes) {
     std::set<std::tuple<QString, int, int>> seen;
     QSet<QString> titles;
     for (const MediaNote& note : notes)
-        if (!seen.insert({note.album, note.disc, note.track}).second) titles.insert(note.album);
+        if (note.track && !seen.insert({note.album, note.disc, note.track}).second) titles.insert(note.album);
     return titles;
 }
 
@@ -72,12 +80,6 @@ QList<DeviceSongEntry> entriesOf(const QList<MediaFile>& files, const QList<Medi
     QList<DeviceSongEntry> songs;
     for (auto& one : placed) songs.append(std::move(one.second));
     return songs;
-}
-
-QHash<QString, QString> titlesOf(const QList<DeviceSongEntry>& songs) {
-    QHash<QString, QString> titles;
-    for (const DeviceSongEntry& song : songs) titles.insert(song.url, song.title);
-    return titles;
 }
 
 bool write(const QList<DeviceSongEntry>& songs) {
@@ -117,9 +119,9 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     if (!notes) return {};
     const QList<DeviceSongEntry> songs = entriesOf(found.files, *notes);
     {
-        const QHash<QString, QString> titles = titlesOf(songs);
+        KnownSongs known(songs);
         const std::lock_guard songsLock(songsMutex);
-        ipodGlobalSongs = songs, titlesByUrl = titles;
+        ipodGlobalSongs = std::move(known);
     }
     // Dates are coarse: one that isn't over yet could also be that of the next change.
     const bool isOver = date.toSecsSinceEpoch() < now - 2;
@@ -135,22 +137,24 @@ QList<DeviceSongEntry> snapshot() {
         songs.append({record[titleKey].toString(), record[urlKey].toString(), record[albumKey].toString(),
                       record[artistKey].toString()});
     }
-    const QHash<QString, QString> titles = titlesOf(songs);
+    KnownSongs known(songs);
     const std::lock_guard lock(songsMutex);
-    if (!ipodGlobalSongs) ipodGlobalSongs = songs, titlesByUrl = titles;
-    return *ipodGlobalSongs;
+    if (!ipodGlobalSongs) ipodGlobalSongs = std::move(known);
+    return ipodGlobalSongs->songs;
 }
 
 std::optional<QList<DeviceSongEntry>> snapshotInMemory() {
     const std::lock_guard lock(songsMutex);
-    return ipodGlobalSongs;
+    return ipodGlobalSongs ? std::optional(ipodGlobalSongs->songs) : std::nullopt;
 }
 
 QString titleOfSong(const QString& url) {
-    std::unique_lock lock(songsMutex);
-    const auto known = titlesByUrl.constFind(url);
-    if (known != titlesByUrl.constEnd()) return *known;
-    lock.unlock();
+    {
+        const std::lock_guard lock(songsMutex);
+        const QHash<QString, QString> titles =
+            ipodGlobalSongs ? ipodGlobalSongs->titlesByUrl : QHash<QString, QString>();
+        if (const auto known = titles.constFind(url); known != titles.constEnd()) return *known;
+    }
     return MediaAddress::resolve(url).section(u'/', -1);
 }
 
