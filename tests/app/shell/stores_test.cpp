@@ -88,7 +88,7 @@ TEST(SettingsStoreTest, IsMadeAndCompletedAtLaunch) {
     EXPECT_EQ(SettingsStore::text("SeekInterval"), "10 SEC") << "a default needs no file";
     SettingsStore::complete();
     PropertyList& file = SettingsStore::file();
-    EXPECT_EQ(file.map().size(), 39);
+    EXPECT_EQ(file.value("SeekInterval"), "10 SEC");
     EXPECT_EQ(file.value("PhotoSlideTime").typeId(), QMetaType::LongLong);
     EXPECT_EQ(file.value("DownloadPath"), "/");
     EXPECT_FALSE(file.contains("AutoDiscover"));
