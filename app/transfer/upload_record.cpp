@@ -95,5 +95,5 @@ void UploadRecord::stopAll() {
 }
 
 void UploadRecord::removeAll() {
-    QFile::remove(storePath());
+    store().removeFile();
 }

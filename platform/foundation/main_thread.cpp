@@ -83,6 +83,10 @@ bool isCurrent() {
     return qApp && QThread::currentThread() == qApp->thread();
 }
 
+bool mayWait() {
+    return !isCurrent() || isForgiven;
+}
+
 void post(const void* owner, std::function<void()> call) {
     add(owner, std::move(call));
 }

@@ -17,6 +17,16 @@ inline void assertCurrent() {
     Q_ASSERT_X(isCurrent(), "MainThread", "called by another thread");
 }
 
+// Whether this thread may wait for a disk or a server. The main thread may not: the screen would stand still.
+bool mayWait();
+// What a test calls itself is forgiven, unlike what comes of its taps.
+inline bool isForgiven = false;
+
+// For whoever waits, with its name: on the main thread, that ends a test build at once.
+inline void assertMayWait(const char* who) {
+    Q_ASSERT_X(mayWait(), who, "the main thread waits for a disk or a server");
+}
+
 // Runs the call later, also when already on the main thread.
 void post(const void* owner, std::function<void()> call);
 

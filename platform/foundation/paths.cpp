@@ -23,9 +23,9 @@ namespace Paths {
 QString documents() {
     static const QString folder = [] {
         const QString home = qEnvironmentVariable("VESMIRA_HOME", QDir::homePath() + QStringLiteral("/Vesmira"));
-        return QDir::cleanPath(QDir(home).absolutePath() + QStringLiteral("/Documents"));
+        return made(QDir::cleanPath(QDir(home).absolutePath() + QStringLiteral("/Documents")));
     }();
-    return made(folder);
+    return folder;
 }
 
 QString caches() {

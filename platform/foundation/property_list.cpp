@@ -8,14 +8,17 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <atomic>
+#include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <memory>
 #include <unordered_map>
 #include <utility>
 
 #include "platform/foundation/background.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/property_list_check.h"
 #include "platform/foundation/replace_file.h"
 
@@ -173,6 +176,10 @@ plist_t toNode(const QVariant& value) {
     }
 }
 
+PropertyList::State stateWith(const QVariant& root) {
+    return root.isValid() ? PropertyList::State::good : PropertyList::State::missing;
+}
+
 }  // namespace
 
 PropertyList& PropertyList::at(const QString& path) {
@@ -205,19 +212,15 @@ PropertyList::Stamp PropertyList::stampOfFile() const {
 
 void PropertyList::load() {
     const Stamp stamp = stampOfFile();
-    if (stamp == stamp_ && state_ != State::unreadable) return;
-    stamp_ = stamp;
-    root_.clear();
+    if (std::exchange(stamp_, stamp) != stamp || state_ == State::unreadable) read();
+    isKnown_ = true;
+}
+
+void PropertyList::read() {
     QFile file(path_);
-    if (!file.open(QIODevice::ReadOnly)) {
-        state_ = file.exists() ? State::unreadable : State::missing;
-        return;
-    }
+    if (!file.open(QIODevice::ReadOnly)) return take({}, file.exists() ? State::unreadable : State::missing);
     const QByteArray bytes = file.readAll();
-    if (file.error() != QFileDevice::NoError) {
-        state_ = State::unreadable;
-        return;
-    }
+    if (file.error() != QFileDevice::NoError) return take({}, State::unreadable);
     plist_t parsed = nullptr;
     if (!bytes.isEmpty() && canBeParsed(bytes)) {
         const auto length = uint32_t(bytes.size());
@@ -225,19 +228,85 @@ void PropertyList::load() {
         parse(bytes.constData(), length, &parsed);
     }
     const Node node(parsed);
-    if (node) root_ = fromNode(node.get());
-    const bool container = root_.typeId() == QMetaType::QVariantMap || root_.typeId() == QMetaType::QVariantList;
-    if (!container) root_.clear();
-    state_ = container ? State::good : State::damaged;
+    const QVariant root = node ? fromNode(node.get()) : QVariant();
+    const bool isContainer = root.typeId() == QMetaType::QVariantMap || root.typeId() == QMetaType::QVariantList;
+    take(isContainer ? root : QVariant(), isContainer ? State::good : State::damaged);
     // The power has failed before the disk had all of it.
-    if (!container && !settling_ && std::rename(before_.constData(), name_.constData()) == 0) load();
+    if (!isContainer && !settling_ && std::rename(before_.constData(), name_.constData()) == 0) load();
 }
 
-bool PropertyList::store(const QVariant& root) {
-    const QVariant wanted = normalised(root);
-    if (state_ == State::good && wanted == root_) return true;
-    const bool useless = state_ == State::damaged || (state_ == State::good && wanted.typeId() != root_.typeId());
-    const bool written = state_ != State::unreadable && (!useless || setAside()) && write(wanted);
+void PropertyList::take(const QVariant& stored, State state) {
+    const std::lock_guard lock(memory_);
+    if (root_ == stored_) root_ = stored;  // else that is still to be written
+    stored_ = stored;
+    state_ = state;
+}
+
+QVariant PropertyList::root() {
+    if (MainThread::mayWait() || !isKnown_) {
+        const std::lock_guard disk(disk_);
+        load();
+    } else if (!isLookedAt_.exchange(true)) {
+        runInBackground([this] {
+            const std::lock_guard disk(disk_);
+            load();
+            isLookedAt_ = false;
+        });
+    }
+    const std::lock_guard lock(memory_);
+    return root_;
+}
+
+bool PropertyList::change(const std::function<QVariant(const QVariant& root)>& edit) {
+    std::unique_lock disk(disk_, std::defer_lock);
+    if (MainThread::mayWait() || !isKnown_) {
+        disk.lock();
+        load();
+    }
+    {
+        const std::lock_guard lock(memory_);
+        const QVariant wanted = normalised(edit(root_));
+        if (wanted == root_ && state_ == stateWith(wanted)) return true;
+        root_ = wanted;
+        if (!disk && std::exchange(isBeingSaved_, true)) return true;
+    }
+    if (disk) return save();
+
+    constexpr std::chrono::milliseconds patience(100);
+    const auto saved = std::make_shared<std::promise<bool>>();
+    std::future<bool> answer = saved->get_future();
+    runInBackground([this, saved] { saved->set_value(saveAll()); });
+    return answer.wait_for(patience) != std::future_status::ready || answer.get();
+}
+
+// Answers for the first change.
+bool PropertyList::saveAll() {
+    const std::lock_guard disk(disk_);
+    load();
+    const bool saved = save();
+    for (;; save()) {
+        const std::lock_guard lock(memory_);
+        if (root_ != stored_) continue;
+        isBeingSaved_ = false;
+        return saved;
+    }
+}
+
+bool PropertyList::save() {
+    std::unique_lock memory(memory_);
+    const QVariant wanted = root_;
+    memory.unlock();
+    if (wanted == stored_ && state_ == stateWith(wanted)) return true;  // with an earlier one
+    const bool written = wanted.isValid() ? write(wanted) : ::unlink(name_.constData()) == 0 || errno == ENOENT;
+    if (written) stamp_ = stampOfFile();
+    memory.lock();
+    if (written) {
+        stored_ = wanted;
+        state_ = stateWith(wanted);
+    } else if (root_ == wanted) {
+        root_ = stored_;
+    }
+    memory.unlock();
     report(written ? Event::written : Event::notWritten);
     return written;
 }
@@ -250,16 +319,14 @@ bool PropertyList::setAside() {
 }
 
 bool PropertyList::write(const QVariant& root) {
+    const bool isUseless = state_ == State::damaged || (state_ == State::good && root.typeId() != stored_.typeId());
+    if (state_ == State::unreadable || (isUseless && !setAside())) return false;
     const Node node(toNode(root));
     char* xml = nullptr;
     uint32_t length = 0;
     plist_to_xml(node.get(), &xml, &length);
     const std::unique_ptr<char, decltype(&std::free)> owned(xml, std::free);  // libplist has no lasting name for it
-    if (!xml || length == 0 || !replace({xml, qsizetype(length)})) return false;
-    root_ = root;
-    state_ = State::good;
-    stamp_ = stampOfFile();
-    return true;
+    return xml && length != 0 && replace({xml, qsizetype(length)});
 }
 
 bool PropertyList::replace(QByteArrayView bytes) {
@@ -281,7 +348,7 @@ bool PropertyList::replace(QByteArrayView bytes) {
 
 // Waits until the disk has the newest file; then the one before can go.
 void PropertyList::settle() {
-    std::unique_lock lock(mutex_);
+    std::unique_lock lock(disk_);
     Stamp newest;
     bool stored = true;
     while (newest != stampOfFile()) {
@@ -300,21 +367,17 @@ void PropertyList::settle() {
 }
 
 PropertyList::State PropertyList::state() {
-    const std::lock_guard lock(mutex_);
-    load();
+    root();
     return state_;
 }
 
 QVariantMap PropertyList::map() {
-    const std::lock_guard lock(mutex_);
-    load();
-    return root_.toMap();
+    return root().toMap();
 }
 
 QVariantList PropertyList::list() {
-    const std::lock_guard lock(mutex_);
-    load();
-    return root_.typeId() == QMetaType::QVariantList ? root_.toList() : QVariantList();
+    const QVariant root = this->root();
+    return root.typeId() == QMetaType::QVariantList ? root.toList() : QVariantList();
 }
 
 bool PropertyList::contains(const QString& key) {
@@ -346,29 +409,29 @@ bool PropertyList::remove(const QString& key) {
 }
 
 bool PropertyList::setMap(const QVariantMap& map) {
-    const std::lock_guard lock(mutex_);
-    load();
-    return store(map);
+    return change([&](const QVariant&) { return map; });
 }
 
 bool PropertyList::setList(const QVariantList& list) {
-    const std::lock_guard lock(mutex_);
-    load();
-    return store(list);
+    return change([&](const QVariant&) { return list; });
 }
 
-bool PropertyList::changeMap(const std::function<void(QVariantMap&)>& change) {
-    const std::lock_guard lock(mutex_);
-    load();
-    QVariantMap map = root_.toMap();
-    change(map);
-    return store(map);
+bool PropertyList::removeFile() {
+    return change([](const QVariant&) { return QVariant(); });
 }
 
-bool PropertyList::changeList(const std::function<void(QVariantList&)>& change) {
-    const std::lock_guard lock(mutex_);
-    load();
-    QVariantList list = root_.toList();
-    change(list);
-    return store(list);
+bool PropertyList::changeMap(const std::function<void(QVariantMap&)>& edit) {
+    return change([&](const QVariant& root) {
+        QVariantMap map = root.toMap();
+        edit(map);
+        return map;
+    });
+}
+
+bool PropertyList::changeList(const std::function<void(QVariantList&)>& edit) {
+    return change([&](const QVariant& root) {
+        QVariantList list = root.toList();
+        edit(list);
+        return list;
+    });
 }

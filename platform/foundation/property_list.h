@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <QVariant>
+#include <atomic>
 #include <functional>
 #include <mutex>
 
@@ -10,11 +11,14 @@
 // The root is a QVariantMap or a QVariantList; inside are QString, bool, qlonglong, double, QDateTime (whole
 // seconds, UTC), QByteArray, maps and lists. XML and binary files are read, XML is written.
 //
-// Any thread may call any function. A change holds the mutex over reading, changing and writing, so two writers never
-// undo each other. The file is replaced in one step, and nobody waits until the disk has it: the earlier one stays
-// beside it so long (its name gets ".before"), for the case that the power fails. A change that changes nothing isn't
-// written, and nothing is ever written over a file that exists but couldn't be read. A file that is damaged, or has the
-// other kind of root, is set aside by the next change (its name gets ".damaged"), and the list starts anew.
+// Any thread may call any function, and no two writers undo each other. The main thread doesn't wait for a disk that is
+// late, except when it is the first to ask for this list: it gets what is known, while the file is looked at for its
+// next question, and its changes are written meanwhile, before the application ends.
+//
+// The file is replaced in one step, and nobody waits until the disk has it for good: the earlier one stays beside it so
+// long (its name gets ".before"), for the case that the power fails. A change that changes nothing isn't written, and
+// nothing is ever written over a file that exists but couldn't be read. A file that is damaged, or has the other kind
+// of root, is set aside by the next change (its name gets ".damaged"), and the list starts anew.
 class PropertyList {
   public:
     enum class State {
@@ -41,16 +45,19 @@ class PropertyList {
     bool contains(const QString& key);
     QVariant value(const QString& key, const QVariant& fallback = {});
 
-    // These answer whether the file now holds the wanted value. An invalid value removes its key.
+    // These answer whether the file holds the wanted value; if not, the list is as before. An invalid value removes its
+    // key. A disk that is late gets the benefit of the doubt: that it refuses the change is only told to the watcher.
     bool setValue(const QString& key, const QVariant& value);
     bool setValues(const QVariantMap& values);
     bool remove(const QString& key);
     bool setMap(const QVariantMap& map);
     bool setList(const QVariantList& list);
+    bool removeFile();
 
-    // Reads, lets `change` edit, and writes, all in one go. `change` must not touch this same list.
-    bool changeMap(const std::function<void(QVariantMap&)>& change);
-    bool changeList(const std::function<void(QVariantList&)>& change);
+    // Reads, lets `edit` change it, and writes, all in one go. `edit` must not touch this same list, nor wait for
+    // anything.
+    bool changeMap(const std::function<void(QVariantMap&)>& edit);
+    bool changeList(const std::function<void(QVariantList&)>& edit);
 
     PropertyList(const PropertyList&) = delete;
     PropertyList& operator=(const PropertyList&) = delete;
@@ -63,20 +70,34 @@ class PropertyList {
     };
 
     explicit PropertyList(const QString& path);
+    QVariant root();
+    bool change(const std::function<QVariant(const QVariant& root)>& edit);
+    void report(Event event) const;
+
+    // With the disk's mutex.
     Stamp stampOfFile() const;
     void load();
-    bool store(const QVariant& root);
+    void read();
+    void take(const QVariant& stored, State state);
+    bool save();
     bool write(const QVariant& root);
     bool replace(QByteArrayView bytes);
     void settle();
     bool setAside();
-    void report(Event event) const;
+
+    bool saveAll();
 
     const QString path_;
     const QByteArray name_, before_;  // as the system calls them
-    std::mutex mutex_;
+
+    std::mutex disk_;        // held while the file is read or written
     bool settling_ = false;  // the earlier file is there, and will go when the disk has the new one
-    State state_ = State::missing;
     Stamp stamp_;
-    QVariant root_;
+    QVariant stored_;  // what the file holds; changed with both
+
+    std::mutex memory_;  // never held while a disk is asked
+    QVariant root_;      // with what is still to be written
+    bool isBeingSaved_ = false;
+    std::atomic<State> state_ = State::missing;
+    std::atomic<bool> isKnown_ = false, isLookedAt_ = false;
 };

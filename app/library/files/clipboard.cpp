@@ -1,15 +1,14 @@
 #include "app/library/files/clipboard.h"
 
 #include <QDir>
-#include <QFile>
 
 #include "app/data/library_files.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
 
-QString path() {
-    return LibraryFiles::storeFile(".Clipboard.plist");
+PropertyList& store() {
+    return PropertyList::at(LibraryFiles::storeFile(".Clipboard.plist"));
 }
 
 bool isInLibrary(const QString& file) {
@@ -23,20 +22,19 @@ namespace Clipboard {
 
 QStringList files() {
     QStringList paths;
-    for (const QVariant& file : PropertyList::at(path()).list()) {
+    for (const QVariant& file : store().list()) {
         if (isInLibrary(file.toString())) paths.append(file.toString());
     }
     return paths;
 }
 
 bool set(const QStringList& paths) {
-    clear();
     // An earlier cut that can't be taken back would pass for this one.
-    return !QFile::exists(path()) && PropertyList::at(path()).setList(QVariantList(paths.begin(), paths.end()));
+    return store().removeFile() && store().setList(QVariantList(paths.begin(), paths.end()));
 }
 
 void clear() {
-    QFile::remove(path());
+    store().removeFile();
 }
 
 }  // namespace Clipboard

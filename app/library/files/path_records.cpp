@@ -1,7 +1,6 @@
 #include "app/library/files/path_records.h"
 
 #include <QCoreApplication>
-#include <QFile>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/folder_locks.h"
@@ -61,8 +60,8 @@ PropertyList* existing(const QString& path) {
     return store.state() == PropertyList::State::good ? &store : nullptr;
 }
 
-QString announcedPath() {
-    return LibraryFiles::storeFile(".Moving.plist");
+PropertyList& announced() {
+    return PropertyList::at(LibraryFiles::storeFile(".Moving.plist"));
 }
 
 }  // namespace
@@ -166,23 +165,23 @@ bool follow(const Moves& moves, bool isAgain) {
 
 void announce(const Moves& moves) {
     if (moves.isEmpty()) {
-        QFile::remove(announcedPath());
+        announced().removeFile();
         return;
     }
     QVariantList ends;
     for (const auto& [from, to] : moves) ends << from << to;
-    PropertyList::at(announcedPath()).setList(ends);
+    announced().setList(ends);
 }
 
 void followAnnounced() {
-    if (!QFile::exists(announcedPath())) return;
-    const QVariantList ends = PropertyList::at(announcedPath()).list();
+    const QVariantList ends = announced().list();
     Moves moves;
     for (qsizetype i = 0; i + 1 < ends.size(); i += 2) {
         const QString from = ends[i].toString(), to = ends[i + 1].toString();
         if (!DiskNames::exists(from) && DiskNames::exists(to)) moves.append({from, to});
     }
-    if (follow(moves, true)) announce({});
+    const bool areKept = follow(moves, true);
+    if (areKept && announced().list() == ends) announce({});  // else somebody moves things already
 }
 
 void forget(const QStringList& paths, const QStringList& settingsKeys) {

@@ -1,6 +1,5 @@
 #include "app/library/playlists/playlists.h"
 
-#include <QFile>
 #include <algorithm>
 
 #include "app/data/library_files.h"
@@ -93,9 +92,7 @@ bool editAndTell(const std::function<void(QList<Playlist>&)>& change) {
 
 // There used to be a single list without a name.
 void takeOverOldList() {
-    const QString path = LibraryFiles::storeFile(".PlayList.plist");
-    if (!QFile::exists(path)) return;
-    PropertyList& old = PropertyList::at(path);
+    PropertyList& old = PropertyList::at(LibraryFiles::storeFile(".PlayList.plist"));
     if (old.state() == PropertyList::State::damaged) old.setList({});  // which sets it aside
     if (old.state() != PropertyList::State::good) return;
     Playlist playlist{++state().lastId, "Default", {}};
@@ -108,7 +105,7 @@ void takeOverOldList() {
                               });
                           if (!known) playlists.prepend(playlist);
                       });
-    if (kept) QFile::remove(path);
+    if (kept) old.removeFile();
 }
 
 auto findId(QList<Playlist>& playlists, int id) {

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/foundation/main_thread.h"
 #include "tests/support/disk.h"
 
 namespace {
@@ -186,6 +187,23 @@ TEST_F(PropertyListTest, APowerCutCostsOnlyTheLastChange) {
     EXPECT_TRUE(isSettled());
     EXPECT_EQ(reread(path).value("a"), 9);
     EXPECT_EQ(QDir(folder.path()).entryList({"*.new"}).size(), 0);
+}
+
+TEST_F(PropertyListTest, HoldsUpNoFingerWhileTheDiskSleeps) {
+    const QString path = newPath();
+    PropertyList& list = PropertyList::at(path);
+    ASSERT_TRUE(list.setValue("a", 1));
+    QFile::remove(path);
+    ASSERT_EQ(mkfifo(QFile::encodeName(path).constData(), 0600), 0);  // whoever opens it waits
+    MainThread::isForgiven = false;                                   // as in a tap
+    EXPECT_EQ(list.value("a"), 1);
+    EXPECT_TRUE(list.setValue("b", 2));
+    EXPECT_TRUE(list.changeMap([](QVariantMap& map) { map["c"] = map["b"].toInt() + 1; }));
+    EXPECT_EQ(list.value("c"), 3);
+    MainThread::isForgiven = true;
+    write(path, "");
+    EXPECT_TRUE(list.setValue("d", 4));
+    EXPECT_EQ(reread(path), (QVariantMap{{"a", 1LL}, {"b", 2LL}, {"c", 3LL}, {"d", 4LL}}));
 }
 
 TEST_F(PropertyListTest, ManyWritersLoseNothing) {
