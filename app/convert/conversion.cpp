@@ -1,16 +1,25 @@
 #include "app/convert/conversion.h"
 
 #include <QDir>
+#include <mutex>
 
 #include "app/data/library_files.h"
 #include "platform/foundation/background.h"
-#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
 namespace {
 
 QString convertFolder() {
     return LibraryFiles::libraryFolder() + "/.TempMP4Mov";
+}
+
+// Jobs in the background overtake each other: what the slices' folder holds is up to the latest one.
+std::atomic<int> latestTurn = 0;
+std::mutex folderMutex;
+
+void emptyConvertFolder(int turn) {
+    const std::lock_guard lock(folderMutex);
+    if (turn == latestTurn) QDir(convertFolder()).removeRecursively();
 }
 
 QString seconds(int64_t microseconds) {
@@ -45,18 +54,11 @@ QString textOf(ConversionOutcome failure) {
     }
 }
 
-QString emptiedSliceFolderFile(bool asMp4) {
-    deleteSlices();
-    QDir().mkpath(convertFolder());
-    return convertFolder() + (asMp4 ? "/1.mp4" : "/1.mov");
-}
-
 void deleteSlices() {
-    QDir(convertFolder()).removeRecursively();
+    runInBackground([turn = ++latestTurn] { emptyConvertFolder(turn); });
 }
 
 Conversion::Conversion(const QString& source, const QString& destination) : source_(source), destination_(destination) {
-    run_->expectedSize = DiskNames::sizeOf(source);
     connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { run_->isCancelled = true; });
 }
 
@@ -70,36 +72,40 @@ std::unique_ptr<Conversion> Conversion::wholeFile(const QString& source, const Q
     return conversion;
 }
 
-std::unique_ptr<Conversion> Conversion::preview(const QString& source, const QString& destination) {
+std::unique_ptr<Conversion> Conversion::preview(const QString& source, uint64_t size, const QString& destination) {
     std::unique_ptr<Conversion> conversion(new Conversion(source, destination));
-    ConvertRun& run = *conversion->run_;
-    run.preview_duration = previewSeconds(run.expectedSize);
-    conversion->start({"-ss", "0", "-i", source, "-codec", "copy", "-t", QString::number(run.preview_duration)});
+    const int seconds = conversion->run_->preview_duration = previewSeconds(size);
+    conversion->start({"-ss", "0", "-i", source, "-codec", "copy", "-t", QString::number(seconds)});
     return conversion;
 }
 
-std::unique_ptr<Conversion> Conversion::sliceAt(const QString& source, const QString& destination, int64_t start) {
-    std::unique_ptr<Conversion> conversion(new Conversion(source, destination));
+std::unique_ptr<Conversion> Conversion::sliceAt(const QString& source, bool asMp4, int64_t start) {
+    std::unique_ptr<Conversion> conversion(new Conversion(source, convertFolder() + (asMp4 ? "/1.mp4" : "/1.mov")));
     conversion->run_->beginsBeforeStart = true;
-    conversion->startSlice(start, urgentSliceLength);
+    conversion->startSlice(start, urgentSliceLength, [turn = ++latestTurn] {
+        emptyConvertFolder(turn);
+        return QDir().mkpath(convertFolder()) || LibraryFiles::freeSpaceForLibrary() > 1'000'000;
+    });
     return conversion;
 }
 
 std::unique_ptr<Conversion> Conversion::sliceAfter(const QString& source, const Slice& playing, int64_t length) {
     const QString next = nameAfter(playing.path);
-    for (const QString& old : {next, nameAfter(next)}) QFile::remove(old);
     std::unique_ptr<Conversion> conversion(new Conversion(source, next));
     conversion->run_->mayTakeItsTime = false;
     conversion->run_->playingSliceLength = playing.times.length;
-    conversion->startSlice(playing.times.nextStart, length);
+    conversion->startSlice(playing.times.nextStart, length, [next] {
+        for (const QString& old : {next, nameAfter(next)}) QFile::remove(old);
+        return true;
+    });
     return conversion;
 }
 
-void Conversion::startSlice(int64_t from, int64_t length) {
-    start({"-ss", seconds(from), "-i", source_, "-t", seconds(length), "-vcodec", "copy", "-an"});
+void Conversion::startSlice(int64_t from, int64_t length, const std::function<bool()>& makeRoom) {
+    start({"-ss", seconds(from), "-i", source_, "-t", seconds(length), "-vcodec", "copy", "-an"}, makeRoom);
 }
 
-void Conversion::start(const QStringList& options) {
+void Conversion::start(const QStringList& options, const std::function<bool()>& makeRoom) {
     std::vector<std::string> arguments{"Vesmira"};
     for (const QString& option : options) arguments.push_back(option.toStdString());
     arguments.push_back(destination_.toStdString());
@@ -110,8 +116,11 @@ void Conversion::start(const QStringList& options) {
         });
     };
     run_->report = [this, tell] { tell([this](const ConvertRun&) { emit progressed(); }); };
-    runInBackground([this, tell, arguments, run = run_] {
-        runConverter(arguments, *run);
+    runInBackground([this, tell, arguments, makeRoom, run = run_] {
+        if (makeRoom && !makeRoom())
+            run->outcome = ConversionOutcome::diskFull;
+        else
+            runConverter(arguments, *run);
         tell([this](const ConvertRun& done) { emit finished(done.outcome); });
     });
 }

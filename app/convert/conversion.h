@@ -12,10 +12,10 @@ class Conversion : public QObject {
     static constexpr int64_t urgentSliceLength = 10'000'000;  // of a slice that somebody waits for
 
     static std::unique_ptr<Conversion> wholeFile(const QString& source, const QString& destination);
-    static std::unique_ptr<Conversion> preview(const QString& source, const QString& destination);
-    // A short slice that has the picture of this moment.
-    static std::unique_ptr<Conversion> sliceAt(const QString& source, const QString& destination, int64_t start);
-    // The one that follows the slice which plays now, in the same folder.
+    static std::unique_ptr<Conversion> preview(const QString& source, uint64_t size, const QString& destination);
+    // A short slice that has the picture of this moment. All others go.
+    static std::unique_ptr<Conversion> sliceAt(const QString& source, bool asMp4, int64_t start);
+    // The one that follows the slice which plays now.
     static std::unique_ptr<Conversion> sliceAfter(const QString& source, const Slice& playing, int64_t length);
     ~Conversion() override;
 
@@ -29,8 +29,9 @@ class Conversion : public QObject {
 
   private:
     Conversion(const QString& source, const QString& destination);
-    void start(const QStringList& options);
-    void startSlice(int64_t from, int64_t length);
+    // `makeRoom` runs first, and clears what is in the way. False when the disk is full.
+    void start(const QStringList& options, const std::function<bool()>& makeRoom = {});
+    void startSlice(int64_t from, int64_t length, const std::function<bool()>& makeRoom);
 
     const QString source_, destination_;
     const std::shared_ptr<ConvertRun> run_ = std::make_shared<ConvertRun>();
@@ -38,6 +39,5 @@ class Conversion : public QObject {
 
 QString textOf(ConversionOutcome failure);  // for the user
 
-// Slices live in a hidden folder of the library.
-QString emptiedSliceFolderFile(bool asMp4 = true);  // in that folder, emptied
+// Slices live in a hidden folder of the library. These go without anybody waiting for that.
 void deleteSlices();

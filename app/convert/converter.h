@@ -22,8 +22,7 @@ enum class ConversionOutcome {
 // All that belongs to one run beside its arguments.
 struct ConvertRun {
     // For the run
-    uint64_t expectedSize = 0;       // progress is measured against this,
-    int preview_duration = 0;        // or against so many seconds
+    int preview_duration = 0;        // seconds, if only so much is converted
     bool beginsBeforeStart = false;  // it begins at the key frame before the start position, not after
     bool mayTakeItsTime = true;
     int64_t playingSliceLength = 0;

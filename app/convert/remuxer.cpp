@@ -247,8 +247,8 @@ class Remuxer {
     void report() {
         if (run_.preview_duration > 0)
             run_.percentDone = float(100.0 * double(written_ / second) / run_.preview_duration);
-        else if (run_.expectedSize > 0)
-            run_.percentDone = float(100.0 * double(avio_tell(output_->pb)) / double(run_.expectedSize));
+        else if (const int64_t size = avio_size(input_->pb); size > 0)
+            run_.percentDone = float(100.0 * double(avio_tell(output_->pb)) / double(size));
         if (run_.report) run_.report();
     }
 

@@ -1,12 +1,10 @@
 #include "app/library/library_converter.h"
 
-#include <QDir>
-#include <QFileInfo>
-
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
 #include "app/player/playback_view_controller.h"
 #include "app/shell/shared_state.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/decimal_text.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
@@ -38,14 +36,22 @@ ConversionKind LibraryConverter::chooseMethod(qint64 fileSize, qint64 freeSpace,
 
 void LibraryConverter::offer(const QString& film) {
     if (conversion_) return;
-    currentSourcePath_ = film;
-    const qint64 freeSpace = LibraryFiles::freeSpaceForLibrary();
-    sliceLength_ = freeSpace >= 400 * megabyte ? 80'000'000 : 40'000'000;
-    conversionKind_ = chooseMethod(qint64(DiskNames::sizeOf(film)), freeSpace, SettingsStore::isOn("HybridDecoding"));
-    if (conversionKind_ == ConversionKind::hybrid)
-        makeFirstSlice(true);
-    else
-        askToConvert();
+    struct Sizes {
+        quint64 film;
+        qint64 freeSpace;
+    };
+    const auto look = [film] { return Sizes{DiskNames::sizeOf(film), LibraryFiles::freeSpaceForLibrary()}; };
+    runInBackground(this, look, [this, film, turn = ++turn_](const Sizes& sizes) {
+        if (turn != turn_ || conversion_ || !list_->isVisible()) return;
+        currentSourcePath_ = film;
+        sourceSize_ = sizes.film;
+        sliceLength_ = sizes.freeSpace >= 400 * megabyte ? 80'000'000 : 40'000'000;
+        conversionKind_ = chooseMethod(qint64(sizes.film), sizes.freeSpace, SettingsStore::isOn("HybridDecoding"));
+        if (conversionKind_ == ConversionKind::hybrid)
+            makeFirstSlice(true);
+        else
+            askToConvert();
+    });
 }
 
 void LibraryConverter::askToConvert() {
@@ -63,32 +69,28 @@ QString LibraryConverter::stem() const {
     return currentSourcePath_.left(currentSourcePath_.lastIndexOf('.'));
 }
 
-bool LibraryConverter::refuseIfConverted() const {
-    for (const char* ending : {".mp4", ".mov", "_Preview.mp4", "_Preview.mov"}) {
-        const QString result = stem() + ending;
-        if (DiskNames::kindOf(result) != DiskNames::Kind::file) continue;
-        (new Alert(result.section(u'/', -1), localized("exists."), {localized("OK")}, existsTag))->show();
-        return true;
-    }
-    return false;
-}
-
 void LibraryConverter::makeFirstSlice(bool asMp4) {
     // A film that plays in slices behind the list has the folder and the converter.
     PlaybackViewController* screen = SharedState::shared()->playbackScreen();
     if (screen && screen->session().conversionKind() == ConversionKind::hybrid) screen->closeScreen();
-    const QString slice = emptiedSliceFolderFile(asMp4);
-    const bool isFull = !QFileInfo(slice).dir().exists() && LibraryFiles::freeSpaceForLibrary() < megabyte;
-    if (isFull) return showConvertErrorMsg(ConversionOutcome::diskFull);
-    run(Conversion::sliceAt(currentSourcePath_, slice, 0));
+    run(Conversion::sliceAt(currentSourcePath_, asMp4, 0));
 }
 
 void LibraryConverter::convertToFile(bool asMp4) {
-    if (refuseIfConverted()) return;
-    const char* ending = asMp4 ? ".mp4" : ".mov";
-    run(conversionKind_ == ConversionKind::preview
-            ? Conversion::preview(currentSourcePath_, stem() + "_Preview" + ending)
-            : Conversion::wholeFile(currentSourcePath_, stem() + ending));
+    const auto earlierResult = [stem = stem()] {
+        for (const char* ending : {".mp4", ".mov", "_Preview.mp4", "_Preview.mov"})
+            if (DiskNames::kindOf(stem + ending) == DiskNames::Kind::file) return stem + ending;
+        return QString();
+    };
+    runInBackground(this, earlierResult, [this, asMp4, turn = ++turn_](const QString& earlier) {
+        if (turn != turn_ || conversion_ || !list_->isVisible()) return;
+        if (!earlier.isEmpty())
+            return (new Alert(earlier.section(u'/', -1), localized("exists."), {localized("OK")}, existsTag))->show();
+        const char* ending = asMp4 ? ".mp4" : ".mov";
+        run(conversionKind_ == ConversionKind::preview
+                ? Conversion::preview(currentSourcePath_, sourceSize_, stem() + "_Preview" + ending)
+                : Conversion::wholeFile(currentSourcePath_, stem() + ending));
+    });
 }
 
 void LibraryConverter::run(std::unique_ptr<Conversion> conversion) {

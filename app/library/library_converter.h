@@ -24,7 +24,6 @@ class LibraryConverter : public QObject {
     void askToConvert();
     void makeFirstSlice(bool asMp4);
     void convertToFile(bool asMp4);
-    bool refuseIfConverted() const;
     void run(std::unique_ptr<Conversion> conversion);
     void conversionEnded(ConversionOutcome outcome);
     void playConverted(const Slice& result, const std::shared_ptr<const Preview>& preview);
@@ -32,7 +31,9 @@ class LibraryConverter : public QObject {
 
     ViewController* const list_;
     const FolderPass pass_;
+    int turn_ = 0;  // what the disk tells of an earlier tap comes too late
     QString currentSourcePath_;
+    uint64_t sourceSize_ = 0;
     ConversionKind conversionKind_ = ConversionKind::none;
     int64_t sliceLength_ = 0;
     std::unique_ptr<Conversion> conversion_;

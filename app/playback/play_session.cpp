@@ -324,6 +324,7 @@ void PlaySession::openBy(Way way, double position) {
     if (way == Way::system) qCDebug(playerLog, "self url:%s.", loggedAddress(url()).constData());
     useWay(way);
     playback_->open(item(), position, adjustments());
+    item_.played.firstSlice = {};  // gone with who has it now
 }
 
 void PlaySession::useWay(Way way) {

@@ -1,5 +1,6 @@
 #include "app/playback/ways/engine_playback.h"
 
+#include <QFile>
 #include <QTimer>
 #include <QUrl>
 
@@ -45,23 +46,20 @@ void EnginePlayback::open(const PlayItem& item, double position, const Adjustmen
     tracks_ = {};
     playing_ = false;
     wanted_ = adjustments;
-    if (item_.local) return load(Paths::fromUrl(item_.url));
-
-    // The keyring may ask its user first.
-    runInBackground(
-        this, [url = item_.url] { return withStoredPassword(url); },
-        [this, serial = loadSerial()](const QString& address) {
-            if (serial == loadSerial() && hasEngine()) load(address);
-        });
+    // The keyring may ask its user first, and a disk may have to wake up.
+    const auto find = [url = item_.url, isLocal = item_.local] {
+        return isLocal ? DiskNames::pathOnDisk(Paths::fromUrl(url)) : withStoredPassword(url).toUtf8();
+    };
+    runInBackground(this, find, [this, serial = loadSerial()](const QByteArray& address) {
+        if (serial == loadSerial() && hasEngine()) load(address);
+    });
 }
 
-void EnginePlayback::load(const QString& address) {
+void EnginePlayback::load(const QByteArray& found) {
+    const QString address = QString::fromUtf8(found);
     EngineBridge::setLogin(item_.local ? EngineBridge::Login() : loginOf(QUrl(address)));
     const bool isList = address.endsWith("asx", Qt::CaseInsensitive) || address.endsWith("m3u", Qt::CaseInsensitive);
-    const QByteArray sent =
-        Paths::isLocal(address)
-            ? DiskNames::pathOnDisk(address)
-            : (isList || item_.local ? address : engineAddress(address, item_.configuration)).toUtf8();
+    const QByteArray sent = isList || item_.local ? found : engineAddress(address, item_.configuration).toUtf8();
     std::optional<mp_cmd_t> command = mp_input_make_cmd(isList ? "loadlist" : "loadfile", {sent.toStdString()});
     load_record_t load = item_.configuration.load;
     load.choose_sound = [item = item_](const std::vector<listed_track>& sounds, int preferred) {
@@ -122,7 +120,7 @@ void EnginePlayback::selectTrack(TrackKind kind, int id) {
 }
 
 bool EnginePlayback::addSubtitleFile(const QString& path, bool selected) {
-    const std::string file = DiskNames::pathOnDisk(path).toStdString();
+    const std::string file = QFile::encodeName(path).toStdString();  // a copy of our own
     if (!sendToEngine("sub_load", {file, selected ? 0 : 1}, PAUSING_KEEP)) return false;
     tracks_.hasExternalTextSub = true;
     return true;

@@ -27,7 +27,7 @@ class EnginePlayback : public Playback, private EngineListener {
 
   private:
     bool hasEngine() const { return EngineBridge::listener() == this; }
-    void load(const QString& address);
+    void load(const QByteArray& found);  // the address, or the path on the disk
     void applyAdjustments();
 
     unsigned loadSerial() const override { return item_.configuration.load.serial; }

@@ -1,6 +1,5 @@
 #include "app/playback/ways/hybrid_playback.h"
 
-#include <QFile>
 #include <cmath>
 
 #include "platform/foundation/background.h"
@@ -68,7 +67,8 @@ void HybridPlayback::selectTrack(TrackKind kind, int id) {
 
 void HybridPlayback::movePicture(double position) {
     sliceHasEnded_ = false;
-    if (const Stretch first{item().firstSlice}; !visible_ && first.holds(position) && QFile::exists(first.slice.path))
+    const bool hasFirst = !item().firstSlice.path.isEmpty() && !visible_ && !beginsBeforeStart_;
+    if (const Stretch first{item().firstSlice}; hasFirst && first.holds(position))
         return showStretch(first, playerFor(first.slice, position, first.end()));
     if (beginsBeforeStart_ || !visible_) return makeSliceAt(position);
     if (visible_->holds(position)) return currentPlayer()->seek(position);
@@ -80,12 +80,11 @@ void HybridPlayback::movePicture(double position) {
 void HybridPlayback::makeSliceAt(double position) {
     beginsBeforeStart_ = true;
     conversion_.reset();
-    const QString destination = emptiedSliceFolderFile();
     mNextPlayer_.reset();
     next_.reset();
     // What it had still to tell is about a place that has been left.
     if (currentPlayer()) currentPlayer()->blockSignals(true);
-    conversion_ = Conversion::sliceAt(Paths::fromUrl(item().url), destination, int64_t(position) * 1'000'000);
+    conversion_ = Conversion::sliceAt(Paths::fromUrl(item().url), true, int64_t(position) * 1'000'000);
     connect(conversion_.get(), &Conversion::finished, this,
             [this, position](ConversionOutcome outcome) { sliceReady(outcome, position); });
 }

@@ -40,7 +40,7 @@ class ConverterTest : public testing::Test {
 TEST_F(ConverterTest, CopiesEveryPacket) {
     for (const char* source : {"convert/film.mkv", "convert/open_groups.ts", "convert/film.avi"}) {
         SCOPED_TRACE(source);
-        ConvertRun run{.expectedSize = uint64_t(QFile(QString::fromStdString(media + source)).size())};
+        ConvertRun run;
         ASSERT_EQ(copy(source, place("whole.mp4"), run), 0);
         EXPECT_EQ(packetsOf(place("whole.mp4"), "v").size(), 1000);
         EXPECT_EQ(packetsOf(place("whole.mp4"), "a").size(), packetsOf(media + source, "a").size());

@@ -316,12 +316,15 @@ TEST_F(WaysTest, TheLibrarySaysWhyItDoesNotConvert) {
     for (const auto& [path, hybrid, message] : cases) {
         SettingsStore::setOn("HybridDecoding", hybrid);
         converter.offer(path);
-        if (!hybrid) touch::button(window, "OK")->click();
+        if (!hybrid) {
+            ASSERT_TRUE(eventually([&] { return touch::button(window, "OK"); }));
+            touch::button(window, "OK")->click();
+        }
         ASSERT_TRUE(eventually([&, message = message] { return says(message) && !touch::button(window, "Cancel"); }))
             << message;
         touch::button(window, "OK")->click();
         ASSERT_TRUE(eventually([&] { return !touch::button(window, "OK"); }));
-        EXPECT_EQ(files(), before);
+        EXPECT_TRUE(eventually([&] { return files() == before; }));
     }
     SettingsStore::setOn("HybridDecoding", true);
 }
