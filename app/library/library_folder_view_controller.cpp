@@ -1,8 +1,5 @@
 #include "app/library/library_folder_view_controller.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <QDir>
 #include <cerrno>
 #include <filesystem>
@@ -40,14 +37,13 @@ RootViewController& root() {
     return *SharedState::shared()->rootController();
 }
 
-bool isFolder(const QString& path) {
-    return DiskNames::kindOf(path) == DiskNames::Kind::folder;
-}
-
-bool canBeRead(const QString& folder) {
+std::pair<QString, QString> whyEmpty(const QString& folder) {
+    if (DiskNames::kindOf(folder) != DiskNames::Kind::folder)
+        return {localized("This folder is gone"), localized("It was moved or deleted, or has another name now.")};
     std::error_code error;
     std::filesystem::directory_iterator(DiskNames::pathOnDisk(folder).toStdString(), error);
-    return !error;
+    // Whoever took it for an empty one might delete it.
+    return {localized(error ? "This folder can't be shown" : "This folder is empty"), {}};
 }
 
 void tell(const QString& message) {
@@ -76,16 +72,6 @@ void tellOfFailures(const QStringList& paths, const char* one, const char* sever
                            : localized(several).arg(name, QString::number(paths.size() - 1)));
 }
 
-// The watcher finds folders by texts only. While the handle is open, one leads to a folder of any name.
-QString nameForWatcher(const QString& folder, std::vector<int>& handles) {
-    const QByteArray place = DiskNames::pathOnDisk(folder);
-    if (place.isValidUtf8()) return folder;
-    const int handle = open(place.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (handle < 0) return folder;
-    handles.push_back(handle);
-    return "/proc/self/fd/" + QString::number(handle);
-}
-
 }  // namespace
 
 LibraryFolderViewController::LibraryFolderViewController(const QString& folder, const FolderPass& pass)
@@ -93,7 +79,6 @@ LibraryFolderViewController::LibraryFolderViewController(const QString& folder, 
       isOfLibrary_(LibraryPaths::isAtOrIn(currentDir_, LibraryFiles::libraryFolder())),
       pass_(pass) {
     if (folder.isEmpty()) {
-        QDir().mkpath(currentDir_);
         Clipboard::clear();
         const QString advice =
             localized("Send films and music from a computer with \"Wi-Fi\", or copy them into this folder:");
@@ -110,11 +95,12 @@ LibraryFolderViewController::~LibraryFolderViewController() {
 void LibraryFolderViewController::viewDidLoad() {
     if (isOfLibrary_)
         runInBackground([folder = currentDir_] {
+            if (folder == LibraryFiles::libraryFolder()) QDir().mkpath(folder);  // somebody may have deleted it
             WorkFolder::removeLeftovers(folder);
             removeUnfinishedConversion(folder);
         });
     converter_ = new LibraryConverter(this, pass_);
-    watchFolder();
+    watcher_ = new FolderWatcher(currentDir_, isOfLibrary_ ? LibraryFiles::libraryFolder() : currentDir_, this);
     FileListViewController::viewDidLoad();
     lockWatch_ = std::make_unique<LockWatch>(
         pass_, [this] { return QStringList{currentDir_}; }, [this] { leave(); });
@@ -124,56 +110,18 @@ void LibraryFolderViewController::viewDidLoad() {
     for (const char* name : {"FileNameChangedKey", "PasteOperationKey"})
         notices.addObserver(this, name, [this](const Notification&) { readRows(); });
 
-    // Files come and go in other ways too. A download changes its folder many times a second.
-    rereadDelay_.setSingleShot(true);
-    rereadDelay_.setInterval(300);
-    connect(&rereadDelay_, &QTimer::timeout, this, [this] {
-        if (!isEditing()) return readRows();
-        if (!isThere_) setEditing(false);
+    // Files come and go in other ways too.
+    connect(watcher_, &FolderWatcher::changed, this, [this](bool hasOnlyGrown) {
+        if (!isEditing() && !(hasOnlyGrown && isSearching())) return readRows();
+        if (!watcher_->isThere()) setEditing(false);
     });
-    connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, [this](const QString& changed) {
-        const bool wasThere = isThere_, isOurs = changed == watchedAs_;
-        const bool isWatched = watcher_.directories().contains(watchedAs_);  // another one may have taken its place
-        if (isFolder(currentDir_) != wasThere || (wasThere && !isWatched)) watchFolder();
-        if ((isOurs || isThere_ != wasThere) && !rereadDelay_.isActive()) rereadDelay_.start();
-    });
-    connect(&growth_, &GrowthWatcher::grown, this, [this] {
-        if (!isSearching() && !rereadDelay_.isActive()) rereadDelay_.start();
-    });
-}
-
-// A folder that gets another name or goes doesn't hear of it itself: the folders above it do.
-void LibraryFolderViewController::watchFolder() {
-    const QString library = LibraryFiles::libraryFolder();
-    if (!watcher_.directories().isEmpty()) watcher_.removePaths(watcher_.directories());
-    std::vector<int> handles;
-    const auto watch = [&](const QString& folder) {
-        const QString name = nameForWatcher(folder, handles);
-        watcher_.addPath(name);
-        return name;
-    };
-    watchedAs_ = watch(currentDir_);
-    growth_.watch(DiskNames::pathOnDisk(currentDir_));
-    for (QString folder = currentDir_; folder.startsWith(library + u'/');) {
-        folder = QFileInfo(folder).path();
-        watch(folder);
-    }
-    for (const int handle : handles) close(handle);  // it goes on watching, and disks can be taken out
-    isThere_ = isFolder(currentDir_);
-    if (currentDir_ == library) return;
-    if (isThere_)
-        setEmptyText(localized("This folder is empty"), {});
-    else
-        setEmptyText(localized("This folder is gone"), localized("It was moved or deleted, or has another name now."));
 }
 
 void LibraryFolderViewController::foundNothing() {
-    if (currentDir_ != LibraryFiles::libraryFolder()) {
-        // Whoever took it for an empty one might delete it.
-        const char* reason = canBeRead(currentDir_) ? "This folder is empty" : "This folder can't be shown";
-        if (isThere_) setEmptyText(localized(reason), {});
-        return;
-    }
+    if (currentDir_ != LibraryFiles::libraryFolder())
+        return runInBackground(
+            this, [folder = currentDir_] { return whyEmpty(folder); },
+            [this](const auto& reason) { setEmptyText(reason.first, reason.second); });
     // Whoever starts for the first time may have films already, where the desktop keeps them.
     if (std::exchange(hasLookedForFilms_, true)) return;
     const auto findFilms = [] {

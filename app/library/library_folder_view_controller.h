@@ -1,9 +1,7 @@
 #pragma once
 
-#include <QFileSystemWatcher>
-
 #include "app/library/file_list_view_controller.h"
-#include "app/library/files/growth_watcher.h"
+#include "app/library/files/folder_watcher.h"
 
 class FileTask;
 class LibraryConverter;
@@ -46,7 +44,6 @@ class LibraryFolderViewController : public FileListViewController {
     // With what plays with these folders, and the other entries as they are. Disks take their time.
     void readFilesOf(const QList<FileEntry>& entries, std::function<void(const QList<FileEntry>& files)> take);
 
-    void watchFolder();
     void showPictures(const FileEntry& first);
     void pasteFiles();
     void deleteFiles(const QList<FileEntry>& files);
@@ -56,11 +53,8 @@ class LibraryFolderViewController : public FileListViewController {
     const bool isOfLibrary_;
     const FolderPass pass_;
     std::unique_ptr<LockWatch> lockWatch_;
-    QFileSystemWatcher watcher_;
-    GrowthWatcher growth_;
-    QString watchedAs_;  // what it calls the folder
-    bool isThere_ = true, hasLookedForFilms_ = false;
-    QTimer rereadDelay_;
+    FolderWatcher* watcher_ = nullptr;
+    bool hasLookedForFilms_ = false;
     LibraryConverter* converter_ = nullptr;
     QPointer<FileTask> task_;  // one at a time: fingers tap twice before its overlay keeps them off
     Button* pasteFilesButton_ = nullptr;

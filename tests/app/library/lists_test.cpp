@@ -135,12 +135,12 @@ TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     QDir().rename(root + "/Series", root + "/Films");
     EXPECT_TRUE(touch::waitFor([&] { return !list->isEditing(); }));
     EXPECT_TRUE(shows(""));
-    EXPECT_TRUE(says(list->view(), "This folder is gone"));
+    EXPECT_TRUE(touch::waitFor([&] { return says(list->view(), "This folder is gone"); }));
     QDir().rename(root + "/Films", root + "/Series");
     EXPECT_TRUE(shows("a.avi"));
     QFile::remove(root + "/Series/More/a.avi");
     EXPECT_TRUE(shows(""));
-    EXPECT_TRUE(says(list->view(), "This folder is empty"));
+    EXPECT_TRUE(touch::waitFor([&] { return says(list->view(), "This folder is empty"); }));
 }
 
 TEST_F(ListsTest, FollowFoldersWhoseNamesArentUtf8) {
