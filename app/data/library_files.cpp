@@ -2,15 +2,47 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QHash>
 #include <QUrl>
 #include <algorithm>
+#include <mutex>
 
+#include "app/data/library_paths.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/decimal_text.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/text_order.h"
+
+namespace {
+
+// As it is called in the library, if it lies there: that may be reached through a link, or be one. Empty when there is
+// no such file.
+QString throughLinks(const QString& path) {
+    MainThread::assertMayWait("LibraryFiles");
+    const QString root = LibraryFiles::libraryFolder();
+    const QString real = QFileInfo(path).canonicalFilePath(), realRoot = QFileInfo(root).canonicalFilePath();
+    const bool isOfLibrary = !real.isEmpty() && LibraryPaths::isAtOrIn(real, realRoot);
+    return isOfLibrary ? root + real.mid(realRoot.size()) : real.isEmpty() ? real : path;
+}
+
+// Lists and players want the record of every file, so each folder is only asked for once.
+QString throughKnownLinks(const QString& folder) {
+    static std::mutex mutex;
+    static auto& known = *new QHash<QString, QString>;  // other threads may still ask while the process ends
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto found = known.constFind(folder); found != known.cend()) return *found;
+    }
+    const QString path = throughLinks(folder);
+    if (path.isEmpty()) return folder;
+    const std::lock_guard lock(mutex);
+    return *known.insert(folder, path);
+}
+
+}  // namespace
 
 QString LibraryFiles::libraryFolder() {
     return Paths::documents();
@@ -38,14 +70,14 @@ QString LibraryFiles::lockedFoldersFile() {
 QString LibraryFiles::canonicalPath(const QString& path) {
     if (!Paths::isLocal(path)) return path;
     const QString clean = QDir::cleanPath(Paths::fromUrl(path));
-    const QString root = libraryFolder();
-    if (clean == root || clean.startsWith(root + u'/')) return clean;
-    // The library may be reached through a link, or be one.
-    const QString real = QFileInfo(clean).canonicalFilePath(), realRoot = QFileInfo(root).canonicalFilePath();
-    if (!real.isEmpty() && (real == realRoot || real.startsWith(realRoot + u'/'))) {
-        return root + real.mid(realRoot.size());
-    }
-    return clean;
+    if (clean == libraryFolder()) return clean;
+    const qsizetype slash = clean.lastIndexOf(u'/');
+    return canonicalFolder(clean.left(slash)) + clean.mid(slash);
+}
+
+QString LibraryFiles::canonicalFolder(const QString& path) {
+    const QString clean = QDir::cleanPath(path);
+    return LibraryPaths::isAtOrIn(clean, libraryFolder()) ? clean : throughKnownLinks(clean);
 }
 
 QString LibraryFiles::recordKey(const QString& pathOrUrl) {

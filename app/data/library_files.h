@@ -15,8 +15,10 @@ class LibraryFiles {
     static QString recentlyPlayedFile();
     static QString lockedFoldersFile();  // the locked folders, by their recordKey()
 
-    // One canonical form for a local path, however it was written.
+    // One canonical form for a local path, however it was written. The first question for a folder outside the library
+    // waits for its disk.
     static QString canonicalPath(const QString& path);
+    static QString canonicalFolder(const QString& path);
     // What records of a file or folder are stored under: the path below the library, such as "/Series/One.mkv", so that
     // a library that moves keeps them. Other files go by their file URL, and addresses by themselves,
     // less their password.

@@ -30,6 +30,7 @@
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
+#include "platform/foundation/property_list.h"
 #include "platform/media/libav.h"
 #include "platform/ui/controls/button.h"
 #include "platform/ui/layers/card_layer.h"
@@ -50,6 +51,14 @@ std::vector<std::string> engineArguments() {
 // They come with its first call, and bring so many others along that nobody should have to wait for them.
 void loadFfmpegInBackground() {
     runInBackground([] { avformat_version(); });
+}
+
+// Screens ask for these when they open, and the disk may sleep by then.
+void readStoresAhead() {
+    for (const char* store :
+         {".AutoServerList.plist", ".Bookmarks.plist", ".BrowserBookmarks.plist", ".FileSettings.plist",
+          ".NewPlaylistSettings.plist", ".PlayList.plist", ".RecentPlayed.plist"})
+        PropertyList::at(LibraryFiles::storeFile(store)).state();
 }
 
 // "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
@@ -100,7 +109,10 @@ void Application::launch(const QStringList& addresses) {
     if (!addresses.isEmpty()) loadFfmpegInBackground();
     ThemeManager::shared().applyStoredTheme();
 
-    PathRecords::followAnnounced();  // before anybody looks at a list
+    runInBackground([] {
+        PathRecords::followAnnounced();
+        readStoresAhead();
+    });
     downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));
     VideoSurface::prepare(window());
@@ -178,7 +190,7 @@ void Application::openFolder(const QString& folder, const FolderPass& pass) {
         auto* above = qobject_cast<PresentationLayer*>(layer);
         if (above && above->isFullScreen()) above->dismiss({});  // a sheet may hold what somebody has typed
     }
-    const QString path = LibraryFiles::canonicalPath(folder);
+    const QString path = LibraryFiles::canonicalFolder(folder);
     if (!isWorking(window())) rootController()->menuViewController()->open("Sources");
     if (path != LibraryFiles::libraryFolder())
         rootController()->panesController()->panes().last()->push(new LibraryFolderViewController(path, pass));

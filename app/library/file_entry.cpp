@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "app/data/folder_locks.h"
+#include "app/data/library_files.h"
 #include "app/library/files/legacy_names.h"
 #include "platform/foundation/text_order.h"
 
@@ -27,6 +28,7 @@ QByteArrayList namesIn(DIR* directory) {
 
 // Calls `found` for each visible entry, until it answers false.
 void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
+    LibraryFiles::canonicalFolder(folder);  // the rows ask for it again, and can't wait
     const QByteArray place = DiskNames::pathOnDisk(folder);
     DIR* directory = opendir(place.constData());
     if (!directory) return;

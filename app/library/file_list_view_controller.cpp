@@ -396,7 +396,7 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     }
     cell.setIcon(iconOf(entry.name));
     cell.setAccessory(Accessory::None);
-    const std::optional<ResumeRecord> resume = ResumeRecords::known(entry.path);
+    const std::optional<ResumeRecord> resume = keepsPlaces() ? ResumeRecords::known(entry.path) : std::nullopt;
     const QString size = LibraryFiles::fileSizeText(entry.size);
     cell.setDetail(resume && width_ < roomForDetails ? size : size + "   " + dateText(entry.date));
     if (!resume) return cell.clearProgress();

@@ -49,7 +49,8 @@ class FileListViewController : public PaneViewController, protected TableSource 
     virtual void openFolder(const FileEntry& folder) {}
     // What a row says, and its buttons. The base shows name, size, date and how far a film has been seen.
     virtual void fillCell(FileCell& cell, const FileEntry& entry);
-    virtual void addToPlaylist();  // the chosen rows
+    virtual bool keepsPlaces() const { return true; }  // whether its files go on where they were left
+    virtual void addToPlaylist();                      // the chosen rows
     // What adding a row to a playlist adds.
     virtual QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) = 0;
     // What can be done with the chosen rows, besides adding them to a playlist. Called once; the list owns the buttons.

@@ -13,17 +13,36 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 
-FileNameViewController::FileNameViewController(const QString& parentFolderPath, const QString& oldFileName)
-    : NameFormViewController(oldFileName.isEmpty() ? localized("New Folder") : localized("Rename"), oldFileName),
-      parentFolderPath_(parentFolderPath) {}
+namespace {
 
-FileNameViewController* FileNameViewController::forNewFolder(const QString& parentFolderPath) {
-    return new FileNameViewController(parentFolderPath, {});
+// A new folder without an old path. Answers what went wrong.
+QString makeOrMove(const QString& oldPath, const QString& path) {
+    const bool isNew = oldPath.isEmpty();
+    const bool done =
+        isNew ? mkdir(DiskNames::pathOnDisk(path).constData(), 0777) == 0 : FileOperations::move(oldPath, path);
+    if (!done && errno == EEXIST) return localized("There is something with this name already.");
+    if (!done) return isNew ? localized("The folder couldn't be made.") : localized("The name couldn't be changed.");
+    if (isNew) return {};
+    PathRecords::follow({{oldPath, path}});
+    FileOperations::renameSubtitles(oldPath, path);
+    return {};
 }
 
-FileNameViewController* FileNameViewController::forRename(const QString& path) {
+}  // namespace
+
+FileNameViewController::FileNameViewController(const QString& parentFolderPath, const QString& oldFileName,
+                                               bool isFolder)
+    : NameFormViewController(oldFileName.isEmpty() ? localized("New Folder") : localized("Rename"), oldFileName),
+      parentFolderPath_(parentFolderPath),
+      isFolder_(isFolder) {}
+
+FileNameViewController* FileNameViewController::forNewFolder(const QString& parentFolderPath) {
+    return new FileNameViewController(parentFolderPath, {}, true);
+}
+
+FileNameViewController* FileNameViewController::forRename(const QString& path, bool isFolder) {
     const QFileInfo item(path);
-    return new FileNameViewController(item.path(), item.fileName());
+    return new FileNameViewController(item.path(), item.fileName(), isFolder);
 }
 
 // What no list shows would seem to be lost.
@@ -33,26 +52,19 @@ bool FileNameViewController::isPossible(const QString& name) const {
 
 // The ending says what a file is.
 qsizetype FileNameViewController::replaceable() const {
-    const bool isFile = DiskNames::kindOf(parentFolderPath_ + u'/' + oldName_) == DiskNames::Kind::file;
-    return isFile ? QFileInfo(oldName_).completeBaseName().size() : oldName_.size();
+    return isFolder_ ? oldName_.size() : QFileInfo(oldName_).completeBaseName().size();
 }
 
-QString FileNameViewController::save(const QString& name) {
-    const QString path = parentFolderPath_ + u'/' + name, oldPath = parentFolderPath_ + u'/' + oldName_;
-    const bool isNew = oldName_.isEmpty();
-    const bool done =
-        isNew ? mkdir(DiskNames::pathOnDisk(path).constData(), 0777) == 0 : FileOperations::move(oldPath, path);
-    if (!done && errno == EEXIST) return localized("There is something with this name already.");
-    if (!done) return isNew ? localized("The folder couldn't be made.") : localized("The name couldn't be changed.");
-    if (!isNew) {
-        PathRecords::follow({{oldPath, path}});
-        const auto rename = [=] {
-            FileOperations::renameSubtitles(oldPath, path);
-            return true;
-        };
-        runInBackground(qApp, rename, [](bool) { NotificationCenter::defaultCenter().post("FileNameChangedKey"); });
-        NotificationCenter::defaultCenter().post("NewNameView_ReNameSucceedKey", {{"NewNameView_NewNameKey", name}});
-    }
-    NotificationCenter::defaultCenter().post("FileNameChangedKey");
-    return {};
+void FileNameViewController::save(const QString& name) {
+    const QString path = parentFolderPath_ + u'/' + name;
+    const QString oldPath = oldName_.isEmpty() ? QString() : parentFolderPath_ + u'/' + oldName_;
+    runInBackground(
+        this, [=] { return makeOrMove(oldPath, path); },
+        [this, name](const QString& problem) {
+            auto& notices = NotificationCenter::defaultCenter();
+            if (problem.isEmpty() && !oldName_.isEmpty())
+                notices.post("NewNameView_ReNameSucceedKey", {{"NewNameView_NewNameKey", name}});
+            if (problem.isEmpty()) notices.post("FileNameChangedKey");
+            saved(problem);
+        });
 }

@@ -10,16 +10,17 @@ class FileNameViewController : public NameFormViewController {
     Q_OBJECT
   public:
     static FileNameViewController* forNewFolder(const QString& parentFolderPath);
-    static FileNameViewController* forRename(const QString& path);
+    static FileNameViewController* forRename(const QString& path, bool isFolder = false);
 
   protected:
     bool isPossible(const QString& name) const override;
     qsizetype replaceable() const override;
-    QString save(const QString& name) override;
+    void save(const QString& name) override;
 
   private:
     // Without an old name it makes a folder.
-    FileNameViewController(const QString& parentFolderPath, const QString& oldFileName);
+    FileNameViewController(const QString& parentFolderPath, const QString& oldFileName, bool isFolder);
 
     const QString parentFolderPath_;
+    const bool isFolder_;
 };

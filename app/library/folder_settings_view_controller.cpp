@@ -12,7 +12,7 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
       parentFolderPath_(QFileInfo(path).path()),
       foldName_(QFileInfo(path).fileName()) {
     const auto folder = [this] { return parentFolderPath_ + u'/' + foldName_; };
-    addLink("Name", [folder] { return FileNameViewController::forRename(folder()); }).detail = [this] {
+    addLink("Name", [folder] { return FileNameViewController::forRename(folder(), true); }).detail = [this] {
         return foldName_;
     };
     Row& lock = addSwitch("Set Password");

@@ -27,11 +27,8 @@ void NameFormViewController::viewDidLoad() {
     save_ = new Button(localized("Save"), ButtonStyle::Bar);
     save_->setEnabled(false);
     connect(save_, &Button::tapped, this, [this] {
-        const QString problem = save(newName_->text());
-        if (problem.isEmpty()) return close();
-        auto* alert = new Alert({}, problem, {localized("OK")});
-        connect(alert, &Alert::closed, newName_, &TextField::beginEditing);
-        alert->show(view());
+        save_->setEnabled(false);  // a disk may take its time
+        save(newName_->text());
     });
     setRightItems({save_});
 
@@ -51,6 +48,14 @@ void NameFormViewController::viewDidLayout() {
     // Above the keyboard of a phone held sideways there is hardly room for more than the field.
     const int top = std::clamp((view()->height() - measure::touch) / 2, 0, aroundField);
     newName_->setGeometry(measure::margin, top, view()->width() - 2 * measure::margin, measure::touch);
+}
+
+void NameFormViewController::saved(const QString& problem) {
+    if (problem.isEmpty()) return close();
+    save_->setEnabled(true);
+    auto* alert = new Alert({}, problem, {localized("OK")});
+    connect(alert, &Alert::closed, newName_, &TextField::beginEditing);
+    alert->show(view());
 }
 
 void NameFormViewController::close() {

@@ -15,8 +15,9 @@ class NameFormViewController : public ViewController {
     virtual bool isPossible(const QString& name) const { return !name.isEmpty(); }
     // As much of the old name as the first letter typed replaces.
     virtual qsizetype replaceable() const { return oldName_.size(); }
-    // Answers what went wrong, in words for the user; nothing when all went well.
-    virtual QString save(const QString& name) = 0;
+    // Ends in saved(), perhaps later.
+    virtual void save(const QString& name) = 0;
+    void saved(const QString& problem);  // in words for the user; empty when all went well
 
     const QString oldName_;
 

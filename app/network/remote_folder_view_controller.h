@@ -35,6 +35,7 @@ class RemoteFolderViewController : public FileListViewController {
     void openFile(const FileEntry& file) override;
     void openFolder(const FileEntry& folder) override;
     void fillCell(FileCell& cell, const FileEntry& entry) override;
+    bool keepsPlaces() const override { return false; }
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
     QString headerText(int section) override { return status_; }
 

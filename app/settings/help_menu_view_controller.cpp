@@ -5,6 +5,7 @@
 #include "app/settings/contact.h"
 #include "app/settings/contacts_view_controller.h"
 #include "app/settings/help_text_view_controller.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 
 HelpMenuViewController::HelpMenuViewController() : SettingsScreen(localized("More")) {
@@ -13,9 +14,7 @@ HelpMenuViewController::HelpMenuViewController() : SettingsScreen(localized("Mor
             [] { return new HelpTextViewController(localized("What's new"), "whats_new"); });
     addLink("FAQ", [] { return new HelpTextViewController(localized("FAQ"), "faq"); });
 
-    addSection(localized("Software Information"), [] {
-        return LibraryFiles::fileSizeText(quint64(LibraryFiles::freeSpaceForLibrary())) + u' ' + localized("Available");
-    });
+    addSection(localized("Software Information"), [this] { return freeSpace_; });
     if (!Contact::current().pages().isEmpty()) addLink("Follow us", [] { return new ContactsViewController; });
     addLink("About Vesmira", [] { return new AboutViewController; });
 }
@@ -24,4 +23,12 @@ void HelpMenuViewController::viewDidLoad() {
     SettingsScreen::viewDidLoad();
     setLeftItems({closeButton(this)});
     setRightItems({feedbackButton()});
+}
+
+void HelpMenuViewController::viewWillAppear() {
+    SettingsScreen::viewWillAppear();
+    runInBackground(this, LibraryFiles::freeSpaceForLibrary, [this](qint64 bytes) {
+        freeSpace_ = LibraryFiles::fileSizeText(quint64(bytes)) + u' ' + localized("Available");
+        reload();
+    });
 }

@@ -10,4 +10,8 @@ class HelpMenuViewController : public SettingsScreen {
 
   protected:
     void viewDidLoad() override;
+    void viewWillAppear() override;
+
+  private:
+    QString freeSpace_;
 };

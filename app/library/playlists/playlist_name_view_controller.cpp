@@ -7,9 +7,9 @@ PlaylistNameViewController::PlaylistNameViewController() : NameFormViewControlle
 PlaylistNameViewController::PlaylistNameViewController(const Playlist& playlist)
     : NameFormViewController(localized("Rename"), playlist.title), playlist_(playlist.id) {}
 
-QString PlaylistNameViewController::save(const QString& name) {
-    if (name == oldName_) return {};
-    if (Playlists::isTaken(name)) return localized("There is a playlist with this name already.");
-    const bool saved = playlist_ ? Playlists::rename(playlist_, name) : Playlists::add(name);
-    return saved ? QString() : localized("The playlists couldn't be saved.");
+void PlaylistNameViewController::save(const QString& name) {
+    if (name == oldName_) return saved({});
+    if (Playlists::isTaken(name)) return saved(localized("There is a playlist with this name already."));
+    const bool isKept = playlist_ ? Playlists::rename(playlist_, name) : Playlists::add(name);
+    saved(isKept ? QString() : localized("The playlists couldn't be saved."));
 }

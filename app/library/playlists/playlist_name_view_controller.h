@@ -11,7 +11,7 @@ class PlaylistNameViewController : public NameFormViewController {
     explicit PlaylistNameViewController(const Playlist& playlist);
 
   protected:
-    QString save(const QString& name) override;
+    void save(const QString& name) override;
 
   private:
     const int playlist_ = 0;

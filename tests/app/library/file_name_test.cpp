@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
+#include <QThreadPool>
 #include <filesystem>
 #include <fstream>
 
@@ -48,6 +49,7 @@ class NewNameTest : public testing::Test {
         auto* button = qobject_cast<Button*>(dialog->rightItems().first());
         const bool possible = button->isEnabled();
         button->click();
+        QThreadPool::globalInstance()->waitForDone();
         QCoreApplication::processEvents();
         stays = navigation->top() == dialog;
         return possible;
@@ -69,7 +71,7 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     PropertyList& settings = PropertyList::at(FileSettingsRecord::storePath());
     settings.setMap({{FileSettingsRecord::keyOf("My Film.avi", 4), "x"}});
 
-    EXPECT_TRUE(save(FileNameViewController::forRename(root + "/A"), "C"));
+    EXPECT_TRUE(save(FileNameViewController::forRename(root + "/A", true), "C"));
     EXPECT_FALSE(stays);
     EXPECT_TRUE(Passcodes::isLocked(root + "/C"));
     EXPECT_TRUE(Passcodes::isLocked(root + "/C/B"));
