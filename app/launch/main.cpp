@@ -18,6 +18,7 @@
 #include "app/launch/single_instance.h"
 #include "platform/foundation/freed_memory.h"
 #include "platform/foundation/main_thread.h"
+#include "platform/foundation/property_list.h"
 #include "platform/foundation/qt_texts.h"
 #include "platform/ui/screens/app_window.h"
 
@@ -48,7 +49,7 @@ class Goodbye : public QObject {
 
 // Ends as if the window had been closed when the session or a terminal asks us to, so that nothing is lost. And whoever
 // has closed the window is rid of us, though a disk, a server or a keyring may never answer the threads that wait for
-// it: what we store is whole at any moment.
+// it. Only what is still to be stored keeps us for a while, unseen: its disk may have to wake up.
 void leaveInTime(QCoreApplication& application) {
     if (pipe2(askedToLeave, O_CLOEXEC) != 0) return;
     QObject::connect(&application, &QCoreApplication::aboutToQuit, [] { leave(0); });
@@ -60,6 +61,9 @@ void leaveInTime(QCoreApplication& application) {
         // The kernel keeps a process until its disks answer. Our window and our name on the bus go before.
         constexpr int mostSockets = 1024;
         for (int socket = 3; socket < mostSockets; socket++) shutdown(socket, SHUT_RDWR);
+        constexpr int patience = 300;
+        for (int i = 0; i < patience && PropertyList::isAnyChanging(); i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
         _exit(0);
     }).detach();
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, leave);

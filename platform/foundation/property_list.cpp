@@ -176,6 +176,16 @@ plist_t toNode(const QVariant& value) {
     }
 }
 
+class Counted {
+  public:
+    explicit Counted(std::atomic<int>& count) : count_(count) { count_++; }
+    ~Counted() { count_--; }
+    Counted(const Counted&) = delete;
+
+  private:
+    std::atomic<int>& count_;
+};
+
 PropertyList::State stateWith(const QVariant& root) {
     return root.isValid() ? PropertyList::State::good : PropertyList::State::missing;
 }
@@ -258,6 +268,7 @@ QVariant PropertyList::root() {
 }
 
 bool PropertyList::change(const std::function<QVariant(const QVariant& root)>& edit) {
+    const auto underWay = std::make_shared<Counted>(changes);
     std::unique_lock disk(disk_, std::defer_lock);
     if (MainThread::mayWait() || !isKnown_) {
         disk.lock();
@@ -275,7 +286,7 @@ bool PropertyList::change(const std::function<QVariant(const QVariant& root)>& e
     constexpr std::chrono::milliseconds patience(100);
     const auto saved = std::make_shared<std::promise<bool>>();
     std::future<bool> answer = saved->get_future();
-    runInBackground([this, saved] { saved->set_value(saveAll()); });
+    runInBackground([this, saved, underWay] { saved->set_value(saveAll()); });
     return answer.wait_for(patience) != std::future_status::ready || answer.get();
 }
 

@@ -33,6 +33,9 @@ class PropertyList {
     using Watcher = void (*)(Event event, const QString& path);
     static void setWatcher(Watcher watcher);
 
+    // Whether a change of any list is still on its way to the disk.
+    static bool isAnyChanging() { return changes > 0; }
+
     // The one object of this process for this file. It lives as long as the process.
     static PropertyList& at(const QString& path);
 
@@ -86,6 +89,8 @@ class PropertyList {
     bool setAside();
 
     bool saveAll();
+
+    static inline std::atomic<int> changes = 0;  // of all lists, under way
 
     const QString path_;
     const QByteArray name_, before_;  // as the system calls them
