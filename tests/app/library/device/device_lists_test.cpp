@@ -184,6 +184,8 @@ TEST_F(DeviceListsTest, KeepTheDateOnlyWithTheSnapshot) {
     QDir().rmdir(file);
     EXPECT_TRUE(isDated());
     EXPECT_EQ(PropertyList::at(file).list().value(0).toMap()["ipodSongAlbum"], "Unknown Album");
+    finishWork();
+    EXPECT_TRUE(answer("OK")) << "it is told";
 }
 
 TEST(MediaNotesTest, ReadEachFileOnceAlsoWhenCancelled) {
