@@ -9,8 +9,9 @@ struct OtherApplication {
     QString name;  // in the user's language
 };
 
-// Those that open files of this kind, the preferred one first, and never this application itself. Reads the disk: any
-// thread but the main one.
+// Both ask the disk: any thread but the main one.
+
+// Those that open files of this kind, the preferred one first, and never this application itself.
 QList<OtherApplication> otherApplicationsFor(const QString& path);
 
 // False if it couldn't be started.

@@ -91,8 +91,12 @@ void FileDetailsViewController::offerOthers() {
         auto* sheet =
             new ActionSheet(localized("Open In"), names + QStringList(localized("Cancel")), int(names.size()));
         connect(sheet, &ActionSheet::chosen, this, [this, others](int chosen) {
-            if (chosen < others.size() && !openFileIn(others[chosen], fileUrl_))
-                showNotice(localized("%1 couldn't be started.").arg(others[chosen].name), "close", view());
+            if (chosen >= others.size()) return;
+            runInBackground(
+                this, [other = others[chosen], path = fileUrl_] { return openFileIn(other, path); },
+                [this, name = others[chosen].name](bool started) {
+                    if (!started) showNotice(localized("%1 couldn't be started.").arg(name), "close", view());
+                });
         });
         sheet->show(rightItems().first());
     };
