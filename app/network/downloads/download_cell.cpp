@@ -2,7 +2,6 @@
 
 #include "app/library/file_list_view_controller.h"
 #include "app/transfer/progress_text.h"
-#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -30,9 +29,9 @@ DownloadCell::DownloadCell() : progress_(new ProgressBar(content())) {
     detailLabel()->setTabular(true);
 }
 
-void DownloadCell::showRecord(const DownloadRecord& record, bool isLocked) {
+void DownloadCell::showRecord(const DownloadRecord& record, qint64 size, bool isLocked) {
     const bool isCompleted = record.status == DownloadCompleted, hasFailed = !record.failure.empty();
-    const qint64 size = isCompleted ? 0 : qint64(DiskNames::sizeOf(record.localFile())), total = record.expectedSize;
+    const qint64 total = record.expectedSize;
     QString detail = progressText(size, total, "/");
     if (isCompleted) detail = isLocked ? QString() : record.filePath;
     if (hasFailed) detail = reasonOf(record);

@@ -10,7 +10,8 @@ class DownloadCell : public FileCell {
     // The reason why a download fails or waits is told in full: what its further lines need, with so much room.
     static int moreHeightFor(const DownloadRecord& record, int room);
 
-    void showRecord(const DownloadRecord& record, bool isLocked = false);  // so that it isn't named
+    // So much of it is there. One that is locked isn't named.
+    void showRecord(const DownloadRecord& record, qint64 size = 0, bool isLocked = false);
 
   protected:
     void layoutContent(const QRect& content) override;

@@ -4,6 +4,8 @@
 #include "app/network/downloads/download_cell.h"
 #include "app/network/downloads/download_queue.h"
 #include "app/shell/settings_screen.h"
+#include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/ui/layers/alert.h"
@@ -61,6 +63,21 @@ void DownloadsViewController::showTransfers() {
         filePaths[record.status == DownloadCompleted ? completed : downloading].append(record.filePath);
     clearButton_->setEnabled(!filePaths[completed].isEmpty());
     std::exchange(filePaths_, filePaths) == filePaths ? table_->refresh() : table_->reload();
+    readSizes();
+}
+
+void DownloadsViewController::readSizes() {
+    if (filePaths_[downloading].isEmpty() || std::exchange(isReading_, true)) return;
+    const auto read = [rows = DownloadQueue::shared().rows()] {
+        QHash<QString, qint64> sizes;
+        for (const DownloadRecord& row : rows)
+            if (row.status != DownloadCompleted) sizes[row.filePath] = qint64(DiskNames::sizeOf(row.localFile()));
+        return sizes;
+    };
+    runInBackground(this, read, [this](const QHash<QString, qint64>& sizes) {
+        isReading_ = false;
+        if (std::exchange(sizes_, sizes) != sizes) table_->refresh();
+    });
 }
 
 QString DownloadsViewController::headerText(int section) {
@@ -87,7 +104,7 @@ TableCell* DownloadsViewController::cellForRow(TableView& table, RowIndex row) {
     const QString filePath = paths[row.row];
     const DownloadRecord* record = DownloadQueue::shared().find(filePath);
     if (!record) return cell;
-    cell->showRecord(*record, nameOf(filePath).isEmpty());
+    cell->showRecord(*record, sizes_.value(filePath), nameOf(filePath).isEmpty());
     cell->setNeighbours(nameOf(paths.value(row.row - 1)), nameOf(paths.value(row.row + 1)));
     QList<FileCell::Action> actions;
     if (record->status == DownloadStopped) {

@@ -28,6 +28,7 @@ class DownloadsViewController : public ViewController, private TableSource {
     enum Section { downloading, completed };
 
     void showTransfers();
+    void readSizes();
     QString nameOf(const QString& filePath);
     void toggleDownload(const QString& filePath);
 
@@ -39,6 +40,8 @@ class DownloadsViewController : public ViewController, private TableSource {
     bool canTap(RowIndex row) override { return false; }
 
     std::array<QStringList, 2> filePaths_;  // of the rows, by section
+    QHash<QString, qint64> sizes_;          // of what is there of those that are under way
+    bool isReading_ = false;
     UnlockedFiles unlocked_;
     TableView* table_ = nullptr;
     Button* clearButton_ = nullptr;
