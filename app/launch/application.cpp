@@ -72,6 +72,30 @@ QString streamOf(const QString& address) {
     return address;
 }
 
+struct Sorted {
+    PlayRequest request;
+    QStringList pictures, folders;
+};
+
+// Only the disk knows files from folders.
+Sorted sorted(const QStringList& addresses) {
+    Sorted found;
+    for (const QString& address : addresses) {
+        const QString target = Paths::fromUrl(streamOf(address));
+        if (target.isEmpty()) continue;
+        const bool isLocal = Paths::isLocal(target);
+        if (isLocal && DiskNames::kindOf(target) == DiskNames::Kind::folder) {
+            found.folders.append(LibraryFiles::canonicalFolder(target));
+        } else if (isLocal && FileKinds::isPictureName(target)) {
+            found.pictures.append(target);
+        } else {
+            found.request.playlist.append(target);
+            if (!isLocal) found.request.remoteStreamType = otherAddress;
+        }
+    }
+    return found;
+}
+
 // What was told of earlier things lies above whatever opens now. Questions stay, and so does what runs.
 void closeMessages(const QWidget* window) {
     for (OverlayLayer* layer : OverlayLayer::layersIn(window)) {
@@ -153,22 +177,15 @@ void Application::show(const QStringList& addresses) {
         waiting_ = addresses;
         return;
     }
+    // What is handed over next takes the place of what the disk hasn't told yet.
+    asked_ = std::make_unique<QObject>();
+    runInBackground(
+        asked_.get(), [addresses] { return sorted(addresses); },
+        [this](const Sorted& found) { show(found.request, found.pictures, found.folders); });
+}
+
+void Application::show(const PlayRequest& request, const QStringList& pictures, const QStringList& folders) {
     closeMessages(window());
-    PlayRequest request;
-    QStringList pictures, folders;
-    for (const QString& address : addresses) {
-        const QString target = Paths::fromUrl(streamOf(address));
-        if (target.isEmpty()) continue;
-        const bool isLocal = Paths::isLocal(target);
-        if (isLocal && DiskNames::kindOf(target) == DiskNames::Kind::folder) {
-            folders.append(target);
-        } else if (isLocal && FileKinds::isPictureName(target)) {
-            pictures.append(target);
-        } else {
-            request.playlist.append(target);
-            if (!isLocal) request.remoteStreamType = otherAddress;
-        }
-    }
     if (!request.playlist.isEmpty()) {
         FolderDoor::openAll(request.playlist, {},
                             [request](const FolderPass& pass) { PlaybackViewController::play(request, pass); });
@@ -184,13 +201,12 @@ void Application::show(const QStringList& addresses) {
     }
 }
 
-void Application::openFolder(const QString& folder, const FolderPass& pass) {
+void Application::openFolder(const QString& path, const FolderPass& pass) {
     if (playbackScreen() && isPlaybackInFront) playbackScreen()->showPlaylist();
     for (OverlayLayer* layer : OverlayLayer::layersIn(window())) {
         auto* above = qobject_cast<PresentationLayer*>(layer);
         if (above && above->isFullScreen()) above->dismiss({});  // a sheet may hold what somebody has typed
     }
-    const QString path = LibraryFiles::canonicalFolder(folder);
     if (!isWorking(window())) rootController()->menuViewController()->open("Sources");
     if (path != LibraryFiles::libraryFolder())
         rootController()->panesController()->panes().last()->push(new LibraryFolderViewController(path, pass));

@@ -6,6 +6,7 @@
 
 class DownloadQueue;
 class FolderPass;
+struct PlayRequest;
 
 // The application's start and end, and what is handed to it from outside. Main thread.
 class Application : public SharedState {
@@ -22,9 +23,11 @@ class Application : public SharedState {
   private:
     // Plays films and music. Pictures and folders are only looked at when there is nothing to play.
     void show(const QStringList& addresses);
-    void openFolder(const QString& folder, const FolderPass& pass);  // in the library
+    void show(const PlayRequest& request, const QStringList& pictures, const QStringList& folders);
+    void openFolder(const QString& path, const FolderPass& pass);  // in the library
 
     QStringList waiting_;  // for the passcode
     bool isLocked_ = false;
+    std::unique_ptr<QObject> asked_;
     std::unique_ptr<DownloadQueue> downloads_;
 };

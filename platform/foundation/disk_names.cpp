@@ -7,6 +7,7 @@
 
 #include <QSet>
 
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/text_encoding.h"
 #include "platform/text/charset.h"
 
@@ -49,6 +50,7 @@ void eachText(const QString& folder, Found found) {
 namespace DiskNames {
 
 Spellings spellingsIn(const QByteArray& folder) {
+    MainThread::assertMayWait("DiskNames::spellingsIn");
     QByteArrayList names;
     eachEntry(folder, [&](const QByteArray& name, const auto&) {
         if (!name.isValidUtf8()) names.append(name);
@@ -88,6 +90,7 @@ QByteArray entryOnDisk(const QByteArray& folder, const QString& name) {
 }
 
 QByteArray pathOnDisk(const QString& path) {
+    MainThread::assertMayWait("DiskNames::pathOnDisk");  // also where the name is ordinary, or most tests would miss it
     const QByteArray plain = path.toUtf8();
     const bool isAscii = plain.size() == path.size();
     if (isAscii || !path.startsWith(u'/') || isTaken(plain)) return plain;

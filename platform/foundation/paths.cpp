@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/main_thread.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ QString pictures() {
 }
 
 qint64 freeSpace(const QString& path) {
+    MainThread::assertMayWait("Paths::freeSpace");
     std::error_code failure;  // QStorageInfo finds no disk where the table of mounts isn't the whole truth
     const std::filesystem::space_info space = std::filesystem::space(QFile::encodeName(path).toStdString(), failure);
     return failure ? 0 : qint64(space.available);

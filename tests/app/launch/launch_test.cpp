@@ -125,7 +125,7 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     // As written, and as browsers pass it on.
     for (const char* link : {"vesmira://http://127.0.0.1:1/a.mkv", "Vesmiralite://http//127.0.0.1:1/a.mkv"}) {
         delegate.open({link});
-        EXPECT_EQ(delegate.playbackScreen()->url(), "http://127.0.0.1:1/a.mkv");
+        EXPECT_TRUE(touch::waitFor([&] { return delegate.playbackScreen()->url() == "http://127.0.0.1:1/a.mkv"; }));
     }
     Passcodes::set(PasscodeOf::application, {});
 
@@ -135,13 +135,15 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     const QPointer<Alert> message = new Alert({}, "That film is damaged", {"OK"});
     message->show();
     delegate.open({folder + "/Series/One/"});
+    EXPECT_TRUE(touch::waitFor([&] {
+        const auto* list = qobject_cast<LibraryFolderViewController*>(root->panesController()->panes().last()->top());
+        return list && list->currentDir() == folder + "/Series/One";
+    }));
     EXPECT_FALSE(message && message->isVisible());
-    const NavigationController* pane = root->panesController()->panes().last();
-    EXPECT_EQ(qobject_cast<LibraryFolderViewController*>(pane->top())->currentDir(), folder + "/Series/One");
     EXPECT_TRUE(touch::waitFor([&] { return !delegate.isPlaybackInFront; }));
     delegate.open({"file://" + folder + "/a%20photo.jpg"});
-    const auto* viewer = qobject_cast<NavigationController*>(root->presented());
-    ASSERT_TRUE(viewer);
+    const NavigationController* viewer = nullptr;
+    ASSERT_TRUE(touch::waitFor([&] { return (viewer = qobject_cast<NavigationController*>(root->presented())); }));
     EXPECT_TRUE(qobject_cast<PhotoViewController*>(viewer->top()));
 }
 
@@ -169,7 +171,7 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     silent.listen(QHostAddress::LocalHost);
     const QString address = QString("http://127.0.0.1:%1/a.mkv").arg(silent.serverPort());
     EXPECT_EQ(startAgain({address, "50% off #1.mkv"}), 0);
-    ASSERT_TRUE(delegate.playbackScreen());
+    ASSERT_TRUE(touch::waitFor([&] { return delegate.playbackScreen(); }));
     EXPECT_EQ(delegate.playbackScreen()->playlist(), (QStringList{address, folder + "/50% off #1.mkv"}));
 }
 

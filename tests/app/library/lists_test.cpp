@@ -463,7 +463,12 @@ TEST_F(ListsTest, LookAtOtherFoldersAndLeaveThemAsTheyAre) {
     const std::string film = TextEncodings::encode("Москва слезам не верит.avi", "windows-1251")->toStdString();
     for (const std::string& name : {film, std::string("b.zip")}) std::ofstream(folder / name) << "film";
     app->open({elsewhere.path()});
-    list = top<LibraryFolderViewController>(), table = list->table();
+    const auto isOpen = [&] {
+        list = top<LibraryFolderViewController>();
+        return list && list->currentDir() == elsewhere.path();
+    };
+    ASSERT_TRUE(touch::waitFor(isOpen));
+    table = list->table();
     ASSERT_TRUE(shows("b.zip Москва слезам не верит.avi"));
     EXPECT_TRUE(std::filesystem::exists(folder / film));
     EXPECT_FALSE(touch::button(row(table, "b.zip"), "Decompress"));
