@@ -58,13 +58,15 @@ qsizetype FileNameViewController::replaceable() const {
 void FileNameViewController::save(const QString& name) {
     const QString path = parentFolderPath_ + u'/' + name;
     const QString oldPath = oldName_.isEmpty() ? QString() : parentFolderPath_ + u'/' + oldName_;
+    // Whoever leaves before a slow disk has answered finds the new name all the same.
     runInBackground(
-        this, [=] { return makeOrMove(oldPath, path); },
-        [this, name](const QString& problem) {
+        qApp, [=] { return makeOrMove(oldPath, path); },
+        [form = QPointer(this), name, oldPath](const QString& problem) {
             auto& notices = NotificationCenter::defaultCenter();
-            if (problem.isEmpty() && !oldName_.isEmpty())
-                notices.post("NewNameView_ReNameSucceedKey", {{"NewNameView_NewNameKey", name}});
+            if (problem.isEmpty() && !oldPath.isEmpty())
+                notices.post("NewNameView_ReNameSucceedKey",
+                             {{"NewNameView_NewNameKey", name}, {"NewNameView_OldPathKey", oldPath}});
             if (problem.isEmpty()) notices.post("FileNameChangedKey");
-            saved(problem);
+            if (form) form->saved(problem);
         });
 }

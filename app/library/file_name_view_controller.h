@@ -5,7 +5,7 @@
 // Asks for the name of a new folder, or for another name of a file or folder.
 //
 // After each save the notice "FileNameChangedKey" tells the lists to look again. "NewNameView_ReNameSucceedKey" carries
-// the new name under "NewNameView_NewNameKey".
+// the new name under "NewNameView_NewNameKey", and the path before under "NewNameView_OldPathKey".
 class FileNameViewController : public NameFormViewController {
     Q_OBJECT
   public:

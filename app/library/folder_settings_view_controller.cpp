@@ -22,8 +22,10 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
                                               [folder, on] { Passcodes::setLocked(folder(), on); }));
     };
     NotificationCenter::defaultCenter().addObserver(
-        this, "NewNameView_ReNameSucceedKey",
-        [this](const Notification& notice) { foldName_ = notice.userInfo["NewNameView_NewNameKey"].toString(); });
+        this, "NewNameView_ReNameSucceedKey", [this, folder](const Notification& notice) {
+            if (notice.userInfo["NewNameView_OldPathKey"] == folder())
+                foldName_ = notice.userInfo["NewNameView_NewNameKey"].toString();
+        });
 }
 
 void FolderSettingsViewController::viewDidLoad() {

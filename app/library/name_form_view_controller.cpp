@@ -27,7 +27,7 @@ void NameFormViewController::viewDidLoad() {
     save_ = new Button(localized("Save"), ButtonStyle::Bar);
     save_->setEnabled(false);
     connect(save_, &Button::tapped, this, [this] {
-        save_->setEnabled(false);  // a disk may take its time
+        setWaiting(true);
         save(newName_->text());
     });
     setRightItems({save_});
@@ -50,9 +50,15 @@ void NameFormViewController::viewDidLayout() {
     newName_->setGeometry(measure::margin, top, view()->width() - 2 * measure::margin, measure::touch);
 }
 
+// A disk may take its time.
+void NameFormViewController::setWaiting(bool isWaiting) {
+    save_->setEnabled(!isWaiting);
+    newName_->input()->setReadOnly(isWaiting);
+}
+
 void NameFormViewController::saved(const QString& problem) {
     if (problem.isEmpty()) return close();
-    save_->setEnabled(true);
+    setWaiting(false);
     auto* alert = new Alert({}, problem, {localized("OK")});
     connect(alert, &Alert::closed, newName_, &TextField::beginEditing);
     alert->show(view());

@@ -26,6 +26,7 @@ class NameFormViewController : public ViewController {
     void viewDidLayout() override;
 
   private:
+    void setWaiting(bool isWaiting);
     void close();
 
     TextField* newName_ = nullptr;

@@ -36,8 +36,8 @@ class NewNameTest : public testing::Test {
         window.show();
     }
 
-    // Types a name and taps Save; false when that can't be tapped.
-    bool save(FileNameViewController* dialog, const QString& name) {
+    // Types a name and taps Save; false when that can't be tapped. It may be left before the disk has answered.
+    bool save(FileNameViewController* dialog, const QString& name, bool isLeft = false) {
         auto* below = new ViewController;
         auto* navigation = new NavigationController(below);
         window.setRoot(navigation);
@@ -49,6 +49,7 @@ class NewNameTest : public testing::Test {
         auto* button = qobject_cast<Button*>(dialog->rightItems().first());
         const bool possible = button->isEnabled();
         button->click();
+        if (isLeft) navigation->pop();
         QThreadPool::globalInstance()->waitForDone();
         QCoreApplication::processEvents();
         stays = navigation->top() == dialog;
@@ -87,6 +88,16 @@ TEST_F(NewNameTest, RecordsFollowTheirFiles) {
     EXPECT_FALSE(Passcodes::isLocked(root + "/C/B"));
     EXPECT_TRUE(settings.map().isEmpty());
     EXPECT_EQ(playing.list().size(), 1) << "a film that comes back goes on where it was left";
+}
+
+TEST_F(NewNameTest, IsToldWhenItsScreenHasGone) {
+    QVariantMap told;
+    const auto take = [&](const Notification& notice) { told = notice.userInfo; };
+    NotificationCenter::defaultCenter().addObserver(this, "NewNameView_ReNameSucceedKey", take);
+    save(FileNameViewController::forRename(root + "/A", true), "C", true);
+    NotificationCenter::defaultCenter().removeObserver(this);
+    EXPECT_EQ(told["NewNameView_OldPathKey"], root + "/A");
+    EXPECT_EQ(told["NewNameView_NewNameKey"], "C");
 }
 
 TEST_F(NewNameTest, IsAlsoThatOfItsSubtitles) {

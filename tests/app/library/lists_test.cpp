@@ -268,8 +268,9 @@ TEST_F(ListsTest, WhatPlaysBehindThemFollowsItsFiles) {
         screens().presentSheet(FileNameViewController::forRename(root + '/' + from));
         type(sheet(), QString(to).section('/', -1));
         tap(sheet(), "Save");
+        ASSERT_TRUE(touch::waitFor([] { return !screens().presented(); }));
     }
-    EXPECT_EQ(playlist(), "*Music/c.mp3 Music/b.mp3");
+    EXPECT_TRUE(plays("*Music/c.mp3 Music/b.mp3"));
     EXPECT_EQ(player()->session().title(), "c.mp3");
 }
 
