@@ -117,7 +117,7 @@ void Conversion::start(const QStringList& options, const std::function<bool()>& 
     };
     run_->report = [this, tell] { tell([this](const ConvertRun&) { emit progressed(); }); };
     runInBackground([this, tell, arguments, makeRoom, run = run_] {
-        if (makeRoom && !makeRoom())
+        if (makeRoom && !run->isCancelled && !makeRoom())
             run->outcome = ConversionOutcome::diskFull;
         else
             runConverter(arguments, *run);

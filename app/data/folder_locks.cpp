@@ -17,6 +17,7 @@
 #include "app/data/passcodes.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/paths.h"
 
@@ -121,6 +122,7 @@ bool FolderLocks::areAny() {
 }
 
 bool FolderLocks::guard(const QString& file) {
+    MainThread::assertMayWait("FolderLocks");  // also where nothing is locked, as in most tests
     return !lockedAmong({file}).isEmpty();
 }
 
@@ -153,6 +155,7 @@ void FolderLocks::haveChanged() {
 }
 
 FolderLocks::FolderLocks() {
+    MainThread::assertMayWait("FolderLocks");
     QStringList folders = Passcodes::guarded();
     if (folders.isEmpty()) return;
     for (QString& folder : folders)
