@@ -14,10 +14,10 @@ extern "C" {
 
 namespace {
 
-constexpr char containers[] = "mov,mp3,wav,aiff,aac,asf";
+constexpr char containers[] = "mov,mp3,wav,aiff,aac,asf,flac,ogg";
 constexpr AVCodecID usualSound[] = {
-    AV_CODEC_ID_AAC,    AV_CODEC_ID_MP3,   AV_CODEC_ID_MP2,   AV_CODEC_ID_ALAC, AV_CODEC_ID_AMR_NB,
-    AV_CODEC_ID_AMR_WB, AV_CODEC_ID_WMAV1, AV_CODEC_ID_WMAV2, AV_CODEC_ID_FLAC, AV_CODEC_ID_OPUS,
+    AV_CODEC_ID_AAC,   AV_CODEC_ID_MP3,   AV_CODEC_ID_MP2,  AV_CODEC_ID_ALAC, AV_CODEC_ID_AMR_NB, AV_CODEC_ID_AMR_WB,
+    AV_CODEC_ID_WMAV1, AV_CODEC_ID_WMAV2, AV_CODEC_ID_FLAC, AV_CODEC_ID_OPUS, AV_CODEC_ID_VORBIS,
 };
 // These may keep their setup data in front of the first picture, where a seek misses it.
 constexpr AVCodecID setUpOnTheWay[] = {AV_CODEC_ID_MPEG1VIDEO, AV_CODEC_ID_MPEG2VIDEO, AV_CODEC_ID_MPEG4,

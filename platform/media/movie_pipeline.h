@@ -65,7 +65,7 @@ struct MoviePipeline {
     std::shared_ptr<MoviePipeline> next;
     std::unique_ptr<SoundQueue> passedDevice;  // of the one before
     bool hasPassedOn = false;                  // since the last seek
-    int soundRate = 0;                         // of the device that it needs
+    int soundRate = 0;                         // of the device, also while that is awaited
 
     // The threads. The reader starts the others and ends after them.
     void read();

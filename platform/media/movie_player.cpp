@@ -83,6 +83,11 @@ void MoviePlayer::setNext(MoviePlayer* next) {
     pipeline_->next = next ? next->pipeline_ : nullptr;
 }
 
+int MoviePlayer::soundRate() const {
+    const Lock lock(pipeline_->mutex);
+    return pipeline_->soundRate;
+}
+
 bool MoviePlayer::hasPassedOn() const {
     const Lock lock(pipeline_->mutex);
     return pipeline_->hasPassedOn;

@@ -28,6 +28,7 @@ class MoviePlayer : public QObject {
     // A song that begins by itself in the moment in which this one ends, so that nothing is silent between them. Until
     // then it is hidden and paused. Null for none.
     void setNext(MoviePlayer* next);
+    int soundRate() const;     // of the sound device, which the next one is asked to be for; 0 before the first sound
     bool hasPassedOn() const;  // what is heard, though still of this song, is in the hands of the next one
     double position() const;
 

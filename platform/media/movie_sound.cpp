@@ -9,7 +9,7 @@ constexpr int mostPacketsWithoutSound = 50;
 class SoundThread {
   public:
     explicit SoundThread(MoviePipeline& pipeline) : pipeline_(pipeline), lane_(pipeline.audio), lock_(pipeline.mutex) {
-        if (pipeline.request.follows) output_.awaitDevice();
+        output_.awaitDevice(pipeline.request.soundRate);
     }
 
     void run() {

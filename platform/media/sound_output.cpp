@@ -10,7 +10,8 @@ constexpr int channels = 2;
 constexpr double queuedSeconds = 0.4;  // a busy machine may be that late; a new speed is heard that late
 constexpr double smallestGap = 0.1;    // time stamps are rounded, and some are sloppy
 constexpr double longestGap = 30;
-constexpr int lowestRate = 8000, highestRate = 192000;
+// Of the device. The song that follows is converted to it, and may have more to lose than this one.
+constexpr int lowestRate = 44100, highestRate = 192000;
 
 // One filter goes down to half the speed. Fractions, since a decimal point depends on the user's language.
 std::string tempoFilters(double speed) {
@@ -70,8 +71,8 @@ double SoundOutput::delay() const {
 bool SoundOutput::prepare(const AVFrame& frame) {
     if (frame.sample_rate <= 0) return false;
     if (!device_) {
-        rate_ = std::clamp(frame.sample_rate, lowestRate, highestRate);
-        if (!opensLate_) openDevice();
+        rate_ = awaitedRate_ ? awaitedRate_ : std::clamp(frame.sample_rate, lowestRate, highestRate);
+        if (!awaitedRate_) openDevice();
     }
     if (speed_ == wantedSpeed_ && mixer_.fits(frame)) return true;
     finish();

@@ -20,8 +20,9 @@ class SoundOutput {
     void setPaused(bool paused);
 
     // One device for several songs: what is added to the next output is heard right behind the last of this one, which
-    // only tells from then on what is still heard of it. An output that awaits a device opens none before it delivers.
-    void awaitDevice() { opensLate_ = true; }
+    // only tells from then on what is still heard of it. An output that awaits a device of some rate opens none before
+    // it delivers. 0: none comes.
+    void awaitDevice(int rate) { awaitedRate_ = rate; }
     std::unique_ptr<SoundQueue> passOn();
     void take(std::unique_ptr<SoundQueue> device);
     int rate() const { return rate_; }  // of the device; 0 before the first sound
@@ -58,7 +59,8 @@ class SoundOutput {
 
     std::unique_ptr<SoundQueue> device_;
     int rate_ = 0;
-    bool paused_ = false, opensLate_ = false;
+    int awaitedRate_ = 0;
+    bool paused_ = false;
     std::chrono::steady_clock::time_point silentFrom_;  // once it has passed its device on
     StereoMixer mixer_;
     FilterGraph tempo_;

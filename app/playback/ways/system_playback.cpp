@@ -45,7 +45,9 @@ OwnedMoviePlayer SystemPlayback::playerFor(const MovieRequest& request) {
 
 void SystemPlayback::prepare(const PlayItem& item, double position) {
     if (!currentPlayer_ || !isAudioOnly()) return;
-    nextRequest_ = {.address = Paths::fromUrl(item.url).toStdString(), .position = position, .follows = true};
+    nextRequest_ = {.address = Paths::fromUrl(item.url).toStdString(),
+                    .position = position,
+                    .soundRate = currentPlayer_->soundRate()};
     next_.reset(new MoviePlayer(nextRequest_));
     next_->setHidden(true);
     connect(next_.get(), &MoviePlayer::failed, this, [this] { next_.reset(); });

@@ -279,4 +279,26 @@ TEST(MoviePlayerTest, SoundKeepsItsPitchAndLoudnessAndLosesItsPadding) {
     }
 }
 
+// A device that is opened for a song begins the recording anew.
+TEST(MoviePlayerTest, SongsOfAllKindsFollowEachOtherOnOneDevice) {
+    const QTemporaryDir folder;
+    const QString recording = recordingIn(folder);
+    std::vector<std::unique_ptr<Watched>> songs;
+    for (const auto& [name, rate] : {std::pair("a.wav", 8000), {"b.flac", 96000}, {"c.mp3", 48000}, {"d.ogg", 44100}}) {
+        const QString path = folder.filePath(name);
+        ffmpeg({"-f", "lavfi", "-i", QString("sine=r=%1:d=1").arg(rate), path});
+        const int deviceRate = songs.empty() ? 0 : songs.front()->player.soundRate();
+        songs.push_back(
+            std::make_unique<Watched>(MovieRequest{.address = path.toStdString(), .soundRate = deviceRate}));
+        ASSERT_TRUE(touch::waitFor([&] { return songs.back()->player.isReady(); }, patience)) << name;
+        if (songs.size() > 1) songs.end()[-2]->player.setNext(&songs.back()->player);
+    }
+    songs.front()->player.setPaused(false);
+    EXPECT_TRUE(touch::waitFor([&] { return songs.back()->ended; }, patience));
+    const size_t count = songs.size();
+    songs.clear();
+    QThreadPool::globalInstance()->waitForDone();  // the device has closed
+    EXPECT_NEAR(double(leftChannelIn(recording).size()) / 44100, double(count), 0.05);
+}
+
 }  // namespace
