@@ -60,6 +60,7 @@ class SoundThread {
 
     void decodePacket() {
         const libav::Packet packet = pipeline_.takePacket(lane_);
+        const bool isLast = !lane_.packets.empty() && !lane_.packets.front().packet;
         if (std::exchange(inGap_, false) && !pipeline_.soundLeads)
             output_.restart(pipeline_.position() - pipeline_.soundDelay);
         lock_.unlock();
@@ -69,6 +70,7 @@ class SoundThread {
         for (libav::Frame frame(av_frame_alloc()); frame && avcodec_receive_frame(decoder_.get(), frame.get()) >= 0;
              frame.reset(av_frame_alloc())) {
             const double time = pipeline_.file.seconds(track_, frame->pts);
+            if (isLast) dropPadding(*frame, *packet);
             works = output_.add(std::move(frame), time) && works;
             hasSounded_ = true;
         }
@@ -81,6 +83,12 @@ class SoundThread {
         if (!works || (!hasSounded_ && isBarren)) return pipeline_.fail();
         pipeline_.soundRate = output_.rate();
         if (drained_ || output_.hasSound()) pipeline_.becomeReady(lane_);
+    }
+
+    // The last frame of MP4 is as long as all others, but its packet tells where the sound ends.
+    void dropPadding(AVFrame& frame, const AVPacket& packet) const {
+        const double seconds = double(packet.duration) * av_q2d(pipeline_.file.stream(track_).time_base);
+        if (seconds > 0) frame.nb_samples = std::min(frame.nb_samples, int(std::lround(seconds * frame.sample_rate)));
     }
 
     void passOn() {

@@ -215,16 +215,20 @@ std::vector<int16_t> leftChannelIn(const QString& recording) {
         return left.size() > 1 && left.back() * left.end()[-2] > 0 && std::abs(left.back()) <= std::abs(left.end()[-2]);
     };
     int silence = 0;
+    const auto dropFade = [&] {
+        while (silence > 44 && fades()) left.pop_back();
+    };
     for (qsizetype i = 0; i + 4 <= bytes.size(); i += 4) {
         const auto sample = qFromLittleEndian<int16_t>(bytes.data() + i);
         if (sample == 0) {
             silence++;
             continue;
         }
-        while (silence > 44 && fades()) left.pop_back();
+        dropFade();
         silence = 0;
         left.push_back(sample);
     }
+    dropFade();
     return left;
 }
 
@@ -284,9 +288,10 @@ TEST(MoviePlayerTest, SongsOfAllKindsFollowEachOtherOnOneDevice) {
     const QTemporaryDir folder;
     const QString recording = recordingIn(folder);
     std::vector<std::unique_ptr<Watched>> songs;
-    for (const auto& [name, rate] : {std::pair("a.wav", 8000), {"b.flac", 96000}, {"c.mp3", 48000}, {"d.ogg", 44100}}) {
+    for (const auto& [name, rate] :
+         {std::pair("a.wav", 8000), {"b.flac", 96000}, {"c.mp3", 48000}, {"d.m4a", 44100}, {"e.ogg", 44100}}) {
         const QString path = folder.filePath(name);
-        ffmpeg({"-f", "lavfi", "-i", QString("sine=r=%1:d=1").arg(rate), path});
+        ffmpeg({"-f", "lavfi", "-i", QString("anoisesrc=r=%1:d=1:a=0.3:seed=1").arg(rate), path});
         const int deviceRate = songs.empty() ? 0 : songs.front()->player.soundRate();
         songs.push_back(
             std::make_unique<Watched>(MovieRequest{.address = path.toStdString(), .soundRate = deviceRate}));
@@ -298,7 +303,7 @@ TEST(MoviePlayerTest, SongsOfAllKindsFollowEachOtherOnOneDevice) {
     const size_t count = songs.size();
     songs.clear();
     QThreadPool::globalInstance()->waitForDone();  // the device has closed
-    EXPECT_NEAR(double(leftChannelIn(recording).size()) / 44100, double(count), 0.05);
+    EXPECT_NEAR(double(leftChannelIn(recording).size()) / 44100, double(count), 0.003);
 }
 
 }  // namespace
