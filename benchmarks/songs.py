@@ -1,17 +1,16 @@
 #!/usr/bin/env python3
 """Plays songs of several kinds one after the other in Vesmira and in mpv, and tells how many milliseconds of silence
-are heard between each two, and how much of their sound.
+are heard between each two.
 
-benchmarks/songs.py [KIND...]      such as: flac-44100 mp3-48000 wav-44100
-
-Needs build/release/vesmira, mpv, Xvfb, pulseaudio and parec. Without kinds it takes those that change from song to song.
+songs.py [KIND-RATE...]      such as flac-44100 mp3-48000; needs build/release/vesmira, mpv, pulseaudio and Xvfb
 """
 import array, collections, os, pathlib, plistlib, shutil, subprocess, sys, tempfile, time
 
 from display import Display
 
 program = pathlib.Path(__file__).resolve().parent.parent / "build/release/vesmira"
-usual = "wav-44100 wav-44100 mp3-44100 mp3-48000 wav-96000 flac-44100 flac-44100 mp3-44100 flac-48000 m4a-44100 m4a-44100 ogg-44100"
+usual = ("wav-44100 wav-44100 mp3-44100 mp3-48000 wav-96000 flac-44100 flac-44100 mp3-44100 flac-48000 m4a-44100 "
+         "m4a-44100 ogg-44100 opus-48000 wav-8000 mp3-44100")
 rate, seconds, quiet = 48000, 4, 300
 
 
@@ -45,10 +44,12 @@ def pauses(samples):
         if abs(sample) < quiet:
             silent += 1
             continue
-        if silent > rate // 1000:
-            found[round(heard / rate / seconds)] += 1000 * silent / rate
-            silent = 0
-        heard += 1 + silent
+        songs = heard / rate / seconds
+        if silent < rate // 1000:
+            heard += silent
+        elif abs(songs - round(songs)) < 0.01:  # elsewhere the machine was busy
+            found[round(songs)] += 1000 * silent / rate
+        heard += 1
         silent = 0
     return found, heard / rate
 

@@ -55,6 +55,24 @@ bool headerTellsAll(const AVFormatContext& input) {
     });
 }
 
+// FFmpeg finds no length in FLAC that was recorded live, and of Ogg that was put together it tells only a part's.
+bool hidesLength(const AVFormatContext& input) {
+    constexpr int longestPage = 65307, serialAt = 14, serialEnd = 18;
+    const std::string_view container = input.iformat->name;
+    if (container == "flac") return input.duration <= 0;
+    if (container != "ogg") return false;
+    AVIOContext* const file = input.pb;
+    const int64_t place = avio_tell(file);
+    std::string first(serialEnd, 0), last(longestPage, 0);
+    avio_seek(file, 0, SEEK_SET);
+    avio_read(file, reinterpret_cast<uint8_t*>(first.data()), serialEnd);
+    avio_seek(file, std::max<int64_t>(avio_size(file) - longestPage, 0), SEEK_SET);
+    avio_read(file, reinterpret_cast<uint8_t*>(last.data()), longestPage);
+    avio_seek(file, place, SEEK_SET);
+    const size_t page = last.rfind("OggS", longestPage - serialEnd);
+    return page == std::string::npos || last.compare(page + serialAt, 4, first, serialAt, 4) != 0;
+}
+
 }  // namespace
 
 bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop) {
@@ -82,6 +100,7 @@ bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop)
     if (result < 0) return false;
     input_.reset(input);
     if (!headerTellsAll(*input) && avformat_find_stream_info(input, nullptr) < 0) return false;
+    if (hidesLength(*input)) return false;
     streams_.assign(input->streams, input->streams + input->nb_streams);
     if (!describeTracks(request)) return false;
     findTimes();

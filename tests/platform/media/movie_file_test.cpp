@@ -48,3 +48,13 @@ TEST(MovieFile, FindsPlacesInSoundWithoutAnIndex) {
     }
     std::filesystem::remove(path);
 }
+
+TEST(MovieFile, LeavesSongsToOthersWhoseLengthItCouldNotTell) {
+    const std::atomic<bool> never = false;
+    const std::pair<const char*, bool> songs[] = {
+        {"containers/song.flac", true}, {"older/song.ogg", true},     {"older/lossless.oga", true},
+        {"recorded.flac", false},       {"older/chained.ogg", false},
+    };
+    for (const auto& [name, takes] : songs)
+        EXPECT_EQ(MovieFile().open({.address = std::string(VESMIRA_MEDIA "/") + name}, never), takes) << name;
+}
