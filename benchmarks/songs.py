@@ -76,8 +76,8 @@ def main():
             make(songs[-1])
         while subprocess.run(["pactl", "info"], env=environment, capture_output=True).returncode:
             time.sleep(0.1)
-        results = [pauses(record(command, songs, environment))
-                   for command in ([program], ["mpv", "--no-config", "--no-video", "--gapless-audio=yes", "--ao=pulse"])]
+        mpv = ["mpv", "--no-config", "--no-video", "--gapless-audio=yes", "--ao=pulse"]
+        results = [pauses(record(command, songs, environment)) for command in ([program], mpv)]
         print(f"{'milliseconds of silence':26}{'vesmira':>9}{'mpv':>9}")
         for i in range(1, len(kinds)):
             print(f"{kinds[i - 1]:>11} {kinds[i]:14}" + "".join(f"{found[i]:9.0f}" for found, _ in results))

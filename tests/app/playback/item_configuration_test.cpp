@@ -65,14 +65,15 @@ TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
 
     PropertyList::at(Record::storePath()).setMap({});
     const PlayItem plain{.url = path, .local = true, .configuration = configure(path)};
-    PlayItem loud = plain, drawn = plain, written = plain, far = plain;
+    PlayItem loud = plain, drawn = plain, written = plain, far = plain, lossless = plain;
     loud.configuration.boostsSound = true;
     for (const char* set : {"a.idx", "a.sub"}) film(set);
     drawn.configuration = configure(path);
     film("a.de.srt");
     written.configuration = configure(path);
     far.local = false;
-    for (const PlayItem& item : {plain, written}) EXPECT_EQ(chooseWay(item), Way::system);
+    lossless.url = film("a.flac");
+    for (const PlayItem& item : {plain, written, lossless}) EXPECT_EQ(chooseWay(item), Way::system);
     for (const PlayItem& item : {loud, drawn, far}) EXPECT_EQ(chooseWay(item), Way::engine);
 }
 
