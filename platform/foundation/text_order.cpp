@@ -34,11 +34,13 @@ bool isSameName(const QString& a, const QString& b) {
 }
 
 bool nameContains(const QString& name, const QString& text) {
-    static const QRegularExpression spaces("[\\s._-]+");
+    static const QRegularExpression spaces("[\\s._-]+"), number("^\\d+$");
+    static const QRegularExpression ending("\\.(mp[234]|m[24][a-z]+|3gp)$", QRegularExpression::CaseInsensitiveOption);
     const auto withoutAccents = [](const QString& text) {
         return decomposed(text).removeIf([](QChar one) { return one >= u'\u0300' && one <= u'\u036F'; });
     };
-    const QString simple = withoutAccents(name);
-    return std::ranges::all_of(withoutAccents(text).split(spaces, Qt::SkipEmptyParts),
-                               [&](const QString& word) { return simple.contains(word, Qt::CaseInsensitive); });
+    const QString simple = withoutAccents(name), withoutEnding = QString(simple).remove(ending);
+    return std::ranges::all_of(withoutAccents(text).split(spaces, Qt::SkipEmptyParts), [&](const QString& word) {
+        return (word.contains(number) ? withoutEnding : simple).contains(word, Qt::CaseInsensitive);
+    });
 }

@@ -65,6 +65,7 @@ TEST(FileEntryTest, ReadAndSearch) {
     EXPECT_EQ(search("clip"), "clip.avi Clip.MP4");
     EXPECT_EQ(search("locked"), "Locked/ Locked2/") << "the list's own rows are never left out";
     EXPECT_EQ(search("mp4"), "Mp4Files/ Clip.MP4");
+    EXPECT_EQ(search("clip 4"), "");
     QDir().mkpath(path("The.Long_Goodnight-1973"));
     for (const char* text : {"long goodnight", "good 19", "long.good"})
         EXPECT_EQ(search(text), "The.Long_Goodnight-1973/") << text;
