@@ -43,10 +43,22 @@ AVStream* unread_pictures(const lavf_priv& priv) {
     return pictures;
 }
 
+bool is_matroska(const lavf_priv& priv) {
+    return !strcmp(priv.avif->name, "matroska,webm");
+}
+
+// Sound can begin with any of its blocks. But some writers mark none of Opus as a key frame, and FFmpeg's reader of
+// Matroska would look for one up to the end of the song.
+int flags_for(const lavf_priv& priv, int index) {
+    const bool is_sound = index >= 0 && priv.avfc->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+    return is_sound && is_matroska(priv) ? AVSEEK_FLAG_ANY : 0;
+}
+
 bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
     if (priv.input) priv.input->forget();
     if (const auto place = find_flash_key_frame(priv, time))
         return av_seek_frame(priv.avfc, -1, *place, AVSEEK_FLAG_BYTE) >= 0;
+    direction |= flags_for(priv, av_find_default_stream_index(priv.avfc));
     return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
            av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
 }
@@ -170,7 +182,7 @@ bool has_sound_from(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
 // Matroska's index knows only the pictures. To find sound by itself, FFmpeg would read all of the film up to there, and
 // it knows no place before the one where the track was chosen.
 bool seek_sound_by_pictures(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
-    AVStream* pictures = strcmp(priv.avif->name, "matroska,webm") ? nullptr : unread_pictures(priv);
+    AVStream* pictures = is_matroska(priv) ? unread_pictures(priv) : nullptr;
     if (!pictures) return false;
     if (priv.input) priv.input->forget();
     pictures->discard = AVDISCARD_DEFAULT;
@@ -190,7 +202,8 @@ bool begin_with_sound(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
     const int index = demuxer.audio->id;
     demux_flush(&demuxer);
     const int64_t from = av_rescale_q(time - PREROLL, AV_TIME_BASE_Q, priv.streams[index].time_base);
-    if (key_time == MP_NOPTS_VALUE || av_seek_frame(priv.avfc, index, from, AVSEEK_FLAG_BACKWARD) < 0 ||
+    const int flags = AVSEEK_FLAG_BACKWARD | flags_for(priv, index);
+    if (key_time == MP_NOPTS_VALUE || av_seek_frame(priv.avfc, index, from, flags) < 0 ||
         !has_sound_from(demuxer, priv, time) ||
         demuxer.audio->queue.front()->pts * AV_TIME_BASE < double(time - LONGEST_PAUSE))
         return false;

@@ -1,6 +1,7 @@
 // What the FFmpeg reader makes of a film with everything in it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -9,6 +10,7 @@
 #include "engine/base/load_record.h"
 #include "engine/control/engine.h"
 #include "tests/support/probe.h"
+#include "tests/support/reader_checks.h"
 
 namespace {
 
@@ -202,6 +204,21 @@ TEST(Lavf, SongsWithACoverHaveNoPicture) {
     ASSERT_EQ(file->attachments.size(), 1u);
     EXPECT_GT(file->attachments[0].data.size(), 100u);
     EXPECT_GT(read_all(file->audio).size(), 10u);
+}
+
+// As GStreamer writes Opus.
+TEST(Lavf, FindsPlacesInASongWithoutKeyFrames) {
+    const std::string path = testing::TempDir() + "/unmarked.webm", make = "ffmpeg -nostdin -v error -y -f lavfi -i ";
+    ASSERT_EQ(std::system((make + "anullsrc=r=48000:cl=mono -t 60 -c:a libopus " + path).c_str()), 0);
+    byte_composer song = file_bytes(path);
+    constexpr uint8_t silence[] = {0x80, 0xF8, 0xFF, 0xFE};  // behind the mark of a key frame
+    for (auto block = song.begin(); (block = std::ranges::search(song, silence).begin()) != song.end();) *block = 0;
+    opened_file file(song.stream());
+    ASSERT_TRUE(file);
+    for (const float place : {50.f, 0.f, 7.f}) {
+        demux_seek(file, place, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+        EXPECT_NEAR(next_pts(file->audio), place, 0.3);
+    }
 }
 
 TEST(Lavf, HeadersAloneAreNoFilm) {
