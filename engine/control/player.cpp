@@ -59,6 +59,8 @@ void keep_time(mp_context_t& player) {
         player.screen.follow(heard - player.load.audio_delay, player.heard.speed());
     } else if (awaits_first_picture(player) || (player.sh_audio && !player.sound_ended && !player.heard.started())) {
         return;  // not yet
+    } else {
+        player.screen.set_speed(player.load.playback_speed);
     }
     player.screen.run(true, end_of_sound(player));
 }

@@ -88,6 +88,10 @@ void presenter::set_clock(double position, double speed) {
     changed_.notify_all();
 }
 
+void presenter::set_speed(double speed) {
+    if (speed != speed_) set_clock(position(), speed);
+}
+
 void presenter::follow(double position, double speed) {
     {
         std::lock_guard lock(mutex_);

@@ -27,8 +27,8 @@ class presenter {
     void restart(double position);
     // The clock goes, but not beyond `end`, or stands. It stands after a restart.
     void run(bool running, double end = never);
-    void set_clock(double position, double speed);  // jumps there
-    void follow(double position, double speed);     // what is heard now: drifts there, jumps when it is far away
+    void set_speed(double speed);                // of a clock that follows nothing
+    void follow(double position, double speed);  // what is heard now: drifts there, jumps when it is far away
     double position() const;
 
     bool has_room() const;
@@ -49,6 +49,7 @@ class presenter {
         osd_layer layer;
     };
 
+    void set_clock(double position, double speed);  // jumps there
     void show_pictures(std::stop_token stop);
     double position_at(engine_time::time_point time) const;
     engine_time::time_point due(double position) const;

@@ -100,7 +100,6 @@ const property_row properties[] = {
     {"speed", [](mp_context_t& player) { return answer(number(player.load.playback_speed)); },
      [](mp_context_t& player, double speed) {
          change_sound(player, [&] { player.load.playback_speed = float(speed); });
-         if (!player.heard.started()) player.screen.set_clock(player.screen.position(), player.load.playback_speed);
      },
      0.01, 100},
     {"audio_delay", [](mp_context_t& player) { return answer(number(player.load.audio_delay)); },

@@ -239,6 +239,17 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     EXPECT_LT(sound, 2);
 }
 
+TEST_F(Playback, PicturesWhoseSoundIsOverObeyAChangeOfSpeed) {
+    const std::string path = testing::TempDir() + "/short_sound.mkv";
+    const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=32x32:r=1:d=300 -f lavfi -i sine=d=1 ";
+    ASSERT_EQ(std::system((make + path).c_str()), 0);
+    const unsigned serial = load(path);
+    ASSERT_TRUE(wait_for(patience, [](auto&) { return engine_position > 2; }));
+    set_speed(100);
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+    std::filesystem::remove(path);
+}
+
 TEST_F(Playback, PicturesGoByWhatIsHeard) {
     constexpr double most_queued = 1.5;
     std::atomic<double> given = 0;  // to the device, in seconds
