@@ -47,6 +47,9 @@ constexpr const char* described_audio[] = {"aac", "opus", "vorbis", "ac3", "eac3
 // Playlists, whose entries FFmpeg opens by itself.
 constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
 
+// FFmpeg's reader of pictures that it knows by their name.
+constexpr const char* photo_format = "image2pipe";
+
 // Input: our stream, and for playlists whatever they name.
 
 int mp_read(void* opaque, uint8_t* buffer, int size) {
@@ -216,9 +219,12 @@ int lavf_check_file(demuxer_t& demuxer) {
         AVProbeData data{name.c_str(), bytes.data(), probed, nullptr};
         score = 0;
         priv.avif = av_probe_input_format2(&data, probed > 0, &score);
+        if (priv.avif && !strcmp(priv.avif->name, "tty")) priv.avif = nullptr, score = 0;  // texts are no films
         wanted = std::min(2 * read, MAX_PROBE - probed);
     } while (score <= AVPROBE_SCORE_RETRY && wanted > 0 && probed < limit);
 
+    // This one would open the file itself, which it can't on most servers.
+    if (priv.avif && !strcmp(priv.avif->name, "image2")) priv.avif = av_find_input_format(photo_format);
     if (!priv.avif) {
         mp_msg(MSGT_HEADER, MSGL_V, "LAVF_check: no clue about this gibberish!\n");
         return 0;
@@ -346,6 +352,8 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.avfc->io_open = open_further;
     bool own_input = stream->avformat_url.empty() && !(priv.avif && priv.avif->flags & AVFMT_NOFILE);
     if (own_input && !make_input(demuxer, priv)) return false;
+    // Phones append smaller copies to a photo, which aren't its next pictures.
+    if (is_whole_file(priv) && !strcmp(priv.avif->name, photo_format)) priv.avfc->flags |= AVFMT_FLAG_NOPARSE;
     std::string name = name_for_ffmpeg(priv, *stream);
     AVDictionary* options = nullptr;
     if (!stream->avformat_url.empty() || (is_playlist(priv) && is_remote(stream->url))) {

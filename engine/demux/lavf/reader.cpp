@@ -17,8 +17,8 @@ using namespace lavf;
 namespace {
 
 // Bare streams of video or pictures have no times to seek to, and in Flash films FFmpeg loses its way.
-constexpr const char* seekless_formats[] = {"h264",  "hevc", "h263", "m4v",       "mpegvideo",
-                                            "mjpeg", "vc1",  "obu",  "cavsvideo", "swf"};
+constexpr const char* seekless_formats[] = {"h264", "hevc", "h263",      "m4v", "mpegvideo", "mjpeg",
+                                            "vc1",  "obu",  "cavsvideo", "swf", "image2pipe"};
 
 // Seconds of a film in pieces. Where no seek fetches it anew, another sound track begins so much later.
 constexpr double READ_AHEAD = 15, READ_AHEAD_LIVE = 2;

@@ -253,6 +253,21 @@ TEST(Choice, FollowsTheUserThenTheContent) {
     EXPECT_EQ(demuxer_type_by_filename("film"), 0);
 }
 
+TEST(Choice, TakesPhotosFromServersAndNoTexts) {
+    const std::string path = testing::TempDir() + "/photo.jpg", make = "ffmpeg -nostdin -v error -y -f lavfi -i ";
+    ASSERT_EQ(std::system((make + "testsrc2=s=200x100,noise=alls=50 -frames:v 1 -q:v 2 " + path).c_str()), 0);
+    const byte_composer photo = file_bytes(path);
+    const auto pictures = [](const byte_composer& bytes, const char* address) {
+        stream_t* stream = bytes.stream();
+        stream->url = address;
+        opened_file file(stream);
+        return file ? read_all(file->video).size() : 0;
+    };
+    EXPECT_EQ(pictures(photo, "smb://nas/photo.jpg"), 1u);
+    EXPECT_EQ(pictures(byte_composer(photo).add(photo), "smb://nas/photo.jpg"), 1u) << "phones append a smaller copy";
+    EXPECT_EQ(pictures(bytes().fill(2000, 'x'), "/films/film.nfo"), 0u);
+}
+
 TEST(Choice, JoinsSeparateFiles) {
     audio_stream = VESMIRA_MEDIA "/containers/song.mp3";
     sub_stream = film;
