@@ -296,6 +296,8 @@ void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
                 return tell(localized("Nothing can be written to this folder."));
             case Archive::Outcome::locked:
                 return tell(localized("Archives with a password can't be decompressed."));
+            case Archive::Outcome::unknownKind:
+                return tell(localized("This kind of archive can't be decompressed on this device."));
             case Archive::Outcome::damaged:
                 return tell(localized("This archive is damaged and can't be decompressed."));
         }

@@ -172,7 +172,10 @@ class Unpacker {
 
     Archive::Outcome failure() const {
         const bool locked = archive_read_has_encrypted_entries(reader_.get()) > 0;
-        return locked ? Archive::Outcome::locked : Archive::Outcome::damaged;
+        if (locked) return Archive::Outcome::locked;
+        // Only in words does the library tell what it can't do from what is damaged.
+        const bool isUnknown = QByteArray(archive_error_string(reader_.get())).contains("support");
+        return isUnknown ? Archive::Outcome::unknownKind : Archive::Outcome::damaged;
     }
 
     Names names_;

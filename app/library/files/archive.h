@@ -12,6 +12,7 @@ enum class Outcome {
     diskFull,
     notWritable,  // the folder
     locked,       // with a password
+    unknownKind,  // packed in a way that nobody here can undo
     damaged,      // or not an archive at all
 };
 

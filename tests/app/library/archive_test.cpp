@@ -205,6 +205,10 @@ TEST_F(ArchiveTest, AllOrNothing) {
     };
     EXPECT_EQ(unpack(changed), Archive::Outcome::damaged);
     EXPECT_EQ(unpack(rar({{"a.avi", QByteArray(200'000, 'a')}}).first(100'000)), Archive::Outcome::damaged);
+    QByteArray fromWindows = whole;  // above 2 GB it packs by a method of its own
+    for (const auto& [header, method] : {std::pair("PK\3\4", 8), {"PK\1\2", 10}})
+        fromWindows[fromWindows.indexOf(header) + method] = 9;
+    EXPECT_EQ(unpack(fromWindows), Archive::Outcome::unknownKind);
     EXPECT_EQ(unpack("no archive"), Archive::Outcome::damaged);
     EXPECT_EQ(unpack({}), Archive::Outcome::damaged);
     double last = 0;
