@@ -13,6 +13,7 @@
 #include "app/data/resume_records.h"
 #include "app/data/ui_state.h"
 #include "app/library/files/clipboard.h"
+#include "app/library/photos/photo_view_controller.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/player/playback_view_controller.h"
 #include "app/shell/shared_state.h"
@@ -430,6 +431,14 @@ void FileListViewController::play(const QList<FileEntry>& files, const QString& 
     }
     if (request.playlist.isEmpty()) return showNotice(localized("There is nothing to play here"), "video");
     PlaybackViewController::play(request, pass);
+}
+
+void FileListViewController::showPictures(const FileEntry& first, const FolderPass& pass) const {
+    QStringList paths;
+    for (const FileEntry& entry : shownFiles()) {
+        if (!entry.isFolder && FileKinds::isPictureName(entry.name)) paths.append(entry.path);
+    }
+    PhotoViewController::present(paths, int(paths.indexOf(first.path)), pass);
 }
 
 // Order

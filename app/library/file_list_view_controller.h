@@ -66,7 +66,8 @@ class FileListViewController : public PaneViewController, protected TableSource 
 
     // Plays one of these, or the first one, with what plays with its folder as its playlist.
     static void play(const QList<FileEntry>& files, const QString& first = {}, const FolderPass& pass = {});
-    std::function<void(QList<FileEntry>& files)> orderShown() const {  // for any thread
+    void showPictures(const FileEntry& first, const FolderPass& pass = {}) const;  // all that are shown here
+    std::function<void(QList<FileEntry>& files)> orderShown() const {              // for any thread
         return [way = sortWay_](QList<FileEntry>& files) { sortFiles(files, way.column, way.ascending); };
     }
     // What stands in place of rows when there are none.

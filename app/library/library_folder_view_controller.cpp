@@ -16,7 +16,6 @@
 #include "app/library/files/work_folder.h"
 #include "app/library/folder_settings_view_controller.h"
 #include "app/library/library_converter.h"
-#include "app/library/photos/photo_view_controller.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/player/panels/file_details_view_controller.h"
 #include "app/player/system_player_view_controller.h"
@@ -237,7 +236,7 @@ void LibraryFolderViewController::openFolder(const FileEntry& folder) {
 void LibraryFolderViewController::openFile(const FileEntry& file) {
     if (FileKinds::isSubtitleName(file.name)) return;
     if (FileKinds::isPictureName(file.name)) {
-        showPictures(file);
+        showPictures(file, pass_);
     } else if (FileKinds::isArchiveName(file.name)) {
         withPass(file.isLocked, [this, file](const FolderPass&) { unpackArchive(file); });
     } else if (SystemPlayerViewController::isWantedFor(file.path)) {
@@ -245,14 +244,6 @@ void LibraryFolderViewController::openFile(const FileEntry& file) {
     } else {
         play(shownFiles(), file.path, pass_);
     }
-}
-
-void LibraryFolderViewController::showPictures(const FileEntry& first) {
-    QStringList paths;
-    for (const FileEntry& entry : shownFiles()) {
-        if (!entry.isFolder && FileKinds::isPictureName(entry.name)) paths.append(entry.path);
-    }
-    PhotoViewController::present(paths, int(paths.indexOf(first.path)), pass_);
 }
 
 // Rows may change, and the list may close, while the passcode is typed.

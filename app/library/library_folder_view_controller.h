@@ -44,7 +44,6 @@ class LibraryFolderViewController : public FileListViewController {
     // With what plays with these folders, and the other entries as they are. Disks take their time.
     void readFilesOf(const QList<FileEntry>& entries, std::function<void(const QList<FileEntry>& files)> take);
 
-    void showPictures(const FileEntry& first);
     void pasteFiles();
     void deleteFiles(const QList<FileEntry>& files);
     void unpackArchive(const FileEntry& archive);

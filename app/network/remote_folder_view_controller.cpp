@@ -160,6 +160,7 @@ void RemoteFolderViewController::openFolder(const FileEntry& folder) {
 
 void RemoteFolderViewController::openFile(const FileEntry& file) {
     if (!streamType_ || FileKinds::isSubtitleName(file.name)) return;
+    if (FileKinds::isPictureName(file.name)) return showPictures(file);
     PlayRequest request;
     request.remoteStreamType = RemoteStream(*streamType_);
     for (const FileEntry& entry : shownFiles()) {

@@ -1,12 +1,14 @@
 #include "app/library/photos/photo_cache.h"
 
+#include <QCoreApplication>
 #include <QPainter>
 #include <cmath>
 #include <span>
 
 #include "app/data/library_files.h"
+#include "app/playback/remote_file.h"
 #include "platform/foundation/background.h"
-#include "platform/media/pictures/picture_file.h"
+#include "platform/foundation/paths.h"
 #include "platform/media/pictures/picture_size.h"
 
 namespace {
@@ -44,7 +46,22 @@ QString pathOf(const QString& address) {
     return address.startsWith(scheme) ? LibraryFiles::libraryFolder() + address.mid(scheme.size()) : address;
 }
 
+bool isRemote(const QString& path) {
+    return !Paths::isLocal(path) && path.contains("://");
+}
+
+PictureFile fetched(const PictureFile& file, const std::stop_token& stop) {
+    if (!isRemote(file.path)) return file;
+    const QByteArray bytes = fetchRemoteFile(file.path, stop);
+    return bytes.isEmpty() ? file : PictureFile(remoteFileName(file.path), bytes);
+}
+
 }  // namespace
+
+PhotoCache::PhotoCache() {
+    // The application waits for its background work before it ends.
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { loading_.request_stop(); });
+}
 
 QString PhotoCache::addressOf(const QString& path) {
     const QString root = LibraryFiles::libraryFolder();
@@ -57,6 +74,7 @@ void PhotoCache::want(const QStringList& addresses, QSize room, bool closeUp) {
     room_ = room * std::min(1.0, std::sqrt(mostPixels / double(pixelsOf(room))));
     wantedCloseUp_ = closeUp ? addresses.value(0) : QString();
     if (closeUp_.address != addresses.value(0)) closeUp_ = {};
+    if (!wanted_.contains(loadingAddress_)) loading_.request_stop();
     loadThumbnails();
     loadNext();
 }
@@ -75,12 +93,18 @@ std::optional<QImage> PhotoCache::image(const QString& address) const {
     return thumbnail.isNull() ? std::nullopt : std::optional(thumbnail);
 }
 
+std::optional<PictureFile> PhotoCache::file(const QString& address) const {
+    if (const Picture* picture = find(address)) return picture->file;
+    const QString path = pathOf(address);
+    return isRemote(path) ? std::nullopt : std::optional<PictureFile>(path);
+}
+
 void PhotoCache::loadThumbnails() {
     for (const QString& address : thumbnails_.keys()) {
         if (!wanted_.contains(address)) thumbnails_.remove(address);
     }
     for (const QString& address : std::as_const(wanted_)) {
-        if (find(address) || thumbnails_.contains(address)) continue;
+        if (find(address) || thumbnails_.contains(address) || isRemote(pathOf(address))) continue;
         thumbnails_.insert(address, {});
         runInBackground(
             this, [address, room = room_] { return readPicture(pathOf(address), room, PictureVersion::thumbnail); },
@@ -93,7 +117,7 @@ void PhotoCache::loadThumbnails() {
 }
 
 void PhotoCache::loadNext() {
-    if (loading_) return;
+    if (!loadingAddress_.isEmpty()) return;
     if (!wantedCloseUp_.isEmpty() && wantedCloseUp_ != closeUp_.address)
         return load(wantedCloseUp_, enlarged(image(wantedCloseUp_).value_or(QImage()).size()),
                     &PhotoCache::keepCloseUp);
@@ -104,15 +128,17 @@ void PhotoCache::loadNext() {
 }
 
 void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*take)(const Picture&)) {
-    loading_ = true;
+    loadingAddress_ = address;
+    loading_ = {};
     runInBackground(
         this,
-        [address, room] {
-            return Picture{address, room, onPaper(readPicture(pathOf(address), room))};
+        [address, room, known = file(address).value_or(address), stop = loading_.get_token()] {
+            const PictureFile file = fetched(known, stop);
+            return Picture{address, room, onPaper(readPicture(file, room)), file};
         },
         [this, take](const Picture& picture) {
-            loading_ = false;
-            (this->*take)(picture);
+            loadingAddress_.clear();
+            if (!picture.image.isNull() || !loading_.stop_requested()) (this->*take)(picture);
             loadNext();
             emit loaded();
         });

@@ -1,16 +1,22 @@
 #pragma once
 
 #include <QHash>
-#include <QImage>
 #include <QObject>
 #include <optional>
+#include <stop_token>
 
-// The few pictures around the one on screen, by address: "documents://" and the path below the library. They are
-// decoded on another thread, one at a time, which bounds the memory; their thumbnails stand in meanwhile. Main thread.
+#include "platform/media/pictures/picture_file.h"
+
+// The few pictures around the one on screen, by address: "documents://" and the path below the library, or where a
+// server has them. They are fetched and decoded on another thread, one at a time, which bounds the memory; thumbnails
+// of those on the disk stand in meanwhile. Main thread.
 class PhotoCache : public QObject {
     Q_OBJECT
   public:
     static constexpr int capacity = 5;  // the oldest that is no longer wanted makes room
+
+    PhotoCache();
+    ~PhotoCache() override { loading_.request_stop(); }
 
     static QString addressOf(const QString& path);
 
@@ -19,6 +25,7 @@ class PhotoCache : public QObject {
     void want(const QStringList& addresses, QSize room, bool closeUp = false);
     // The best that there is so far. Nothing while it is on its way; a null image if it can't be read.
     std::optional<QImage> image(const QString& address) const;
+    std::optional<PictureFile> file(const QString& address) const;  // nothing until a server has sent it
 
   signals:
     void loaded();
@@ -28,6 +35,7 @@ class PhotoCache : public QObject {
         QString address;
         QSize room;
         QImage image;
+        PictureFile file;
     };
 
     const Picture* find(const QString& address) const;
@@ -43,5 +51,6 @@ class PhotoCache : public QObject {
     QStringList wanted_;
     QString wantedCloseUp_;
     QSize room_;
-    bool loading_ = false;
+    QString loadingAddress_;    // empty when there is nothing to do
+    std::stop_source loading_;  // ends its wait for a server
 };

@@ -18,6 +18,7 @@ class PhotoPager : public ScrollView {
     int centerIndex() const { return centerIndex_; }
     void moveTo(int index);                                                      // or the nearest that there is
     std::optional<QImage> centerImage() const { return imageAt(centerIndex_); }  // as PhotoCache::image()
+    std::optional<PictureFile> centerFile() const { return cache_.file(addressAt(centerIndex_)); }
     double zoom() const;
 
   signals:

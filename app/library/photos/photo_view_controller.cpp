@@ -7,7 +7,6 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
-#include "platform/media/pictures/picture_file.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/app_window.h"
@@ -37,7 +36,7 @@ void PhotoViewController::present(const QStringList& paths, int curIndex, const 
 }
 
 PhotoViewController::PhotoViewController(const QStringList& paths, int curIndex)
-    : paths_(paths), curIndex_(curIndex), photoSource_(PhotoList::normal, localized("Photos"), photosOf(paths)) {}
+    : curIndex_(curIndex), photoSource_(PhotoList::normal, localized("Photos"), photosOf(paths)) {}
 
 PhotoViewController::~PhotoViewController() {
     delete pager_;  // before its source
@@ -146,9 +145,11 @@ void PhotoViewController::keepAwake() {
 }
 
 void PhotoViewController::savePicture() {
+    const std::optional<PictureFile> file = pager_->centerFile();
+    if (!file) return showNotice(localized("Loading..."), "picture");
     // The answer is due even if the viewer has been closed meanwhile.
     runInBackground(
-        qApp, [path = paths_.value(pager_->centerIndex())] { return saveToPhotoAlbum(path); },
+        qApp, [file = *file] { return saveToPhotoAlbum(file); },
         [](bool saved) {
             if (saved) return showNotice(localized("Saved to Photo"));
             (new Alert({}, localized("This picture couldn't be saved. Is there room in your folder for pictures?"),

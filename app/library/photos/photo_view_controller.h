@@ -9,7 +9,8 @@
 
 class KeepAwake;
 
-// The photo viewer: pictures of the library one at a time, with a slide show and a button that saves to the album.
+// The photo viewer: pictures of the library or a server one at a time, with a slide show and a button that saves to the
+// album.
 class PhotoViewController : public ViewController {
     Q_OBJECT
   public:
@@ -39,7 +40,6 @@ class PhotoViewController : public ViewController {
     void keepAwake();
     void savePicture();
 
-    const QStringList paths_;
     const int curIndex_;
     PhotoList photoSource_;
     int slideTime_ = 2;

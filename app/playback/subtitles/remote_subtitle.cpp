@@ -2,20 +2,17 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QUrl>
 
 #include "app/data/library_files.h"
 #include "app/data/smb_state.h"
 #include "app/playback/player_log.h"
+#include "app/playback/remote_file.h"
 #include "app/playback/subtitles/subtitle_names.h"
-#include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
-#include "engine/stream/stream.h"
 #include "platform/foundation/replace_file.h"
 
 namespace {
 
-constexpr int largestDownload = 64 << 20;  // some are made of pictures
 constexpr const char* subtitleSuffix[] = {".srt", ".smi", ".ass", ".ssa"};
 
 QString withoutExtension(const QString& address) {
@@ -23,26 +20,11 @@ QString withoutExtension(const QString& address) {
     return point > slash ? address.left(point) : address;
 }
 
-QByteArray download(const QString& address, const std::shared_ptr<cancel_token>& cancel) {
-    Failure error;  // most films have no subtitles: nobody needs to hear that
-    const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel));
-    QByteArray bytes;
-    if (!stream || stream->end_pos > largestDownload) return bytes;
-    char block[65536];
-    while (const int length = stream_read(stream.get(), block, sizeof block)) {
-        bytes.append(block, length);
-        if (bytes.size() > largestDownload) return {};
-    }
-    if (stream->cancel->cancelled()) return {};
-    const bool whole = stream->error.empty() && (stream->end_pos <= 0 || bytes.size() == stream->end_pos);
-    return whole ? bytes : QByteArray();
-}
-
 // Files of the same name on two servers are two files.
 QString localCopy(const QString& address) {
     const QByteArray place =
         QCryptographicHash::hash(placeWithoutEnding(address).toUtf8(), QCryptographicHash::Sha1).toHex();
-    return QString::fromLatin1(place) + '/' + subtitleName(address);
+    return QString::fromLatin1(place) + '/' + remoteFileName(address);
 }
 
 }  // namespace
@@ -58,10 +40,6 @@ QStringList guessedSubtitles(const QString& film) {
     return addresses;
 }
 
-QString subtitleName(const QString& address) {
-    return QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8()).replace('/', "abz%923");
-}
-
 QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel, OtherCopies others) {
     QDir folder(LibraryFiles::libraryFolder() + "/.RemoteSubtitle");
     for (const QString& address : addresses) {
@@ -70,17 +48,16 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         qCDebug(playerLog, "remoteName:%s remoteUrl:%s.", qUtf8Printable(path.section('/', -1)),
                 loggedAddress(address).constData());
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
-        const NetworkActivity activity;
         std::optional<SmbState::Activity::Scope> fetching;
         if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
-        const QByteArray bytes = download(address, cancel);
+        const QByteArray bytes = fetchRemoteFile(address, cancel);
         if (bytes.isEmpty()) continue;
         if (others == OtherCopies::go) folder.removeRecursively();
         if (!replaceFile(path, bytes)) return {};
         if (!isVobSub(path)) return path;
         // Another file says when these pictures are shown.
         const QString set = address.section('?', 0, 0), index = withoutExtension(set) + ".idx";
-        const QByteArray times = download(index + address.mid(set.size()), cancel);
+        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel);
         return replaceFile(withoutExtension(path) + ".idx", times) ? path : QString();
     }
     return {};

@@ -11,8 +11,6 @@ class cancel_token;
 // Where it may be when no list tells, the likeliest place first: the film's own address with other endings.
 QStringList guessedSubtitles(const QString& film);
 
-QString subtitleName(const QString& address);  // as people read it
-
 // Fetches the first one that there is, with the login of what plays now, and returns the path of a local copy; empty
 // when there is none, and when it is cancelled. It waits for the server: never on the main thread.
 QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel = nullptr,

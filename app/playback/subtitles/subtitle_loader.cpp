@@ -2,6 +2,7 @@
 
 #include "app/data/file_settings_record.h"
 #include "app/data/settings_store.h"
+#include "app/playback/remote_file.h"
 #include "app/playback/subtitles/remote_subtitle.h"
 #include "engine/base/cancel_token.h"
 #include "engine/subtitles/subtitles.h"
@@ -59,7 +60,7 @@ SubtitleLoader::Beginning SubtitleLoader::beginningOf(const Item& item) {
     QList<QStringList> places;
     for (const FilmSubtitle& one : files) places << QStringList{one.file};
     if (!Paths::isLocal(item.url)) {
-        const QString coming = isSurelyText(files[0].file) ? subtitleName(files[0].file) : QString();
+        const QString coming = isSurelyText(files[0].file) ? remoteFileName(files[0].file) : QString();
         return {.item = item, .coming = coming, .others = places};
     }
     const Found found = findIn(places, item, true);

@@ -31,6 +31,7 @@ struct Heif {
     FUNCTION(context_alloc);
     FUNCTION(context_free);
     FUNCTION(context_read_from_file);
+    FUNCTION(context_read_from_memory_without_copy);
     FUNCTION(context_get_primary_image_handle);
     FUNCTION(image_handle_get_width);
     FUNCTION(image_handle_get_height);
@@ -97,7 +98,7 @@ QImage decoded(const Heif& heif, const heif_image_handle* handle, QSize room) {
 
 }  // namespace
 
-QImage readHeifPicture(const QString& path, QSize room, PictureVersion version) {
+QImage readHeifPicture(const PictureFile& file, QSize room, PictureVersion version) {
     static const Heif heif;
     if (!heif.complete) return {};
     heif_context* context = heif.context_alloc();
@@ -107,8 +108,12 @@ QImage readHeifPicture(const QString& path, QSize room, PictureVersion version) 
         if (whole) heif.image_handle_release(whole);
         heif.context_free(context);
     });
-    if (heif.context_read_from_file(context, DiskNames::pathOnDisk(path), nullptr).code ||
-        heif.context_get_primary_image_handle(context, &whole).code) {
+    const QByteArray& bytes = file.bytes;
+    const heif_error failure =
+        bytes.isEmpty()
+            ? heif.context_read_from_file(context, DiskNames::pathOnDisk(file.path), nullptr)
+            : heif.context_read_from_memory_without_copy(context, bytes.constData(), size_t(bytes.size()), nullptr);
+    if (failure.code || heif.context_get_primary_image_handle(context, &whole).code) {
         return {};
     }
     if (version == PictureVersion::whole) return decoded(heif, whole, room);

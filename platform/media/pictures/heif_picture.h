@@ -4,4 +4,4 @@
 
 // What phones take (HEIC, AVIF), upright and no larger than `room`. Null for other files, and where libheif is missing;
 // that is loaded by the first call. Any thread.
-QImage readHeifPicture(const QString& path, QSize room, PictureVersion version);
+QImage readHeifPicture(const PictureFile& file, QSize room, PictureVersion version);

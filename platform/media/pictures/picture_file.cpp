@@ -1,5 +1,6 @@
 #include "platform/media/pictures/picture_file.h"
 
+#include <QBuffer>
 #include <QColorSpace>
 #include <QDir>
 #include <QImageReader>
@@ -35,7 +36,15 @@ QImage readWithQt(QImageReader& reader, QSize room) {
     return reader.read();
 }
 
-bool copyBytes(QFile& from, QFile& to) {
+std::unique_ptr<QIODevice> open(const PictureFile& file) {
+    if (file.bytes.isEmpty()) return DiskNames::open(file.path);
+    auto buffer = std::make_unique<QBuffer>();
+    buffer->setData(file.bytes);
+    buffer->open(QIODevice::ReadOnly);
+    return buffer;
+}
+
+bool copyBytes(QIODevice& from, QFile& to) {
     while (!from.atEnd()) {
         const QByteArray bytes = from.read(1 << 20);
         if (bytes.isEmpty() || to.write(bytes) != bytes.size()) return false;
@@ -45,27 +54,28 @@ bool copyBytes(QFile& from, QFile& to) {
 
 }  // namespace
 
-QImage readPicture(const QString& path, QSize room, PictureVersion version) {
-    if (DiskNames::kindOf(path) != DiskNames::Kind::file) return {};
-    const auto file = DiskNames::open(path);
-    QImageReader reader(file.get());
+QImage readPicture(const PictureFile& file, QSize room, PictureVersion version) {
+    if (file.bytes.isEmpty() && DiskNames::kindOf(file.path) != DiskNames::Kind::file) return {};
+    const auto device = open(file);
+    QImageReader reader(device.get());
     reader.setDecideFormatFromContent(true);
     if (reader.canRead() && version == PictureVersion::thumbnail) return {};
-    QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(path, room, version);
+    QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(file, room, version);
     image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     if (image.colorSpace().isValid()) image.convertToColorSpace(QColorSpace::SRgb);
     giveBackFreedMemory();
     return image;
 }
 
-bool saveToPhotoAlbum(const QString& path) {
+bool saveToPhotoAlbum(const PictureFile& file) {
     const QString album = pathOf(MediaFolder::pictures);
-    const auto original = DiskNames::open(path);
+    const auto original = open(file);
     if (album.isEmpty() || !original->isOpen() || !QDir().mkpath(album)) return false;
     QTemporaryFile copy(album + "/.vesmira-XXXXXX");
     if (!copy.open() || !copyBytes(*original, copy)) return false;
-    copy.setPermissions(original->permissions() | QFile::ReadOwner | QFile::WriteOwner);
-    const QString name = path.section(u'/', -1);
+    const auto* onDisk = qobject_cast<QFile*>(original.get());
+    copy.setPermissions((onDisk ? onDisk->permissions() : QFile::Permissions()) | QFile::ReadOwner | QFile::WriteOwner);
+    const QString name = file.path.section(u'/', -1);
     QString target = album + u'/' + name;
     for (int number = 2; QFileInfo::exists(target) || QFileInfo(target).isSymLink(); number++)
         target = album + u'/' + DiskNames::numbered(name, number);

@@ -1,8 +1,14 @@
-// Photos on the disk. All of this takes a while: not for the main thread.
+// Photos on the disk and from servers. All of this takes a while: not for the main thread.
 #pragma once
 
 #include <QImage>
 #include <QString>
+
+struct PictureFile {
+    PictureFile(const QString& path = {}, const QByteArray& bytes = {}) : path(path), bytes(bytes) {}
+    QString path;      // or only its name, where there are bytes
+    QByteArray bytes;  // what a server has sent
+};
 
 enum class PictureVersion {
     whole,
@@ -11,8 +17,8 @@ enum class PictureVersion {
 
 // Upright, ready to be painted, and no larger than `room`. Null for a file that is missing, damaged, or so large that
 // decoding it would use up the memory.
-QImage readPicture(const QString& path, QSize room, PictureVersion version = PictureVersion::whole);
+QImage readPicture(const PictureFile& file, QSize room, PictureVersion version = PictureVersion::whole);
 
 // Copies the file as it is into the user's folder for pictures, under a name that is free there. False when there is
 // no such folder or no room; nothing is left behind then.
-bool saveToPhotoAlbum(const QString& path);
+bool saveToPhotoAlbum(const PictureFile& file);

@@ -77,6 +77,7 @@ TEST_F(PhotosTest, OfPhonesComeWithAThumbnail) {
         EXPECT_TRUE(isRed(picture.pixelColor(10, 70)) && !isRed(picture.pixelColor(width - 10, 5))) << width;
     }
     EXPECT_TRUE(readPicture(sample("flag.jpg"), {900, 900}, PictureVersion::thumbnail).isNull());
+    EXPECT_EQ(readPicture({"from a server", heic}, {900, 900}).width(), 320);
     for (qsizetype place = heic.indexOf("mdat") + 4; place < heic.size(); place += 7) {
         write("flag.heic", QByteArray(heic).replace(place, 1, "\xff"));
         EXPECT_LE(readPicture(root + "/flag.heic", {900, 900}).width(), 320);

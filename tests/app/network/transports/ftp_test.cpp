@@ -1,7 +1,10 @@
 #include <QTcpServer>
 
+#include "app/library/photos/photo_view_controller.h"
 #include "app/network/ftp/ftp_folder.h"
+#include "app/network/servers/server_lists.h"
 #include "engine/stream/stream.h"
+#include "platform/foundation/paths.h"
 #include "platform/net/ftp_listing.h"
 #include "tests/app/network/served_folder_test_screen.h"
 
@@ -81,6 +84,31 @@ TEST_F(FtpTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     stream_read(stream.get(), start.data(), 100);
     EXPECT_EQ(start, film.left(100));
     EXPECT_FALSE(stores().contains("a@b") || stores().contains("a%40b"));
+}
+
+TEST_F(FtpTest, PhotosOpenInTheViewerWithTheirNeighbours) {
+    for (const char* name : {"/a 100%.jpg", "/b.png"}) QImage(40, 30, QImage::Format_RGB32).save(served.path() + name);
+    ServerLists::save({"FTP", "Attic", "127.0.0.1", QString::number(server.port())});
+    openSources();
+    tapRow(sources->table(), "Attic");
+    ASSERT_EQ(listing(), "File Listing Successful: a 100%.jpg, b.png, film.avi");
+    tapRow(browser()->table(), "b.png");
+    auto* shown = qobject_cast<NavigationController*>(screens().presented());
+    ASSERT_TRUE(shown);
+    const auto* viewer = qobject_cast<PhotoViewController*>(shown->top());
+    ASSERT_TRUE(viewer);
+    for (const char* title : {"2 of 2", "1 of 2"}) {
+        if (viewer->title() != title) tap(sheet(), "Previous photo");
+        EXPECT_EQ(viewer->title(), title);
+        ASSERT_TRUE(waitFor([&] { return viewer->pager()->centerImage().has_value(); }));
+        EXPECT_EQ(viewer->pager()->centerImage()->width(), 40);
+    }
+    tap(sheet(), "Save");
+    const QString saved = Paths::pictures() + "/a 100%.jpg";
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(saved); }));
+    EXPECT_EQ(contentOf(saved), contentOf(served.filePath("a 100%.jpg")));
+    QFile::remove(saved);
+    tap(sheet(), "Close");
 }
 
 TEST_F(FtpTest, FailuresAreToldApart) {

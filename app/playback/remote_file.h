@@ -1,0 +1,15 @@
+// Small files on servers, such as subtitles and photos.
+#pragma once
+
+#include <QString>
+#include <memory>
+#include <stop_token>
+
+class cancel_token;
+
+QString remoteFileName(const QString& address);  // as people read it
+
+// The whole file, with the login that its address names. Empty when there is none, when it is larger than 64 MB or
+// comes only in part, and when it is cancelled. It waits for the server: never on the main thread.
+QByteArray fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel);
+QByteArray fetchRemoteFile(const QString& address, const std::stop_token& stop);
