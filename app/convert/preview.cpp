@@ -5,12 +5,29 @@
 #include "app/data/file_settings_record.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
+#include "app/data/ui_state.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 
+namespace {
+
+constexpr char lastPreviewKey[] = "LastPreviewKey";
+
+}  // namespace
+
+Preview::Preview(const QString& path) : path_(path) {
+    uiState().setValue(lastPreviewKey, path);
+}
+
+void Preview::removeLeftover() {
+    const QString path = uiState().value(lastPreviewKey).toString();
+    if (!path.isEmpty()) const Preview leftover(path);
+}
+
 Preview::~Preview() {
     runInBackground([path = path_] {
+        if (uiState().value(lastPreviewKey) == path) uiState().remove(lastPreviewKey);
         if (!SettingsStore::isOn("DeletePreviewFile")) return;
         const QString key = FileSettingsRecord::keyOf(path, DiskNames::sizeOf(path));
         if (std::remove(DiskNames::pathOnDisk(path).constData()) != 0) return;

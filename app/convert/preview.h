@@ -6,8 +6,9 @@
 // shares this; with the last of them the file goes, unless the settings say otherwise.
 class Preview {
   public:
-    explicit Preview(const QString& path) : path_(path) {}
+    explicit Preview(const QString& path);
     ~Preview();
+    static void removeLeftover();  // of a process that was killed
     Preview(const Preview&) = delete;
 
     const QString& path() const { return path_; }

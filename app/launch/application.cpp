@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "app/convert/background_conversion.h"
+#include "app/convert/preview.h"
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
@@ -135,6 +136,7 @@ void Application::launch(const QStringList& addresses) {
 
     runInBackground([] {
         PathRecords::followAnnounced();
+        Preview::removeLeftover();
         readStoresAhead();
     });
     downloads_ = std::make_unique<DownloadQueue>();

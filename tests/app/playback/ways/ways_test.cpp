@@ -354,6 +354,12 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     ASSERT_TRUE(left);
     EXPECT_GE(left->position, 8);
     EXPECT_EQ(left->end, 0);
+
+    const QString ofKilled = film("convert/tracks.mp4", "killed_Preview.mp4");
+    static const Preview& neverEnds = *new Preview(ofKilled);
+    EXPECT_TRUE(QFile::exists(neverEnds.path()));
+    Preview::removeLeftover();
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(ofKilled); }));
 }
 
 TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
