@@ -1,5 +1,5 @@
 # Sourced by ./run and ./test: installs what packages.txt names and is missing, and builds.
-# Usage: need_packages KIND; build_in FOLDER TARGET CMAKE-FLAGS...
+# Usage: need_packages KIND; build_in FOLDER "TARGET..." CMAKE-FLAGS...
 
 need_packages() {
     local wanted installed missing has="" sudo="" without=build/without-$1
@@ -36,13 +36,14 @@ show_progress() {
 }
 
 build_in() {
-    local folder=$1 target=$2 log=$1/last-build.log
+    local folder=$1 targets=$2 log=$1/last-build.log
     shift 2
     if [ ! -f "$folder/build.ninja" ] || [ "$(cat "$folder/flags" 2>/dev/null)" != "$*" ]; then
         cmake -S . -B "$folder" -G Ninja "$@" >/dev/null
         echo "$*" >"$folder/flags"
+        ln -sf "${folder#build/}/compile_commands.json" build/  # where editors look
     fi
-    NINJA_STATUS='[%f/%t] ' cmake --build "$folder" --target "$target" 2>&1 | tee "$log" | show_progress
+    NINJA_STATUS='[%f/%t] ' cmake --build "$folder" --target $targets 2>&1 | tee "$log" | show_progress
     if [ "${PIPESTATUS[0]}" != 0 ]; then
         { grep -E -A 12 'error|Error|FAILED' "$log" || tail -n 40 "$log"; } | head -n 80 >&2
         return 1

@@ -5,6 +5,7 @@
 #include "app/data/file_settings_record.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/playback/ways/engine_needs.h"
+#include "engine/control/commands.h"
 #include "engine/control/system_player_subtitles.h"
 #include "engine/subtitles/markup.h"
 #include "platform/foundation/background.h"
