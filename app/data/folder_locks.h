@@ -5,6 +5,8 @@
 #include <QStringList>
 #include <functional>
 
+class QObject;
+
 // The folders that their passcode guards, as they are when this is made. That and places may wait for disks, so they
 // are for any thread but the main one.
 class FolderLocks {
