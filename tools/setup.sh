@@ -13,11 +13,11 @@ need_packages() {
     # Each release lacks a few of them, which were asked for once.
     if [ -z "$missing" ] || [ "$missing" = "$(cat "$without" 2>/dev/null)" ]; then return 0; fi
     [ "$(id -u)" = 0 ] || sudo=sudo
-    echo "Installing:" $missing >&2
+    echo "Vesmira needs $(wc -w <<<"$missing") packages more, which packages.txt names. Installing them takes some minutes." >&2
     # shellcheck disable=SC2086  # one word a package
     if $sudo apt-get update -qq >&2 && has=$(apt-cache show $missing 2>/dev/null | sed -n 's/^Package: //p' | sort -u) &&
-        $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends \
-            -o DPkg::Lock::Timeout=60 $has >/dev/null; then
+        (set -o pipefail; $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends \
+            -o DPkg::Lock::Timeout=60 -o APT::Status-Fd=1 $has | show_progress); then
         mkdir -p build
         comm -23 <(echo "$missing") <(echo "$has") >"$without"
     else
@@ -25,14 +25,35 @@ need_packages() {
     fi
 }
 
-# Reads what Ninja prints, and tells a terminal on one line how far it is.
+# Reads what APT and Ninja print, and tells how far they are: a terminal on one line, others at each tenth.
 show_progress() {
-    local line
+    local line text what="" percent passed began told
+    local -A doing=([dlstatus]="Fetching packages" [pmstatus]="Installing packages" [build]="Building Vesmira")
     while IFS= read -r line; do
-        [[ -t 2 && $line =~ ^\[([0-9]+)/([0-9]+)\] ]] || continue
-        printf '\r\033[KBuilding Vesmira: %d of %d' "${BASH_REMATCH[1]}" "${BASH_REMATCH[2]}" >&2
+        [[ $line =~ ^(dlstatus|pmstatus|build):[^:]*:\ *([0-9]+) ]] || continue
+        percent=${BASH_REMATCH[2]}
+        [ "$what" = "${BASH_REMATCH[1]}" ] || { what=${BASH_REMATCH[1]} began=$SECONDS told=""; }
+        text="${doing[$what]}: $percent %"
+        passed=$((SECONDS - began))
+        if ((passed >= 10 && percent >= 3 && percent < 100)); then
+            text+=", about $((passed * (100 - percent) / percent / 60 + 1)) min left"
+        fi
+        if [ -t 2 ]; then
+            printf '\r\033[K%s' "$text" >&2
+        elif [ "$told" != $((percent / 10)) ]; then
+            told=$((percent / 10))
+            echo "$text" >&2
+        fi
     done
     [ ! -t 2 ] || printf '\r\033[K' >&2
+}
+
+# As many compilers as keep the processor busy, but no more than there is memory for: some need 600 MB.
+compilers() {
+    local cores room
+    cores=$(($(nproc) + 2))
+    room=$(awk '/^MemAvailable:/ { print int($2 / 600000) }' /proc/meminfo)
+    echo $((room < 1 ? 1 : room < cores ? room : cores))
 }
 
 build_in() {
@@ -43,7 +64,7 @@ build_in() {
         echo "$*" >"$folder/flags"
         ln -sf "${folder#build/}/compile_commands.json" build/  # where editors look
     fi
-    NINJA_STATUS='[%f/%t] ' cmake --build "$folder" --target $targets 2>&1 | tee "$log" | show_progress
+    NINJA_STATUS='build::%p: ' cmake --build "$folder" --parallel "$(compilers)" --target $targets 2>&1 | tee "$log" | show_progress
     if [ "${PIPESTATUS[0]}" != 0 ]; then
         { grep -E -A 12 'error|Error|FAILED' "$log" || tail -n 40 "$log"; } | head -n 80 >&2
         return 1
