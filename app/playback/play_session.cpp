@@ -391,10 +391,11 @@ void PlaySession::wayLoaded() {
     takeLength();
     keepShortItemWhole();
     if (const auto wanted = std::exchange(opening_.wantedMeanwhile, {})) absoluteSeek(*wanted);
-    // Captions, and another picture, are as they were by the way before.
-    for (const TrackKind kind : {TrackKind::video, TrackKind::audio, TrackKind::subtitles})
-        if (const auto id = playback_->tracks().counterpart(kind, opening_.tracksBefore))
-            playback_->selectTrack(kind, *id);
+    // What isn't kept for other films is as it was by the way before.
+    if (const auto id = playback_->tracks().videoLike(opening_.tracksBefore))
+        playback_->selectTrack(TrackKind::video, *id);
+    if (opening_.tracksBefore.selectedSubID == PlayerTracks::captions)
+        playback_->selectTrack(TrackKind::subtitles, PlayerTracks::captions);
     opening_.tracks = playback_->tracks();
     if (opening_.isPastFirstFile) opening_.looksForSubtitles = false;
     lookForSubtitles();

@@ -57,6 +57,14 @@ void PlayerTracks::addSubTrack(int id, const QString& name) {
     }
     const qsizetype place = placeOfName(subtitleTracks, id);
     subtitleTracks[place] = name.isEmpty() ? QString::number(id) : distinct(readable(name), subtitleTracks, place);
+    const auto rank = [&](qsizetype pair) {
+        const int number = subtitleTracks[pair].toInt();
+        return std::pair(number >= firstFile || number == unreadable, TrackLabel::of(subtitleTracks[pair + 1]).kind);
+    };
+    for (qsizetype pair = place - 1; pair > 2 && rank(pair) < rank(pair - 2); pair -= 2) {
+        subtitleTracks.swapItemsAt(pair, pair - 2);
+        subtitleTracks.swapItemsAt(pair + 1, pair - 1);
+    }
 }
 
 void PlayerTracks::addTextSubTrack(int id, const QString& path) {
@@ -88,11 +96,9 @@ QString PlayerTracks::nameOf(TrackKind kind, int id) const {
     return {};
 }
 
-std::optional<int> PlayerTracks::counterpart(TrackKind kind, const PlayerTracks& other) const {
-    const QStringList &ours = of(kind), &theirs = other.of(kind);
-    const int ourChoice = selected(kind), theirChoice = other.selected(kind);
-    if (kind == TrackKind::subtitles && theirChoice == captions) return captions;
-    for (qsizetype i = 0; i < std::min(ours.size(), theirs.size()); i += 2)
-        if (theirs[i].toInt() == theirChoice && ours[i].toInt() != ourChoice) return ours[i].toInt();
+std::optional<int> PlayerTracks::videoLike(const PlayerTracks& other) const {
+    for (qsizetype i = 0; i < std::min(videoTracks.size(), other.videoTracks.size()); i += 2)
+        if (other.videoTracks[i].toInt() == other.selectedVideoID && videoTracks[i].toInt() != selectedVideoID)
+            return videoTracks[i].toInt();
     return {};
 }

@@ -8,7 +8,9 @@ enum class TrackKind { video, audio, subtitles };
 // The tracks of the item that plays, and which of them are in use. Lists hold pairs: id as text, name to show.
 struct PlayerTracks {
     QStringList videoTracks, soundTracks;
-    QStringList subtitleTracks;  // starts with "-1", the way to have none
+    // Starts with "-1", the way to have none. Then the film's own come before files, and full ones before the forced
+    // and those for the deaf.
+    QStringList subtitleTracks;
 
     static constexpr int unknown = -100;
     static constexpr int unreadable = -2;     // a subtitle file that waits for another encoding
@@ -27,8 +29,8 @@ struct PlayerTracks {
     const QStringList& of(TrackKind kind) const;
     QString nameOf(TrackKind kind, int id) const;  // as shown; empty when there is no such track
 
-    // Another way has other ids for the same tracks: ours for what is selected in `other`, if that isn't ours already.
-    std::optional<int> counterpart(TrackKind kind, const PlayerTracks& other) const;
+    // Another way has other ids for the same pictures: ours for those selected in `other`, if they aren't already.
+    std::optional<int> videoLike(const PlayerTracks& other) const;
 
     bool hasVideoChoice() const { return videoTracks.size() >= 4; }
     bool hasAudioChoice() const { return soundTracks.size() >= 4; }

@@ -19,8 +19,10 @@ QList<Offer> offersIn(TrackKind kind, const PlayerTracks& tracks, const QString&
     for (qsizetype i = 0; i + 1 < list.size(); i += 2) {
         const int id = list[i].toInt();
         const bool isFile = kind == TrackKind::subtitles && id >= PlayerTracks::firstFile;
-        const auto ofFile = isFile ? subtitleLabel(film, list[i + 1]) : std::nullopt;
-        if (id >= 0) offers.append({ofFile.value_or(TrackLabel::of(list[i + 1])), isFile, id});
+        // What has no name is shown by its id, which is another one in each way to play. Its place is the same.
+        const QString name = list[i + 1] == list[i] ? QString::number(i / 2) : list[i + 1];
+        const auto ofFile = isFile ? subtitleLabel(film, name) : std::nullopt;
+        if (id >= 0) offers.append({ofFile.value_or(TrackLabel::of(name)), isFile, id});
     }
     return offers;
 }

@@ -51,7 +51,7 @@ QString marked(const QList<FilmSubtitle>& files, const TrackChoice& choice = {})
     return names.join(", ");
 }
 
-// Tracks as the players name them, with a star before the one that is selected.
+// Tracks as the players name them, with a star before the one that is selected. A dash has no name.
 PlayerTracks tracks(const QString& sounds, const QString& subtitles = {}) {
     PlayerTracks tracks;
     int id = 0;
@@ -63,7 +63,7 @@ PlayerTracks tracks(const QString& sounds, const QString& subtitles = {}) {
         const bool isSelected = name.startsWith('*'), isFile = name.endsWith("srt");
         name.remove('*');
         const int number = id++ + (isFile ? PlayerTracks::firstFile : 0);
-        isFile ? tracks.addTextSubTrack(number, name) : tracks.addSubTrack(number, name);
+        isFile ? tracks.addTextSubTrack(number, name) : tracks.addSubTrack(number, name == "-" ? QString() : name);
         if (isSelected) tracks.selectedSubID = number;
     }
     return tracks;
@@ -91,6 +91,16 @@ TEST(SubtitleChoice, GivesEachFilmItsOwnFiles) {
         const QString address = "smb://ann:secret@nas/Films/" + QUrl::toPercentEncoding(film);
         EXPECT_EQ(marked(subtitlesOf(address, films, listed)), offered) << "on a server, for " << film.toStdString();
     }
+}
+
+TEST(SubtitleChoice, OffersFullTracksFirst) {
+    PlayerTracks offered = tracks("", "Forced [ger], SDH [ger], ger, Film.en.sdh.srt, Film.en.srt");
+    offered.addTextSubTrack(PlayerTracks::unreadable, "Film.srt");
+    offered.addSubTrack(9, "fre");
+    QStringList names;
+    for (qsizetype i = 1; i < offered.subtitleTracks.size(); i += 2) names << offered.subtitleTracks[i];
+    EXPECT_EQ(names.join(", "),
+              "Disabled, German, French, Forced (German), SDH (German), Film.en.srt, Film.srt, Film.en.sdh.srt");
 }
 
 TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {
@@ -129,6 +139,7 @@ TEST(SubtitleChoice, FindsTheSameTrackAgain) {
         {"", "ger, *1.en.srt", "", "ger, eng", "/ English"},
         {"", "*eng, 1.en.srt", "", "2.en.srt, eng", "/ English"},
         {"Surround, *Stereo", "ger", "*Surround, Mono, Stereo", "ger", "Stereo / Disabled"},
+        {"", "-, *-", "ger, fre", "-, -", "German / 3"},  // by its place
     };
     for (const auto& [sounds, subtitles, nextSounds, nextSubtitles, begins] : cases) {
         TrackChoice choice;
