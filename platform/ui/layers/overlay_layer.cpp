@@ -63,7 +63,7 @@ void OverlayLayer::open(int duration) {
     setGeometry(parentWidget()->rect());
     raise();
     for (OverlayLayer* layer : layersIn(parentWidget())) {
-        if (layer->level_ > level_) layer->raise();
+        if (layer->level_ > std::max(level_, Level::Activity)) layer->raise();
     }
     show();
     if (frontIn(parentWidget()) == this) {

@@ -10,7 +10,8 @@
 class OverlayLayer : public View {
     Q_OBJECT
   public:
-    // A new layer lies above all others of its level and below those of higher ones.
+    // A new layer lies above all others of its level and below those of higher ones. But no activity keeps fingers off
+    // a screen that comes later: another program wants it, such as a film.
     enum class Level { Screen, Activity, Alert, Notice };
 
     // The window of `in`, or the application's main one; null if there is no window at all.

@@ -3,6 +3,7 @@
 
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/overlay_layer.h"
 #include "platform/ui/layers/popover.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "platform/ui/tables/table_view.h"
@@ -105,6 +106,24 @@ TEST_F(Screens, AreCoveredByFullScreensOnly) {
     EXPECT_TRUE(end.contains("Film gone"));
     EXPECT_TRUE(end.contains("Sheet gone"));
     EXPECT_EQ(window.root()->presented(), nullptr);
+}
+
+// As a film that the desktop opens while files are being moved.
+TEST_F(Screens, CoverTheWorkThatWentOnBeforeThem) {
+    touch::Window window(new Screen("A"));
+    ActivityOverlay moving("Moving");
+    moving.setCancel("Cancel");
+    int cancelled = 0;
+    QObject::connect(&moving, &ActivityOverlay::cancelled, [&] { cancelled++; });
+    window.root()->present(new Screen("Film"), Presentation::FormSheet);
+    touch::rest();
+    EXPECT_TRUE(OverlayLayer::isCovered(touch::button(&window, "Cancel")));
+    touch::key(&window, Qt::Key_Escape);
+    EXPECT_FALSE(window.root()->presented());
+    EXPECT_EQ(cancelled, 0);
+    touch::rest();
+    touch::key(&window, Qt::Key_Escape);
+    EXPECT_EQ(cancelled, 1) << "it is in front again";
 }
 
 TEST_F(Screens, TurnWithTheWindow) {
