@@ -11,6 +11,7 @@
 #include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
+#include "app/data/ui_state.h"
 #include "app/launch/menu_entries.h"
 #include "app/library/files/path_records.h"
 #include "app/library/library_folder_view_controller.h"
@@ -32,6 +33,7 @@
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/foundation/property_list.h"
+#include "platform/foundation/rotation_lock.h"
 #include "platform/media/libav.h"
 #include "platform/ui/controls/button.h"
 #include "platform/ui/layers/card_layer.h"
@@ -154,7 +156,8 @@ void Application::launch(const QStringList& addresses) {
     }
     showWindow();
 
-    // What conversions and uploads left behind when they were cut short.
+    // What films, conversions and uploads left behind when they were cut short.
+    setRotationLocked(false, uiState());
     deleteSlices();
     TransferServers::removeLeftovers();
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/convert/background_conversion.h"
+#include "app/data/ui_state.h"
 #include "app/playback/picture/player_view.h"
 #include "app/player/film_keys.h"
 #include "app/player/film_window.h"
@@ -162,8 +163,8 @@ void PlaybackViewController::lockScreen() {
 
 void PlaybackViewController::setLocked(bool locked) {
     bool& isLocked = SharedState::shared()->locked;
-    if (locked == isLocked || (!setRotationLocked(locked) && locked)) return;
-    isLocked = locked;
+    if (std::exchange(isLocked, locked) == locked) return;
+    setRotationLocked(locked, uiState());
     controls_->rotationLockButton->setActive(locked);
 }
 

@@ -4,8 +4,15 @@
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QProcess>
+#include <atomic>
+#include <mutex>
+
+#include "platform/foundation/background.h"
+#include "platform/foundation/property_list.h"
 
 namespace {
+
+constexpr char lockedByUs[] = "RotationLockedKey";
 
 // The touch desktops of GNOME's family share this switch.
 bool runSettings(const char* action, const QStringList& value = {}) {
@@ -34,6 +41,16 @@ bool canLockRotation() {
     return feelsHowItIsHeld() && runSettings("writable");
 }
 
-bool setRotationLocked(bool locked) {
-    return runSettings("set", {locked ? "true" : "false"});
+void setRotationLocked(bool locked, PropertyList& notes) {
+    static std::atomic<bool> latest;
+    latest = locked;
+    runInBackground([&notes] {
+        static std::mutex turn;
+        const std::lock_guard lock(turn);
+        const bool wanted = latest, isOurs = notes.contains(lockedByUs);
+        if (wanted == isOurs || (wanted && runSettings("get"))) return;
+        if (wanted) notes.setValue(lockedByUs, true);
+        runSettings("set", {wanted ? "true" : "false"});
+        if (!wanted) notes.remove(lockedByUs);
+    });
 }

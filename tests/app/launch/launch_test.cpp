@@ -13,9 +13,11 @@
 #include <QDir>
 #include <QProcess>
 #include <QTcpServer>
+#include <QThreadPool>
 
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
+#include "app/data/ui_state.h"
 #include "app/launch/application.h"
 #include "app/launch/single_instance.h"
 #include "app/library/library_folder_view_controller.h"
@@ -26,6 +28,7 @@
 #include "app/shell/panes_view_controller.h"
 #include "app/shell/passcode_gate_view_controller.h"
 #include "app/shell/root_view_controller.h"
+#include "platform/foundation/rotation_lock.h"
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/navigation_controller.h"
@@ -145,6 +148,41 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
     const NavigationController* viewer = nullptr;
     ASSERT_TRUE(touch::waitFor([&] { return (viewer = qobject_cast<NavigationController*>(root->presented())); }));
     EXPECT_TRUE(qobject_cast<PhotoViewController*>(viewer->top()));
+}
+
+// As after a film that was ended by force.
+TEST(LaunchTest, GivesBackTheRotationThatItHasLocked) {
+    const QString folder = LibraryFiles::libraryFolder(), state = folder + "/rotation";
+    const auto write = [](const QString& path, const QString& text) {
+        QFile file(path);
+        return file.open(QIODevice::WriteOnly) && file.write(text.toUtf8()) > 0 &&
+               file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    };
+    const auto becomes = [&](const char* expected) {
+        return touch::waitFor([&] {
+            QFile file(state);
+            return file.open(QIODevice::ReadOnly) && file.readAll().trimmed() == expected;
+        });
+    };
+    const QString desktop = "#!/bin/sh\ncase $1 in set) echo $4 >'%1';; get) cat '%1'; esac\n";
+    ASSERT_TRUE(write(folder + "/gsettings", desktop.arg(state)) && write(state, "false"));
+    const QByteArray paths = qgetenv("PATH");
+    qputenv("PATH", folder.toUtf8() + ':' + paths);
+
+    setRotationLocked(true, uiState());
+    EXPECT_TRUE(becomes("true"));
+    {
+        Application delegate;
+        delegate.launch();
+        EXPECT_TRUE(becomes("false"));
+    }
+    ASSERT_TRUE(QThreadPool::globalInstance()->waitForDone() && write(state, "true")) << "by its user";
+    for (const bool locked : {true, false}) {
+        setRotationLocked(locked, uiState());
+        QThreadPool::globalInstance()->waitForDone();
+    }
+    EXPECT_TRUE(becomes("true"));
+    qputenv("PATH", paths);
 }
 
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
