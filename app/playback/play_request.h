@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <QUrl>
 #include <memory>
 #include <optional>
 
@@ -17,6 +18,7 @@ struct PlayRequest {
     int userPlaylist = 0;  // that they are, by its id, so that it is marked as playing
     RemoteStream remoteStreamType = localItem;
     QStringList subtitles;        // files beside the film on its server
+    QUrl page;                    // of the web, that the list was opened from
     std::optional<double> start;  // of the first item, whatever is remembered of it
     bool keepsPlace = true;       // of local files, for the next time
     // The system player is wanted whatever the settings say. The item plays once and whole, and isn't listed as played.

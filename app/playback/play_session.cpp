@@ -162,15 +162,17 @@ PlayItem PlaySession::itemAt(int index) const {
 std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool isRepeated) const {
     const QString url = playlist()[index];
     const bool isNews = !list_.chosenFor.isEmpty() && SeriesTracks::areAlike(url, list_.chosenFor);
-    return [=, item = itemAt(index), listed = list_.request.subtitles, films = playlist()] {
+    return [=, item = itemAt(index), listed = list_.request.subtitles, films = playlist(), page = list_.request.page] {
         Known known{configurationOf(item.url, item.local, isRepeated)};
         ItemConfiguration& found = known.configuration;
+        // Players take it along when they are sent to another site, which mustn't learn more.
+        found.load.site = page.resolved(QUrl("/")).toEncoded().toStdString();
         const TrackChoice ofSeries = SeriesTracks::of(url);
         found.tracks = isNews ? ofSeries.orElse(found.tracks) : found.tracks.orElse(ofSeries);
         if (!item.local) found.subtitles = subtitlesOf(item.url, films, listed);
         known.subtitles =
             SubtitleLoader::beginningOf({item.url, found.subtitles, QString::fromStdString(found.load.settings_key),
-                                         found.subtitleEncoding, found.tracks});
+                                         found.subtitleEncoding, found.tracks, found.load.site});
         if (const QString& copy = known.subtitles.copy.path; !copy.isEmpty())
             found.load.subtitle_files = {DiskNames::pathOnDisk(copy).toStdString()};
         return known;

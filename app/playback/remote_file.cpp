@@ -4,17 +4,21 @@
 
 #include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
+#include "engine/base/load_record.h"
 #include "engine/stream/stream.h"
 
 QString remoteFileName(const QString& address) {
     return QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8()).replace('/', "abz%923");
 }
 
-QByteArray fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel) {
+QByteArray fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel,
+                           const std::string& site) {
     constexpr int largest = 64 << 20;  // some subtitles are made of pictures
     const NetworkActivity activity;
     Failure error;  // most films have no subtitles: nobody needs to hear that
-    const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel));
+    load_record_t load;
+    load.site = site;
+    const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel, load));
     QByteArray bytes;
     if (!stream || stream->end_pos > largest) return bytes;
     char block[65536];

@@ -45,14 +45,14 @@ bool SystemPlayerViewController::takes(const QString& address) {
 }
 
 SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const QString& address, Resume resume,
-                                                                           const FolderPass& pass) {
+                                                                           const FolderPass& pass, const QUrl& page) {
     const QString url = MediaAddress::resolve(address);
     if (!FileKinds::isForSystemPlayer(url)) return nullptr;
-    FolderDoor::openAll({url}, pass, [url, resume](const FolderPass&) { begin(url, resume); });
+    FolderDoor::openAll({url}, pass, [=](const FolderPass&) { begin(url, resume, page); });
     return theMoviePlayer;
 }
 
-void SystemPlayerViewController::begin(const QString& url, Resume resume) {
+void SystemPlayerViewController::begin(const QString& url, Resume resume, const QUrl& page) {
     if (PlaybackViewController* other = SharedState::shared()->playbackScreen()) other->closeScreen();
     closeIfShown();
     theMoviePlayer = new SystemPlayerViewController;
@@ -61,6 +61,7 @@ void SystemPlayerViewController::begin(const QString& url, Resume resume) {
     const bool local = Paths::isLocal(url), resumes = local && resume == Resume::yes;
     theMoviePlayer->session_.play({.playlist = {url},
                                    .remoteStreamType = local ? localItem : otherAddress,
+                                   .page = page,
                                    .start = resumes ? std::nullopt : std::optional(0.0),
                                    .keepsPlace = resumes,
                                    .inMoviePlayer = true});

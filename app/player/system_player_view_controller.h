@@ -32,7 +32,7 @@ class SystemPlayerViewController : public ViewController {
     // Presents it, in place of whatever plays; first it may have to ask disks, and for the passcode of a locked folder.
     // Gives the screen that is there now, but null for what it doesn't take.
     static SystemPlayerViewController* playBySystemPlayer(const QString& address, Resume resume = Resume::no,
-                                                          const FolderPass& pass = {});
+                                                          const FolderPass& pass = {}, const QUrl& page = {});
     static void closeIfShown();  // for whoever plays something else
 
     ~SystemPlayerViewController() override;
@@ -53,7 +53,7 @@ class SystemPlayerViewController : public ViewController {
   private:
     SystemPlayerViewController();
 
-    static void begin(const QString& url, Resume resume);
+    static void begin(const QString& url, Resume resume, const QUrl& page);
     void makeControls();
     void connectSession();
     void openingEnds();

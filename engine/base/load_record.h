@@ -37,6 +37,7 @@ struct load_record_t {
     bool rtsp_over_tcp = true;
     bool mms_over_http = false;
     std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8
+    std::string site;                         // of the web, that the film was opened from
     std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
     std::vector<std::string> other_places;    // of the same thing, should it not open
     float audio_delay = 0;                    // each film is late in its own way

@@ -8,6 +8,7 @@
 #include "engine/base/globals.h"
 #include "engine/base/player_bridge.h"
 #include "engine/stream/address.h"
+#include "platform/text/referrer.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -36,7 +37,7 @@ const char* trusted_authorities() {
 
 }  // namespace
 
-void add_network_options(const std::string& url, AVDictionary** options) {
+void add_network_options(const std::string& url, AVDictionary** options, const std::string& site) {
     const address_t address = address_t::parse(url.substr(url.starts_with("crypto+") ? 7 : 0));
     const std::string& scheme = address.scheme;
     av_dict_set(options, "tls_verify", "1", 0);
@@ -47,6 +48,8 @@ void add_network_options(const std::string& url, AVDictionary** options) {
     if (scheme == "http" || scheme == "https") {
         const bool tablet = GetDevcieLandscapeWidth() == 1024;
         av_dict_set(options, "user_agent", tablet ? "Vesmira/1.0 (Quendar/iPad)" : "Vesmira/1.0 (Quendar/iPhone)", 0);
+        const std::string referrer = referrerFor(site, address.text());
+        av_dict_set(options, "referer", referrer.empty() ? nullptr : referrer.c_str(), 0);
         const std::string cookies = cookie_lines(address);
         if (!cookies.empty()) av_dict_set(options, "cookies", cookies.c_str(), 0);
         av_dict_set(options, "reconnect", "1", 0);

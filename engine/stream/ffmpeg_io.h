@@ -14,8 +14,8 @@ inline constexpr const char* remote_protocols =
 
 bool host_exists(const std::string& host);
 
-// Options for opening an address: User-Agent, time limits, checked TLS peers.
-void add_network_options(const std::string& url, AVDictionary** options);
+// Options for opening an address: User-Agent, the site that led there, time limits, checked TLS peers.
+void add_network_options(const std::string& url, AVDictionary** options, const std::string& site = {});
 
 // What went wrong, for an FFmpeg error code. May look the server's name up, which takes time.
 Failure network_failure(int code, const address_t& address);

@@ -83,6 +83,7 @@ struct stream_t {
     int64_t end_pos = 0;      // 0 when there is no known end
     bool eof = false;         // set only by a read that got nothing
     std::string url;
+    std::string site;                                  // that it was opened from
     bool rtsp_over_tcp = true, mms_over_http = false;  // the user's choice
     // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), and is read
     // through an avformat_input, which is `priv` meanwhile. `file_format` is then DEMUXER_TYPE_LAVF.

@@ -69,7 +69,7 @@ int connect(stream_t& stream, int64_t offset = 0) {
     avio_closep(&priv.io);
     priv.has_flowed = false;
     AVDictionary* options = nullptr;
-    add_network_options(priv.url, &options);
+    add_network_options(priv.url, &options, stream.site);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
     if (!stream.fill_buffer && !priv.url.starts_with("udp")) allow_for_waking_up(&options);
     if (offset) av_dict_set_int(&options, "offset", offset, 0);

@@ -30,7 +30,8 @@ struct MovieRequest {
     const std::vector<DecoderChoice>* decoders = nullptr;  // instead of the machine's
     // The sound to begin with, where it isn't to be the one that the file prefers. Called on a thread of the player's.
     std::function<int(const std::vector<MovieTrack>& tracks, int preferred)> chooseSound;
-    int soundRate = 0;  // of the device on which another song still plays; see MoviePlayer::setNext()
+    std::string referrer;  // what the server is told of the site that led there
+    int soundRate = 0;     // of the device on which another song still plays; see MoviePlayer::setNext()
 };
 
 struct MovieInfo {

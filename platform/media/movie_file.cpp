@@ -90,6 +90,7 @@ bool MovieFile::open(const MovieRequest& request, const std::atomic<bool>& stop)
     av_dict_set(&options, "tls_verify", "1", 0);
     av_dict_set(&options, "ca_file", QFile::encodeName(trusted).constData(), 0);
     av_dict_set(&options, "reconnect", "1", 0);
+    if (!request.referrer.empty()) av_dict_set(&options, "referer", request.referrer.c_str(), 0);
     // An edit list would move the pictures by a part of a frame, and the joints with them.
     if (request.pieceStart) av_dict_set(&options, "ignore_editlist", "1", 0);
     const std::string name =

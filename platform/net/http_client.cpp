@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 
 #include "platform/net/curl_transfer.h"
+#include "platform/text/referrer.h"
 
 namespace HttpClient {
 namespace {
@@ -12,12 +13,20 @@ namespace {
 constexpr qint64 largestAnswer = 64 << 20;
 
 struct HttpSession {
+    CurlTransfer& transfer;
+    const std::string& page;
+    QUrl url;  // of the present answer
     const std::function<bool(const Head&)>& takeHead;
     const std::function<bool(QByteArrayView)>& takeBytes;
     Head head;
     bool hasHead = false, isEnded = false;
 
     bool begin() { return std::exchange(hasHead, true) || takeHead(head); }
+    void goTo(const QUrl& next) {
+        url = next;
+        const std::string referrer = referrerFor(page, url.toEncoded().toStdString());
+        transfer.set(CURLOPT_REFERER, referrer.empty() ? nullptr : referrer.c_str());
+    }
 };
 
 // One line of a head. Those of redirections and refused logins come before the last one's.
@@ -25,10 +34,13 @@ size_t takeLine(char* text, size_t, size_t size, HttpSession* session) {
     const QByteArray line = QByteArray(text, qsizetype(size)).trimmed();
     const qsizetype colon = line.indexOf(':');
     if (session->hasHead) return size;  // behind the body
-    if (line.startsWith("HTTP/"))
+    if (line.startsWith("HTTP/")) {
         session->head = {line.mid(line.indexOf(' ') + 1).left(3).toInt()};
-    else if (colon > 0)
-        session->head.headers.insert(line.left(colon).toLower(), line.mid(colon + 1).trimmed());
+    } else if (colon > 0) {
+        const QByteArray name = line.left(colon).toLower(), value = line.mid(colon + 1).trimmed();
+        session->head.headers.insert(name, value);
+        if (name == "location") session->goTo(session->url.resolved(QUrl::fromEncoded(value)));
+    }
     return size;
 }
 
@@ -162,9 +174,10 @@ Failure fetch(const Request& request, const std::function<bool(const Head&)>& ta
     if (request.url.host().isEmpty() || !QStringList{"http", "https"}.contains(request.url.scheme()))
         return FailureCode::badAddress;
     if (!curlLibrary()) return FailureCode::curlMissing;
-    HttpSession session{takeHead, takeBytes};
     const HeaderLines lines = linesOf(request);
     CurlTransfer transfer(stop);
+    HttpSession session{transfer, request.page, {}, takeHead, takeBytes};
+    session.goTo(request.url);
     configure(transfer, request, lines, session);
     const CURLcode code = transfer.perform();
     if (session.isEnded || stop.stop_requested()) return {};

@@ -23,6 +23,7 @@ struct Request {
     QHash<QByteArray, QByteArray> headers;  // redirections are followed unless "Authorization" is among them
     QByteArray body;
     QList<QNetworkCookie> cookies;  // each for its own servers alone, also behind a redirection
+    std::string page;               // that led there; each server on the way learns of it what browsers tell
 };
 
 struct Head {

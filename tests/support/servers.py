@@ -13,6 +13,7 @@ login page, which need not be called one; then the rest),
 /named/FILE (suggests a hidden name in another folder),
 /script/FILE (called a web page), /tape/FILE (called a DV film),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
+/guarded/FILE (for those whom a page of this server has sent, or the site of its mirror),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
 /mirror/FILE (at another server of the same site), /error/CODE. Any other path is a file, with ranges. /log tells what
 was asked.
@@ -48,6 +49,10 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(int(name), b"No.")
         if way == "page" or (way == "member" and "member=anna" not in self.headers.get("Cookie", "").split("; ")):
             return self.send(200, b"<html>Who are you?</html>", **{"Content-Type": "text/html; charset=utf-8"})
+        host = self.headers.get("Host", "")
+        welcome = [f"http://{host.replace('mirror.', 'www.')}/", f"http://{host}/page.html"]
+        if way == "guarded" and self.headers.get("Referer") not in welcome:
+            return self.send(403, b"Where from?")
         if way == "once" and sum("/once/" in line for line in log) > 1:
             return self.send(503, b"No more.")
         if way == "trouble":
@@ -76,7 +81,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "tape", "member",
-                       "new", "misled", "once", "plenty"):
+                       "new", "misled", "once", "plenty", "guarded"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")

@@ -21,6 +21,7 @@ DownloadRecord read(QVariantMap keys) {
                           .expectedSize = keys.take("FileDesiredLen").toLongLong(),
                           .remoteUsername = keys.take("RemoteUsername").toString(),
                           .remoteHost = keys.take("RemoteHost").toString(),
+                          .page = keys.take("Page").toString(),
                           .filePath = keys.take("FilePath").toString(),
                           .hasFile = !keys.take("HasNoFile").toBool()};  // earlier releases made one at once
     record.status = keys.take("FileStatus").toInt() == DownloadCompleted ? DownloadCompleted : DownloadStopped;
@@ -39,6 +40,7 @@ QVariantMap written(const DownloadRecord& record) {
                  {"RemoteHost", record.remoteHost},
                  {"FilePath", record.filePath},
                  {"FileStatus", qlonglong(record.status)}});
+    if (!record.page.isEmpty()) keys.insert("Page", record.page);
     if (!record.hasFile) keys.insert("HasNoFile", true);
     return keys;
 }

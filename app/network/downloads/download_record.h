@@ -15,6 +15,7 @@ struct DownloadRecord {
     qint64 expectedSize = -1;  // below 0 when unknown
     QString remoteUsername;    // unless the address names the user
     QString remoteHost;        // of Dropbox: the account
+    QString page;              // of the web, without its query, that led to the file
     QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
     bool hasFile = false;      // else somebody else may have one of that name
     DownloadStatus status = DownloadQueued;

@@ -7,6 +7,7 @@
 #include "platform/failures/server_answers.h"
 #include "platform/net/http_client.h"
 #include "platform/net/web_cookies.h"
+#include "platform/text/referrer.h"
 
 namespace {
 
@@ -40,9 +41,11 @@ bool saysWebPage(const HttpClient::Head& head) {
 
 }  // namespace
 
-DownloadRequest downloadOfLink(const QUrl& link) {
+DownloadRequest downloadOfLink(const QUrl& link, const QUrl& page) {
+    const std::string from = page.toEncoded().toStdString();
     const DownloadRecord record{.downloadType = "HTTP",
                                 .fileURL = link.toString(QUrl::FullyEncoded | QUrl::RemovePassword),
+                                .page = QString::fromStdString(referrerFor(from, from)),
                                 .otherKeys = {{"RemotePort", 0}, {"FileLen", 0}}};
     return {record, link.fileName(), link.password(), "BrowserDownloadPath"};
 }
@@ -51,6 +54,7 @@ Failure fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     HttpClient::Request request{QUrl(record.fileURL)};
     if (!password.isEmpty()) request.url.setPassword(password, QUrl::DecodedMode);
     request.cookies = WebCookies::all();
+    request.page = record.page.toStdString();
     const qint64 present = file.size();
     if (present > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(present) + '-');
 

@@ -83,6 +83,7 @@ void BrowserViewController::viewDidLoad() {
     connect(browserView_, &WebView::changed, this, &BrowserViewController::pageChanged);
     connect(browserView_, &WebView::finished, this, [this] {
         startURL_ = shownAddress();
+        leadingPage_ = browserView_->url();
         if (!bar_->urlField->isEditing()) showAddress(startURL_);
     });
 
@@ -104,7 +105,10 @@ void BrowserViewController::viewDidLoad() {
 
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
     connect(browserView_, &WebView::fillsScreen, this, &BrowserViewController::fillScreen);
-    connect(browserView_, &WebView::touched, this, [this] { sinceWish_.invalidate(); });
+    connect(browserView_, &WebView::touched, this, [this] {
+        sinceWish_.invalidate();
+        leadingPage_ = browserView_->url();
+    });
     // Pages give back the keys that they have no use for, but never this one.
     leaveKey_ = new QShortcut(QKeySequence(Qt::Key_Escape), browserView_, browserView_, &WebView::leaveFullScreen,
                               Qt::WidgetWithChildrenShortcut);
@@ -200,6 +204,7 @@ void BrowserViewController::load(const QUrl& url) {
     sinceWish_.invalidate();
     if (!url.isValid()) return (new Alert({}, localized(FailureCode::badAddress), {localized("OK")}))->show();
     if (!url.userInfo().isEmpty()) login_ = url;
+    leadingPage_.clear();
     if (shouldStartLoad(url)) browserView_->load(url);
 }
 
@@ -268,7 +273,7 @@ QUrl BrowserViewController::withLogin(QUrl link) const {
 
 void BrowserViewController::offer(const QUrl& link, const QString& fileName, bool canBeDownloaded) {
     if (!mayAsk()) return;
-    const QUrl movieUrl = withLogin(link);
+    const QUrl movieUrl = withLogin(link), page = leadingPage_;
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
     showAddress(address);
     QStringList buttons{localized("Play the file")};
@@ -276,10 +281,10 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName, boo
         buttons.append(localized("Download the file"));
     const int cancel = int(buttons.size());
     offer_ = new ActionSheet({}, buttons << localized("Cancel"), cancel);
-    connect(offer_, &ActionSheet::chosen, this, [movieUrl, fileName, address, cancel](int button) {
+    connect(offer_, &ActionSheet::chosen, this, [=](int button) {
         if (button == cancel) return;
-        if (button == 0) return playAddress(address);
-        DownloadRequest download = downloadOfLink(movieUrl);
+        if (button == 0) return playAddress(address, page);
+        DownloadRequest download = downloadOfLink(movieUrl, page);
         download.name = fileName;
         DownloadQueue::shared().add(download);
         showNotice(localized("Added to queue"));

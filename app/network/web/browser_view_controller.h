@@ -53,6 +53,7 @@ class BrowserViewController : public PaneViewController {
 
     QString startURL_;  // to be shown when the pane appears; it follows the pages, and never has a password
     QUrl login_;        // the last address that had one
+    QUrl leadingPage_;  // from which one gets further; none where the address was typed
     DownloadPermission downloadPermission_;
     BrowserBar* bar_ = nullptr;
     WebView* browserView_ = nullptr;

@@ -54,7 +54,7 @@ void OpenAddressViewController::playTyped() {
     const QStringList before = history_.entries();
     history_.add(entry);
     showEntries(tableData_ + history_.entries().mid(before.size()));
-    Passwords::putInto(address, this, playAddress);
+    Passwords::putInto(address, this, [](const QString& whole) { playAddress(whole); });
 }
 
 void OpenAddressViewController::showBeginningWith(const QString& text, Qt::CaseSensitivity sensitivity) {

@@ -16,10 +16,11 @@ QString addressForEngine(QString address) {
 
 }  // namespace
 
-void playAddress(const QString& address) {
+void playAddress(const QString& address, const QUrl& page) {
     if (SystemPlayerViewController::isWantedFor(address)) {
-        SystemPlayerViewController::playBySystemPlayer(address);
+        SystemPlayerViewController::playBySystemPlayer(address, SystemPlayerViewController::Resume::no, {}, page);
         return;
     }
-    PlaybackViewController::play({.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress});
+    PlaybackViewController::play(
+        {.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress, .page = page});
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QString>
+#include <QUrl>
 
 // Plays one stream: in the system's movie player if the user wants that for its kind, else on the playback screen.
-void playAddress(const QString& address);
+// `page` is the one that led there.
+void playAddress(const QString& address, const QUrl& page = {});

@@ -40,7 +40,8 @@ QStringList guessedSubtitles(const QString& film) {
     return addresses;
 }
 
-QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel, OtherCopies others) {
+QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel, OtherCopies others,
+                      const std::string& site) {
     QDir folder(LibraryFiles::libraryFolder() + "/.RemoteSubtitle");
     for (const QString& address : addresses) {
         if (cancel && cancel->cancelled()) break;
@@ -50,14 +51,14 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
         std::optional<SmbState::Activity::Scope> fetching;
         if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
-        const QByteArray bytes = fetchRemoteFile(address, cancel);
+        const QByteArray bytes = fetchRemoteFile(address, cancel, site);
         if (bytes.isEmpty()) continue;
         if (others == OtherCopies::go) folder.removeRecursively();
         if (!replaceFile(path, bytes)) return {};
         if (!isVobSub(path)) return path;
         // Another file says when these pictures are shown.
         const QString set = address.section('?', 0, 0), index = withoutExtension(set) + ".idx";
-        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel);
+        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel, site);
         return replaceFile(withoutExtension(path) + ".idx", times) ? path : QString();
     }
     return {};

@@ -22,6 +22,7 @@ class SubtitleLoader : public QObject {
         QString fileKey;            // of its settings; empty for what isn't a file
         QString encoding;           // chosen for it earlier; empty when it never was
         TrackChoice choice;
+        std::string site;  // of the web, that the film was opened from
     };
     // What is known before the item opens, so that it begins with the right subtitles.
     struct Beginning {

@@ -44,7 +44,8 @@ void MixedPlayback::stop() {
 void MixedPlayback::movePicture(double position) {
     if (currentPlayer_) return currentPlayer_->seek(position);
     const QString address = item_.local ? Paths::fromUrl(item_.url) : item_.url;
-    show(OwnedMoviePlayer(new MoviePlayer({.address = address.toStdString(), .position = position, .sound = false})));
+    show(OwnedMoviePlayer(new MoviePlayer(
+        {.address = address.toStdString(), .position = position, .sound = false, .referrer = item_.referrer()})));
 }
 
 void MixedPlayback::show(OwnedMoviePlayer player) {

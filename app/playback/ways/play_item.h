@@ -2,6 +2,7 @@
 
 #include "app/playback/item_configuration.h"
 #include "app/playback/play_request.h"
+#include "platform/text/referrer.h"
 
 // One item of the list, as the ways to play get it.
 struct PlayItem {
@@ -17,6 +18,9 @@ struct PlayItem {
     int64_t sliceLength = 0;
 
     QString comingSubtitles;  // the name of the subtitle file to read, while that is still being fetched
+
+    // What its server is told of the site that led there.
+    std::string referrer() const { return referrerFor(configuration.load.site, url.toStdString()); }
 
     // Which of these to begin with; what is selected is what the film prefers. Any thread.
     int firstSound(const PlayerTracks& tracks) const {

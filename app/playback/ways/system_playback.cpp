@@ -64,7 +64,10 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
         sounds.select(TrackKind::audio, preferred);
         return item.firstSound(sounds);
     };
-    currentPlayer_ = playerFor({.address = address.toStdString(), .position = position, .chooseSound = chooseSound});
+    currentPlayer_ = playerFor({.address = address.toStdString(),
+                                .position = position,
+                                .chooseSound = chooseSound,
+                                .referrer = item.referrer()});
     item_ = item;
     awaitsSubtitles_ = !item.configuration.load.subtitle_files.empty();
     currentPlayer_->setHidden(awaitsSubtitles_);

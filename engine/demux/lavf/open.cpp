@@ -113,7 +113,7 @@ int open_further(AVFormatContext* avfc, AVIOContext** pb, const char* url, int f
     const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
     AVDictionary* all = nullptr;
     if (options) av_dict_copy(&all, *options, 0);
-    add_network_options(url, &all);
+    add_network_options(url, &all, demuxer.stream->site);
     const lavf_priv& priv = priv_of(demuxer);
     // Or it would pass over all pieces in a moment while the server is away, and the film would seem to be over.
     if (priv.input && priv.input->reads_ahead()) av_dict_set(&all, "reconnect_on_network_error", "1", 0);
@@ -362,7 +362,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
             choose_quality(*stream, priv);
         }
         av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
-        add_network_options(stream->avformat_url, &options);
+        add_network_options(stream->avformat_url, &options, stream->site);
         if (stream->rtsp_over_tcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);  // other protocols ignore it
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);

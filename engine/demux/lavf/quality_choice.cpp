@@ -24,12 +24,12 @@ struct fetched {
     engine_time::duration took{};  // from the first of them on
 };
 
-fetched fetch(const AVIOInterruptCB& interrupt, const std::string& url, engine_time::duration most = 10s) {
+fetched fetch(const lavf_priv& priv, const stream_t& stream, const std::string& url, engine_time::duration most = 10s) {
     AVDictionary* options = nullptr;
-    add_network_options(url, &options);
+    add_network_options(url, &options, stream.site);
     av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
     AVIOContext* io = nullptr;
-    const int opened = avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
+    const int opened = avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &priv.avfc->interrupt_callback, &options);
     av_dict_free(&options);
     fetched result;
     if (opened < 0) return result;
@@ -57,13 +57,13 @@ std::string named_address(const std::string& list, const std::string& url) {
 }
 
 // Bytes a second. When nothing has come over this link yet, the beginning of the film tells.
-int64_t measure_link(const AVIOInterruptCB& interrupt, const film_quality& best, const std::string& url) {
+int64_t measure_link(const lavf_priv& priv, const stream_t& stream, const film_quality& best) {
     if (const int64_t known = stream_cache::link_speed) return known;
-    const std::string pieces = named_address(best.list, url);
+    const std::string pieces = named_address(best.list, stream.avformat_url);
     if (pieces.empty()) return 0;
-    const std::string piece = named_address(fetch(interrupt, pieces).bytes, pieces);
+    const std::string piece = named_address(fetch(priv, stream, pieces).bytes, pieces);
     if (piece.empty()) return 0;
-    const fetched begin = fetch(interrupt, piece, 300ms);
+    const fetched begin = fetch(priv, stream, piece, 300ms);
     return int64_t(double(begin.bytes.size()) / std::max(std::chrono::duration<double>(begin.took).count(), 0.001));
 }
 
@@ -82,14 +82,13 @@ void choose_quality(const stream_t& stream, lavf_priv& priv) {
     const std::string& url = stream.avformat_url;
     if (priv.qualities.empty()) {
         if (!url.starts_with("http")) return;
-        const AVIOInterruptCB& interrupt = priv.avfc->interrupt_callback;
-        priv.qualities = read_qualities(fetch(interrupt, url).bytes);
+        priv.qualities = read_qualities(fetch(priv, stream, url).bytes);
         if (priv.qualities.empty()) return;
         const int pixels = std::max(view_size(0), view_size(1));
         priv.quality = best_quality(priv.qualities, pixels, 0);
         if (priv.quality + 1 < priv.qualities.size())
             priv.quality =
-                best_quality(priv.qualities, pixels, measure_link(interrupt, priv.qualities[priv.quality], url));
+                best_quality(priv.qualities, pixels, measure_link(priv, stream, priv.qualities[priv.quality]));
     }
     const film_quality& quality = priv.qualities[priv.quality];
     mp_msg(MSGT_DEMUX, MSGL_INFO, "Of %zu qualities, %s plays.\n", priv.qualities.size(), quality.name.c_str());

@@ -57,6 +57,9 @@ TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
         EXPECT_TRUE(stream_enable_cache(stream.get(), 600'000, 300'000, 0));
         compare_random_reads(*stream, sample(), 2, 300);
     }
+    load_record_t linked;
+    linked.site = http->url("page.html?from=home");
+    EXPECT_TRUE(stream_ptr(open_stream(address("guarded/"), nullptr, nullptr, nullptr, linked)));
     for (const std::string& url : {address("plain/"), address("auth/", "anna:geheim"), "ffmpeg://" + address("")}) {
         const stream_ptr stream(open_stream(url));
         ASSERT_TRUE(stream) << url;

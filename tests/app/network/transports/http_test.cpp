@@ -48,6 +48,8 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
         queue().add(link("script/film.smi"));
         EXPECT_EQ(outcome(), isPage ? "The server sent a web page instead of the file." : "other bytes") << content;
     }
+    queue().add(downloadOfLink(QUrl(url("guarded/film.avi")), QUrl(url("page.html?from=home"))));
+    EXPECT_EQ(outcome(), "whole");
     queue().add(link("named/film.avi"));
     EXPECT_EQ(outcome(), "whole");
     EXPECT_EQ(queue().rows().last().filePath, "/Я b.avi");
@@ -61,6 +63,10 @@ TEST_F(HttpDownloadTest, AllServersOfASiteSeeItsCookies) {
         queue().add(downloadOfLink(QUrl(url("mirror/member/film.avi").replace("127.0.0.1", site))));
         EXPECT_EQ(outcome(), expected) << site;
     }
+    // But only the site itself is told which of its pages led there.
+    const auto address = [&](const char* path) { return QUrl(url(path).replace("127.0.0.1", "www.films.localhost")); };
+    queue().add(downloadOfLink(address("mirror/guarded/film.avi"), address("page.html")));
+    EXPECT_EQ(outcome(), "whole");
 }
 
 TEST_F(HttpDownloadTest, NothingComesFromAServerWithAFalseCertificate) {

@@ -120,7 +120,7 @@ TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
 TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     serve("page.html",
           "<html><script>document.cookie = 'member=anna; path=/'</script><a style='position:fixed;inset:0 50% 0 0' "
-          "href='film.avi'>Film</a>"
+          "href='guarded/film.avi'>Film</a>"
           "<a style='position:fixed;inset:0 0 0 50%' href='film.avi' target=_blank>Film</a></html>");
     openMenu("Web");
     auto* screen = top<BrowserViewController>();

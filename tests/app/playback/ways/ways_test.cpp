@@ -21,6 +21,7 @@
 #include "platform/foundation/property_list.h"
 #include "platform/net/file_server.h"
 #include "platform/ui/controls/label.h"
+#include "tests/support/local_server.h"
 #include "tests/support/running_app.h"
 #include "tests/support/touch.h"
 
@@ -45,6 +46,11 @@ class WaysTest : public testing::Test {
         const QString path = inLibrary(name.isEmpty() ? sample.section('/', -1) : name);
         QFile::copy(VESMIRA_MEDIA "/" + sample, path);
         return path;
+    }
+    static void putSubtitles(const QString& name) {
+        QFile file(inLibrary(name));
+        file.open(QIODevice::WriteOnly);
+        file.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
     }
     static PlaybackViewController* screen() { return RunningApp::delegate->playbackScreen(); }
     static PlaySession& session() { return screen()->session(); }
@@ -144,10 +150,7 @@ TEST_F(WaysTest, TheButtonKeepsPlacePauseAndTracks) {
 
 TEST_F(WaysTest, SubtitlesComeFromTheFilmAndFromBesideIt) {
     for (const auto& [sample, way] : {std::pair("tracks", Way::system), {"ac3", Way::mixed}}) {
-        QFile beside(inLibrary(sample + QString(".srt")));
-        ASSERT_TRUE(beside.open(QIODevice::WriteOnly));
-        beside.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
-        beside.close();
+        putSubtitles(sample + QString(".srt"));
         play({.playlist = {film(QString("convert/%1.mp4").arg(sample))}, .start = 21});
         ASSERT_TRUE(playsBy(way));
         EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Beside"; }));
@@ -399,10 +402,7 @@ TEST_F(WaysTest, AWindowThatIsHiddenForAMomentIsStillInFront) {
 
 TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
     const QString path = film("convert/tracks.mp4", "once.mp4");
-    QFile beside(inLibrary("once.srt"));
-    ASSERT_TRUE(beside.open(QIODevice::WriteOnly));
-    beside.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
-    beside.close();
+    putSubtitles("once.srt");
     const FileServer web(path, "video/mp4");
     for (const QString& address : {web.url(QHostAddress::LocalHost).toString(), path}) {
         const QPointer player = SystemPlayerViewController::playBySystemPlayer(address);
@@ -422,6 +422,22 @@ TEST_F(WaysTest, TheMoviePlayerScreenShowsSubtitleFilesAndPlaysOnce) {
         player->session().setPaused(false);
         EXPECT_TRUE(eventually([&] { return !player; }));
     }
+}
+
+TEST_F(WaysTest, ServersLearnWhichSiteLedToTheirFilms) {
+    film("convert/tracks.mp4");
+    putSubtitles("tracks.srt");
+    const local_server web("http", LibraryFiles::libraryFolder().toStdString());
+    const QString address = QString::fromStdString(web.url("guarded/tracks.mp4"));
+    const QUrl page(QString::fromStdString(web.url("page.html?from=home")));
+    play({.playlist = {address}, .remoteStreamType = otherAddress, .page = page});
+    EXPECT_TRUE(playsBy(Way::engine));
+    EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "Beside"; }));
+    auto* player =
+        SystemPlayerViewController::playBySystemPlayer(address, SystemPlayerViewController::Resume::no, {}, page);
+    ASSERT_TRUE(eventually([&] { return player->session().isLoaded(); }));
+    EXPECT_EQ(player->session().way(), Way::system);
+    SystemPlayerViewController::closeIfShown();
 }
 
 TEST_F(WaysTest, TheMoviePlayerScreenTellsThatItsServerIsAway) {
