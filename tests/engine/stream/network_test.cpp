@@ -193,8 +193,8 @@ TEST_F(Network, ASilentServerIsWaitedForOnceHoweverManyPlacesAreTried) {
     const stream_ptr stream(open_stream(address("half/")));
     ASSERT_TRUE(stream);
     ASSERT_TRUE(stream_enable_cache(stream.get(), 300'000, 0, 0));
-    std::vector<uint8_t> got(740'000);
-    ASSERT_EQ(stream_read(stream.get(), got.data(), 740'000), 740'000);
+    std::vector<uint8_t> got(750'000);
+    ASSERT_EQ(stream_read(stream.get(), got.data(), 750'000), 750'000);
     clock.run(20);
     ASSERT_TRUE(stream_seek(stream.get(), 1'400'000));
     EXPECT_EQ(stream_read_char(stream.get()), -256);
