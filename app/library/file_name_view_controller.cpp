@@ -55,7 +55,11 @@ qsizetype FileNameViewController::replaceable() const {
     return isFolder_ ? oldName_.size() : QFileInfo(oldName_).completeBaseName().size();
 }
 
-void FileNameViewController::save(const QString& name) {
+void FileNameViewController::save(const QString& typed) {
+    // Whoever has emptied the field has typed no ending.
+    const bool lacksEnding = !isFolder_ && DiskNames::endingOf(typed).isEmpty();
+    const QString name = lacksEnding ? typed + DiskNames::endingOf(oldName_) : typed;
+    if (name == oldName_) return saved({});
     const QString path = parentFolderPath_ + u'/' + name;
     const QString oldPath = oldName_.isEmpty() ? QString() : parentFolderPath_ + u'/' + oldName_;
     // Whoever leaves before a slow disk has answered finds the new name all the same.

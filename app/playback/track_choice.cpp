@@ -78,11 +78,18 @@ int usualSubtitles(const QList<Offer>& offers, int preferred, const QString& hea
     for (const QString& language : systemLanguages())
         if (const auto id = inLanguage(language, files)) return *id;
     if (const auto id = closest({{}, true}, files)) return *id;
+    bool isUnderstood = false;
     for (const QString& language : systemLanguages()) {
-        if (languageDistance(language, heard)) break;
+        isUnderstood = languageDistance(language, heard).has_value();
+        if (isUnderstood) break;
         if (const auto id = inLanguage(language, own)) return *id;
     }
-    return files.isEmpty() ? preferred : files[0].id;
+    if (!files.isEmpty()) return files[0].id;
+    if (!isUnderstood) return preferred;
+    if (const auto id = closest({{heard, TrackLabel::forced}}, own)) return *id;
+    // The film may prefer those of another sound.
+    const QString language = labelOf(preferred, offers).language;
+    return language.isEmpty() || languageDistance(heard, language) ? preferred : -1;
 }
 
 int subtitlesFrom(const TrackChoice& choice, const QList<Offer>& offers, int preferred, const QString& heard) {

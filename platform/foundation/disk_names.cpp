@@ -104,11 +104,12 @@ QList<Entry> entriesIn(const QString& folder) {
     return entries;
 }
 
-QStringList filesIn(const QString& folder) {
+QStringList filesIn(const QString& folder, bool (*isWanted)(const QString& name)) {
     QStringList names;
     eachText(folder, [&](const QString& name, const QByteArray& place, int type) {
+        if (name.startsWith('.') || (isWanted && !isWanted(name))) return;
         const bool isKnown = type != DT_UNKNOWN && type != DT_LNK;
-        if (!name.startsWith('.') && (isKnown ? type == DT_REG : isFile(place))) names.append(name);
+        if (isKnown ? type == DT_REG : isFile(place)) names.append(name);
     });
     return names;
 }

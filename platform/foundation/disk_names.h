@@ -27,7 +27,9 @@ struct Entry {
 };
 QList<Entry> entriesIn(const QString& folder);  // all of them, in no order
 
-QStringList filesIn(const QString& folder);  // their names, without folders and hidden ones
+// Their names, without folders and hidden ones. Links may lead to disks that sleep: only those with a name that is
+// wanted are followed.
+QStringList filesIn(const QString& folder, bool (*isWanted)(const QString& name) = nullptr);
 
 QString endingOf(const QString& name);              // ".mkv", or nothing: "1. Season" has none
 QString numbered(const QString& name, int number);  // "Film 2.mkv", where "Film.mkv" is taken

@@ -70,6 +70,10 @@ QString PhotoCache::addressOf(const QString& path) {
 
 void PhotoCache::want(const QStringList& addresses, QSize room, bool closeUp) {
     if (room.isEmpty()) return;
+    // Whoever turns to a photo again tries its server again.
+    const QString first = addresses.value(0);
+    if (first != wanted_.value(0) && isRemote(pathOf(first)))
+        pictures_.removeIf([&](const Picture& old) { return old.address == first && old.image.isNull(); });
     wanted_ = addresses.mid(0, capacity);
     room_ = room * std::min(1.0, std::sqrt(mostPixels / double(pixelsOf(room))));
     wantedCloseUp_ = closeUp ? addresses.value(0) : QString();

@@ -37,6 +37,11 @@ void RecentlyPlayedViewController::viewDidLoad() {
     showButtons();
 }
 
+void RecentlyPlayedViewController::viewWillAppear() {
+    OrderedItemsViewController::viewWillAppear();
+    if (!isOpening_ && !items().isEmpty() && items().last() != newest_) showNewest();
+}
+
 void RecentlyPlayedViewController::viewDidLayout() {
     OrderedItemsViewController::viewDidLayout();
     if (isOpening_) showNewest();
@@ -45,6 +50,7 @@ void RecentlyPlayedViewController::viewDidLayout() {
 void RecentlyPlayedViewController::showNewest() {
     table()->reload();  // measures the rows at once
     table()->scrollToRow({0, table()->rowCount(0) - 1}, false);
+    newest_ = items().value(items().size() - 1);
 }
 
 void RecentlyPlayedViewController::setEditing(bool editing) {

@@ -12,6 +12,7 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
 
   protected:
     void viewDidLoad() override;
+    void viewWillAppear() override;
     void viewDidLayout() override;
     void viewDidAppear() override { isOpening_ = false; }
     QList<PlaylistItem> readItems() override;
@@ -23,5 +24,6 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
     void showNewest();
 
     bool isOpening_ = true;
+    PlaylistItem newest_;  // when it was last brought in sight
     UnlockedFiles unlocked_;
 };

@@ -65,7 +65,10 @@ QString keep(const QString& name, const QByteArray& utf8, OtherCopies others) {
 QList<FilmSubtitle> subtitlesBeside(const QString& filmPath) {
     const QString folder = filmPath.section('/', 0, -2);
     QStringList films, subtitles;
-    for (const QString& name : DiskNames::filesIn(folder)) {
+    const auto isWanted = [](const QString& name) {
+        return FileKinds::isFilmName(name) || FileKinds::isSubtitleName(name);
+    };
+    for (const QString& name : DiskNames::filesIn(folder, isWanted)) {
         if (FileKinds::isFilmName(name)) films << folder + '/' + name;
         if (FileKinds::isSubtitleName(name)) subtitles << folder + '/' + name;
     }

@@ -105,7 +105,7 @@ TEST_F(NewNameTest, IsAlsoThatOfItsSubtitles) {
     for (const char* name : {"My Film 2.avi", "My Film.srt", "my film.de.srt", "My Film.idx", "My Film.sub",
                              "My Film 2.srt", "My Films.srt", "Other.de.srt"})
         QFile(folder.filePath(name)).open(QIODevice::WriteOnly);
-    save(FileNameViewController::forRename(folder.filePath("My Film.avi")), "Other.avi");
+    save(FileNameViewController::forRename(folder.filePath("My Film.avi")), "Other");  // in a field that was emptied
     const QStringList names{"My Film 2.avi", "My Film 2.srt", "My Films.srt", "Other.avi",     "Other.de.srt",
                             "Other.idx",     "Other.srt",     "Other.sub",    "my film.de.srt"};
     const auto there = [&] { return QDir(folder).entryList(QDir::Files, QDir::Name); };

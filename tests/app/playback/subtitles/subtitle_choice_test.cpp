@@ -114,6 +114,8 @@ TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {
         {"*fre, Kommentar [ger]", "Forced [ger], SDH [ger], ger", "French / German"},
         {"Kommentar [ger], *ger", "ger, fre", "German / Disabled"},
         {"*ger, eng", "*Forced [ger], ger", "German / Forced (German)"},
+        {"*ger", "ger, Forced [fre], Forced [ger]", "German / Forced (German)"},
+        {"*eng, ger", "*eng, ger", "German / Disabled"},  // they belong to the other sound
         {"*und", "eng", "und / English"},
         {"*ger", "ger, Film.fr.srt", "German / Film.fr.srt"},  // somebody has put it there
         {"*fre", "ger, Film.srt", "French / Film.srt"},
