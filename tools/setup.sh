@@ -16,8 +16,9 @@ need_packages() {
     echo "Vesmira needs $(wc -w <<<"$missing") packages more, which packages.txt names. Installing them takes some minutes." >&2
     # shellcheck disable=SC2086  # one word a package
     if $sudo apt-get update -qq >&2 && has=$(apt-cache show $missing 2>/dev/null | sed -n 's/^Package: //p' | sort -u) &&
-        (set -o pipefail; $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends \
-            -o DPkg::Lock::Timeout=60 -o APT::Status-Fd=1 $has | show_progress); then
+        (set -o pipefail; $sudo env DEBIAN_FRONTEND=noninteractive sh -c 'exec apt-get install -y -qq \
+            --no-install-recommends -o DPkg::Lock::Timeout=60 -o APT::Status-Fd=3 "$@" 3>&1 >/dev/null' sh $has |
+            show_progress); then
         mkdir -p build
         comm -23 <(echo "$missing") <(echo "$has") >"$without"
     else

@@ -23,8 +23,9 @@ FolderSettingsViewController::FolderSettingsViewController(const QString& path)
     };
     NotificationCenter::defaultCenter().addObserver(
         this, "NewNameView_ReNameSucceedKey", [this, folder](const Notification& notice) {
-            if (notice.userInfo["NewNameView_OldPathKey"] == folder())
-                foldName_ = notice.userInfo["NewNameView_NewNameKey"].toString();
+            if (notice.userInfo["NewNameView_OldPathKey"] != folder()) return;
+            foldName_ = notice.userInfo["NewNameView_NewNameKey"].toString();
+            reload();
         });
 }
 

@@ -99,7 +99,9 @@ void LibraryFolderViewController::viewDidLoad() {
             removeUnfinishedConversion(folder);
         });
     converter_ = new LibraryConverter(this, pass_);
-    watcher_ = new FolderWatcher(currentDir_, isOfLibrary_ ? LibraryFiles::libraryFolder() : currentDir_, this);
+    // Somebody may delete the library's own folder, too, or put another one in its place.
+    const QString top = isOfLibrary_ ? QFileInfo(LibraryFiles::libraryFolder()).path() : currentDir_;
+    watcher_ = new FolderWatcher(currentDir_, top, this);
     FileListViewController::viewDidLoad();
     lockWatch_ = std::make_unique<LockWatch>(
         pass_, [this] { return QStringList{currentDir_}; }, [this] { leave(); });

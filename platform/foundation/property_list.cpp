@@ -268,11 +268,21 @@ QVariant PropertyList::root() {
 }
 
 bool PropertyList::change(const std::function<QVariant(const QVariant& root)>& edit) {
+    constexpr std::chrono::milliseconds patience(100);
     const auto underWay = std::make_shared<Counted>(changes);
     std::unique_lock disk(disk_, std::defer_lock);
-    if (MainThread::mayWait() || !isKnown_) {
+    if (MainThread::mayWait() || !isKnown_ || state_ != State::good) {
         disk.lock();
         load();
+    } else {  // what somebody else has written meanwhile isn't to be undone
+        const auto isRead = std::make_shared<std::promise<void>>();
+        const std::future<void> answer = isRead->get_future();
+        runInBackground([this, isRead] {
+            const std::lock_guard lock(disk_);
+            load();
+            isRead->set_value();
+        });
+        answer.wait_for(patience);
     }
     {
         const std::lock_guard lock(memory_);
@@ -283,7 +293,6 @@ bool PropertyList::change(const std::function<QVariant(const QVariant& root)>& e
     }
     if (disk) return save();
 
-    constexpr std::chrono::milliseconds patience(100);
     const auto saved = std::make_shared<std::promise<bool>>();
     std::future<bool> answer = saved->get_future();
     runInBackground([this, saved, underWay] { saved->set_value(saveAll()); });

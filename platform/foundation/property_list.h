@@ -12,8 +12,8 @@
 // seconds, UTC), QByteArray, maps and lists. XML and binary files are read, XML is written.
 //
 // Any thread may call any function, and no two writers undo each other. The main thread doesn't wait for a disk that is
-// late, except when it is the first to ask for this list: it gets what is known, while the file is looked at for its
-// next question, and its changes are written meanwhile, before the application ends.
+// late, except when it is the first to ask for this list, or changes one that isn't good: it gets what is known, while
+// the file is looked at for its next question, and its changes are written meanwhile, before the application ends.
 //
 // The file is replaced in one step, and nobody waits until the disk has it for good: the earlier one stays beside it so
 // long (its name gets ".before"), for the case that the power fails. A change that changes nothing isn't written, and

@@ -55,20 +55,6 @@ bool isIn(const QByteArray& path, const QByteArray& folder) {
            parent.st_dev == status.st_dev && parent.st_ino == status.st_ino;
 }
 
-QString stemOf(const QString& path) {
-    return path.chopped(DiskNames::endingOf(path.section(u'/', -1)).size());
-}
-
-QStringList subtitleFilesOf(const QString& film) {
-    QStringList files;
-    for (const FilmSubtitle& subtitle : subtitlesBeside(film)) {
-        const QString index = stemOf(subtitle.file) + ".idx";  // of pictures
-        if (subtitle.file.endsWith(".sub", Qt::CaseInsensitive) && DiskNames::exists(index)) files.append(index);
-        files.append(subtitle.file);
-    }
-    return files;
-}
-
 // To be asked before the first one goes: how a name is spelled may depend on the others.
 QByteArrayList placesOf(const QStringList& paths) {
     QByteArrayList places;
@@ -206,20 +192,24 @@ QString moveInto(const QString& folder, const QString& name, const QString& path
 
 void renameSubtitles(const QString& film, const QString& now) {
     if (!FileKinds::isFilmName(film) || !FileKinds::isFilmName(now)) return;
+    const auto start = [](const QString& path) {
+        return path.chopped(DiskNames::endingOf(path.section(u'/', -1)).size());
+    };
     const auto composed = [](const QString& path) { return path.normalized(QString::NormalizationForm_C); };
     PathRecords::Moves moves;
-    for (const QString& file : subtitleFilesOf(film)) {
-        const QString to = stemOf(now) + composed(file).mid(composed(stemOf(film)).size());
+    const auto follow = [&](const QString& file) {
+        const QString to = start(now) + composed(file).mid(composed(start(film)).size());
         if (move(file, to)) moves.append({file, to});
+    };
+    for (const FilmSubtitle& subtitle : subtitlesBeside(film)) {
+        const QString index = start(subtitle.file) + ".idx";  // of pictures
+        if (subtitle.file.endsWith(".sub", Qt::CaseInsensitive) && DiskNames::exists(index)) follow(index);
+        follow(subtitle.file);
     }
     PathRecords::follow(moves);
 }
 
-Pasted paste(const QStringList& cut, const QString& folder, const std::function<bool(double)>& progress) {
-    QStringList paths = cut;
-    for (const QString& path : cut)
-        if (FileKinds::isFilmName(path)) paths += subtitleFilesOf(path);
-    paths.removeDuplicates();
+Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress) {
     const QByteArray folderPlace = DiskNames::pathOnDisk(folder);
     const QByteArrayList all = placesOf(paths);
     QStringList coming;

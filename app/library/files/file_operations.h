@@ -29,9 +29,9 @@ struct Pasted {
     QStringList left;  // couldn't be moved
     int error = 0;     // why, for the first of them; ECANCELED when `progress` has ended it
 };
-// All of these into the folder, also from another disk. Films take their subtitle files along. What is gone is skipped.
-// `progress` gets 0 to 1 when it takes a while, and answers whether to go on.
-Pasted paste(const QStringList& cut, const QString& folder, const std::function<bool(double)>& progress = {});
+// All of these into the folder, also from another disk. Those that are gone are skipped. `progress` gets 0 to 1 when it
+// takes a while, and answers whether to go on.
+Pasted paste(const QStringList& paths, const QString& folder, const std::function<bool(double)>& progress = {});
 // For good, folders with everything in them. Answers those that are still there, whole or in part.
 QStringList remove(const QStringList& paths);
 // The same for what was never part of the library, by its path on the disk: nothing is remembered about it.

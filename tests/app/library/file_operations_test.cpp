@@ -142,7 +142,8 @@ TEST_F(FileOperationsTest, MovesNeverReplace) {
     write("b/x.avi", "yours");
     EXPECT_FALSE(FileOperations::move(path("a/x.avi"), path("b/x.avi")));
     for (const char* folder : {"a/1. Season", "b/1. Season", "a/Season.1", "b/Season.1"}) QDir().mkpath(path(folder));
-    const QStringList cut{path("a/x.avi"), path("gone.avi"), path("a/1. Season"), path("a/Season.1"), path("b")};
+    const QStringList cut{path("a/x.avi"),     path("a/x.srt"),    path("gone.avi"),
+                          path("a/1. Season"), path("a/Season.1"), path("b")};
     EXPECT_EQ(FileOperations::paste(cut, path("b")).left, QStringList{path("b")}) << "a folder doesn't go into itself";
     EXPECT_EQ(read(path("b/x.avi")), "yours");
     EXPECT_EQ(read(path("b/x 2.avi")), "mine");

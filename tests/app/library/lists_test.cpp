@@ -143,6 +143,17 @@ TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     EXPECT_TRUE(touch::waitFor([&] { return says(list->view(), "This folder is empty"); }));
 }
 
+TEST_F(ListsTest, FollowAnotherFolderInTheLibrarysPlace) {
+    write("a.avi");
+    open();
+    ASSERT_TRUE(shows("a.avi"));
+    QDir().rename(root, root + "-old");
+    EXPECT_TRUE(shows(""));
+    write("b.avi");
+    EXPECT_TRUE(shows("b.avi"));
+    QDir(root + "-old").removeRecursively();
+}
+
 TEST_F(ListsTest, FollowFoldersWhoseNamesArentUtf8) {
     // These might say something else, and keep their bytes however long this takes.
     const std::filesystem::path folder = root.toStdString() + "/caf\xE9", inner = folder / "Zo\xEB";

@@ -206,6 +206,21 @@ TEST_F(PropertyListTest, HoldsUpNoFingerWhileTheDiskSleeps) {
     EXPECT_EQ(reread(path), (QVariantMap{{"a", 1LL}, {"b", 2LL}, {"c", 3LL}, {"d", 4LL}}));
 }
 
+TEST_F(PropertyListTest, AFolderThatWasAwayLosesNothing) {
+    const QString place = folder.filePath("card"), away = folder.filePath("away");
+    QDir().mkpath(place);
+    PropertyList& list = PropertyList::at(place + "/list.plist");
+    ASSERT_TRUE(list.setValue("a", 1));
+    QDir().rename(place, away);
+    EXPECT_TRUE(list.map().isEmpty());
+    QDir().rename(away, place);
+    MainThread::isForgiven = false;  // as in a tap
+    EXPECT_TRUE(list.setValue("b", 2));
+    MainThread::isForgiven = true;
+    EXPECT_TRUE(list.setValue("c", 3));
+    EXPECT_EQ(reread(place + "/list.plist"), (QVariantMap{{"a", 1LL}, {"b", 2LL}, {"c", 3LL}}));
+}
+
 TEST_F(PropertyListTest, ManyWritersLoseNothing) {
     PropertyList &list = PropertyList::at(newPath()), &records = PropertyList::at(newPath());
     std::vector<std::thread> writers;
