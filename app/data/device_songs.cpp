@@ -149,13 +149,11 @@ std::optional<QList<DeviceSongEntry>> snapshotInMemory() {
 }
 
 QString titleOfSong(const QString& url) {
-    {
-        const std::lock_guard lock(songsMutex);
-        const QHash<QString, QString> titles =
-            ipodGlobalSongs ? ipodGlobalSongs->titlesByUrl : QHash<QString, QString>();
-        if (const auto known = titles.constFind(url); known != titles.constEnd()) return *known;
-    }
-    return MediaAddress::resolve(url).section(u'/', -1);
+    std::unique_lock lock(songsMutex);
+    const QHash<QString, QString> titles = ipodGlobalSongs ? ipodGlobalSongs->titlesByUrl : QHash<QString, QString>();
+    lock.unlock();
+    const auto known = titles.constFind(url);
+    return known == titles.constEnd() ? MediaAddress::resolve(url).section(u'/', -1) : *known;
 }
 
 }  // namespace DeviceSongs

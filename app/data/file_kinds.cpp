@@ -76,6 +76,9 @@ bool FileKinds::canBeConverted(const QString& name) {
 bool FileKinds::isForSystemPlayer(const QString& name) {
     return endsWith(name, systemPlayer) || extensionBeginsWith(name, {"m4v", "mp4", "mp3", "m4a"});
 }
+bool FileKinds::isFurtherSong(const QString& name) {
+    return endsWith(name, {".fla", ".flac", ".oga", ".ogg", ".opus"});
+}
 bool FileKinds::isFilmForSystemPlayer(const QString& name) {
     return endsWith(name, systemPlayerMovies) || extensionBeginsWith(name, {"m4v", "mp4", "mov", "3gp"});
 }

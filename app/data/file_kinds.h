@@ -17,6 +17,9 @@ bool playsWithItsFolder(const QString& name);
 bool canBeConverted(const QString& name);
 bool isForSystemPlayer(const QString& name);      // the system player plays it
 bool isFilmForSystemPlayer(const QString& name);  // and it is a film
+// Songs that the playback screen gives to the system player too: there, each begins in the moment in which the last one
+// ends.
+bool isFurtherSong(const QString& name);
 bool isDeviceLibraryAddress(const QString& url);  // an item of the device's media library
 bool canBeCast(const QString& url);
 

@@ -26,6 +26,10 @@ namespace {
 using LibraryPaths::isAtOrIn;
 using Place = FolderLocks::Place;
 
+bool isIn(const Place& place, const Place& folder) {
+    return isAtOrIn(place.path, folder.path) || isAtOrIn(place.real, folder.real);
+}
+
 // Where a locked folder really lies is asked once. Its disk may sleep or be gone, and what lies on others mustn't wait
 // for that: until it has answered, the folder is locked where its path says.
 struct Search {
@@ -175,13 +179,9 @@ FolderLocks::FolderLocks() {
 }
 
 bool FolderLocks::hold(const Place& place, const Place& from) const {
-    const auto isIn = [](const Place& one, const Place& folder) {
-        return isAtOrIn(one.path, folder.path) || isAtOrIn(one.real, folder.real);
-    };
     return std::ranges::any_of(places_, [&](const Place& one) { return isIn(place, one) && !isIn(from, one); });
 }
 
 bool FolderLocks::lieIn(const Place& folder) const {
-    return std::ranges::any_of(
-        places_, [&](const Place& one) { return isAtOrIn(one.path, folder.path) || isAtOrIn(one.real, folder.real); });
+    return std::ranges::any_of(places_, [&](const Place& one) { return isIn(one, folder); });
 }

@@ -39,8 +39,9 @@ bool nameContains(const QString& name, const QString& text) {
     const auto withoutAccents = [](const QString& text) {
         return decomposed(text).removeIf([](QChar one) { return one >= u'\u0300' && one <= u'\u036F'; });
     };
-    const QString simple = withoutAccents(name), withoutEnding = QString(simple).remove(ending);
+    const QString simple = withoutAccents(name);
     return std::ranges::all_of(withoutAccents(text).split(spaces, Qt::SkipEmptyParts), [&](const QString& word) {
-        return (word.contains(number) ? withoutEnding : simple).contains(word, Qt::CaseInsensitive);
+        const QString searched = word.contains(number) ? QString(simple).remove(ending) : simple;
+        return searched.contains(word, Qt::CaseInsensitive);
     });
 }

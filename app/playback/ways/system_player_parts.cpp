@@ -15,17 +15,6 @@
 
 static_assert(PlayerTracks::captions == captions_track_id);
 
-namespace {
-
-// With the system player a song begins in the moment in which the last one ends, whatever kinds they are.
-bool isFurtherSong(const QString& url) {
-    constexpr const char* endings[] = {".fla", ".flac", ".oga", ".ogg", ".opus"};
-    return std::ranges::any_of(
-        endings, [&](const char* ending) { return url.endsWith(QLatin1StringView(ending), Qt::CaseInsensitive); });
-}
-
-}  // namespace
-
 bool PictureCaptions::choose(Playback& way, TrackKind kind, int id) {
     wanted_ = kind == TrackKind::subtitles && id == PlayerTracks::captions;
     if (!wanted_) return false;
@@ -79,6 +68,6 @@ bool systemPlayerTakes(const PlayItem& item) {
     const bool isConverted = item.conversionKind != ConversionKind::none;
     const bool isWanted =
         item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));
-    return isWanted && (FileKinds::isForSystemPlayer(item.url) || isFurtherSong(item.url)) &&
+    return isWanted && (FileKinds::isForSystemPlayer(item.url) || FileKinds::isFurtherSong(item.url)) &&
            engineNeedOf(item) == EngineNeed::none;
 }
