@@ -182,7 +182,9 @@ int stream_control(stream_t* stream, int command, void* argument) {
 }
 
 stream_t::stream_t() : cancel(engine_abort_token()) {}
-stream_t::~stream_t() = default;
+stream_t::~stream_t() {
+    priv.reset();  // what it closes asks the stream whether to wait
+}
 
 void free_stream(stream_t* stream) {
     if (stream && stream->cache) stream->cache->leave();

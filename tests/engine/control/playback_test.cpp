@@ -342,6 +342,28 @@ TEST_F(Playback, AFilmOfHeadersOnlyHasNotBeenPlayed) {
     }
 }
 
+// What films come in and where they lie are read by different code, which meets here.
+TEST_F(Playback, FilmsFromTheWebArePlayedWhateverTheyComeIn) {
+    const std::string folder = testing::TempDir() + "/web";
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", folder + "/film.ts",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ofstream(folder + "/pieces.m3u8")
+        << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\nfilm.ts\n#EXTINF:3,\nfilm.ts\n#EXT-X-ENDLIST\n";
+    std::ofstream(folder + "/list.m3u") << "#EXTM3U\n#EXTINF:3,Film\nfilm.ts\n";
+    setenv("SSL_CERT_FILE", (folder + "/certificate.pem").c_str(), 1);
+    for (const char* kind : {"http", "https"}) {
+        const local_server server(kind, folder);
+        for (const auto& [name, length] : {std::pair("film.ts", 3), {"pieces.m3u8", 6}, {"list.m3u", 3}}) {
+            reset_bridge();
+            EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(server.url(name), {.playback_speed = 4})))
+                << kind << ", " << name;
+            EXPECT_NEAR(engine_position, length, 0.5) << kind << ", " << name;
+        }
+    }
+    unsetenv("SSL_CERT_FILE");
+}
+
 TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     const std::string folder = testing::TempDir() + "/dying";
     std::filesystem::create_directory(folder);
