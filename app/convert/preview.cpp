@@ -29,7 +29,7 @@ Preview::~Preview() {
     runInBackground([path = path_] {
         if (uiState().value(lastPreviewKey) == path) uiState().remove(lastPreviewKey);
         if (!SettingsStore::isOn("DeletePreviewFile")) return;
-        const QString key = FileSettingsRecord::keyOf(path, DiskNames::sizeOf(path));
+        const QString key = FileSettingsRecord::keyOf(path, DiskNames::sizeOf(path).untilKnown(0));
         if (std::remove(DiskNames::pathOnDisk(path).constData()) != 0) return;
         PropertyList::at(FileSettingsRecord::storePath()).remove(key);
         ResumeRecords::remove(path);

@@ -49,7 +49,7 @@ Memory& memory = *new Memory;  // other threads may still look while the process
 std::shared_ptr<Search> begin(const QString& folder) {
     const auto search = std::make_shared<Search>();
     runInBackground([folder, search] {
-        const bool isThere = DiskNames::exists(folder);
+        const bool isThere = DiskNames::exists(folder).untilKnown(false);
         QString real = Place::of(folder).real;
         // A locked link to what holds the library would lock all of it.
         if (isAtOrIn(Place::of(LibraryFiles::libraryFolder()).real, real)) real = folder;

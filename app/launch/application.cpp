@@ -80,6 +80,10 @@ struct Sorted {
     QStringList pictures, folders;
 };
 
+bool isFolder(const QString& path) {
+    return DiskNames::kindOf(path).untilKnown(DiskNames::Kind::file) == DiskNames::Kind::folder;
+}
+
 // Only the disk knows files from folders.
 Sorted sorted(const QStringList& addresses) {
     Sorted found;
@@ -87,7 +91,7 @@ Sorted sorted(const QStringList& addresses) {
         const QString target = Paths::fromUrl(streamOf(address));
         if (target.isEmpty()) continue;
         const bool isLocal = Paths::isLocal(target);
-        if (isLocal && DiskNames::kindOf(target) == DiskNames::Kind::folder) {
+        if (isLocal && isFolder(target)) {
             found.folders.append(LibraryFiles::canonicalFolder(target));
         } else if (isLocal && FileKinds::isPictureName(target)) {
             found.pictures.append(target);
@@ -130,6 +134,7 @@ Application::~Application() {
 }
 
 void Application::launch(const QStringList& addresses) {
+    prepareForBackground();
     StoreNotices::watch();
     SettingsStore::complete();
     start_engine(engineArguments());  // it reads its tables while the window is made

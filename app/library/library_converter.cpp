@@ -40,7 +40,9 @@ void LibraryConverter::offer(const QString& film) {
         quint64 film;
         qint64 freeSpace;
     };
-    const auto look = [film] { return Sizes{DiskNames::sizeOf(film), LibraryFiles::freeSpaceForLibrary()}; };
+    const auto look = [film] {
+        return Sizes{DiskNames::sizeOf(film).untilKnown(0), LibraryFiles::freeSpaceForLibrary()};
+    };
     runInBackground(this, look, [this, film, turn = ++turn_](const Sizes& sizes) {
         if (turn != turn_ || conversion_ || !list_->isVisible()) return;
         currentSourcePath_ = film;
@@ -79,7 +81,8 @@ void LibraryConverter::makeFirstSlice(bool asMp4) {
 void LibraryConverter::convertToFile(bool asMp4) {
     const auto earlierResult = [stem = stem()] {
         for (const char* ending : {".mp4", ".mov", "_Preview.mp4", "_Preview.mov"})
-            if (DiskNames::kindOf(stem + ending) == DiskNames::Kind::file) return stem + ending;
+            if (DiskNames::kindOf(stem + ending).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::file)
+                return stem + ending;
         return QString();
     };
     runInBackground(this, earlierResult, [this, asMp4, turn = ++turn_](const QString& earlier) {

@@ -37,7 +37,7 @@ RootViewController& root() {
 }
 
 std::pair<QString, QString> whyEmpty(const QString& folder) {
-    if (DiskNames::kindOf(folder) != DiskNames::Kind::folder)
+    if (DiskNames::kindOf(folder).untilKnown(DiskNames::Kind::folder) != DiskNames::Kind::folder)
         return {localized("This folder is gone"), localized("It was moved or deleted, or has another name now.")};
     std::error_code error;
     std::filesystem::directory_iterator(DiskNames::pathOnDisk(folder).toStdString(), error);

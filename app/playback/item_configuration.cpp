@@ -50,7 +50,8 @@ void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& conf
 
 // Probably. A large archive beside a film rather is the one that the film came in.
 bool holdsSubtitles(const QString& archive) {
-    return DiskNames::kindOf(archive) == DiskNames::Kind::file && DiskNames::sizeOf(archive) < 32 << 20;
+    return DiskNames::kindOf(archive).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::file &&
+           DiskNames::sizeOf(archive).untilKnown(0) < 32 << 20;
 }
 
 void configureLocal(const QString& url, ItemConfiguration& configuration) {
@@ -65,7 +66,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     configuration.hasOnlyDrawnSubtitles =
         !load.vobsub_name.empty() && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
 
-    load.file_size = DiskNames::sizeOf(path);
+    load.file_size = DiskNames::sizeOf(path).untilKnown(0);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
     load.settings_key = key.toStdString();
     useThreads(load, true);

@@ -477,7 +477,7 @@ void PlaySession::passOverMissing(const QString& reason) {
         Found found{Disks::holds(list.disk, path) && Disks::isAway(list.disk), list, {}};
         const auto isMissing = [](const QString& url) {
             const QString path = MediaAddress::resolve(url);
-            return Paths::isLocal(path) && !DiskNames::exists(Paths::fromUrl(path));
+            return Paths::isLocal(path) && !DiskNames::exists(Paths::fromUrl(path)).untilKnown(true);
         };
         if (!found.diskIsAway) found.next = found.list.afterFailure(isMissing);
         return found;

@@ -38,7 +38,7 @@ QString folderOf(const QString& path) {
 IncomingFile::IncomingFile(const QString& path, IfTaken ifTaken) : path_(path), ifTaken_(ifTaken) {
     const QByteArray place = DiskNames::pathOnDisk(path), name = place.mid(place.lastIndexOf('/') + 1);
     if (path.isEmpty() || name.size() > NAME_MAX) return;
-    const DiskNames::Kind taken = DiskNames::kindOf(path);
+    const DiskNames::Kind taken = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::other);
     if (taken != DiskNames::Kind::nothing && (ifTaken == IfTaken::refuse || taken != DiskNames::Kind::file)) {
         failure_ = Result::taken;
         return;

@@ -101,9 +101,9 @@ void TransferViewController::showTransfers() {
     const auto look = [] {
         Sections uploads;
         for (const UploadRecord& record : UploadRecord::all()) {
-            const bool isThere = DiskNames::exists(record.path);
+            const bool isThere = DiskNames::exists(record.path).untilKnown(true);
             uploads[record.status == UploadRecord::completed].append(
-                {record, isThere ? std::optional(qint64(DiskNames::sizeOf(record.path))) : std::nullopt});
+                {record, isThere ? std::optional(qint64(DiskNames::sizeOf(record.path).untilKnown(0))) : std::nullopt});
         }
         return uploads;
     };

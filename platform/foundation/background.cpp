@@ -2,38 +2,31 @@
 
 #include <QThreadPool>
 #include <deque>
+#include <latch>
+#include <memory>
 #include <mutex>
 
 namespace {
 
-// Jobs mostly wait, for disks, servers and keyrings; a few of those mustn't hold up all others.
-constexpr int mostWorkers = 24;
-
 struct Jobs {
     std::mutex mutex;
-    std::deque<std::function<void()>> waiting;
-    int workers = 0;
+    std::deque<std::function<void()>> waiting;  // for their workers to begin
 };
 Jobs& jobs = *new Jobs;  // never freed: the thread sanitizer can't see that the pool has ended by then
 
-// Without one, the worker that asked has ended.
 std::function<void()> nextJob() {
     const std::lock_guard lock(jobs.mutex);
-    if (jobs.waiting.empty()) {
-        jobs.workers--;
-        return {};
-    }
     std::function<void()> job = std::move(jobs.waiting.front());
     jobs.waiting.pop_front();
     return job;
 }
 
-// Qt paints with the same pool, and the screen would stand still once our jobs had taken all of its threads. So they
-// don't count among them.
-void workUntilDone() {
+// Jobs mostly wait, for disks, servers and keyrings, and those that wait mustn't hold up others. Qt paints with the
+// same pool, and the screen would stand still once they had taken all of its threads. So they don't count among them.
+void doNextJob() {
     QThreadPool* pool = QThreadPool::globalInstance();
     pool->releaseThread();
-    while (const std::function<void()> job = nextJob()) job();
+    nextJob()();
     pool->reserveThread();
 }
 
@@ -44,8 +37,12 @@ void runInBackground(std::function<void()> work) {
     {
         const std::lock_guard lock(jobs.mutex);
         jobs.waiting.push_back(std::move(work));
-        if (jobs.workers == mostWorkers) return;
-        jobs.workers++;
     }
-    QThreadPool::globalInstance()->start(workUntilDone);
+    QThreadPool::globalInstance()->start(doNextJob);
+}
+
+void prepareForBackground() {
+    constexpr int atStart = 12;  // as many as the first screen has at once
+    const auto all = std::make_shared<std::latch>(atStart);
+    for (int i = 0; i < atStart; i++) runInBackground([all] { all->arrive_and_wait(); });
 }

@@ -3,11 +3,12 @@
 #include <QCoreApplication>
 #include <QPointer>
 #include <functional>
+#include <utility>
 
 #include "platform/foundation/main_thread.h"
 
-// Does something that may take long, or wait for a disk or a server, while the screen goes on. The application waits
-// for it before it ends.
+// Does something that may take long, or wait for a disk or a server, while the screen goes on. It begins at once,
+// whatever others wait for. The application waits for it before it ends.
 void runInBackground(std::function<void()> work);
 
 // Hands the answer to `take` on the main thread, unless `owner` has gone meanwhile. `work` mustn't touch the owner.
@@ -19,3 +20,34 @@ void runInBackground(QObject* owner, Work work, Take take) {
         });
     });
 }
+
+// Has workers ready: making one later may take as long as somebody loads libraries.
+void prepareForBackground();
+
+// What one asks again and again, such as a list at each letter of a search. One question is under way, and of those
+// that come meanwhile only the newest follows it: a disk that is silent holds up one worker, however long one types. It
+// belongs to the owner of its questions. Main thread.
+class LatestQuestion {
+  public:
+    template <class Work, class Take>
+    void ask(QObject* owner, Work work, Take take) {
+        newest_ = [=, this] {
+            runInBackground(owner, work, [this, take](const auto& answer) {
+                isUnderWay_ = false;
+                askNewest();
+                take(answer);  // which may end us
+            });
+        };
+        askNewest();
+    }
+
+  private:
+    void askNewest() {
+        if (isUnderWay_ || !newest_) return;
+        isUnderWay_ = true;
+        std::exchange(newest_, {})();
+    }
+
+    std::function<void()> newest_;
+    bool isUnderWay_ = false;
+};

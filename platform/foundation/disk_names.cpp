@@ -35,6 +35,27 @@ bool isFile(const QByteArray& path) {
     return stat(path.constData(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
+// Whether the disk has said so, after a question that failed. Everything but a plain no is trouble of its own.
+bool isCertainlyMissing(QByteArray path, int error) {
+    struct stat status {};
+    while (error == ENOENT || error == ENOTDIR) {
+        if (lstat(path.constData(), &status) == 0) return !S_ISLNK(status.st_mode);
+        error = errno;
+        path.truncate(path.lastIndexOf('/'));
+        if (path.isEmpty()) return true;
+    }
+    return error == ENAMETOOLONG;
+}
+
+template <class T>
+DiskAnswer<T> ask(const QString& path, T nothing, T (*answer)(const struct stat& status)) {
+    struct stat status {};
+    if (path.isEmpty()) return nothing;
+    const QByteArray place = DiskNames::pathOnDisk(path);
+    if (stat(place.constData(), &status) == 0) return answer(status);
+    return isCertainlyMissing(place, errno) ? DiskAnswer<T>(nothing) : DiskAnswer<T>::notYet();
+}
+
 // Calls `found` with each name's text, its path on the disk, and what kind it is, as far as that is known.
 template <class Found>
 void eachText(const QString& folder, Found found) {
@@ -125,19 +146,18 @@ QString numbered(const QString& name, int number) {
     return name.chopped(ending.size()) + u' ' + QString::number(number) + ending;
 }
 
-bool exists(const QString& path) {
-    return kindOf(path) != Kind::nothing;
+DiskAnswer<bool> exists(const QString& path) {
+    return ask<bool>(path, false, [](const struct stat&) { return true; });
 }
 
-Kind kindOf(const QString& path) {
-    struct stat status {};
-    if (path.isEmpty() || stat(pathOnDisk(path).constData(), &status) != 0) return Kind::nothing;
-    return S_ISREG(status.st_mode) ? Kind::file : S_ISDIR(status.st_mode) ? Kind::folder : Kind::other;
+DiskAnswer<Kind> kindOf(const QString& path) {
+    return ask<Kind>(path, Kind::nothing, [](const struct stat& status) {
+        return S_ISREG(status.st_mode) ? Kind::file : S_ISDIR(status.st_mode) ? Kind::folder : Kind::other;
+    });
 }
 
-quint64 sizeOf(const QString& path) {
-    struct stat status {};
-    return stat(pathOnDisk(path).constData(), &status) == 0 ? quint64(status.st_size) : 0;
+DiskAnswer<quint64> sizeOf(const QString& path) {
+    return ask<quint64>(path, 0, [](const struct stat& status) { return quint64(status.st_size); });
 }
 
 std::unique_ptr<QFile> open(const QString& path) {

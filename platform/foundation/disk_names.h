@@ -7,6 +7,8 @@
 #include <QMap>
 #include <memory>
 
+#include "platform/foundation/disk_answer.h"
+
 namespace DiskNames {
 
 struct Spellings : QMap<QByteArray, QString> {
@@ -34,11 +36,11 @@ QStringList filesIn(const QString& folder, bool (*isWanted)(const QString& name)
 QString endingOf(const QString& name);              // ".mkv", or nothing: "1. Season" has none
 QString numbered(const QString& name, int number);  // "Film 2.mkv", where "Film.mkv" is taken
 
-// Of what a link leads to.
+// Of what a link leads to. One that leads nowhere is that of a stick that isn't in.
 enum class Kind { nothing, file, folder, other };
-Kind kindOf(const QString& path);
-bool exists(const QString& path);
-quint64 sizeOf(const QString& path);               // 0 when there is no such file
+DiskAnswer<Kind> kindOf(const QString& path);
+DiskAnswer<bool> exists(const QString& path);
+DiskAnswer<quint64> sizeOf(const QString& path);   // 0 when there is no such file
 std::unique_ptr<QFile> open(const QString& path);  // for reading; on failure it isn't open
 
 }  // namespace DiskNames

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/patient_questions.h"
 
 namespace {
 
@@ -46,6 +47,15 @@ bool Disks::isAway(const QString& folder) {
     // Until somebody unmounts a stick that was pulled out, its folders still seem to be there.
     const QString known = QString("/sys/dev/block/%1:%2").arg(major(*device)).arg(minor(*device));
     return major(*device) != 0 && QFile::exists("/sys/dev/block") && !QFile::exists(known);
+}
+
+bool Disks::answers(const QString& path, std::chrono::milliseconds patience) {
+    static auto& questions = *new PatientQuestions<bool>;
+    const auto find = [path] {
+        DiskNames::exists(path);
+        return true;
+    };
+    return questions.ask(path, find, patience).untilKnown(false);
 }
 
 bool Disks::holds(const QString& folder, const QString& path) {

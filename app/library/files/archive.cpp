@@ -111,7 +111,7 @@ class Unpacker {
         : names_(path),
           reader_(openArchive(path)),
           work_(work),
-          size_(double(DiskNames::sizeOf(path))),
+          size_(double(DiskNames::sizeOf(path).untilKnown(0))),
           progress_(progress) {}
 
     Archive::Outcome run() {

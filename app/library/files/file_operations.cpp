@@ -93,7 +93,7 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
 }
 
 bool isAnyFolder(const QString& path) {
-    return DiskNames::kindOf(path) == DiskNames::Kind::folder;
+    return DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder;
 }
 
 // `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
@@ -203,7 +203,8 @@ void renameSubtitles(const QString& film, const QString& now) {
     };
     for (const FilmSubtitle& subtitle : subtitlesBeside(film)) {
         const QString index = start(subtitle.file) + ".idx";  // of pictures
-        if (subtitle.file.endsWith(".sub", Qt::CaseInsensitive) && DiskNames::exists(index)) follow(index);
+        const bool mayHaveOne = subtitle.file.endsWith(".sub", Qt::CaseInsensitive);
+        if (mayHaveOne && DiskNames::exists(index).untilKnown(true)) follow(index);
         follow(subtitle.file);
     }
     PathRecords::follow(moves);

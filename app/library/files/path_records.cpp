@@ -106,8 +106,8 @@ bool follow(const Moves& moves, bool isAgain) {
         paths.insert(from, to);
         keys.insert(LibraryFiles::recordKey(from), LibraryFiles::recordKey(to));
         const bool isRenamed = from.section(u'/', -1) != to.section(u'/', -1);
-        if (!isRenamed || DiskNames::kindOf(to) != DiskNames::Kind::file) continue;
-        const quint64 size = DiskNames::sizeOf(to);
+        if (!isRenamed || DiskNames::kindOf(to).untilKnown(DiskNames::Kind::nothing) != DiskNames::Kind::file) continue;
+        const quint64 size = DiskNames::sizeOf(to).untilKnown(0);
         settings.append({FileSettingsRecord::keyOf(from, size), FileSettingsRecord::keyOf(to, size)});
     }
 
@@ -176,11 +176,14 @@ void announce(const Moves& moves) {
 void followAnnounced() {
     const QVariantList ends = announced().list();
     Moves moves;
+    bool areKnown = true;  // else the rest is followed at a later start
     for (qsizetype i = 0; i + 1 < ends.size(); i += 2) {
         const QString from = ends[i].toString(), to = ends[i + 1].toString();
-        if (!DiskNames::exists(from) && DiskNames::exists(to)) moves.append({from, to});
+        const DiskAnswer<bool> isLeft = DiskNames::exists(from), hasCome = DiskNames::exists(to);
+        if (!isLeft.untilKnown(true) && hasCome.untilKnown(false)) moves.append({from, to});
+        areKnown = areKnown && isLeft.isKnown() && hasCome.isKnown();
     }
-    const bool areKept = follow(moves, true);
+    const bool areKept = follow(moves, true) && areKnown;
     if (areKept && announced().list() == ends) announce({});  // else somebody moves things already
 }
 

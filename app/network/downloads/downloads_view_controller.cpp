@@ -71,7 +71,8 @@ void DownloadsViewController::readSizes() {
     const auto read = [rows = DownloadQueue::shared().rows()] {
         QHash<QString, qint64> sizes;
         for (const DownloadRecord& row : rows)
-            if (row.status != DownloadCompleted) sizes[row.filePath] = qint64(DiskNames::sizeOf(row.localFile()));
+            if (row.status != DownloadCompleted)
+                sizes[row.filePath] = qint64(DiskNames::sizeOf(row.localFile()).untilKnown(0));
         return sizes;
     };
     runInBackground(this, read, [this](const QHash<QString, qint64>& sizes) {

@@ -79,7 +79,8 @@ bool isVobSub(const QString& path) {
     if (!path.endsWith(".sub", Qt::CaseInsensitive)) return false;
     const QFileInfo file(path);
     const QString base = file.path() + '/' + file.completeBaseName();
-    if (DiskNames::exists(base + ".idx") || DiskNames::exists(base + ".IDX")) return true;
+    for (const char* index : {".idx", ".IDX"})
+        if (DiskNames::exists(base + index).untilKnown(false)) return true;
     const auto content = DiskNames::open(path);
     return content->isOpen() && content->read(4) == QByteArray("\0\0\1\xBA", 4);
 }

@@ -119,7 +119,8 @@ QString FtpConnection::resolved(const QString& name) const {
 // Listings show names composed, whatever the disk has.
 QString FtpConnection::rootedPath(const QString& name) const {
     const QString asSent = resolved(name), decomposed = resolved(name.normalized(QString::NormalizationForm_D));
-    return !DiskNames::exists(asSent) && DiskNames::exists(decomposed) ? decomposed : asSent;
+    const bool isThere = DiskNames::exists(asSent).untilKnown(true);
+    return !isThere && DiskNames::exists(decomposed).untilKnown(false) ? decomposed : asSent;
 }
 
 QString FtpConnection::visibleCurrentDir() const {
@@ -128,7 +129,7 @@ QString FtpConnection::visibleCurrentDir() const {
 
 bool FtpConnection::changedCurrentDirectoryTo(const QString& name) {
     const QString folder = rootedPath(name);
-    if (DiskNames::kindOf(folder) != DiskNames::Kind::folder) return false;
+    if (DiskNames::kindOf(folder).untilKnown(DiskNames::Kind::nothing) != DiskNames::Kind::folder) return false;
     currentDir_ = baseDir_ + withoutLinks(folder).mid(withoutLinks(baseDir_).size());
     return true;
 }

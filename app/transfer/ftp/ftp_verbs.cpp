@@ -147,7 +147,7 @@ void FtpConnection::doCdUp(const QString&) {
 void FtpConnection::doMkdir(const QString& name) {
     const QString path = rootedPath(name);
     if (path.isEmpty()) return sendMessage(permissionDenied(name));
-    if (DiskNames::exists(path)) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
+    if (DiskNames::exists(path).untilKnown(false)) return sendMessage(QStringLiteral("550 Error %1 exists").arg(name));
     std::error_code error;
     fs::create_directories(DiskNames::pathOnDisk(path).toStdString(), error);
     sendMessage(error ? "550 MKD command failed." : "250 MKD command successful.");
@@ -155,19 +155,21 @@ void FtpConnection::doMkdir(const QString& name) {
 
 void FtpConnection::doRmd(const QString& name) {
     const QString path = rootedPath(name);
-    const bool isEmpty = DiskNames::kindOf(path) == DiskNames::Kind::folder && SharedLibrary::entries(path).empty();
+    const bool isFolder = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder;
+    const bool isEmpty = isFolder && SharedLibrary::entries(path).empty();
     sendMessage(isEmpty && SharedLibrary::remove(path) ? "250 RMD command successful." : "550 RMD command failed.");
 }
 
 void FtpConnection::doDele(const QString& name) {
     const QString path = rootedPath(name);
-    if (!DiskNames::exists(path)) return sendMessage(noSuchFile(name));
+    if (!DiskNames::exists(path).untilKnown(true)) return sendMessage(noSuchFile(name));
     sendMessage(SharedLibrary::remove(path) ? "250 DELE command successful." : "550 DELE command unsuccessful.");
 }
 
 void FtpConnection::doRnfr(const QString& name) {
     rnfrFilename_ = rootedPath(name);
-    sendMessage(DiskNames::exists(rnfrFilename_) ? "350 RNFR command successful." : "550 RNFR command failed.");
+    const bool isThere = DiskNames::exists(rnfrFilename_).untilKnown(false);
+    sendMessage(isThere ? "350 RNFR command successful." : "550 RNFR command failed.");
 }
 
 void FtpConnection::doRnto(const QString& name) {
@@ -180,7 +182,8 @@ void FtpConnection::doRnto(const QString& name) {
 
 void FtpConnection::doSize(const QString& name) {
     const QString path = rootedPath(name);
-    sendMessage(DiskNames::exists(path) ? "213 " + QString::number(DiskNames::sizeOf(path)) : noSuchFile(name));
+    const bool isThere = DiskNames::exists(path).untilKnown(false);
+    sendMessage(isThere ? "213 " + QString::number(DiskNames::sizeOf(path).untilKnown(0)) : noSuchFile(name));
 }
 
 void FtpConnection::doMlst(const QString&) {
@@ -225,8 +228,8 @@ void FtpConnection::doNlst(const QString& optionsAndName) {
 
 void FtpConnection::doRetr(const QString& name) {
     const QString path = rootedPath(name);
-    if (!DiskNames::exists(path)) return sendMessage(noSuchFile(name));
-    if (DiskNames::kindOf(path) != DiskNames::Kind::file)
+    if (!DiskNames::exists(path).untilKnown(true)) return sendMessage(noSuchFile(name));
+    if (DiskNames::kindOf(path).untilKnown(DiskNames::Kind::file) != DiskNames::Kind::file)
         return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
     const auto file = DiskNames::open(path);
     if (!file->isOpen()) return sendMessage(QStringLiteral("550 %1: Permission denied.").arg(name));

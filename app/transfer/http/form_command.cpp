@@ -34,7 +34,7 @@ QString FormCommand::carryOut(const QString& folder) const {
         return localized("\"%1\" couldn't be renamed. Try another name.").arg(oldName);
     }
     if (verb_ == "deleteFile") {
-        if (!DiskNames::exists(path) || SharedLibrary::remove(path)) return {};
+        if (!DiskNames::exists(path).untilKnown(true) || SharedLibrary::remove(path)) return {};
         qWarning("Error Delete file by client: %s", qPrintable(path));
         return localized("\"%1\" couldn't be deleted.").arg(name);
     }

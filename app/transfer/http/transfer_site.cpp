@@ -43,7 +43,7 @@ Response notFound() {
 }
 
 bool isFolder(const QString& uri) {
-    return DiskNames::kindOf(libraryPath(uri)) == DiskNames::Kind::folder;
+    return DiskNames::kindOf(libraryPath(uri)).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder;
 }
 
 Response listing(const QString& uri, const QString& notice = {}) {
@@ -90,7 +90,7 @@ Response get(const Request& request) {
         if (const std::optional<Response> resource = fromWebRoot(request.path)) return *resource;
     }
     const QString path = libraryPath(request.path);
-    const DiskNames::Kind kind = DiskNames::kindOf(path);
+    const DiskNames::Kind kind = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing);
     if (kind == DiskNames::Kind::file) return download(path);
     if (kind == DiskNames::Kind::folder) {
         const std::lock_guard lock(currentMutex);

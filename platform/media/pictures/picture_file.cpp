@@ -55,7 +55,8 @@ bool copyBytes(QIODevice& from, QFile& to) {
 }  // namespace
 
 QImage readPicture(const PictureFile& file, QSize room, PictureVersion version) {
-    if (file.bytes.isEmpty() && DiskNames::kindOf(file.path) != DiskNames::Kind::file) return {};
+    constexpr auto ordinary = DiskNames::Kind::file;
+    if (file.bytes.isEmpty() && DiskNames::kindOf(file.path).untilKnown(ordinary) != ordinary) return {};
     const auto device = open(file);
     QImageReader reader(device.get());
     reader.setDecideFormatFromContent(true);

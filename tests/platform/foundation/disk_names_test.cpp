@@ -30,3 +30,32 @@ TEST(DiskNames, EveryFileIsFoundByItsOwnText) {
     EXPECT_FALSE(DiskNames::open(DiskNames::pathAsText(folder) + "/Нет.avi")->isOpen());
     std::filesystem::remove_all(folder.toStdString());
 }
+
+TEST(DiskNames, AStickThatIsNotInIsNoMissingFile) {
+    using DiskNames::Kind;
+    const QTemporaryDir temporary;
+    const QString folder = temporary.path();
+    std::ofstream((folder + "/film").toStdString()) << "film";
+    std::filesystem::create_symlink("/nowhere/stick", (folder + "/stick").toStdString());
+    const struct {
+        const char* name;
+        DiskAnswer<Kind> kind;
+        DiskAnswer<quint64> size;
+    } cases[] = {
+        {"/film", Kind::file, 4},
+        {"/other", Kind::nothing, 0},
+        {"/other/film", Kind::nothing, 0},
+        {"/film/film", Kind::nothing, 0},
+        {"/stick", DiskAnswer<Kind>::notYet(), DiskAnswer<quint64>::notYet()},
+        {"/stick/series/film", DiskAnswer<Kind>::notYet(), DiskAnswer<quint64>::notYet()},
+    };
+    for (const auto& [name, kind, size] : cases) {
+        for (const Kind meanwhile : {Kind::file, Kind::nothing}) {
+            EXPECT_EQ(DiskNames::kindOf(folder + name).untilKnown(meanwhile), kind.untilKnown(meanwhile)) << name;
+            EXPECT_EQ(DiskNames::exists(folder + name).untilKnown(meanwhile == Kind::file),
+                      kind.untilKnown(meanwhile) != Kind::nothing)
+                << name;
+        }
+        EXPECT_EQ(DiskNames::sizeOf(folder + name).untilKnown(99), size.untilKnown(99)) << name;
+    }
+}

@@ -9,6 +9,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/foundation/patient_questions.h"
 
 namespace {
 
@@ -18,8 +19,8 @@ void turnLoopUntil(const std::function<bool()>& done) {
     ASSERT_TRUE(done());
 }
 
-TEST(BackgroundTest, JobsThatWaitLeaveThePoolFreeForPainting) {
-    constexpr int jobs = 100;  // more than can run at once
+TEST(BackgroundTest, JobsThatWaitHoldUpNeitherOthersNorPainting) {
+    constexpr int jobs = 100;
     static std::atomic<int> begun, ended;
     static std::atomic<bool> painted, mayEnd;
     QThreadPool* pool = QThreadPool::globalInstance();
@@ -32,12 +33,51 @@ TEST(BackgroundTest, JobsThatWaitLeaveThePoolFreeForPainting) {
         });
     }
     pool->start([] { painted = true; });
-    turnLoopUntil([] { return painted && begun > 8; });
-    EXPECT_LT(begun, jobs);
+    turnLoopUntil([] { return painted && begun == jobs; });
     mayEnd = true;
     mayEnd.notify_all();
     pool->waitForDone();
     EXPECT_EQ(ended, jobs);
+}
+
+TEST(BackgroundTest, OfTheQuestionsThatWaitForASilentDiskOnlyTheNewestIsAsked) {
+    QObject owner;
+    LatestQuestion question;
+    std::atomic<bool> answers = false;
+    std::vector<int> answered;
+    for (int i = 0; i < 5; ++i) {
+        const auto find = [&answers, i] {
+            answers.wait(false);
+            return i;
+        };
+        question.ask(&owner, find, [&](int answer) { answered.push_back(answer); });
+    }
+    answers = true;
+    answers.notify_all();
+    turnLoopUntil([&] { return answered.size() == 2; });
+    EXPECT_EQ(answered, (std::vector{0, 4}));
+}
+
+TEST(BackgroundTest, ASilentDiskIsAskedOnceForAll) {
+    using namespace std::chrono_literals;
+    static auto& questions = *new PatientQuestions<int>;
+    static std::atomic<int> asked = 0;
+    static std::atomic<bool> answers = false;
+    const auto find = [] {
+        ++asked;
+        answers.wait(false);
+        return 7;
+    };
+    for (int i = 0; i < 3; ++i) EXPECT_FALSE(questions.ask("/nas", find, 10ms).isKnown());
+    EXPECT_EQ(questions
+                  .ask(
+                      "/stick", [] { return 8; }, 60s)
+                  .untilKnown(0),
+              8);
+    answers = true;
+    answers.notify_all();
+    EXPECT_EQ(questions.ask("/nas", find, 60s).untilKnown(0), 7);
+    EXPECT_LE(asked, 2) << "the first one may have been answered before the last question";
 }
 
 TEST(MainThreadTest, KeepsTheOrderAndWaits) {
