@@ -15,6 +15,7 @@
 #include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
 #include "app/library/files/legacy_names.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/text_order.h"
 
 namespace {
@@ -48,11 +49,23 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
         if (fstatat(dirfd(directory), entry.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const bool isLink = S_ISLNK(status.st_mode);
         // A link that leads nowhere is still an entry, which the user may want to delete.
-        if (struct stat target{}; isLink && fstatat(dirfd(directory), entry.constData(), &target, 0) == 0)
-            status = target;
-        FileEntry one{prefix + name, name, quint64(status.st_size), S_ISDIR(status.st_mode), status.st_ctime, isLink};
+        struct stat target {};
+        const bool isKnown =
+            !isLink || (Disks::answers(prefix + name) && fstatat(dirfd(directory), entry.constData(), &target, 0) == 0);
+        if (isLink && isKnown) status = target;
+        FileEntry one{.path = prefix + name,
+                      .name = name,
+                      .size = quint64(status.st_size),
+                      .isFolder = S_ISDIR(status.st_mode),
+                      .date = status.st_ctime,
+                      .isLink = isLink,
+                      .isKnown = isKnown};
+        if (!isKnown) {
+            one.size = 0;
+            one.isFolder = DiskNames::endingOf(name).isEmpty();
+        }
         if (!locks.isEmpty() && (one.isFolder || isLink)) {
-            const FolderLocks::Place place = isLink ? FolderLocks::Place::of(one.path) : here.entry(name);
+            const FolderLocks::Place place = isLink && isKnown ? FolderLocks::Place::of(one.path) : here.entry(name);
             one.isLocked = locks.hold(place, here);
             one.holdsLocked = one.isFolder && locks.lieIn(place);
         }

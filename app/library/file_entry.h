@@ -12,6 +12,7 @@ struct FileEntry {
     bool isFolder = false;  // also a link to one
     qint64 date = 0;        // when it came here, in seconds since 1970
     bool isLink = false;
+    bool isKnown = true;  // else it leads to a disk that is away or silent, and its name must tell what it may be
     // For whoever sees the folder that it is in: it needs the passcode, or something in it does.
     bool isLocked = false, holdsLocked = false;
 

@@ -19,7 +19,7 @@
 #include "app/shell/shared_state.h"
 #include "app/shell/store_notices.h"
 #include "app/shell/window_shape.h"
-#include "platform/foundation/background.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -183,6 +183,9 @@ void FileListViewController::viewDidLoad() {
     for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "ResumeRecordsCleared"})
         notices.addObserver(this, notice, [this](const Notification&) { table_->refresh(); });
     notices.addObserver(this, FolderLocks::changed, [this](const Notification&) { readRows(); });
+    notices.addObserver(this, Disks::hasAnswered, [this](const Notification&) {
+        if (!isEditing() && !std::ranges::all_of(shownFiles_, &FileEntry::isKnown)) readRows();
+    });
     readRows();
 }
 
@@ -231,8 +234,7 @@ void FileListViewController::readRows() {
     const std::future<void> done = reading->done.get_future();
     reading_ = reading;
     reading->sortWay = sortWay_;
-    const QPointer<FileListViewController> self(this);  // looked at on the main thread only
-    runInBackground([self, reading, rows = rowsFor(searchText_)] {
+    const auto read = [reading, rows = rowsFor(searchText_)] {
         const auto found = [&](const FileEntry& entry) {
             const std::lock_guard lock(reading->mutex);
             reading->found.append(entry);
@@ -240,15 +242,15 @@ void FileListViewController::readRows() {
         reading->files = rows([&] { return reading->cancelled.load(); }, found);
         if (!reading->cancelled) sortFiles(reading->files, reading->sortWay.column, reading->sortWay.ascending);
         reading->done.set_value();
-        MainThread::post(reading.get(), [self, reading] {
-            if (self) self->arrived(reading);
-        });
-    });
-    runInBackground(this, ResumeRecords::read, [this](bool haveChanged) {
+        return reading;
+    };
+    const bool isAlone = !rowsQuestion_.isUnderWay();
+    rowsQuestion_.ask(this, read, [this](const std::shared_ptr<Reading>& reading) { arrived(reading); });
+    placesQuestion_.ask(this, ResumeRecords::read, [this](bool haveChanged) {
         if (haveChanged) table_->refresh();
     });
     if (!waitsForRows_) return;
-    if (!isSearching() && done.wait_for(patience) == std::future_status::ready) return arrived(reading);
+    if (isAlone && !isSearching() && done.wait_for(patience) == std::future_status::ready) return arrived(reading);
     QTimer::singleShot(unnoticed, this, [this, reading, isAnother = searchText_ != shownText_] {
         if (reading != reading_) return;
         if (isAnother) return showFound(reading);
@@ -398,8 +400,8 @@ void FileListViewController::fillCell(FileCell& cell, const FileEntry& entry) {
     cell.setIcon(iconOf(entry.name));
     cell.setAccessory(Accessory::None);
     const std::optional<ResumeRecord> resume = keepsPlaces() ? ResumeRecords::known(entry.path) : std::nullopt;
-    const QString size = LibraryFiles::fileSizeText(entry.size);
-    cell.setDetail(resume && width_ < roomForDetails ? size : size + "   " + dateText(entry.date));
+    const QString size = entry.isKnown ? LibraryFiles::fileSizeText(entry.size) + "   " : QString();
+    cell.setDetail(resume && width_ < roomForDetails ? size.trimmed() : size + dateText(entry.date));
     if (!resume) return cell.clearProgress();
     cell.setProgress(resume->end > 0 ? double(resume->position) / double(resume->end) : 0,
                      resumeText(resume->position, resume->end));

@@ -11,6 +11,7 @@
 #include "app/library/playlists/playlists.h"
 #include "app/shell/folder_door.h"
 #include "app/shell/pane_view_controller.h"
+#include "platform/foundation/background.h"
 #include "platform/ui/tables/table_view.h"
 
 class ActivityIndicator;
@@ -117,7 +118,8 @@ class FileListViewController : public PaneViewController, protected TableSource 
     QString searchText_, shownText_;  // now, and when the rows were read
     QString emptyTitle_, emptyDetail_;
     QTimer searchDelay_;
-    std::shared_ptr<Reading> reading_;  // under way
+    std::shared_ptr<Reading> reading_;  // the newest, until it is over
+    LatestQuestion rowsQuestion_, placesQuestion_;
     bool waitsForRows_ = true, rowsAreComing_ = false;
 
     SortWay sortWay_;

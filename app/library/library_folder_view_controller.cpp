@@ -150,7 +150,8 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
     // What a search finds may lie deeper, under a name that many folders have.
     if (const QString folder = QFileInfo(entry.path).path(); folder != currentDir_) {
         // The size stands first: behind a name in Arabic or Hebrew, it would be torn apart.
-        const QString size = entry.isFolder ? QString() : LibraryFiles::fileSizeText(entry.size) + "   ";
+        const QString size =
+            entry.isFolder || !entry.isKnown ? QString() : LibraryFiles::fileSizeText(entry.size) + "   ";
         cell.setDetail(size + folder.mid(currentDir_.size() + 1));
     }
     if (isEditing()) {

@@ -11,7 +11,7 @@ QString remoteFileName(const QString& address) {
     return QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8()).replace('/', "abz%923");
 }
 
-QByteArray fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel,
+RemoteFile fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel,
                            const std::string& site) {
     constexpr int largest = 64 << 20;  // some subtitles are made of pictures
     const NetworkActivity activity;
@@ -20,7 +20,7 @@ QByteArray fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_
     load.site = site;
     const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel, load));
     QByteArray bytes;
-    if (!stream || stream->end_pos > largest) return bytes;
+    if (!stream || stream->end_pos > largest) return {{}, error};
     char block[65536];
     while (const int length = stream_read(stream.get(), block, sizeof block)) {
         bytes.append(block, length);
@@ -28,10 +28,10 @@ QByteArray fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_
     }
     if (stream->cancel->cancelled()) return {};
     const bool whole = stream->error.empty() && (stream->end_pos <= 0 || bytes.size() == stream->end_pos);
-    return whole ? bytes : QByteArray();
+    return {whole ? bytes : QByteArray(), stream->error};
 }
 
-QByteArray fetchRemoteFile(const QString& address, const std::stop_token& stop) {
+RemoteFile fetchRemoteFile(const QString& address, const std::stop_token& stop) {
     const auto cancel = std::make_shared<cancel_token>();
     const std::stop_callback end(stop, [&] { cancel->cancel(); });
     return fetchRemoteFile(address, cancel);

@@ -41,6 +41,8 @@ class LatestQuestion {
         askNewest();
     }
 
+    bool isUnderWay() const { return isUnderWay_; }
+
   private:
     void askNewest() {
         if (isUnderWay_ || !newest_) return;

@@ -8,6 +8,8 @@
 #include <optional>
 
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/patient_questions.h"
 
 namespace {
@@ -49,13 +51,14 @@ bool Disks::isAway(const QString& folder) {
     return major(*device) != 0 && QFile::exists("/sys/dev/block") && !QFile::exists(known);
 }
 
-bool Disks::answers(const QString& path, std::chrono::milliseconds patience) {
-    static auto& questions = *new PatientQuestions<bool>;
+bool Disks::answers(const QString& path) {
+    static auto& questions = *new PatientQuestions<bool>(
+        [] { MainThread::post(qApp, [] { NotificationCenter::defaultCenter().post(hasAnswered); }); });
     const auto find = [path] {
         DiskNames::exists(path);
         return true;
     };
-    return questions.ask(path, find, patience).untilKnown(false);
+    return questions.ask(path, find, std::chrono::milliseconds(300)).untilKnown(false);
 }
 
 bool Disks::holds(const QString& folder, const QString& path) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QString>
-#include <chrono>
 
 // Sticks, cards and shares come and go. Each goes by its topmost folder in the path of a file, which may also be a link
 // to it. Any thread that may wait for a disk.
@@ -9,9 +8,11 @@ namespace Disks {
 
 QString folderOf(const QString& path);  // empty for a disk that can't go, and for a file that isn't there
 bool isAway(const QString& folder);     // one that folderOf() has answered
-// Whether the one that this path leads to says anything, be it that there is no such thing. One that is silent is
-// waited for once, however many ask.
-bool answers(const QString& path, std::chrono::milliseconds patience = std::chrono::seconds(1));
 bool holds(const QString& folder, const QString& path);  // by their names; never waits
+
+// Whether the one that this path leads to says anything, be it that there is no such thing. A silent one is waited for
+// once and for a moment only, however many ask.
+bool answers(const QString& path);
+inline constexpr char hasAnswered[] = "DiskHasAnswered";  // posted on the main thread: one that was silent then
 
 }  // namespace Disks

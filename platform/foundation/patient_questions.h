@@ -17,6 +17,9 @@
 template <class T>
 class PatientQuestions {
   public:
+    // `told` hears of answers that have come too late for somebody, on any thread.
+    explicit PatientQuestions(std::function<void()> told = [] {}) : told_(std::move(told)) {}
+
     // Waits until `patience` after the first one has asked.
     DiskAnswer<T> ask(const QString& about, const std::function<T()>& find, std::chrono::milliseconds patience) {
         std::unique_lock lock(mutex_);
@@ -25,14 +28,18 @@ class PatientQuestions {
             known = std::make_shared<Question>();
             runInBackground([this, about, find, question = known] {
                 const T answer = find();
-                const std::lock_guard lock(mutex_);
+                std::unique_lock lock(mutex_);
                 question->answer = answer;
                 underWay_.remove(about);
                 answered_.notify_all();
+                const bool isLate = question->isLate;
+                lock.unlock();
+                if (isLate) told_();
             });
         }
         const std::shared_ptr<Question> question = known;
-        answered_.wait_until(lock, question->began + patience, [&] { return question->answer.isKnown(); });
+        const auto isKnown = [&] { return question->answer.isKnown(); };
+        question->isLate |= !answered_.wait_until(lock, question->began + patience, isKnown);
         return question->answer;
     }
 
@@ -40,8 +47,10 @@ class PatientQuestions {
     struct Question {
         const std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
         DiskAnswer<T> answer = DiskAnswer<T>::notYet();
+        bool isLate = false;
     };
 
+    const std::function<void()> told_;
     std::mutex mutex_;
     std::condition_variable answered_;
     QHash<QString, std::shared_ptr<Question>> underWay_;

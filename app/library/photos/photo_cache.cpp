@@ -10,6 +10,7 @@
 #include "platform/foundation/background.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/pictures/picture_size.h"
+#include "platform/net/network_changes.h"
 
 namespace {
 
@@ -50,10 +51,11 @@ bool isRemote(const QString& path) {
     return !Paths::isLocal(path) && path.contains("://");
 }
 
-PictureFile fetched(const PictureFile& file, const std::stop_token& stop) {
+PictureFile fetched(const PictureFile& file, const std::stop_token& stop, Failure& failure) {
     if (!isRemote(file.path)) return file;
-    const QByteArray bytes = fetchRemoteFile(file.path, stop);
-    return bytes.isEmpty() ? file : PictureFile(remoteFileName(file.path), bytes);
+    const RemoteFile remote = fetchRemoteFile(file.path, stop);
+    failure = remote.failure;
+    return remote.bytes.isEmpty() ? file : PictureFile(remoteFileName(file.path), remote.bytes);
 }
 
 }  // namespace
@@ -61,6 +63,10 @@ PictureFile fetched(const PictureFile& file, const std::stop_token& stop) {
 PhotoCache::PhotoCache() {
     // The application waits for its background work before it ends.
     connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { loading_.request_stop(); });
+}
+
+PhotoCache::~PhotoCache() {
+    loading_.request_stop();
 }
 
 QString PhotoCache::addressOf(const QString& path) {
@@ -95,6 +101,11 @@ std::optional<QImage> PhotoCache::image(const QString& address) const {
     if (const Picture* picture = find(address)) return picture->image;
     const QImage thumbnail = thumbnails_.value(address);
     return thumbnail.isNull() ? std::nullopt : std::optional(thumbnail);
+}
+
+Failure PhotoCache::failure(const QString& address) const {
+    const Picture* picture = find(address);
+    return picture ? picture->failure : Failure();
 }
 
 std::optional<PictureFile> PhotoCache::file(const QString& address) const {
@@ -137,12 +148,14 @@ void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*tak
     runInBackground(
         this,
         [address, room, known = file(address).value_or(address), stop = loading_.get_token()] {
-            const PictureFile file = fetched(known, stop);
-            return Picture{address, room, onPaper(readPicture(file, room)), file};
+            Failure failure;
+            const PictureFile file = fetched(known, stop, failure);
+            return Picture{address, room, onPaper(readPicture(file, room)), file, failure};
         },
         [this, take](const Picture& picture) {
             loadingAddress_.clear();
             if (!picture.image.isNull() || !loading_.stop_requested()) (this->*take)(picture);
+            picture.failure.mayPass(false) ? askAgainLater() : void(patience_ = {});
             loadNext();
             emit loaded();
         });
@@ -154,6 +167,26 @@ void PhotoCache::keep(const Picture& picture) {
     if (pictures_.size() <= capacity) return;
     pictures_.erase(std::find_if(pictures_.cbegin(), pictures_.cend(),
                                  [this](const Picture& old) { return !wanted_.contains(old.address); }));
+}
+
+void PhotoCache::askAgainLater() {
+    if (delayed_.isPending("ask")) return;
+    if (!networkChanges_) {
+        networkChanges_ = std::make_unique<NetworkChanges>();
+        connect(networkChanges_.get(), &NetworkChanges::changed, this, [this] {
+            patience_.hurry();
+            askAgain();
+        });
+    }
+    if (const auto pause = patience_.nextPause()) delayed_.after(int(pause->count()), "ask", [this] { askAgain(); });
+}
+
+// What is said of it stays until there is an answer.
+void PhotoCache::askAgain() {
+    for (Picture& picture : pictures_) {
+        if (picture.failure.mayPass(false)) picture.room = {};
+    }
+    loadNext();
 }
 
 void PhotoCache::keepCloseUp(const Picture& picture) {

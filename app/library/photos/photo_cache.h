@@ -5,7 +5,12 @@
 #include <optional>
 #include <stop_token>
 
+#include "platform/failures/failure.h"
 #include "platform/media/pictures/picture_file.h"
+#include "platform/net/patience.h"
+#include "platform/ui/delayed_calls.h"
+
+class NetworkChanges;
 
 // The few pictures around the one on screen, by address: "documents://" and the path below the library, or where a
 // server has them. They are fetched and decoded on another thread, one at a time, which bounds the memory; thumbnails
@@ -16,7 +21,7 @@ class PhotoCache : public QObject {
     static constexpr int capacity = 5;  // the oldest that is no longer wanted makes room
 
     PhotoCache();
-    ~PhotoCache() override { loading_.request_stop(); }
+    ~PhotoCache() override;
 
     static QString addressOf(const QString& path);
 
@@ -25,6 +30,8 @@ class PhotoCache : public QObject {
     void want(const QStringList& addresses, QSize room, bool closeUp = false);
     // The best that there is so far. Nothing while it is on its way; a null image if it can't be read.
     std::optional<QImage> image(const QString& address) const;
+    // Why there is none, as its server says it. It is asked again by itself where that may pass.
+    Failure failure(const QString& address) const;
     std::optional<PictureFile> file(const QString& address) const;  // nothing until a server has sent it
 
   signals:
@@ -36,6 +43,7 @@ class PhotoCache : public QObject {
         QSize room;
         QImage image;
         PictureFile file;
+        Failure failure;
     };
 
     const Picture* find(const QString& address) const;
@@ -44,6 +52,8 @@ class PhotoCache : public QObject {
     void load(const QString& address, QSize room, void (PhotoCache::*take)(const Picture&));
     void keep(const Picture& picture);
     void keepCloseUp(const Picture& picture);
+    void askAgainLater();
+    void askAgain();
 
     QList<Picture> pictures_;  // the oldest first
     Picture closeUp_;
@@ -53,4 +63,8 @@ class PhotoCache : public QObject {
     QSize room_;
     QString loadingAddress_;    // empty when there is nothing to do
     std::stop_source loading_;  // ends its wait for a server
+
+    Patience patience_;  // with servers that have sent nothing
+    DelayedCalls delayed_;
+    std::unique_ptr<NetworkChanges> networkChanges_;  // once one was away
 };

@@ -142,21 +142,22 @@ void PhotoPager::paintEvent(QPaintEvent*) {
         const std::optional<QImage> image = imageAt(index);
         if (!image || !page.intersects(rect())) continue;
         if (image->isNull()) {
-            paintPlaceholder(painter, page);
+            paintPlaceholder(painter, page, cache_.failure(addressAt(index)));
         } else {
             painter.drawImage(fittedInto(*image, page, devicePixelRatioF()), *image);
         }
     }
 }
 
-void PhotoPager::paintPlaceholder(QPainter& painter, const QRectF& page) {
+void PhotoPager::paintPlaceholder(QPainter& painter, const QRectF& page, const Failure& failure) {
     constexpr int side = 64;
     const QColor color = Palette().secondary;
     Icon("picture").paint(painter, QRectF(page.center() - QPointF(side / 2, side), QSizeF(side, side)), color);
     painter.setPen(color);
     painter.setFont(themeFont(TextStyle::Row));
     painter.drawText(page.adjusted(measure::margin, page.height() / 2 + measure::margin, -measure::margin, 0),
-                     Qt::AlignHCenter | Qt::TextWordWrap, localized("This picture can't be shown."));
+                     Qt::AlignHCenter | Qt::TextWordWrap,
+                     failure.empty() ? localized("This picture can't be shown.") : localized(failure));
 }
 
 // Zoom

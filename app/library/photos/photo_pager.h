@@ -42,7 +42,7 @@ class PhotoPager : public ScrollView {
     void zoomTo(double zoom, QPointF around);
     void loadImages();
     void showImages();
-    void paintPlaceholder(QPainter& painter, const QRectF& page);
+    void paintPlaceholder(QPainter& painter, const QRectF& page, const Failure& failure);
 
     PhotoList& source_;
     PhotoCache cache_;

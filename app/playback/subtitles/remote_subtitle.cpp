@@ -51,14 +51,14 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         if (address.startsWith("smb://") && QFile::exists(path)) return path;
         std::optional<SmbState::Activity::Scope> fetching;
         if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
-        const QByteArray bytes = fetchRemoteFile(address, cancel, site);
+        const QByteArray bytes = fetchRemoteFile(address, cancel, site).bytes;
         if (bytes.isEmpty()) continue;
         if (others == OtherCopies::go) folder.removeRecursively();
         if (!replaceFile(path, bytes)) return {};
         if (!isVobSub(path)) return path;
         // Another file says when these pictures are shown.
         const QString set = address.section('?', 0, 0), index = withoutExtension(set) + ".idx";
-        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel, site);
+        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel, site).bytes;
         return replaceFile(withoutExtension(path) + ".idx", times) ? path : QString();
     }
     return {};

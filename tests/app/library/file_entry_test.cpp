@@ -50,13 +50,17 @@ TEST(FileEntryTest, ReadAndSearch) {
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     }
     QFile::link(folder.path(), path("Mp4Files/circle"));
-    QFile::link("/nowhere", path("broken"));
+    for (const char* name : {"Stick", "Film.avi"}) QFile::link("/nowhere", path(name));
 
     const auto sorted = [](QList<FileEntry> files) {
         sortFiles(files, SortColumn::Name, true);
         return names(files);
     };
-    EXPECT_EQ(sorted(readFolder(folder.path())), "Locked/ Locked2/ Mp4Files/ b.PLIST broken");
+    EXPECT_EQ(sorted(readFolder(folder.path())), "Locked/ Locked2/ Mp4Files/ Stick/ b.PLIST Film.avi");
+    for (const FileEntry& entry : readFolder(folder.path())) {
+        EXPECT_EQ(entry.isKnown, entry.name != "Stick" && entry.name != "Film.avi") << qPrintable(entry.name);
+        EXPECT_TRUE(entry.isKnown || entry.size == 0) << "a link's own size is none";
+    }
     EXPECT_TRUE(readFolder("/nowhere").isEmpty());
 
     Passcodes::set(PasscodeOf::folders, "1234");

@@ -1,5 +1,7 @@
 #include <QImageWriter>
 #include <QScopeGuard>
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <filesystem>
 
 #include "app/library/photos/photo_view_controller.h"
@@ -261,6 +263,27 @@ TEST_F(PhotosTest, StayInMemoryFiveAtATime) {
     }
     EXPECT_FALSE(cache.image(address(1)));
     EXPECT_EQ(cache.image(address(2)).value_or(QImage()).width(), 32);
+}
+
+TEST_F(PhotosTest, WhoseServerIsAwaySayWhyAndComeWhenItIsBack) {
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    const quint16 port = server.serverPort();
+    server.close();
+    QObject::connect(&server, &QTcpServer::newConnection, &server, [&] {
+        const QByteArray picture = bytesOf(sample("flag.png"));
+        QTcpSocket* socket = server.nextPendingConnection();
+        socket->write("HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(picture.size()) + "\r\n\r\n" +
+                      picture);
+        socket->disconnectFromHost();
+    });
+    const QString address = QString("http://127.0.0.1:%1/flag.png").arg(port);
+    PhotoCache cache;
+    cache.want({address}, {320, 240});
+    ASSERT_TRUE(touch::waitFor([&] { return cache.image(address).has_value(); }, patience));
+    EXPECT_EQ(cache.failure(address).code, FailureCode::connectionRefused);
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost, port));
+    EXPECT_TRUE(touch::waitFor([&] { return !cache.image(address).value_or(QImage()).isNull(); }, patience));
 }
 
 TEST(PhotoSourceTest, DeliversASecondPartInPlaceOfEmptySlots) {
