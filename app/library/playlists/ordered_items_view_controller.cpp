@@ -147,25 +147,25 @@ void OrderedItemsViewController::rowTapped(RowIndex row) {
 
 // Changes
 
-void OrderedItemsViewController::change(const std::function<void(QList<PlaylistItem>& items)>& edit) {
-    if (!changeItems(edit)) tellThatPlaylistsCantBeSaved();
+void OrderedItemsViewController::takeChange(bool isKept) {
+    if (!isKept) tellThatPlaylistsCantBeSaved();
     setItems(readItems());
 }
 
 void OrderedItemsViewController::deleteRow(RowIndex row) {
-    change([row, item = items_[row.row]](QList<PlaylistItem>& items) {
+    takeChange(changeItems([row, item = items_[row.row]](QList<PlaylistItem>& items) {
         if (items.value(row.row) == item) items.removeAt(row.row);
-    });
+    }));
     table_->deleteRows({row});  // or asks for everything again, if it is still there
 }
 
 void OrderedItemsViewController::rowMoved(RowIndex from, RowIndex to) {
-    change([=, item = items_[from.row]](QList<PlaylistItem>& items) {
+    takeChange(changeItems([=, item = items_[from.row]](QList<PlaylistItem>& items) {
         if (items.value(from.row) == item && to.row < items.size()) items.move(from.row, to.row);
-    });
+    }));
 }
 
 void OrderedItemsViewController::clear() {
-    change([](QList<PlaylistItem>& items) { items.clear(); });
+    takeChange(clearItems());
     table_->reload();
 }

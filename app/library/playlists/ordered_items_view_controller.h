@@ -20,6 +20,9 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
     virtual QList<PlaylistItem> readItems() = 0;
     // False when it couldn't be kept; then everything is as before.
     virtual bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) = 0;
+    virtual bool clearItems() {
+        return changeItems([](QList<PlaylistItem>& items) { items.clear(); });
+    }
     virtual void askToClear(QWidget* button) = 0;
     virtual std::optional<int> playingRow() const { return {}; }
     virtual int userPlaylist() const { return 0; }  // its id, where the items are one
@@ -36,7 +39,7 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
   private:
     void setItems(const QList<PlaylistItem>& items);
     void readSongTitles();
-    void change(const std::function<void(QList<PlaylistItem>& items)>& edit);
+    void takeChange(bool isKept);
 
     int rowCount(int section) override { return int(items_.size()); }
     int rowHeight(RowIndex row) override;

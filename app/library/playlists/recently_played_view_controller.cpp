@@ -81,12 +81,14 @@ bool RecentlyPlayedViewController::changeItems(const std::function<void(QList<Pl
         for (const PlaylistItem& item : itemsOf(records))
             (unlocked_.has(addressOf(item)) ? items : hidden).append(item);
         edit(items);
-        // What isn't shown comes back when its folder is unlocked, unless the list was emptied.
-        if (!items.isEmpty()) items = hidden + items;
         records.clear();
-        for (const PlaylistItem& item : items)
+        for (const PlaylistItem& item : hidden + items)  // what isn't shown comes back when its folder is unlocked
             records.append(QVariantMap{{"RecentPlayedName", item.title}, {"RecentPlayedUrl", item.address}});
     });
+}
+
+bool RecentlyPlayedViewController::clearItems() {
+    return recentStore().setList({});
 }
 
 void RecentlyPlayedViewController::askToClear(QWidget*) {

@@ -17,6 +17,7 @@ class RecentlyPlayedViewController : public OrderedItemsViewController {
     void viewDidAppear() override { isOpening_ = false; }
     QList<PlaylistItem> readItems() override;
     bool changeItems(const std::function<void(QList<PlaylistItem>& items)>& edit) override;
+    bool clearItems() override;  // also what isn't shown
     void askToClear(QWidget* button) override;
 
   private:

@@ -90,17 +90,20 @@ TEST_F(StoresTest, HoldNoPasswords) {
 TEST_F(StoresTest, RecentlyPlayedLeavesOutWhatWasLockedSince) {
     for (const char* name : {"Secret/Sub/x.avi", "a.avi", "Secret2/b.avi"})
         addToRecentPlayedList(QFileInfo(name).fileName(), root + '/' + name);
-    lockSecret();
-    openPlaylist("Recently Played");
-    TableView* table = top<RecentlyPlayedViewController>()->table();
-    EXPECT_TRUE(touch::waitFor([&] { return rows(table) == "a.avi, b.avi"; }));
-    const QPoint first = table->rowRect({0, 0}).center();
-    touch::drag(table, first, first - QPoint(150, 0));
-    tap(table, "Delete");
-    Passcodes::setLocked(root + "/Secret", false);
-    openMenu("Sources");
-    openPlaylist("Recently Played");
-    EXPECT_EQ(rows(top<RecentlyPlayedViewController>()->table()), "x.avi, b.avi");
+    for (const auto& [shown, left] : {std::pair("a.avi, b.avi", "x.avi, b.avi"), {"b.avi", "x.avi"}}) {
+        lockSecret();
+        openPlaylist("Recently Played");
+        TableView* table = top<RecentlyPlayedViewController>()->table();
+        EXPECT_TRUE(touch::waitFor([&] { return rows(table) == shown; }));
+        const QPoint first = table->rowRect({0, 0}).center();
+        touch::drag(table, first, first - QPoint(150, 0));
+        tap(table, "Delete");
+        Passcodes::setLocked(root + "/Secret", false);
+        openMenu("Sources");
+        openPlaylist("Recently Played");
+        EXPECT_EQ(rows(top<RecentlyPlayedViewController>()->table()), left);
+        openMenu("Sources");
+    }
 }
 
 TEST_F(StoresTest, PlaylistsAskForThePasscode) {
