@@ -62,8 +62,12 @@ Response listing(const QString& uri, const QString& notice = {}) {
         return response;
     }
     const QString folder = libraryPath(uri);
-    return {
-        .type = htmlType, .body = folderPage(folder, uri, notice).toUtf8(), .headers = {{"Cache-Control", "no-store"}}};
+    // In an invisible frame over a game, taps on the game would delete films.
+    return {.type = htmlType,
+            .body = folderPage(folder, uri, notice).toUtf8(),
+            .headers = {{"Cache-Control", "no-store"},
+                        {"Content-Security-Policy", "frame-ancestors 'none'"},
+                        {"X-Frame-Options", "DENY"}}};
 }
 
 std::optional<Response> fromWebRoot(const QString& uri) {

@@ -123,6 +123,11 @@ TEST_F(TransferSiteTest, SendsLibraryFilesAsNothingThatRuns) {
     EXPECT_EQ(ask("pagecontent.css", {"-o", "/dev/null", "-w", "%{content_type}"}), "text/css");
 }
 
+TEST_F(TransferSiteTest, LetsNoForeignPageFrameIt) {
+    const QStringList headers{"-o", "/dev/null", "-w", "%header{x-frame-options} %header{content-security-policy}"};
+    for (const char* page : {"", "gone/"}) EXPECT_EQ(ask(page, headers), "DENY frame-ancestors 'none'") << page;
+}
+
 TEST_F(TransferSiteTest, KeepsClientsToWhatTheLibraryShows) {
     for (const QString& path : forbidden + QStringList{"out", "out/new", "..", "film.mkv/x"}) {
         SCOPED_TRACE(path.toStdString());
