@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QUrl>
+#include <filesystem>
 #include <mutex>
 
 #include "app/data/library_files.h"
@@ -89,6 +90,17 @@ Response download(const QString& path) {
                         {"Content-Security-Policy", "sandbox"}}};
 }
 
+// The page asks before it sends a file. Browsers miss an answer that comes before they have sent the whole of it.
+Response roomIn(const QString& folder) {
+    std::error_code failure;  // then the numbers are the largest ones
+    const std::filesystem::space_info disk =
+        std::filesystem::space(DiskNames::pathOnDisk(folder).toStdString(), failure);
+    const bool isTold = disk.capacity > 0;  // not by all file systems
+    return {.type = "text/plain",
+            .body = isTold ? QByteArray::number(quint64(disk.available)) : "Infinity",
+            .headers = {{"Cache-Control", "no-store"}}};
+}
+
 Response get(const Request& request) {
     if (request.query.value("dl") != "yes") {
         if (const std::optional<Response> resource = fromWebRoot(request.path)) return *resource;
@@ -96,6 +108,7 @@ Response get(const Request& request) {
     const QString path = libraryPath(request.path);
     const DiskNames::Kind kind = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing);
     if (kind == DiskNames::Kind::file) return download(path);
+    if (kind == DiskNames::Kind::folder && request.query.contains("room")) return roomIn(path);
     if (kind == DiskNames::Kind::folder) {
         const std::lock_guard lock(currentMutex);
         currentURI = request.path;

@@ -42,8 +42,10 @@ class Upload {
     }
 
     async send() {
+        const room = await fetch('?room').then(answer => answer.text()).catch(() => Infinity);
         if (this.isOver) return;
         // The device says so too, but only after it has read the whole file.
+        if (this.file.size > room) return this.end('full');
         const names = [...document.querySelectorAll('td.n')].map(cell => cell.textContent);
         if (names.includes(this.file.name)) return this.end('taken');
 
