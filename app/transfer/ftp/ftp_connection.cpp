@@ -68,7 +68,7 @@ bool FtpConnection::readMore() {
 void FtpConnection::handleLine(const QByteArray& bytes) {
     const QString line = TextEncodings::decode(bytes, server_.clientEncoding()).value_or(QString());
     const QString verb = line.section(u' ', 0, 0, QString::SectionSkipEmpty);
-    const QString argument = line.section(u' ', 1, -1, QString::SectionSkipEmpty);
+    const QString argument = line.mid(line.indexOf(verb) + verb.size() + 1);  // a name may begin or end with blanks
     const QString handlerName = server_.handlerName(verb);
     const Handler* handler = handlerNamed(handlerName);
     if (!handler && !handlerName.isEmpty()) qCDebug(ftpLog, "DONT UNDERSTAND");

@@ -82,13 +82,13 @@ const FtpConnection::Handler* FtpConnection::handlerNamed(const QString& name) {
 // The session
 
 void FtpConnection::doUser(const QString& name) {
-    currentUser_ = name;
+    currentUser_ = name.trimmed();
     isLoggedIn_ = false;
-    sendMessage("331 Password required for " + name);
+    sendMessage("331 Password required for " + currentUser_);
 }
 
 void FtpConnection::doPass(const QString& password) {
-    isLoggedIn_ = server_.admits(password);
+    isLoggedIn_ = server_.admits(password.trimmed());
     sendMessage(isLoggedIn_ ? QStringLiteral("230 User %1 logged in.").arg(currentUser_)
                             : "530 Login incorrect. The password is the code that the device shows.");
 }
@@ -207,7 +207,7 @@ void FtpConnection::endData(std::optional<FtpDataConnection>& data, bool isCompl
 }
 
 void FtpConnection::sendList(const QString& optionsAndName, QStringList (*linesOf)(const QString& folder)) {
-    static const QRegularExpression options("^(-\\S*\\s*)+");
+    static const QRegularExpression options("^( *-\\S* ?)+");
     QByteArray listing;
     for (const QString& line : linesOf(rootedPath(QString(optionsAndName).remove(options)))) {
         // What the client's encoding can't spell, it couldn't ask for either.

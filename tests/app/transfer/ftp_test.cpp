@@ -81,6 +81,18 @@ TEST_F(FtpServerTest, ReachesNamesThatArentUtf8) {
     EXPECT_EQ(curl({"--list-only", url("")}).output.trimmed(), "film.mkv");
 }
 
+TEST_F(FtpServerTest, TakesBlanksForPartsOfNames) {
+    QDir(root).mkdir(" ");
+    EXPECT_EQ(curl({"-X", "LIST -a  ", url("")}).output.trimmed(), "total 0");
+    logIn();
+    for (const QString name : {" film.mkv", "film.mkv "}) {
+        EXPECT_EQ(say("DELE " + name.toUtf8()).left(3), "550") << "there is only film.mkv";
+        EXPECT_EQ(curl({"-T", sample, url(name)}).code, 0);
+        EXPECT_EQ(read(at(name)), read(sample));
+    }
+    EXPECT_EQ(read(at("film.mkv")), "old");
+}
+
 TEST_F(FtpServerTest, AnswersEveryLine) {
     call();
     QElapsedTimer clock;
