@@ -101,7 +101,10 @@ HttpServer::Response directions(MHD_Connection* connection) {
 }
 
 Call* begin(const HttpServer::Handler& handler, MHD_Connection* connection, const char* path, const char* method) {
-    HttpServer::Request request{.method = method, .path = QString::fromUtf8(QByteArray::fromPercentEncoding(path))};
+    HttpServer::Request request{
+        .method = method,
+        .path = QString::fromUtf8(QByteArray::fromPercentEncoding(path)),
+        .peer = QHostAddress(MHD(get_connection_info)(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr)};
     MHD(get_connection_values)(connection, MHD_HEADER_KIND, noteValue, &request.headers);
     MHD(get_connection_values)(connection, MHD_GET_ARGUMENT_KIND, noteValue, &request.query);
     if (request.headers.contains("host") && !isOurName(request.headers["host"]))

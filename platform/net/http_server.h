@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QHash>
+#include <QHostAddress>
 #include <QString>
 #include <functional>
 #include <memory>
@@ -16,6 +17,7 @@ class HttpServer {
         QHash<QByteArray, QByteArray> query;    // as sent
         QHash<QByteArray, QByteArray> headers;  // by their names in lower case
         qint64 length = 0;                      // of the body
+        QHostAddress peer;
     };
 
     struct Response {

@@ -1,4 +1,4 @@
-"""A cast receiver on the loopback address that plays nothing. It reads and writes with another's message class.
+"""A cast receiver that plays nothing, at 127.0.0.1 and 127.0.0.3. It reads and writes with another's message class.
 
 cast_receiver.py MOOD    prints its port, then a line for everything that it hears or fetches
 
@@ -16,6 +16,8 @@ with tempfile.NamedTemporaryFile() as pem, tempfile.NamedTemporaryFile() as key:
                     "/CN=receiver", "-keyout", key.name, "-out", pem.name], check=True, capture_output=True)
     context.load_cert_chain(pem.name, key.name)
 server = socket.create_server(("127.0.0.1", 0))
+other_address = socket.create_server(("127.0.0.3", server.getsockname()[1]))
+threading.Thread(target=lambda: context.wrap_socket(other_address.accept()[0], server_side=True), daemon=True).start()
 print(server.getsockname()[1], flush=True)
 line = context.wrap_socket(server.accept()[0], server_side=True)
 status = {"mediaSessionId": 0}

@@ -56,7 +56,10 @@ void CastPlayback::open(const PlayItem& item, double position, const Adjustments
 }
 
 QUrl CastPlayback::serveFilm(const QString& mimeType) {
-    httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), usualPort);
+    const auto isReceiver = [receiver = controller().deviceManager().receiver()](const QHostAddress& peer) {
+        return receiver.isAt(peer);
+    };
+    httpServer_ = std::make_unique<FileServer>(Paths::fromUrl(item_.url), mimeType.toLatin1(), usualPort, isReceiver);
     if (httpServer_->port() == 0) return {};
     awake_ = std::make_unique<KeepAwake>(localized("Playing a film"));
     const QHostAddress address = controller().deviceManager().ownAddress();

@@ -17,6 +17,7 @@ class CastDeviceManager : public QObject {
     bool isConnected() const { return socket_ && socket_->isOpen(); }
     bool isApplicationOn() const { return !transport_.isEmpty(); }
     QHostAddress ownAddress() const { return socket_ ? socket_->ownAddress() : QHostAddress(); }
+    CastReceiverId receiver() const { return socket_ ? socket_->receiver() : CastReceiverId(); }
     CastMediaChannel& mediaControlChannel() { return media_; }  // is heard while the application is on
 
   signals:

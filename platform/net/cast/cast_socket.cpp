@@ -13,7 +13,21 @@ const QByteArrayList spaceNames = {"urn:x-cast:com.google.cast.tp.connection",
                                    "urn:x-cast:com.google.cast.tp.heartbeat", "urn:x-cast:com.google.cast.receiver",
                                    "urn:x-cast:com.google.cast.media"};
 
+void connectTo(QSslSocket& socket, const QHostAddress& address, quint16 port) {
+    socket.setPeerVerifyMode(QSslSocket::VerifyNone);  // receivers sign their own certificates
+    socket.setProxy(QNetworkProxy::NoProxy);
+    socket.connectToHostEncrypted(address.toString(), port);
+}
+
 }  // namespace
+
+// One with two addresses in this network may come by the other. It shows the same certificate there.
+bool CastReceiverId::isAt(const QHostAddress& other) const {
+    if (other.isEqual(address)) return true;
+    QSslSocket socket;
+    connectTo(socket, other, port);
+    return socket.waitForEncrypted(1000) && socket.peerCertificate().toDer() == certificate;
+}
 
 CastSocket::CastSocket(const QHostAddress& address, quint16 port, int patience, QObject* parent)
     : QObject(parent), socket_(new QSslSocket(this)) {
@@ -29,9 +43,7 @@ CastSocket::CastSocket(const QHostAddress& address, quint16 port, int patience, 
     connect(socket_, &QSslSocket::readyRead, this, &CastSocket::read);
     // Queued, since a socket may fail while it is being told something.
     connect(socket_, &QSslSocket::errorOccurred, this, &CastSocket::lose, Qt::QueuedConnection);
-    socket_->setPeerVerifyMode(QSslSocket::VerifyNone);  // receivers sign their own certificates
-    socket_->setProxy(QNetworkProxy::NoProxy);
-    socket_->connectToHostEncrypted(address.toString(), port);
+    connectTo(*socket_, address, port);
 }
 
 void CastSocket::send(const QByteArray& destination, Space space, const QJsonObject& message) {
@@ -55,6 +67,10 @@ bool CastSocket::isOpen() const {
 
 QHostAddress CastSocket::ownAddress() const {
     return socket_->localAddress();
+}
+
+CastReceiverId CastSocket::receiver() const {
+    return {socket_->peerAddress(), socket_->peerPort(), socket_->peerCertificate().toDer()};
 }
 
 void CastSocket::read() {

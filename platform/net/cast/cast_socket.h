@@ -6,6 +6,15 @@
 
 class QSslSocket;
 
+// Who a receiver is. Any thread.
+struct CastReceiverId {
+    QHostAddress address;
+    quint16 port = 0;
+    QByteArray certificate;
+
+    bool isAt(const QHostAddress& other) const;  // asks there, for a second at most, unless it is the known address
+};
+
 // The line to a cast receiver: it carries JSON messages, and notices when nobody is there any more. Main thread;
 // nothing in it waits. Delete it with deleteLater() from within its signals.
 class CastSocket : public QObject {
@@ -21,6 +30,7 @@ class CastSocket : public QObject {
     void close();  // what was sent still goes out; no signal follows
     bool isOpen() const;
     QHostAddress ownAddress() const;  // at which the receiver reaches us
+    CastReceiverId receiver() const;  // while it is open
 
   signals:
     void opened();

@@ -52,4 +52,12 @@ TEST_F(FileServerTest, ServesNothingElse) {
     EXPECT_EQ(fetch({"-X", "DELETE"}), "|405|");
 }
 
+TEST_F(FileServerTest, ServesNobodyElse) {
+    const FileServer picky(file.fileName(), "video/mp4", 0,
+                           [](const QHostAddress& peer) { return peer == QHostAddress("127.0.0.2"); });
+    const QString url = picky.url(QHostAddress::LocalHost).toString(QUrl::FullyEncoded);
+    EXPECT_EQ(curl({"--interface", "127.0.0.2", url}).output, "0123456789");
+    EXPECT_EQ(curl({"-w", "%{http_code}", url}).output, "404");
+}
+
 }  // namespace

@@ -205,6 +205,10 @@ TEST_F(OutputTest, AReceiverPlaysUnderOurControl) {
     for (const char* path : {"/", "/next.mp4", "/../.Settings.plist", "/Sub%20folder/next.mp4"})
         EXPECT_TRUE(curl({"-w", "%{http_code}", server + path}).output.endsWith("404")) << path;
 
+    const std::pair<const char*, QByteArray> others[] = {{"127.0.0.2", "404"}, {"127.0.0.3", "200"}};
+    for (const auto& [from, answer] : others)
+        EXPECT_EQ(curl({"-o", "/dev/null", "-w", "%{http_code}", "--interface", from, address}).output, answer) << from;
+
     session().setPaused(false);
     session().setPaused(true);
     session().absoluteSeek(30);
