@@ -25,6 +25,7 @@ constexpr char hashOfNoPassword[] = "31d6cfe0d16ae931b73c59d7e0c089c0";  // MD4 
 
 struct {
     std::string workgroup = "WORKGROUP", user, password;
+    bool isNobody = false;  // rather than whom the library takes when it is told no user
 } login;
 
 char* memory = nullptr;
@@ -44,6 +45,7 @@ void giveLogin(const char*, const char*, char* workgroup, int workgroupSize, cha
                int passwordSize) {
     fill(workgroup, workgroupSize, login.workgroup);
     fill(user, userSize, login.user);
+    if (login.isNobody) *user = 0;
     fill(password, passwordSize, login.password);
 }
 
@@ -73,9 +75,19 @@ Reply logIn(const std::string& text, bool mayBeNobody) {
     return 0;
 }
 
+// The library says the same of names that nobody has, and of servers that let no guest in, such as those that speak
+// only encrypted: a guest has no key. Asked as nobody, it tells them apart.
+Reply guestsFailure(const std::string& address) {
+    login.isNobody = true;
+    const Reply reason = smbc_opendir(address.c_str()) < 0 ? failure() : -EINVAL;
+    login.isNobody = false;
+    return reason;
+}
+
 // Servers that know only the first version of SMB hang up on the later ones. They get to see no password.
 Reply openingFailure(const std::string& address) {
     const auto hasHungUp = [] { return errno == ECONNABORTED || errno == ENETRESET; };
+    if (errno == EINVAL && login.user.empty()) return guestsFailure(address);
     const Reply reason = failure();
     if (!hasHungUp()) return reason;
     const auto own = std::exchange(login, {});

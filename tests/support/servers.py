@@ -1,6 +1,6 @@
 """File servers on the loopback address for tests, with the faults that real ones have.
 
-servers.py http|https|ftp|full|crowded|encrypted|smb|smb1|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
+servers.py http|https|ftp|full|crowded|encrypted|smb|smb1|smb-sealed|dropbox FOLDER    prints its port, then serves FOLDER until standard input closes
 
 HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (half of it, then silence),
 /half/FILE (the same, and the other half never comes),
@@ -22,7 +22,8 @@ Every second login of shy:geheim finds too many others, and the first files are 
 "full" is an FTP server that has too many visitors already, "crowded" one that says so later, "encrypted" one that
 insists on TLS.
 SMB, which needs the rights of root: the shares "open", "closed" (root:geheim) and "asleep" (wakes up in 11 seconds),
-at $SMB_PORT on $SMB_INTERFACE where these are set. "smb1" knows only the protocol's first version.
+at $SMB_PORT on $SMB_INTERFACE where these are set. "smb1" knows only the protocol's first version,
+"smb-sealed" speaks only encrypted.
 """
 import base64, glob, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
 
@@ -249,6 +250,7 @@ def serve_smb(home):
             disable spoolss = yes
             {"server min protocol = NT1" if kind == "smb1" else ""}
             {"server max protocol = NT1" if kind == "smb1" else ""}
+            {"smb encrypt = required" if kind == "smb-sealed" else ""}
             [open]
             path = {folder}
             guest ok = yes
@@ -283,7 +285,7 @@ def serve_smb(home):
     sys.exit("smbd doesn't start.")
 
 
-if kind in ("smb", "smb1"):
+if kind.startswith("smb"):
     with tempfile.TemporaryDirectory() as home:
         signal.signal(signal.SIGTERM, lambda *_: sys.exit())
         port, stop = serve_smb(home)

@@ -109,7 +109,8 @@ TEST_F(SmbTest, NamesThatLookEscapedOpenTheirOwnFile) {
 }
 
 TEST_F(SmbTest, FailuresAreToldApart) {
-    const local_server old("smb1", shared.path().toStdString());
+    const local_server old("smb1", shared.path().toStdString()), sealed("smb-sealed", shared.path().toStdString());
+    const QString sealedHost = "127.0.0.1:" + QString::number(sealed.port());
     const struct {
         QString place;
         Login login;
@@ -124,6 +125,10 @@ TEST_F(SmbTest, FailuresAreToldApart) {
         {host + "/nothing", {"root", "geheim"}, "There is no such shared folder on the server."},
         {host + "/open/nothing", {}, "There is no such file on the server."},
         {"127.0.0.1:1", {}, "The server can't be reached."},
+        {"nobody.invalid", {}, "The server can't be reached."},
+        {sealedHost, {}, "The server asks for a user name and a password."},
+        {sealedHost + "/open", {}, "The server asks for a user name and a password."},
+        {sealedHost + "/open", {"root", "geheim"}, "none"},
         {"127.0.0.1:" + QString::number(old.port()),
          {"root", "geheim"},
          "This server knows only SMB 1, which is no longer safe. Switch on SMB 2 in its settings."},
