@@ -77,7 +77,8 @@ struct found_tracks {
 };
 void rememberFile(const std::string& key, const found_tracks& found);
 
-// The user and password that belong to this server and no other. False when there are none.
+// The user and password that belong to this server and no other. False when there are none. The host has ":port" behind
+// it when the address names one.
 bool serverCredentials(const std::string& scheme, const std::string& host, std::string& user, std::string& password);
 
 // What the pages of the web browser would show the server of this address, each as "name=value".

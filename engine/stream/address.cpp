@@ -106,8 +106,9 @@ std::string address_t::text() const {
 
 void address_t::complete_credentials() {
     if (has_password || host.empty()) return;
+    const std::string server = port < 0 ? host : host + ":" + std::to_string(port);
     std::string known_user, known_password;
-    if (!serverCredentials(scheme, host, known_user, known_password)) return;
+    if (!serverCredentials(scheme, server, known_user, known_password)) return;
     if (has_user && !user.empty() && user != known_user) return;
     user = known_user;
     password = known_password;

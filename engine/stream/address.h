@@ -14,7 +14,7 @@ struct address_t {
     std::string text() const;  // user and password percent-encoded
 
     // Takes user and password from the store of credentials when the address lacks the password. They are asked for by
-    // scheme and host, and used only when the address names no other user.
+    // scheme, host and port, and used only when the address names no other user.
     void complete_credentials();
 };
 

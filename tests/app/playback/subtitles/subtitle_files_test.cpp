@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "app/playback/engine_bridge.h"
 #include "app/playback/subtitles/remote_subtitle.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/text_encoding.h"
@@ -138,6 +139,12 @@ TEST(RemoteSubtitles, AreFetchedFromServers) {
         const QString set = fetchSubtitle({QString::fromStdString(pictures)}, cancel);
         EXPECT_TRUE(isVobSub(set)) << set.toStdString();
         EXPECT_EQ(read(set.chopped(3) + "idx"), "# times");
+        if (kind == "ftp") {
+            const QString host = "127.0.0.1:" + QString::number(server.port());
+            EngineBridge::setLogin({"ftp", host, "anna", "geheim"});  // as for a film from a playlist
+            EXPECT_TRUE(fetchSubtitle({"ftp://anna@" + host + "/film.smi"}).endsWith("/film.smi"));
+            EngineBridge::setLogin({});
+        }
         cancel->cancel();
         EXPECT_EQ(fetch("film.mkv"), "") << "the film has ended";
     }
