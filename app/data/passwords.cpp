@@ -1,6 +1,7 @@
 #include "app/data/passwords.h"
 
 #include <QMap>
+#include <QSet>
 #include <QStringList>
 #include <QUrl>
 #include <mutex>
@@ -11,6 +12,7 @@
 namespace {
 
 std::mutex changesMutex, writingMutex;
+auto& refused = *new QSet<QStringList>;
 auto& changes = *new QMap<QStringList, std::optional<QString>>;  // that haven't reached the store yet
 
 QStringList keyOf(const Credentials::Account& account) {
@@ -31,6 +33,7 @@ void write(const Credentials::Account& account) {
 
 void change(const Credentials::Account& account, const std::optional<QString>& password) {
     const std::lock_guard lock(changesMutex);
+    refused.remove(keyOf(account));
     changes.insert(keyOf(account), password);
     runInBackground([account] { write(account); });
 }
@@ -51,6 +54,16 @@ std::optional<QString> Passwords::find(const Credentials::Account& account) {
         if (changes.contains(keyOf(account))) return changes.value(keyOf(account));
     }
     return Credentials::password(account);
+}
+
+void Passwords::noteRefusal(const Credentials::Account& account) {
+    const std::lock_guard lock(changesMutex);
+    refused.insert(keyOf(account));
+}
+
+bool Passwords::isRefused(const Credentials::Account& account) {
+    const std::lock_guard lock(changesMutex);
+    return refused.contains(keyOf(account));
 }
 
 Credentials::Account Passwords::accountOf(const QString& address) {
@@ -76,7 +89,7 @@ void Passwords::putInto(const QString& address, QObject* owner, std::function<vo
     if (account.user.isEmpty() || address != withoutPassword(address)) return take(address);
     const auto complete = [address, account] {
         const std::optional<QString> password = find(account);
-        if (!password) return address;
+        if (!password || isRefused(account)) return address;
         const qsizetype endOfUser = address.section(u'/', 0, 2).lastIndexOf(u'@');
         return QString(address).insert(endOfUser, u':' + QString::fromLatin1(QUrl::toPercentEncoding(*password)));
     };

@@ -13,6 +13,11 @@ void forget(const Credentials::Account& account);
 // The desktop may first ask its user: not on the main thread.
 std::optional<QString> find(const Credentials::Account& account);
 
+// Many refusals in a row shut the whole device out. So whoever was refused notes it, on any thread, and the user is
+// asked for the password instead of sending it once more, until one is kept again.
+void noteRefusal(const Credentials::Account& account);
+bool isRefused(const Credentials::Account& account);
+
 Credentials::Account accountOf(const QString& address);
 QString writtenIn(const QString& address);  // letter for letter; empty when it has none
 // Keeps the password of an address, if it has one, and gives the address without it.

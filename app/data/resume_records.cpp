@@ -237,3 +237,7 @@ QString withStoredPassword(const QString& url) {
     address.setPassword(*password);
     return address.toString(QUrl::FullyEncoded);
 }
+
+void noteRefusedPassword(const QString& url) {
+    if (isFileServer(url)) Passwords::noteRefusal(Passwords::accountOf(url));
+}

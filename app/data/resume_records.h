@@ -39,3 +39,4 @@ void removeFromRecentPlayedList(const QString& path);  // of a file that is gone
 
 // An address with a user but no password gets the one that was kept for it; anything else comes back as it is.
 QString withStoredPassword(const QString& url);
+void noteRefusedPassword(const QString& url);  // of such an address: see Passwords

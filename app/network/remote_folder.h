@@ -30,6 +30,7 @@ class RemoteFolder {
     // Runs on a thread of its own, and returns soon after a stop is requested, whatever it says then.
     virtual std::optional<Failure> list(const Report& report, std::stop_token stop) const = 0;
     virtual std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const = 0;
+    virtual QString user() const { return {}; }                                              // none for guests
     virtual std::shared_ptr<const RemoteFolder> as(const Login& login) const { return {}; }  // where guests can't enter
     virtual DownloadRequest downloadOf(const FileEntry& file) const = 0;
     virtual QString playlistAddressOf(const FileEntry& file) const { return file.path; }

@@ -101,13 +101,13 @@ void RemoteFolderViewController::finished(const std::optional<RemoteFolder::Fail
     const Failure cause = failure ? failure->code : FailureCode::none;
     if (cause.code == FailureCode::loginNeeded) emit guestRefused();
     if (!failure && typedLogin_) emit loggedIn(*std::exchange(typedLogin_, {}));
-    const bool mayHelp = cause.code == FailureCode::loginNeeded || (typedLogin_ && cause.isLoginRefusal());
+    const bool mayHelp = cause.code == FailureCode::loginNeeded || cause.code == FailureCode::wrongLogin ||
+                         (typedLogin_ && cause.isLoginRefusal());
     if (mayHelp && isVisible()) askForLoginBecause(failure->reason);
 }
 
 void RemoteFolderViewController::askForLoginBecause(const QString& reason) {
-    const QString user = typedLogin_ ? typedLogin_->user : QString();
-    askForLogin(this, title(), reason, user, [this](const Login& login) {
+    askForLogin(this, title(), reason, folder_->user(), [this](const Login& login) {
         typedLogin_ = login;
         folder_ = folder_->as(login);
         status_ = localized("Receiving");

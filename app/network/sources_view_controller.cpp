@@ -193,8 +193,8 @@ void SourcesViewController::openSaved(const ServerRecord& server) {
     if (!kind->hasLogin) return void(open(server));
     ServerLists::withPassword(server, this, [this, open, choice = choice_](const ServerRecord& found) {
         if (choice != choice_) return;
-        if (found.password || found.username.isEmpty()) return void(open(found));
-        // There is no keyring, or it has lost the password.
+        if (found.username.isEmpty() || (found.password && !ServerLists::isRefused(found))) return void(open(found));
+        // The server has refused the password. Or there is no keyring, or it has lost it.
         const std::optional<RowIndex> row = table_->selectedRow();
         table_->deselect();
         askForLogin(this, titleOf(found), {}, found.username, [this, found, open, row](const Login& login) {

@@ -6,10 +6,12 @@
 #include <QWindow>
 
 #include "app/convert/background_conversion.h"
+#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/player_log.h"
+#include "app/playback/remote_file.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/film_caption.h"
 #include "app/player/film_window.h"
@@ -39,6 +41,21 @@ SharedState& delegate() {
     return *SharedState::shared();
 }
 
+void askForPassword(const QString& address, const std::function<void()>& goOn) {
+    const Credentials::Account account = Passwords::accountOf(address);
+    auto* alert =
+        new Alert(remoteFileName(address),
+                  localized("The server asks for the password of %1.").arg(account.user + u'@' + account.host),
+                  {localized("Cancel"), localized("Connect")});
+    alert->addField(localized("Password"), true);
+    QObject::connect(alert, &Alert::answered, qApp, [alert, account, goOn](int button) {
+        if (button != 1) return;
+        Passwords::keep(account, alert->fieldText(0));
+        goOn();
+    });
+    alert->show();
+}
+
 void post(const char* notification) {
     NotificationCenter::defaultCenter().post(notification);
 }
@@ -47,6 +64,11 @@ void post(const char* notification) {
 
 PlaybackViewController* PlaybackViewController::play(const PlayRequest& request, const FolderPass& pass) {
     if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
+    const QString& first = request.playlist[request.index];
+    if (Passwords::isRefused(Passwords::accountOf(first)) && Passwords::writtenIn(first).isEmpty()) {
+        askForPassword(first, [request, pass] { play(request, pass); });
+        return delegate().playbackScreen();
+    }
     const auto open = [request](const QStringList& files, int first, const FolderPass& pass) {
         PlayRequest left = request;
         left.playlist = files;

@@ -3,6 +3,7 @@
 #include <QHostAddress>
 #include <QUrl>
 
+#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
 #include "app/network/ftp/ftp_names.h"
 #include "platform/foundation/address.h"
@@ -80,7 +81,9 @@ std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::
                                                pass(listing.read(bytes));
                                                return !listing.isEndless() && !stop.stop_requested();
                                            }};
-    if (const auto failure = fetchAs(request, receiver, stop); !failure.empty())
+    const auto failure = fetchAs(request, receiver, stop);
+    if (failure.code == FailureCode::wrongLogin) Passwords::noteRefusal(Passwords::accountOf(addressOf({})));
+    if (!failure.empty())
         return Failure{hasBytes ? localized("Network error") : localized("Failed to connect"), localized(failure),
                        failure.code};
     if (!listing.isEndless()) pass(listing.finish());
@@ -92,6 +95,10 @@ std::shared_ptr<const RemoteFolder> FtpFolder::subfolder(const FileEntry& folder
     auto below = std::make_shared<FtpFolder>(*this);
     below->ftpCurrentPath_ += folder.path.section(u'/', -1) + u'/';
     return below;
+}
+
+QString FtpFolder::user() const {
+    return login_.user == anonymous ? QString() : login_.user;
 }
 
 std::shared_ptr<const RemoteFolder> FtpFolder::as(const Login& login) const {

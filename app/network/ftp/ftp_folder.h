@@ -12,6 +12,7 @@ class FtpFolder : public RemoteFolder {
 
     std::optional<Failure> list(const Report& report, std::stop_token stop) const override;
     std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const override;
+    QString user() const override;
     std::shared_ptr<const RemoteFolder> as(const Login& login) const override;
     DownloadRequest downloadOf(const FileEntry& file) const override;
 

@@ -168,6 +168,10 @@ void withPassword(const ServerRecord& record, QObject* owner, std::function<void
     runInBackground(owner, complete, take);
 }
 
+bool isRefused(const ServerRecord& record) {
+    return Passwords::isRefused(accountOf(record));
+}
+
 void keepPassword(const ServerRecord& record) {
     if (!record.password || record.username.isEmpty()) return;
     Passwords::forget(formerAccountOf(record));

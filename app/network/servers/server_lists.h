@@ -24,6 +24,8 @@ void forget(const QString& hostname);
 // Looks the record's password up in the background. `take` gets the record with it, if there is one, unless `owner` has
 // gone meanwhile.
 void withPassword(const ServerRecord& record, QObject* owner, std::function<void(const ServerRecord&)> take);
+// Whether the user should be asked for it, since it was refused.
+bool isRefused(const ServerRecord& record);
 // Keeps the password that a record has, without a change to the lists.
 void keepPassword(const ServerRecord& record);
 

@@ -4,6 +4,7 @@
 #include <QUrl>
 #include <cerrno>
 
+#include "app/data/passwords.h"
 #include "app/data/smb_state.h"
 #include "platform/foundation/localization.h"
 #include "platform/smb/smb_connection.h"
@@ -52,6 +53,7 @@ std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::
     if (result == 0) return {};
     const bool started = result != -ELIBACC && result != -ELIBBAD;
     const auto failure = smbFailure(result, url_.toStdString(), !login_.user.isEmpty());
+    if (failure.code == FailureCode::wrongLogin) Passwords::noteRefusal(Passwords::accountOf(withLogin(url_)));
     return Failure{started ? localized("Network error") : localized("Failed to connect to the samba server."),
                    localized(failure), failure.code};
 }

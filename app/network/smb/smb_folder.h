@@ -13,6 +13,7 @@ class SmbFolder : public RemoteFolder {
 
     std::optional<Failure> list(const Report& report, std::stop_token stop) const override;
     std::shared_ptr<const RemoteFolder> subfolder(const FileEntry& folder) const override;
+    QString user() const override { return login_.user; }
     std::shared_ptr<const RemoteFolder> as(const Login& login) const override;
     DownloadRequest downloadOf(const FileEntry& file) const override;
     QString playlistAddressOf(const FileEntry& file) const override;

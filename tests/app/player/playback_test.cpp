@@ -5,6 +5,7 @@
 #include <future>
 #include <set>
 
+#include "app/data/passwords.h"
 #include "app/data/resume_records.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/play_order.h"
@@ -312,6 +313,7 @@ TEST_F(PlaybackTest, ARefusedLoginIsNotTriedForTheWholeList) {
     loaded();
     notify(Notice::MoviePlayError, FailureCode::noAccess);
     EXPECT_EQ(nameOf(opened()), "4 0") << "it may have been about that file alone";
+    EXPECT_TRUE(Passwords::isRefused({"ftp", "nas:21", "ann"}) && !Passwords::isRefused({"ftp", "nas:21", "ben"}));
 }
 
 TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {

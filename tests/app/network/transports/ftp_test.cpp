@@ -156,6 +156,30 @@ TEST_F(FtpTest, APasswordThatIsGoneIsAskedForOnceForAllItsDownloads) {
     EXPECT_EQ(queue().find(first)->status, DownloadCompleted);
 }
 
+TEST_F(FtpTest, ARefusedPasswordIsAskedForAndNotSentAgain) {
+    ServerLists::save({"FTP", "Attic", "127.0.0.1", QString::number(server.port()), "anna", "falsch"});
+    openSources();
+    tapRow(sources->table(), "Attic");
+    ASSERT_TRUE(waitFor([] { return alert(); }));
+    EXPECT_TRUE(closeAlert().find("The user name or the password is wrong.") != std::string::npos);
+
+    server.freeze();  // who sent it now would wait
+    PlaybackViewController::play({.playlist = {url("film.avi", "anna")}});
+    ASSERT_TRUE(waitFor([] { return alert(); }));
+    EXPECT_TRUE(closeAlert().starts_with("film.avi | The server asks for the password of anna@127.0.0.1:"));
+    tapRow(sources->table(), "Attic");
+    ASSERT_TRUE(waitFor([] { return alert(); }));
+    server.thaw();
+    EXPECT_EQ(alert()->findChildren<TextField*>()[0]->text(), "anna");
+    alert()->findChildren<TextField*>()[1]->setText("geheim");
+    tap(alert(), "Connect");
+    ASSERT_TRUE(waitFor([] { return !alert(); }));
+    EXPECT_EQ(listing(), "File Listing Successful: film.avi");
+    tapRow(sources->table(), "My Documents");
+    tapRow(sources->table(), "Attic");
+    EXPECT_EQ(listing(), "File Listing Successful: film.avi");
+}
+
 TEST_F(FtpTest, AServerThatIsFullSaysSo) {
     QTcpServer full;
     QObject::connect(&full, &QTcpServer::newConnection, [&] {
