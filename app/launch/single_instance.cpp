@@ -5,6 +5,8 @@
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusMessage>
+#include <QDateTime>
+#include <QFileInfo>
 #include <QVariantMap>
 
 #include "app/launch/application.h"
@@ -40,6 +42,12 @@ class ApplicationAdaptor : public QDBusAbstractAdaptor {
     Application& application_;
 };
 
+// Each build gives its program another time, of which installing keeps the seconds.
+bool isOurBuild(uint process) {
+    const QFileInfo theirs(QString("/proc/%1/exe").arg(process)), ours("/proc/self/exe");
+    return !theirs.exists() || theirs.lastModified().toSecsSinceEpoch() == ours.lastModified().toSecsSinceEpoch();
+}
+
 bool canMeet() {
     return !qEnvironmentVariableIsSet("VESMIRA_HOME") && hasSessionBus();
 }
@@ -57,7 +65,10 @@ bool handOver(const QStringList& addresses) {
     if (!addresses.isEmpty()) call << addresses;
     call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable, qEnvironmentVariable(olderVariable))}};
     constexpr int patience = 3000;  // with one that hangs
-    return bus.call(call, QDBus::Block, patience).type() == QDBusMessage::ReplyMessage;
+    if (bus.call(call, QDBus::Block, patience).type() != QDBusMessage::ReplyMessage) return false;
+    if (!isOurBuild(bus.interface()->servicePid(service)))
+        qWarning("Another build of Vesmira is open and answers instead. Close it to start this one.");
+    return true;
 }
 
 void answerFor(Application& application) {

@@ -6,14 +6,15 @@
 
 struct Ran {
     int code = -1;
-    QByteArray output;
+    QByteArray output, complaints;
 };
 
 inline Ran runProgram(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.start(program, arguments);
     if (!QTest::qWaitFor([&] { return process.state() == QProcess::NotRunning; }, 150'000)) return {};
-    return {process.error() == QProcess::UnknownError ? process.exitCode() : -1, process.readAllStandardOutput()};
+    const int code = process.error() == QProcess::UnknownError ? process.exitCode() : -1;
+    return {code, process.readAllStandardOutput(), process.readAllStandardError()};
 }
 
 inline Ran curl(const QStringList& arguments) {

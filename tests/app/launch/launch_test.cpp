@@ -195,12 +195,13 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     const auto startAgain = [&](const QStringList& words) {
         const QString program = QCoreApplication::applicationDirPath() + "/vesmira";
         return runProgram("env",
-                          QStringList{"-C", folder, "HOME=" + folder, "DESKTOP_STARTUP_ID=tapped", program} + words)
-            .code;
+                          QStringList{"-C", folder, "HOME=" + folder, "DESKTOP_STARTUP_ID=tapped", program} + words);
     };
 
     delegate.window()->showMinimized();
-    EXPECT_EQ(startAgain({}), 0);
+    const Ran second = startAgain({});
+    EXPECT_EQ(second.code, 0);
+    EXPECT_TRUE(second.complaints.contains("Another build of Vesmira is open")) << second.complaints.toStdString();
     EXPECT_FALSE(delegate.window()->isMinimized());
     EXPECT_EQ(qEnvironmentVariable("XDG_ACTIVATION_TOKEN"), "tapped") << "or desktops leave us behind the others";
     EXPECT_FALSE(delegate.playbackScreen());
@@ -208,7 +209,7 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     QTcpServer silent;  // so that the player waits
     silent.listen(QHostAddress::LocalHost);
     const QString address = QString("http://127.0.0.1:%1/a.mkv").arg(silent.serverPort());
-    EXPECT_EQ(startAgain({address, "50% off #1.mkv"}), 0);
+    EXPECT_EQ(startAgain({address, "50% off #1.mkv"}).code, 0);
     ASSERT_TRUE(touch::waitFor([&] { return delegate.playbackScreen(); }));
     EXPECT_EQ(delegate.playbackScreen()->playlist(), (QStringList{address, folder + "/50% off #1.mkv"}));
 }
