@@ -70,7 +70,7 @@ QString pathOf(MediaFolder folder) {
     const QString path = QDir::cleanPath(folder == MediaFolder::music    ? Paths::music()
                                          : folder == MediaFolder::movies ? Paths::movies()
                                                                          : Paths::pictures());
-    return QFileInfo(path) == QFileInfo(QDir::homePath()) ? QString() : path;
+    return path == QDir::homePath() ? QString() : path;
 }
 
 MediaFiles findMediaFiles(const QList<MediaFolder>& folders, bool (*wanted)(const QString& name),
