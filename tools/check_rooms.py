@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Fails when a room includes one that stands above it. Run from the root."""
+"""Fails when a room includes one that stands above it, or asks a disk past DiskNames. Run from the root."""
 import pathlib
 import re
 import sys
@@ -12,6 +12,23 @@ FLOORS = {
 }
 WITHOUT_QT = ("engine/", "platform/audio/", "platform/smb/", "platform/text/", "platform/decoding/",
               "platform/failures/")
+
+# DiskNames knows odd names and what isn't known yet, and ends a test build that asks where the screen would stand still.
+# QFileInfo may take a path apart.
+ASKS_DISK = re.compile(r"\bQFileInfo\b(?!>|\(([^()]|\([^()]*\))*\)\.(path|fileName|baseName|completeBaseName|suffix)\()"
+                       r"|\bQFile::exists\(|\.(exists|entryList|entryInfoList)\(|std::filesystem|\b(l?stat|access|opendir)\(")
+MAY_ASK_DISK = (
+    # On threads that may wait, with paths that DiskNames has given.
+    "app/convert/converter.cpp", "app/data/folder_locks.cpp", "app/data/library_files.cpp",
+    "app/data/library_paths.cpp", "app/library/file_entry.cpp", "app/library/files/",
+    "app/network/downloads/download_file.cpp", "app/playback/engine_bridge.cpp",
+    "app/playback/subtitles/subtitle_files.cpp", "app/transfer/ftp/", "app/transfer/shared_library.cpp",
+    "platform/media/library/media_folders.cpp", "platform/media/pictures/picture_file.cpp",
+    # For what comes with the program or the system, or is kept for it.
+    "app/launch/", "app/playback/media_player_service.cpp", "app/playback/picture/video_surface.cpp",
+    "app/store/feeds/response_cache.cpp", "app/transfer/http/transfer_site.cpp", "platform/foundation/",
+    "platform/net/local_network.cpp", "platform/smb/",
+)
 
 
 def may_include(floor, room, other_floor, other_room):
@@ -31,4 +48,7 @@ for path in sorted(path for floor in FLOORS for path in pathlib.Path(floor).rglo
             faults.append(f"{path} may not include {header}")
     if str(path).startswith(WITHOUT_QT) and re.search(r"^#include <Q", text, re.M):
         faults.append(f"{path} may not include Qt")
+    if path.parts[0] != "engine" and not str(path).startswith(MAY_ASK_DISK):
+        faults += [f"{path} asks a disk past DiskNames: {line.strip()}" for line in text.splitlines()
+                   if ASKS_DISK.search(line) and "DiskNames::" not in line]
 sys.exit("\n".join(faults) or 0)

@@ -33,8 +33,8 @@ int previewSeconds(uint64_t bytes) {
 
 // Slices are called 1, 2 and 3 in turn.
 QString nameAfter(const QString& slice) {
-    const QFileInfo file(slice);
-    return QString("%1/%2.%3").arg(file.path(), QString::number(file.baseName().toInt() % 3 + 1), file.suffix());
+    const int number = QFileInfo(slice).baseName().toInt() % 3 + 1;
+    return QString("%1/%2.%3").arg(QFileInfo(slice).path(), QString::number(number), QFileInfo(slice).suffix());
 }
 
 }  // namespace

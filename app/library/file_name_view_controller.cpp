@@ -41,8 +41,7 @@ FileNameViewController* FileNameViewController::forNewFolder(const QString& pare
 }
 
 FileNameViewController* FileNameViewController::forRename(const QString& path, bool isFolder) {
-    const QFileInfo item(path);
-    return new FileNameViewController(item.path(), item.fileName(), isFolder);
+    return new FileNameViewController(QFileInfo(path).path(), QFileInfo(path).fileName(), isFolder);
 }
 
 // What no list shows would seem to be lost.

@@ -11,6 +11,7 @@
 #include "app/transfer/incoming_file.h"
 #include "app/transfer/upload_record.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/net/service_announcement.h"
 
 namespace {
@@ -50,7 +51,7 @@ void deleteLeftovers() {
 // The list of uploads lasts until its screen is closed, so that there usually is none.
 void TransferServers::removeLeftovers() {
     runInBackground([] {
-        if (QFile::exists(UploadRecord::storePath())) deleteLeftovers();
+        if (DiskNames::exists(UploadRecord::storePath()).untilKnown(false)) deleteLeftovers();
     });
 }
 

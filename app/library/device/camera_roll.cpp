@@ -2,10 +2,10 @@
 
 #include <QBuffer>
 #include <QDateTime>
-#include <QFileInfo>
 #include <QLoggingCategory>
 
 #include "app/data/file_kinds.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/media/library/media_address.h"
 #include "platform/media/library/media_notes.h"
 #include "platform/media/library/media_probe.h"
@@ -40,7 +40,7 @@ QString cameraDateText(qint64 date) {
 
 std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled) {
     MediaFiles found = findMediaFiles({MediaFolder::pictures}, FileKinds::isFilmName, cancelled);
-    if (!found.readable && QFileInfo::exists(pathOf(MediaFolder::pictures))) {
+    if (!found.readable && DiskNames::exists(pathOf(MediaFolder::pictures)).untilKnown(false)) {
         qCDebug(cameraLog, "Enumerate the asset groups failed.");
         return {};
     }

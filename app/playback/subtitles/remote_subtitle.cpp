@@ -9,6 +9,7 @@
 #include "app/playback/remote_file.h"
 #include "app/playback/subtitles/subtitle_names.h"
 #include "engine/base/cancel_token.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/replace_file.h"
 
 namespace {
@@ -48,7 +49,7 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         const QString path = folder.filePath(localCopy(address));
         qCDebug(playerLog, "remoteName:%s remoteUrl:%s.", qUtf8Printable(path.section('/', -1)),
                 loggedAddress(address).constData());
-        if (address.startsWith("smb://") && QFile::exists(path)) return path;
+        if (address.startsWith("smb://") && DiskNames::exists(path).untilKnown(false)) return path;
         std::optional<SmbState::Activity::Scope> fetching;
         if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
         const QByteArray bytes = fetchRemoteFile(address, cancel, site).bytes;
