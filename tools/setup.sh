@@ -28,15 +28,20 @@ need_packages() {
 
 # Reads what APT and Ninja print, and tells how far they are: a terminal on one line, others at each tenth.
 show_progress() {
-    local line text what="" percent passed began told
+    local line text what="" percent passed began told reached=()  # each percent, after how many seconds
     local -A doing=([dlstatus]="Fetching packages" [pmstatus]="Installing packages" [build]="Building Vesmira")
     while IFS= read -r line; do
         [[ $line =~ ^(dlstatus|pmstatus|build):[^:]*:\ *([0-9]+) ]] || continue
         percent=${BASH_REMATCH[2]}
-        [ "$what" = "${BASH_REMATCH[1]}" ] || { what=${BASH_REMATCH[1]} began=$SECONDS told=""; }
+        # After looking for what has changed, CMake and Ninja begin anew.
+        if [ "$what" != "${BASH_REMATCH[1]}" ] || ((percent + 1 < ${#reached[@]})); then
+            what=${BASH_REMATCH[1]} began=$SECONDS told="" reached=()
+        fi
         text="${doing[$what]}: $percent %"
         passed=$((SECONDS - began))
-        if ((passed >= 10 && percent >= 3 && percent < 100)); then
+        while ((${#reached[@]} <= percent)); do reached+=("$passed"); done
+        # The first files are larger than most, and those that ccache knows take no time: neither tells of the others.
+        if ((passed >= 60 && percent >= 20 && percent < 100 && 3 * reached[percent / 2] > passed)); then
             text+=", about $((passed * (100 - percent) / percent / 60 + 1)) min left"
         fi
         if [ -t 2 ]; then
