@@ -221,16 +221,15 @@ std::string as_text(const std::string& bytes) {
 }
 
 // Each place as it stands, then what else the player that wrote this list may have meant.
-std::vector<std::string> with_other_readings(const std::vector<std::string>& places, const std::string& list) {
+std::vector<std::string> with_other_readings(const std::vector<std::string>& places, const std::string& charset) {
     std::vector<std::string> all;
     for (const std::string& place : places) {
         all.push_back(place);
         // Some write names as parts of an address, and old ones in a charset that is no longer that of the names.
         const std::string decoded = has_scheme(place) ? place : percent_decoded(place);
         if (decoded != place) all.push_back(decoded);
-        if (is_utf8(decoded)) continue;
-        const CharsetGuess guess = guessCharset(is_utf8(list) ? decoded : list);  // the more text, the better
-        all.push_back(convert_text(decoded, guess.charset, "UTF-8"));
+        if (!is_utf8(decoded))
+            all.push_back(charset.empty() ? to_utf8(decoded) : convert_text(decoded, charset, "UTF-8"));
     }
     return all;
 }
@@ -293,7 +292,11 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
         entries = parse_lines(text, address);
     std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
     leave_out_local_places(entries, address);
-    for (play_tree_entry& entry : entries) entry.places = with_other_readings(entry.places, text);
+    const std::string charset = is_utf8(text) ? "" : guessCharset(text).charset;  // the more text, the better the guess
+    for (play_tree_entry& entry : entries) {
+        entry.places = with_other_readings(entry.places, charset);
+        if (!is_utf8(entry.title)) entry.title = convert_text(entry.title, charset, "UTF-8");
+    }
     mp_msg(MSGT_PLAYTREE, MSGL_V, "Playlist %s: %zu entries.\n", masked_url(address).c_str(), entries.size());
     return entries;
 }

@@ -189,6 +189,8 @@ TEST(Playlists, AreReadInEveryForm) {
         ASSERT_EQ(entries.size(), 1u) << text;
         EXPECT_EQ(entries[0].title, "Rain, live") << text;
     }
+    for (const char* old : {"#EXTINF:1,Caf\xE9\ncaf\xE9.mp3\n", "[playlist]\nFile1=caf\xE9.mp3\nTitle1=Caf\xE9\n"})
+        EXPECT_EQ(parse_playlist(old, "l").at(0).title, "Café") << old;
     EXPECT_TRUE(looks_like_playlist("x", "  [PlayList]\n"));
     EXPECT_FALSE(looks_like_playlist("x.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n"));
     EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));
