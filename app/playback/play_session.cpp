@@ -189,6 +189,7 @@ void PlaySession::openItem(int index, bool paused, const std::optional<Known>& k
              .start = std::exchange(list_.request.start, {})};
     item_.played.firstSlice = std::exchange(list_.request.firstSlice, {});
     item_.isAudioOnly = FileKinds::isMusicName(item().url);
+    setSoundIsMusic(item_.isAudioOnly);
     if (known) item_.musicInfo = known->musicInfo;
     item_.awaitsMusicInfo = item_.musicInfo.title.isEmpty() && isLocalSong(item().url);
     if (known) {

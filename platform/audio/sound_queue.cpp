@@ -31,6 +31,12 @@ constexpr int64_t kStuckAfter = 5 * kSecond;   // without a request, as when Pip
 std::mutex sdlDevices;  // SDL's list of them has no lock
 int sdlStarts = 0;      // which end all devices, and give out their numbers anew
 
+// SDL can't tell PulseAudio what sounds, but PulseAudio's library looks here when SDL connects. Other threads may read
+// the environment at any moment: the entry is made before there are any, and only its last letters change.
+std::atomic<bool> isMusic = false;
+char pulseRole[] = "PULSE_PROP_media.role=video";
+[[maybe_unused]] const int pulseRoleIsThere = putenv(pulseRole);
+
 // False when it was ended before.
 bool sleepFor(std::chrono::seconds time, const std::stop_token& end) {
     std::mutex mutex;
@@ -43,11 +49,22 @@ int64_t now() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
+std::string_view wantedPulseRole() {
+    return isMusic ? "music" : "video";
+}
+
 bool initSdl() {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_APP_NAME, "Vesmira");
-    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "movie");
-    return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, isMusic ? "Music" : "Movie");  // PipeWire's names
+    if (SDL_WasInit(SDL_INIT_AUDIO)) return true;
+    std::ranges::copy(wantedPulseRole(), std::end(pulseRole) - sizeof("video"));
+    return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+}
+
+void endSdl() {
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    sdlStarts++;
 }
 
 }  // namespace
@@ -58,6 +75,10 @@ float soundVolume() {
 
 void setSoundVolume(float wanted) {
     volume = std::clamp(wanted, 0.f, 1.f);
+}
+
+void setSoundIsMusic(bool wanted) {
+    isMusic = wanted;
 }
 
 class SoundQueue::SdlDevice : public Device {
@@ -75,14 +96,15 @@ class SoundQueue::SdlDevice : public Device {
         };
         wanted.userdata = &queue;
         const std::lock_guard lock(sdlDevices);
+        const bool saysRole = std::string_view(pulseRole).ends_with(wantedPulseRole());
+        if (!saysRole && isPulse() && !awaitsDevice()) endSdl();  // its connection is for all devices
         const auto open = [&] {
             if (initSdl() && !silenceIsWanted() && (!again || SDL_GetNumAudioDevices(0) != 0))
                 id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
             return id_ || silenceIsWanted();
         };
         if (!open() && SDL_WasInit(SDL_INIT_AUDIO) && !awaitsDevice()) {  // perhaps the sound server was restarted
-            SDL_QuitSubSystem(SDL_INIT_AUDIO);
-            sdlStarts++;
+            endSdl();
             open();
         }
         start_ = sdlStarts;
@@ -120,9 +142,10 @@ class SoundQueue::SdlDevice : public Device {
 
   private:
     // The server is there, but has nothing to play on. SDL hears of what comes; started anew it would crash.
-    static bool awaitsDevice() {
+    static bool awaitsDevice() { return isPulse() && SDL_GetNumAudioDevices(0) == 0; }
+    static bool isPulse() {
         const char* driver = SDL_GetCurrentAudioDriver();
-        return driver && !strcmp(driver, "pulseaudio") && SDL_GetNumAudioDevices(0) == 0;
+        return driver && !strcmp(driver, "pulseaudio");
     }
 
     SoundQueue& queue_;

@@ -192,6 +192,11 @@ QString moveInto(const QString& folder, const QString& name, const QString& path
 
 void renameSubtitles(const QString& film, const QString& now) {
     if (!FileKinds::isFilmName(film) || !FileKinds::isFilmName(now)) return;
+    const QString folder = film.section(u'/', 0, -2) + u'/', place = placeWithoutEnding(film);
+    const auto hasThem = [&](const QString& name) {
+        return folder + name != now && placeWithoutEnding(folder + name) == place;
+    };
+    if (std::ranges::any_of(DiskNames::filesIn(folder, FileKinds::isFilmName), hasThem)) return;
     const auto start = [](const QString& path) {
         return path.chopped(DiskNames::endingOf(path.section(u'/', -1)).size());
     };

@@ -22,7 +22,8 @@ bool moveBytes(const QByteArray& from, const QByteArray& to);
 // Under this name or a free one. Its new path, or nothing when it stays where it is.
 QString moveInto(const QString& folder, const QString& name, const QString& path);
 
-// After a film has got another name: its subtitle files get it too, unless something has that already.
+// After a film has got another name: its subtitle files get it too, unless something has that already, or they are also
+// those of another film, which has kept the name.
 void renameSubtitles(const QString& film, const QString& now);
 
 struct Pasted {

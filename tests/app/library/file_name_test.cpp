@@ -110,6 +110,10 @@ TEST_F(NewNameTest, IsAlsoThatOfItsSubtitles) {
                             "Other.idx",     "Other.srt",     "Other.sub",    "my film.de.srt"};
     const auto there = [&] { return QDir(folder).entryList(QDir::Files, QDir::Name); };
     EXPECT_TRUE(touch::waitFor([&] { return there() == names; })) << there().join(", ").toStdString();
+
+    QFile(folder.filePath("other.mp4")).open(QIODevice::WriteOnly);
+    save(FileNameViewController::forRename(folder.filePath("Other.avi")), "Third");
+    EXPECT_TRUE(there().contains("Other.srt")) << "it is the other film's too";
 }
 
 TEST_F(NewNameTest, IsSeenWholeAboveAKeyboard) {
