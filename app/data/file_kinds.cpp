@@ -27,7 +27,7 @@ constexpr Endings texts = {".log",  ".nfo",  ".diz", ".cue",  ".ini",  ".db",  "
                            ".docx", ".odt",  ".xls", ".xlsx", ".ods",  ".ppt", ".pptx", ".odp", ".epub", ".mobi"};
 constexpr Endings lists = {".m3u", ".m3u8", ".pls", ".asx", ".xspf", ".wpl", ".ram", ".wax", ".wvx"};
 constexpr Endings convertible = {".mkv", ".avi", ".ts", ".m2ts", ".mts", ".vob", ".f4v"};
-constexpr Endings systemPlayer = {"aac", "aax", "aiff", "m4a", "mp3", "wav", "wma", "3gp", "m4v", "mp4", "mov"};
+constexpr Endings systemPlayer = {"aac", "aax", "aif", "aiff", "m4a", "mp3", "wav", "wma", "3gp", "m4v", "mp4", "mov"};
 constexpr Endings systemPlayerMovies = {".mp4", ".mov", ".m4v", ".3gp"};
 
 bool endsWith(const QString& name, Endings endings) {

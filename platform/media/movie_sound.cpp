@@ -63,6 +63,7 @@ class SoundThread {
         const bool isLast = !lane_.packets.empty() && !lane_.packets.front().packet;
         if (std::exchange(inGap_, false) && !pipeline_.soundLeads)
             output_.restart(pipeline_.position() - pipeline_.soundDelay);
+        const bool begins = pipeline_.target == 0 && !pipeline_.video.isUsed();
         lock_.unlock();
         bool works = true;
         barrenPackets_++;
@@ -70,8 +71,9 @@ class SoundThread {
         for (libav::Frame frame(av_frame_alloc()); frame && avcodec_receive_frame(decoder_.get(), frame.get()) >= 0;
              frame.reset(av_frame_alloc())) {
             const double time = pipeline_.file.seconds(track_, frame->pts);
+            if (begins && !output_.hasSound()) begin_ = std::fmax(time, 0);  // it may not be known
             if (isLast) dropPadding(*frame, *packet);
-            works = output_.add(std::move(frame), time) && works;
+            works = output_.add(std::move(frame), time - begin_) && works;
             hasSounded_ = true;
         }
         if (!packet) output_.finish();
@@ -136,6 +138,7 @@ class SoundThread {
     SoundOutput output_;
     bool paused_ = false, drained_ = false, inGap_ = false, hasSounded_ = false;
     int64_t barrenPackets_ = 0;  // they only count before the first sound
+    double begin_ = 0;           // of a song, which is its first sound: WMA's decoder drops what came before
     MoviePipeline::Lock lock_;   // last, so that the device closes without it
 };
 

@@ -14,6 +14,7 @@ TEST(FileKindsTest, TellsFilesByTheirNames) {
         {"a.mp4", "f....sq.l"},
         {"http://host/a.mp4?session=1", "f....sq.l"},
         {"a.flac", ".m......l"},
+        {"a.aif", ".m...s..l"},
         {"ipod-library://item/item.mp3?id=123", ".m...s..l"},
         {"a.srt", "..t......"},
         {"a.jpeg", "...p....."},

@@ -206,7 +206,7 @@ void changeSoundDriver(const char* driver) {
 }
 
 // What reaches the device, without the silence around it. Where a busy machine was late there is silence in it too,
-// into which the last sample fades: both are left out.
+// into which the last sample fades: both are left out. Silence in which the sound breaks off was played as it is.
 std::vector<int16_t> leftChannelIn(const QString& recording) {
     QFile file(recording);
     const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
@@ -215,8 +215,10 @@ std::vector<int16_t> leftChannelIn(const QString& recording) {
         return left.size() > 1 && left.back() * left.end()[-2] > 0 && std::abs(left.back()) <= std::abs(left.end()[-2]);
     };
     int silence = 0;
-    const auto dropFade = [&] {
+    const auto dropFade = [&] {  // false before silence that was played
+        const size_t before = left.size();
         while (silence > 44 && fades()) left.pop_back();
+        return silence <= 44 || before == 0 || before - left.size() > 20;
     };
     for (qsizetype i = 0; i + 4 <= bytes.size(); i += 4) {
         const auto sample = qFromLittleEndian<int16_t>(bytes.data() + i);
@@ -224,7 +226,7 @@ std::vector<int16_t> leftChannelIn(const QString& recording) {
             silence++;
             continue;
         }
-        dropFade();
+        if (!dropFade()) left.insert(left.end(), silence, 0);
         silence = 0;
         left.push_back(sample);
     }
@@ -288,8 +290,12 @@ TEST(MoviePlayerTest, SongsOfAllKindsFollowEachOtherOnOneDevice) {
     const QTemporaryDir folder;
     const QString recording = recordingIn(folder);
     std::vector<std::unique_ptr<Watched>> songs;
-    for (const auto& [name, rate] :
-         {std::pair("a.wav", 8000), {"b.flac", 96000}, {"c.mp3", 48000}, {"d.m4a", 44100}, {"e.ogg", 44100}}) {
+    for (const auto& [name, rate] : {std::pair("a.wav", 8000),
+                                     {"b.flac", 96000},
+                                     {"c.mp3", 48000},
+                                     {"d.m4a", 44100},
+                                     {"e.wma", 44100},
+                                     {"f.ogg", 44100}}) {
         const QString path = folder.filePath(name);
         ffmpeg({"-f", "lavfi", "-i", QString("anoisesrc=r=%1:d=1:a=0.3:seed=1").arg(rate), path});
         const int deviceRate = songs.empty() ? 0 : songs.front()->player.soundRate();
@@ -303,7 +309,8 @@ TEST(MoviePlayerTest, SongsOfAllKindsFollowEachOtherOnOneDevice) {
     const size_t count = songs.size();
     songs.clear();
     QThreadPool::globalInstance()->waitForDone();  // the device has closed
-    EXPECT_NEAR(double(leftChannelIn(recording).size()) / 44100, double(count), 0.003);
+    constexpr int lost = 44100 % 2048;             // by FFmpeg's encoder for WMA
+    EXPECT_NEAR(double(leftChannelIn(recording).size() + lost) / 44100, double(count), 0.003);
 }
 
 }  // namespace
