@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <thread>
 
+#include "app/data/folder_locks.h"
+#include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/data/passwords.h"
 #include "app/data/settings_store.h"
@@ -274,8 +276,7 @@ void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came)
             row.failure = failure;
             if (failure.code == FailureCode::fileDeleted) row.hasFile = false;
         });
-        if (const DownloadRecord* row = find(transfer.filePath); row && !failure.empty())
-            failure.isLoginRefusal() ? askForPassword(*row) : tell(row->filePath.section(u'/', -1), failure);
+        if (const DownloadRecord* row = find(transfer.filePath); row && !failure.empty()) tell(*row);
     }
     const QString server = transfer.server;
     transfers_.remove_if([&](const Transfer& one) { return &one == &transfer; });
@@ -284,20 +285,26 @@ void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came)
     if (!std::ranges::count(transfers_, server, &Transfer::server)) mostOfServer_.remove(server);
 }
 
-// A server that goes away fails all of its downloads; one alert is enough.
-void DownloadQueue::tell(const QString& name, const Failure& failure) {
-    if (alert_ && alert_->isVisible()) return;
-    alert_ = new Alert(localized("%1 couldn't be downloaded.").arg(name), localized(failure), {localized("OK")});
-    alert_->show();
+// A server that goes away fails all of its downloads; one alert is enough. What lies in a locked folder isn't named.
+void DownloadQueue::tell(const DownloadRecord& row) {
+    const auto show = [this, row](const QStringList&, const QSet<QString>& locked) {
+        if (alert_ && alert_->isVisible()) return;
+        const QString name = row.filePath.section(u'/', -1);
+        const QString title =
+            locked.isEmpty() ? localized("%1 couldn't be downloaded.").arg(name) : localized("Downloader");
+        if (row.failure.isLoginRefusal()) return askForPassword(title, row);
+        alert_ = new Alert(title, localized(row.failure), {localized("OK")});
+        alert_->show();
+    };
+    const QString file = LibraryFiles::libraryFolder() + row.filePath;
+    FolderLocks::areAny() ? FolderLocks::find(this, {file}, show) : show({}, {});
 }
 
 // It has changed on the server, or went with the last run on a device that has no keyring.
-void DownloadQueue::askForPassword(const DownloadRecord& row) {
-    if (alert_ && alert_->isVisible()) return;
+void DownloadQueue::askForPassword(const QString& title, const DownloadRecord& row) {
     const Credentials::Account account = DownloadListStore::accountOf(row);
     Alert* alert = alert_ =
-        new Alert(localized("%1 couldn't be downloaded.").arg(row.filePath.section(u'/', -1)),
-                  localized("The server asks for the password of %1.").arg(account.user + u'@' + account.host),
+        new Alert(title, localized("The server asks for the password of %1.").arg(account.user + u'@' + account.host),
                   {localized("Cancel"), localized("Connect")});
     alert->addField(localized("Password"), true);
     connect(alert, &Alert::answered, this, [this, alert, account](int button) {

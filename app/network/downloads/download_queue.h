@@ -54,8 +54,8 @@ class DownloadQueue : public QObject {
     void ended(Transfer& transfer, const Failure& failure, Came came);
     bool awaitServer(const QString& filePath, const Failure& failure, Came came);
     void networkChanged();
-    void tell(const QString& name, const Failure& failure);
-    void askForPassword(const DownloadRecord& row);
+    void tell(const DownloadRecord& row);
+    void askForPassword(const QString& title, const DownloadRecord& row);
 
     const Transports transports_;
     DownloadQueue* const previous_;

@@ -121,8 +121,8 @@ TableCell* DownloadsViewController::cellForRow(TableView& table, RowIndex row) {
 void DownloadsViewController::toggleDownload(const QString& filePath) {
     const DownloadRecord* record = DownloadQueue::shared().find(filePath);
     if (!record || record->status == DownloadCompleted) return DownloadQueue::shared().remove(filePath);
-    const QString name = localized("“%1”").arg(filePath.section(u'/', -1));
-    auto* alert = new Alert(localized("Delete selected files?"), name, {localized("Cancel"), localized("OK")});
+    const QString name = nameOf(filePath), file = name.isEmpty() ? localized("Locked") : localized("“%1”").arg(name);
+    auto* alert = new Alert(localized("Delete selected files?"), file, {localized("Cancel"), localized("OK")});
     alert->setDangerButton(1);
     connect(alert, &Alert::answered, this, [filePath](int button) {
         if (button == 1) DownloadQueue::shared().remove(filePath);

@@ -300,6 +300,12 @@ TEST_F(DownloadQueueTest, NothingInALockedFolderIsNamed) {
     openMenu("Downloader");
     auto* table = OverlayLayer::frontIn(app->window())->findChild<TableView*>();
     EXPECT_TRUE(waitFor([&] { return rows(table) == "film.avi, Locked"; }));
+    tap(row(table, "Locked"), "Delete");
+    EXPECT_EQ(closeAlert(), "Delete selected files? | Locked");
+    isForbidden = true;
+    add("other.avi");
+    ASSERT_TRUE(waitFor(alert));
+    EXPECT_TRUE(closeAlert().starts_with("Downloader | "));
     touch::key(app->window(), Qt::Key_Escape);
     Passcodes::set(PasscodeOf::folders, {});
 }
