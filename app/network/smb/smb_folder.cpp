@@ -1,5 +1,6 @@
 #include "app/network/smb/smb_folder.h"
 
+#include <QDeadlineTimer>
 #include <QRegularExpression>
 #include <QUrl>
 #include <cerrno>
@@ -18,11 +19,28 @@ QString escaped(const QString& url) {
     return server + QString::fromLatin1(QUrl::toPercentEncoding(url.mid(server.size()), "/"));
 }
 
-// A named login that is refused must fail, or a wrong password would pass for one that sees few shares.
-SmbConnection connectionFor(const Login& login, const std::stop_token& stop) {
-    return {{login.user.toStdString(), login.password.toStdString(), login.user.isEmpty()},
-            [stop] { return stop.stop_requested(); }};
-}
+// SMB is busy while a server gives something. One that is waited for keeps nobody from the films of others.
+class Turn {
+  public:
+    explicit Turn(std::stop_token stop) : stop_(std::move(stop)) {}
+
+    // A named login that is refused must fail, or a wrong password would pass for one that sees few shares.
+    SmbConnection connectionFor(const Login& login) {
+        return {{login.user.toStdString(), login.password.toStdString(), login.user.isEmpty()}, [this] {
+                    if (silence_.hasExpired()) busy_.reset();
+                    return stop_.stop_requested();
+                }};
+    }
+    void hasGiven() {
+        silence_.setRemainingTime(std::chrono::seconds(3));
+        if (!busy_) busy_.emplace(SmbState::isTransferring);
+    }
+
+  private:
+    const std::stop_token stop_;
+    QDeadlineTimer silence_;
+    std::optional<SmbState::Activity::Scope> busy_;
+};
 
 }  // namespace
 
@@ -39,8 +57,9 @@ QString SmbFolder::withLogin(const QString& url) const {
 }
 
 std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::stop_token stop) const {
-    const SmbState::Activity::Scope busy(SmbState::isTransferring);
+    Turn turn(stop);
     const auto pass = [&](const std::vector<SmbConnection::Entry>& found) {
+        turn.hasGiven();
         QList<FileEntry> entries;
         for (const SmbConnection::Entry& entry : found) {
             const QString name = QString::fromStdString(entry.name);
@@ -49,7 +68,7 @@ std::optional<RemoteFolder::Failure> SmbFolder::list(const Report& report, std::
         }
         report(entries, {});
     };
-    const int result = connectionFor(login_, stop).list(escaped(url_).toStdString(), pass);
+    const int result = turn.connectionFor(login_).list(escaped(url_).toStdString(), pass);
     if (result == 0) return {};
     const bool started = result != -ELIBACC && result != -ELIBBAD;
     const auto failure = smbFailure(result, url_.toStdString(), !login_.user.isEmpty());
@@ -77,12 +96,15 @@ QString SmbFolder::playlistAddressOf(const FileEntry& file) const {
 }
 
 Failure fetchFromSmb(const DownloadRecord& record, const QString& password, DownloadFile& file, std::stop_token stop) {
-    const SmbState::Activity::Scope busy(SmbState::isTransferring);
+    Turn turn(stop);
     const std::string url = escaped(record.fileURL).toStdString();
-    SmbConnection connection = connectionFor({record.remoteUsername, password}, stop);
+    SmbConnection connection = turn.connectionFor({record.remoteUsername, password});
     const int64_t size = connection.open(url);
     if (size >= 0 && !file.goOn(record.expectedSize, size)) return {};
-    const auto write = [&](const char* bytes, int64_t count) { return file.write(bytes, count); };
+    const auto write = [&](const char* bytes, int64_t count) {
+        turn.hasGiven();
+        return file.write(bytes, count);
+    };
     const int64_t result = size < 0 ? size : connection.copy(file.size(), size, write);
     return result < 0 ? smbFailure(result, url, !record.remoteUsername.isEmpty()) : Failure();
 }

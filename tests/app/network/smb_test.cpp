@@ -1,5 +1,6 @@
 #include <QRandomGenerator>
 #include <QTcpServer>
+#include <QTcpSocket>
 #include <QThreadPool>
 
 #include "app/data/passwords.h"
@@ -9,6 +10,7 @@
 #include "app/network/servers/server_lists.h"
 #include "app/network/smb/discovered_hosts.h"
 #include "app/network/smb/smb_folder.h"
+#include "app/player/smb_turns.h"
 #include "engine/stream/stream.h"
 #include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
@@ -175,14 +177,23 @@ TEST_F(SmbTest, ASilentServerHoldsUpNobody) {
     share("a", "text");
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
-    ServerLists::save({"SAMBA", "Silent", "127.0.0.1:" + QString::number(silent.serverPort())});
+    const QString silentHost = "127.0.0.1:" + QString::number(silent.serverPort());
+    const auto caller = [&] {
+        return waitFor([&] { return silent.hasPendingConnections(); }), silent.nextPendingConnection();
+    };
+    const QString download = DownloadQueue::shared().add({{"SMB", "smb://" + silentHost + "/films/b"}, "b"});
+    ASSERT_TRUE(caller());
+    ServerLists::save({"SAMBA", "Silent", silentHost});
     openSources();
     tapRow(sources->table(), "Silent");
-    ASSERT_TRUE(waitFor([&] { return silent.hasPendingConnections(); }));
+    const QTcpSocket* listing = caller();
+    ASSERT_TRUE(listing);
+    EXPECT_TRUE(SmbTurns::mayPlayFromList());
     EXPECT_EQ(readByEngine("smb://" + host + "/open/a"), "text");
     EXPECT_EQ(browser()->status(), "Receiving");
     tapRow(sources->table(), "My Documents");
-    EXPECT_TRUE(waitFor([] { return !SmbState::isTransferring; }));
+    EXPECT_TRUE(waitFor([&] { return listing->state() == QTcpSocket::UnconnectedState; }));
+    DownloadQueue::shared().remove(download);
 }
 
 TEST_F(SmbTest, ADownloadAbove4GiBGoesOnAfterItsServerWasKilled) {
