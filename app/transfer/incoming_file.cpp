@@ -33,17 +33,22 @@ QString folderOf(const QString& path) {
     return path.section(u'/', 0, -2);
 }
 
+QString possible(const QString& path) {
+    const QString folder = folderOf(path);
+    return path.isEmpty() ? path : folder + u'/' + DiskNames::nameIn(folder, path.section(u'/', -1));
+}
+
 }  // namespace
 
-IncomingFile::IncomingFile(const QString& path, IfTaken ifTaken) : path_(path), ifTaken_(ifTaken) {
-    const QByteArray place = DiskNames::pathOnDisk(path), name = place.mid(place.lastIndexOf('/') + 1);
-    if (path.isEmpty() || name.size() > NAME_MAX) return;
-    const DiskNames::Kind taken = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::other);
+IncomingFile::IncomingFile(const QString& wanted, IfTaken ifTaken) : path_(possible(wanted)), ifTaken_(ifTaken) {
+    const QByteArray place = DiskNames::pathOnDisk(path_), name = place.mid(place.lastIndexOf('/') + 1);
+    if (path_.isEmpty() || name.size() > NAME_MAX) return;
+    const DiskNames::Kind taken = DiskNames::kindOf(path_).untilKnown(DiskNames::Kind::other);
     if (taken != DiskNames::Kind::nothing && (ifTaken == IfTaken::refuse || taken != DiskNames::Kind::file)) {
         failure_ = Result::taken;
         return;
     }
-    if (mayHaveLeftovers(folderOf(path))) removeLeftovers(folderOf(path));
+    if (mayHaveLeftovers(folderOf(path_))) removeLeftovers(folderOf(path_));
     // By its handle the folder is found whatever it is called, now and when the file has come.
     folder_ = open(place.chopped(name.size()).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     const QByteArray folder = "/proc/self/fd/" + QByteArray::number(folder_) + '/';

@@ -9,7 +9,7 @@ class IncomingFile {
     enum class IfTaken { refuse, replace };
     enum class Result { stored = 1, taken = 2, failed = 3 };  // as the transfer page is told
 
-    IncomingFile(const QString& path, IfTaken ifTaken);  // an empty path fails
+    IncomingFile(const QString& wanted, IfTaken ifTaken);  // an empty path fails
     ~IncomingFile();
 
     bool isOpen() const { return file_.isOpen(); }

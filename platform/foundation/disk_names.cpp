@@ -146,6 +146,20 @@ QString numbered(const QString& name, int number) {
     return name.chopped(ending.size()) + u' ' + QString::number(number) + ending;
 }
 
+QString nameIn(const QString& folder, const QString& name) {
+    const auto isSign = [](QChar character) { return QStringView(u"\\:*?\"<>|").contains(character); };
+    QString plain = name;
+    plain.removeIf(isSign);
+    while (plain.endsWith(u'.') || plain.endsWith(u' ')) plain.chop(1);
+    if (plain == name) return name;
+    // Only trying tells: one kind of disk may have either rules.
+    const QByteArray trial = pathOnDisk(folder) + "/.?";
+    const bool takesAll = mkdir(trial.constData(), 0700) == 0 || errno == EEXIST;
+    rmdir(trial.constData());
+    if (takesAll) return name;
+    return plain.isEmpty() || plain.startsWith(u'.') ? u'_' + plain : plain;
+}
+
 DiskAnswer<bool> exists(const QString& path) {
     return ask<bool>(path, false, [](const struct stat&) { return true; });
 }

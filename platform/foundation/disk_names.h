@@ -36,6 +36,10 @@ QStringList filesIn(const QString& folder, bool (*isWanted)(const QString& name)
 QString endingOf(const QString& name);              // ".mkv", or nothing: "1. Season" has none
 QString numbered(const QString& name, int number);  // "Film 2.mkv", where "Film.mkv" is taken
 
+// How something new in this folder, which is there, can be called: on disks with Windows' rules without the signs that
+// mean something else there.
+QString nameIn(const QString& folder, const QString& name);
+
 // Of what a link leads to. One that leads nowhere is that of a stick that isn't in.
 enum class Kind { nothing, file, folder, other };
 DiskAnswer<Kind> kindOf(const QString& path);

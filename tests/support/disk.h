@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <cstdlib>
 
 class SmallDisk {
   public:
@@ -26,6 +27,28 @@ class SmallDisk {
 
   private:
     QTemporaryDir folder_;
+    const QString path_;
+    bool mounted_ = false;
+};
+
+// A card with Windows' rules: names can't have signs such as ":" and "?".
+class WindowsCard {
+  public:
+    explicit WindowsCard(const QString& place) : path_(place) {
+        QDir().mkpath(path_);
+        const QString make = QStringLiteral(
+            "PATH=$PATH:/usr/sbin; { truncate -s 4M '%1' && mkntfs -FQ '%1' && ntfs-3g -o windows_names '%1' '%2'; }");
+        mounted_ = system(qPrintable(make.arg(image_.filePath("card"), path_) + " >/dev/null 2>&1")) == 0;
+    }
+    ~WindowsCard() {
+        if (mounted_) umount2(path_.toLocal8Bit(), MNT_DETACH);
+    }
+    WindowsCard(const WindowsCard&) = delete;
+
+    bool isMounted() const { return mounted_; }
+
+  private:
+    const QTemporaryDir image_;
     const QString path_;
     bool mounted_ = false;
 };

@@ -88,14 +88,14 @@ class Names {
     QByteArray charset_;
 };
 
-// The path below the folder that is unpacked into; empty for what is left out.
-QString placeOf(const QString& name) {
+// The path below the folder that is unpacked into; empty for what is left out. `work` is that one.
+QString placeOf(const QString& name, const QString& work) {
     QStringList parts = QString(name).replace(u'\\', u'/').split(u'/');
     if (parts.first().isEmpty()) return {};  // from the root of the file system
     parts.removeIf([](const QString& part) { return part.isEmpty() || part == u"."; });
     for (QString& part : parts) {
         if (part.startsWith(u'.') || part == u"__MACOSX") return {};
-        part = LibraryPaths::shortened(part);  // it may have grown on its way to UTF-8
+        part = DiskNames::nameIn(work, LibraryPaths::shortened(part));  // it may have grown on its way to UTF-8
     }
     return parts.join(u'/');
 }
@@ -123,7 +123,7 @@ class Unpacker {
             if (result == ARCHIVE_EOF) return any ? Archive::Outcome::done : Archive::Outcome::damaged;
             if (result < ARCHIVE_WARN) return failure();
             const auto type = archive_entry_filetype(entry);
-            const QString place = placeOf(names_.of(entry));
+            const QString place = placeOf(names_.of(entry), work_);
             if (place.isEmpty() || (type != AE_IFREG && type != AE_IFDIR) || archive_entry_hardlink(entry)) continue;
             const QString path = work_ + u'/' + place;
             if (!QDir().mkpath(type == AE_IFDIR ? path : QFileInfo(path).path())) return outcomeOf(errno);
@@ -195,6 +195,7 @@ Outcome unpack(const QString& archive, const QString& folder, const QString& new
     const WorkFolder work(folder);
     if (!work.isReady()) return outcomeOf(errno);
     const QString place = newFolder.isEmpty() ? work.path() : work.path() + u'/' + newFolder;
+    if (!QDir().mkpath(place)) return outcomeOf(errno);
     Outcome outcome = Unpacker(archive, place, progress).run();
     if (outcome != Outcome::done) return outcome;
     // Many hold nothing but a folder of their own name, which needn't lie in another one.

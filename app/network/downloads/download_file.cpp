@@ -67,7 +67,8 @@ bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
 
 // Under its name, or under a free one.
 bool DownloadFile::make() {
-    const QString folder = usableFolder(key_.section(u'/', 0, -2)), name = key_.section(u'/', -1);
+    const QString folder = usableFolder(key_.section(u'/', 0, -2));
+    const QString name = DiskNames::nameIn(folder, key_.section(u'/', -1));
     for (int number = 0;; number++) {
         const QString candidate = number == 0 ? name : numbered(name, number);
         struct stat status {};

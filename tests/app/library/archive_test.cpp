@@ -196,6 +196,15 @@ TEST_F(ArchiveTest, NoFileIsLostForItsName) {
     }
 }
 
+TEST_F(ArchiveTest, LeavesOutTheSignsThatACardRefuses) {
+    const WindowsCard card(folder);
+    if (!card.isMounted()) GTEST_SKIP() << "may not mount";
+    const QByteArray archive = zip({{"Who is who?/1: Me.avi"}, {"Who is who?/2: You.avi"}, {"???.avi"}});
+    EXPECT_EQ(Archive::unpack(write(archive), folder, "Series"), Archive::Outcome::done);
+    EXPECT_EQ(filesIn(folder + "/Series").keys(),
+              (QStringList{"Who is who/1 Me.avi", "Who is who/2 You.avi", "_.avi"}));
+}
+
 TEST_F(ArchiveTest, AllOrNothing) {
     const QByteArray whole = zip({{"a.avi", QByteArray(200'000, 'a')}, {"b.avi", QByteArray(200'000, 'b')}});
     QByteArray changed = whole;

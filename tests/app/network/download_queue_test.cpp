@@ -11,6 +11,7 @@
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"
+#include "tests/support/disk.h"
 
 namespace {
 
@@ -287,6 +288,18 @@ TEST_F(DownloadQueueTest, AFullDiskStopsTheRow) {
     EXPECT_TRUE(reaches(add("a.avi"), DownloadStopped));
     EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | There is no room left on this disk.");
     umount2(small, MNT_DETACH);
+}
+
+TEST_F(DownloadQueueTest, LeavesOutTheSignsThatACardRefuses) {
+    const WindowsCard card(root + "/Card");
+    if (!card.isMounted()) GTEST_SKIP() << "no disk can be mounted";
+    for (const auto& [folder, path] : {std::pair{"/Card", "/Card/News 2000.mkv"}, {"/", "/News: 20:00?.mkv"}}) {
+        SettingsStore::set("DownloadPath", folder);
+        bytes.release(10);
+        add("News: 20:00?.mkv");
+        ASSERT_TRUE(reaches(path, DownloadCompleted));
+        EXPECT_EQ(contentOf(root + path), film);
+    }
 }
 
 TEST_F(DownloadQueueTest, NothingInALockedFolderIsNamed) {

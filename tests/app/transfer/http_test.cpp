@@ -56,6 +56,15 @@ TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
     EXPECT_TRUE(QFile::exists(at("A b+/film.mkv")));
 }
 
+TEST_F(TransferSiteTest, LeavesOutTheSignsThatACardRefuses) {
+    const WindowsCard card(at("Card"));
+    if (!card.isMounted()) GTEST_SKIP() << "no disk can be mounted";
+    EXPECT_EQ(upload("News: 20:00?.mkv", "/Card"), "{success:1}");
+    EXPECT_EQ(read(at("Card/News 2000.mkv")), read(sample));
+    EXPECT_EQ(UploadRecord::all().value(0).path, at("Card/News 2000.mkv"));
+    EXPECT_EQ(upload("News: 20:00?.mkv", "/Card"), "{success:2}");
+}
+
 TEST_F(TransferSiteTest, StoresAllFilesOfAFormOrSaysThatItHasnt) {
     const auto send = [&](const QStringList& names) {
         QStringList fields{"-H", "X-Folder: /"};
