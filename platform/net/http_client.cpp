@@ -99,6 +99,7 @@ void configure(CurlTransfer& transfer, const Request& request, const HeaderLines
     transfer.set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     transfer.set(CURLOPT_USERAGENT, "Vesmira");
     transfer.set(CURLOPT_HTTPHEADER, lines.get());
+    if (request.unpacks) transfer.set(CURLOPT_ACCEPT_ENCODING, "identity");
     setCookies(transfer, request.cookies);
     if (!url.userName().isEmpty()) {
         transfer.set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);

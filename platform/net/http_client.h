@@ -24,6 +24,7 @@ struct Request {
     QByteArray body;
     QList<QNetworkCookie> cookies;  // each for its own servers alone, also behind a redirection
     std::string page;               // that led there; each server on the way learns of it what browsers tell
+    bool unpacks = false;  // what the server has packed though nobody asks it to; lengths are those of the pack
 };
 
 struct Head {

@@ -12,6 +12,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 login page, which need not be called one; then the rest),
 /named/FILE (suggests a hidden name in another folder),
 /script/FILE (called a web page), /tape/FILE (called a DV film),
+/packed/FILE (with gzip, though nobody asks; ranges count the bytes of the pack),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /guarded/FILE (for those whom a page of this server has sent, or the site of its mirror),
 /redirect/FILE (sets that cookie), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
@@ -25,7 +26,8 @@ SMB, which needs the rights of root: the shares "open", "closed" (root:geheim) a
 at $SMB_PORT on $SMB_INTERFACE where these are set. "smb1" knows only the protocol's first version,
 "smb-sealed" speaks only encrypted.
 """
-import base64, glob, http.server, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time, urllib.parse
+import base64, glob, gzip, http.server, io, os, re, signal, socket, ssl, subprocess, sys, tempfile, threading, time
+import urllib.parse
 
 kind, folder = sys.argv[1:3]
 log = []
@@ -82,13 +84,15 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "tape", "member",
-                       "new", "misled", "once", "plenty", "guarded"):
+                       "new", "misled", "once", "plenty", "guarded", "packed"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
         except OSError:
             return self.send(404, b"Not found.")
-        size = os.fstat(file.fileno()).st_size
+        if way == "packed":
+            file = io.BytesIO(gzip.compress(file.read(), 1))
+        size = file.seek(0, os.SEEK_END)
         asked = re.match(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
         start, status, headers = 0, 200, {}
         if asked and way not in ("plain", "unsized"):
@@ -104,6 +108,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             headers["Last-Modified"] = self.date_time_string(time.time() - 10)
         if way == "script":
             headers["Content-Type"] = "text/html"
+        if way == "packed":
+            headers["Content-Encoding"] = "gzip"
         if way == "tape":
             headers["Content-Type"] = "video/dv"
         file.seek(start)

@@ -39,6 +39,11 @@ bool saysWebPage(const HttpClient::Head& head) {
     return head.headers.value("content-type").toLower().startsWith("text/html");
 }
 
+// Though nobody has asked for that: what is stored would be no film.
+bool isPacked(const HttpClient::Head& head) {
+    return head.status / 100 == 2 && head.headers.value("content-encoding").toLower().endsWith("gzip");
+}
+
 }  // namespace
 
 DownloadRequest downloadOfLink(const QUrl& link, const QUrl& page) {
@@ -63,8 +68,9 @@ Failure fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
         const ContentRange range = rangeOf(head);
         if (head.status == 200) {
             // It starts anew, or excuses itself for not sending the file: that mustn't take the place of what is here.
-            const bool isOther = present > 0 && record.expectedSize > 0 && head.length() != record.expectedSize;
-            return isOther ? file.failAsChanged() : file.begin(0, head.length(), head.fileName());
+            const qint64 length = request.unpacks ? -1 : head.length();
+            const bool isOther = present > 0 && record.expectedSize > 0 && length != record.expectedSize;
+            return isOther ? file.failAsChanged() : file.begin(0, length, head.fileName());
         }
         if (head.status == 206 && range.first == present) {
             return hasChangedSince(file.lastWritten(), head) ? file.failAsChanged()
@@ -84,6 +90,7 @@ Failure fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     // know no ranges. The first bytes tell.
     std::optional<HttpClient::Head> doubtful;
     const auto takeHead = [&](const HttpClient::Head& head) {
+        if (isPacked(head) && !std::exchange(request.unpacks, true)) return false;
         if (head.status == 200 && (present > 0 || saysWebPage(head))) doubtful = head;
         return doubtful || begin(head);
     };
@@ -96,6 +103,10 @@ Failure fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
         }
         return file.write(bytes.data(), bytes.size());
     };
-    const Failure failure = HttpClient::fetch(request, takeHead, write, stop);
+    Failure failure = HttpClient::fetch(request, takeHead, write, stop);
+    if (request.unpacks) {
+        request.headers.remove("Range");  // it would count the bytes of the pack
+        failure = HttpClient::fetch(request, takeHead, write, stop);
+    }
     return refusal.empty() ? failure : refusal;
 }

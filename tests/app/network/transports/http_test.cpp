@@ -23,6 +23,7 @@ TEST_F(HttpDownloadTest, OnlyTheFileItselfIsStored) {
         {"redirect/film.avi", "", "whole"},
         {"redirect/member/film.avi", "", "whole"},
         {"unsized/film.avi", "", "whole"},
+        {"packed/film.avi", "", "whole"},
         {"redirect/auth/film.avi", "anna:geheim", "whole"},
         {"auth/film.avi", "anna:falsch", "The user name or the password is wrong."},
         {"auth/film.avi", "", "The server asks for a user name and a password."},
@@ -103,6 +104,7 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
         {"plain/film.avi", 1234, film.size(), "whole"},  // which ignores the range
         {"film.avi", film.size(), film.size(), "whole"},
         {"script/film.avi", 1234, film.size(), "whole"},  // a film, though called a page
+        {"packed/film.avi", 1234, -1, "whole"},
         {"script/film.avi", film.indexOf('<'), film.size(), "whole"},
         {"page/film.avi", 1234, film.size(), "The server sent a web page instead of the file."},
         {"misled/film.avi", 1234, film.size(), "The server's answer makes no sense."},
