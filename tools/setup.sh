@@ -26,22 +26,19 @@ need_packages() {
     fi
 }
 
-# Reads what APT and Ninja print, and tells how far they are: a terminal on one line, others at each tenth.
+# Reads what APT and Ninja print, and tells how far they are: a terminal on one line, others at each tenth. With Ninja,
+# ccache writes a log: show_progress [LOG]
 show_progress() {
-    local line text what="" percent passed began told reached=()  # each percent, after how many seconds
+    local line text what="" percent passed began told
     local -A doing=([dlstatus]="Fetching packages" [pmstatus]="Installing packages" [build]="Building Vesmira")
     while IFS= read -r line; do
         [[ $line =~ ^(dlstatus|pmstatus|build):[^:]*:\ *([0-9]+) ]] || continue
         percent=${BASH_REMATCH[2]}
-        # After looking for what has changed, CMake and Ninja begin anew.
-        if [ "$what" != "${BASH_REMATCH[1]}" ] || ((percent + 1 < ${#reached[@]})); then
-            what=${BASH_REMATCH[1]} began=$SECONDS told="" reached=()
-        fi
+        [ "$what" = "${BASH_REMATCH[1]}" ] || { what=${BASH_REMATCH[1]} began=$SECONDS told=""; }
         text="${doing[$what]}: $percent %"
         passed=$((SECONDS - began))
-        while ((${#reached[@]} <= percent)); do reached+=("$passed"); done
         # The first files are larger than most, and those that ccache knows take no time: neither tells of the others.
-        if ((passed >= 60 && percent >= 20 && percent < 100 && 3 * reached[percent / 2] > passed)); then
+        if ((passed >= 60 && percent >= 20 && percent < 100)) && ! grep -qs cache_hit "${1:-}"; then
             text+=", about $((passed * (100 - percent) / percent / 60 + 1)) min left"
         fi
         if [ -t 2 ]; then
@@ -70,7 +67,10 @@ build_in() {
         echo "$*" >"$folder/flags"
         ln -sf "${folder#build/}/compile_commands.json" build/  # where editors look
     fi
-    NINJA_STATUS='build::%p: ' cmake --build "$folder" --parallel "$(compilers)" --target $targets 2>&1 | tee "$log" | show_progress
+    rm -f "$folder/ccache.log"
+    NINJA_STATUS='build::%p: ' CCACHE_STATSLOG=$PWD/$folder/ccache.log \
+        cmake --build "$folder" --parallel "$(compilers)" --target $targets 2>&1 | tee "$log" |
+        show_progress "$folder/ccache.log"
     if [ "${PIPESTATUS[0]}" != 0 ]; then
         { grep -E -A 12 'error|Error|FAILED' "$log" || tail -n 40 "$log"; } | head -n 80 >&2
         return 1
