@@ -1,6 +1,7 @@
 #include "platform/ui/controls/label.h"
 
 #include <QPainter>
+#include <QRegularExpression>
 #include <QTextLayout>
 
 #include "platform/foundation/main_thread.h"
@@ -77,20 +78,34 @@ double figureWidth(const QFontMetricsF& metrics) {
     return widest;
 }
 
+// Each figure by itself, and what stands between them in one piece: letters may join, and one sign may take several
+// characters. What is written from the right, figures and all, has an order that only the whole text tells.
+QStringList tabularPieces(const QString& text) {
+    static const QRegularExpression aroundFigures("(?<=\\d)(?!\\p{M})|(?=\\d(?!\\p{M}))");
+    const auto comesFromRight = [](QChar c) { return c.direction() == QChar::DirR || c.direction() == QChar::DirAL; };
+    return std::ranges::any_of(text, comesFromRight) ? QStringList(text)
+                                                     : text.split(aroundFigures, Qt::SkipEmptyParts);
+}
+
+bool isFigure(const QString& piece) {
+    return piece.size() == 1 && piece[0].isDigit();
+}
+
 double tabularWidth(const QString& text, const QFontMetricsF& metrics) {
     const double figure = figureWidth(metrics);
     double width = 0;
-    for (QChar c : text) width += c.isDigit() ? figure : metrics.horizontalAdvance(c);
+    for (const QString& piece : tabularPieces(text))
+        width += isFigure(piece) ? figure : metrics.horizontalAdvance(piece);
     return width;
 }
 
 void drawTabular(QPainter& painter, QPointF baseline, const QString& text) {
     const QFontMetricsF metrics(painter.font());
     const double figure = figureWidth(metrics);
-    for (QChar c : text) {
-        const double own = metrics.horizontalAdvance(c);
-        const double room = c.isDigit() ? figure : own;
-        painter.drawText(baseline + QPointF((room - own) / 2, 0), c);
+    for (const QString& piece : tabularPieces(text)) {
+        const double own = metrics.horizontalAdvance(piece);
+        const double room = isFigure(piece) ? figure : own;
+        painter.drawText(baseline + QPointF((room - own) / 2, 0), piece);
         baseline.rx() += room;
     }
 }

@@ -298,6 +298,21 @@ TEST(Theme, ReachesEverythingAtOnceExceptWhatHasItsOwn) {
     Theme::current().setPalette(before);
 }
 
+TEST(Label, LeavesNamesWholeThoughItsFiguresAreTabular) {
+    Theme::current();  // from now on, backgrounds have its colours
+    const auto drawn = [](const char* text, bool tabular) {
+        Label label(text);
+        label.setTabular(tabular);
+        label.resize(300, 30);
+        return label.grab().toImage();
+    };
+    for (const char* name : {"🎬 Film.mkv", "Film שלום 12.mkv", "فيلم جميل", "1️⃣"})
+        EXPECT_EQ(drawn(name, true), drawn(name, false)) << name;
+    Label narrow("1:11 MB"), wide("0:00 MB");
+    for (Label* label : {&narrow, &wide}) label->setTabular(true);
+    EXPECT_EQ(narrow.sizeHint(), wide.sizeHint());
+}
+
 TEST(Button, TellsTheMouseWhatItDoesNow) {
     auto* screen = new ViewController;
     touch::Window window(screen);
