@@ -64,13 +64,17 @@ void readStoresAhead() {
         PropertyList::at(LibraryFiles::storeFile(store)).state();
 }
 
-// "vesmira://" stands before the address of a stream, so that a web page can hand it to us.
+// "vesmira://" stands before the address of a stream, so that a web page can hand it to us. What isn't told to be on a
+// server is looked for on one: no page may open our files.
 QString streamOf(const QString& address) {
     for (const char* scheme : {"vesmira://", "vesmiralite://"}) {
         if (!address.startsWith(QLatin1StringView(scheme), Qt::CaseInsensitive)) continue;
         // Browsers take "http:" for a host without a port number, and drop its colon.
         static const QRegularExpression withoutColon("^([a-z][a-z0-9]*)//", QRegularExpression::CaseInsensitiveOption);
-        return address.mid(qstrlen(scheme)).replace(withoutColon, "\\1://");
+        static const QRegularExpression onServer("^(https?|ftp|smb|rtsp|rtp|rtmp[a-z]*|mms[ht]?|udp)://",
+                                                 QRegularExpression::CaseInsensitiveOption);
+        const QString stream = address.mid(qstrlen(scheme)).replace(withoutColon, "\\1://");
+        return stream.contains(onServer) ? stream : "http://" + stream;
     }
     return address;
 }

@@ -130,6 +130,10 @@ TEST(LaunchTest, NothingIsSeenOrPlayedBeforeThePasscode) {
         delegate.open({link});
         EXPECT_TRUE(touch::waitFor([&] { return delegate.playbackScreen()->url() == "http://127.0.0.1:1/a.mkv"; }));
     }
+    for (const QString place : {"file:///", "/", "", "127.0.0.1:1/"}) {  // pages name servers, not our files
+        delegate.open({"vesmira://" + place + "b.mkv"});
+        EXPECT_TRUE(touch::waitFor([&] { return delegate.playbackScreen()->url() == "http://" + place + "b.mkv"; }));
+    }
     Passcodes::set(PasscodeOf::application, {});
 
     // What is no film opens where one looks at it, and an old message isn't in the way.
