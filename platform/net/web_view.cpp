@@ -80,7 +80,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
                 isTapped_ = true;
                 follow();
             },
-        .fillsScreen = [this](bool fills) { emit fillsScreen(fills); },
+        .fillsScreen = [this](bool fills, const QString& host) { emit fillsScreen(fills, host); },
         .setCookie = WebCookies::keep,
         .removedCookie = WebCookies::forget};
     page_.reset(make(this, Paths::caches() + "/web", listener));

@@ -36,7 +36,8 @@ class WebView : public View {
     void failed();                     // the web engine isn't installed
     void wantsLogin(const QUrl& url);  // load it again with a user name and a password in it
     void touched();                    // the page, by a finger or a key
-    void fillsScreen(bool fills);      // the page wants this view to do so, or no longer
+    // The page wants this view to do so, to show what is of that host; or no longer.
+    void fillsScreen(bool fills, const QString& host);
     // In place of a page.
     void sentFile(const QUrl& url, const QString& fileName, const QString& mimeType);
 

@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeDatabase>
+#include <QRegularExpression>
 #include <QShortcut>
 #include <algorithm>
 
@@ -17,7 +18,6 @@
 #include "app/network/web/browser_bar.h"
 #include "app/network/web/media_links.h"
 #include "app/network/web/play_address.h"
-#include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/net/web_view.h"
 #include "platform/ui/controls/label.h"
@@ -84,7 +84,6 @@ void BrowserViewController::viewDidLoad() {
     connect(browserView_, &WebView::finished, this, [this] {
         startURL_ = shownAddress();
         leadingPage_ = browserView_->url();
-        if (!bar_->urlField->isEditing()) showAddress(startURL_);
     });
 
     connect(browserView_, &WebView::failed, this, [this] {
@@ -104,7 +103,10 @@ void BrowserViewController::viewDidLoad() {
             });
 
     connect(browserView_, &WebView::wantsLogin, this, &BrowserViewController::login);
-    connect(browserView_, &WebView::fillsScreen, this, &BrowserViewController::fillScreen);
+    connect(browserView_, &WebView::fillsScreen, this, [this](bool fills, const QString& host) {
+        fillScreen(fills);
+        if (fills) showNotice(localized("%1\nfills the screen").arg(host), "web");  // it may look like any other
+    });
     connect(browserView_, &WebView::touched, this, [this] {
         sinceWish_.invalidate();
         leadingPage_ = browserView_->url();
@@ -120,10 +122,13 @@ void BrowserViewController::viewDidLoad() {
     connect(bar_->refreshButton, &Button::tapped, browserView_, &WebView::reload);
     connect(bar_->bookmarkButton, &Button::tapped, this, &BrowserViewController::bookmark);
     connect(bar_->searchField, &TextField::returned, this, &BrowserViewController::search);
+    connect(bar_->urlField, &TextField::ended, browserView_, [this] { showPage(true); });
     connect(bar_->urlField, &TextField::returned, this, [this] {
+        const QString typed = bar_->urlField->text().trimmed();
         bar_->urlField->endEditing();
+        bar_->urlField->setText(typed);
         showHost();  // the page may never come, and its address stay as it was typed
-        open(bar_->urlField->text().trimmed());
+        open(typed);
     });
 
     hintTitle_ = new Label({}, TextStyle::Title, view());
@@ -275,13 +280,13 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName, boo
     if (!mayAsk()) return;
     const QUrl movieUrl = withLogin(link), page = leadingPage_;
     const QString address = movieUrl.toString(QUrl::FullyEncoded);
-    showAddress(address);
     QStringList buttons{localized("Play the file")};
     if (canBeDownloaded && movieUrl.scheme().startsWith(u"http") && downloadPermission_.offers(address))
         buttons.append(localized("Download the file"));
     const int cancel = int(buttons.size());
     offer_ = new ActionSheet({}, buttons << localized("Cancel"), cancel);
-    connect(offer_, &ActionSheet::chosen, this, [=](int button) {
+    connect(offer_, &ActionSheet::chosen, browserView_, [=, this](int button) {
+        pageChanged();  // none has come for an address that was typed
         if (button == cancel) return;
         if (button == 0) return playAddress(address, page);
         DownloadRequest download = downloadOfLink(movieUrl, page);
@@ -309,16 +314,32 @@ void BrowserViewController::pageChanged() {
     bar_->refreshButton->setEnabled(!isBlank);
     browserView_->setVisible(!isBlank);
     for (Label* label : {hintTitle_, hintDetail_}) label->setVisible(isBlank && !isLoading);
+    showPage(isLoading || isBlank);
+}
+
+// The address of the page that is there, as soon as it is. What was typed stays while its page may still come.
+void BrowserViewController::showPage(bool mayCome) {
+    const QUrl page = browserView_->url();
+    if (bar_->urlField->isEditing() || (mayCome && page == shownPage_)) return;
+    shownPage_ = page;
+    showAddress(shownAddress());
 }
 
 void BrowserViewController::showAddress(const QString& address) {
-    bar_->urlField->setText(address == blankPage ? QString() : withoutPassword(address));
+    // A login may look like the name of a site.
+    const QUrl url(address);
+    const QString shown = url.userInfo().isEmpty() ? address : url.toString(QUrl::FullyEncoded | QUrl::RemoveUserInfo);
+    bar_->urlField->setText(address == blankPage ? QString() : shown);
     showHost();
 }
 
-// It counts most where there is no room for the whole address.
+// Its end tells whose page it is, and counts most where there is no room for the whole address.
 void BrowserViewController::showHost() {
-    bar_->urlField->input()->setCursorPosition(0);
+    static const QRegularExpression upToHost("^([a-z]+://)?[^:/?#]*");
+    QLineEdit* input = bar_->urlField->input();
+    input->setCursorPosition(0);
+    input->grab({0, 0, 1, 1});  // it scrolls no further than it must, beginning where it was drawn last
+    input->setCursorPosition(int(upToHost.match(input->text()).capturedLength()));
 }
 
 void BrowserViewController::showHint(const QString& title, const QString& detail) {

@@ -173,9 +173,10 @@ class Page : public WebEnginePage {
         view_.setContextMenuPolicy(Qt::NoContextMenu);
         page_.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
         QObject::connect(&page_, &QWebEnginePage::fullScreenRequested, &context_,
-                         [fillsScreen = listener.fillsScreen](QWebEngineFullScreenRequest request) {
+                         [this, fillsScreen = listener.fillsScreen](QWebEngineFullScreenRequest request) {
                              request.accept();
-                             fillsScreen(request.toggleOn());
+                             const QUrl site = request.origin().host().isEmpty() ? url() : request.origin();
+                             fillsScreen(request.toggleOn(), site.host(QUrl::FullyEncoded));
                          });
         QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
         QObject::connect(&page_, &QWebEnginePage::loadFinished, &context_, listener.finished);

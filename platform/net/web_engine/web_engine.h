@@ -19,7 +19,7 @@ class WebEnginePage {
         std::function<void(const QUrl& url)> wantsLogin;  // the page itself; it shows what the server says without one
         std::function<void()> touched;                    // by a finger or a key
         std::function<void()> tapped;                     // by a finger, which has gone again without moving
-        std::function<void(bool fills)> fillsScreen;      // it wants to show a film so, or no longer
+        std::function<void(bool fills, const QString& host)> fillsScreen;  // a film of that host, or no longer
         std::function<void(const QNetworkCookie&)> setCookie, removedCookie;
     };
 

@@ -62,6 +62,13 @@ class WebTest : public ServedFolderTestScreen {
         waitFor([] { return !player(); });
         return address;
     }
+    // A page takes taps only once it is drawn.
+    static bool tapUntil(QWidget* page, QPoint place, const std::function<bool()>& condition) {
+        return waitFor([&] {
+            touch::tap(page, place);
+            return touch::waitFor(condition, 2000);
+        });
+    }
     static bool isOffered() { return touch::button(app->window(), "Play the file"); }
     static bool isEngineLoaded() { return contentOf("/proc/self/maps").contains("WebEngineCore"); }
 };
@@ -126,12 +133,7 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     auto* screen = top<BrowserViewController>();
     WebView* page = screen->browserView();
     EXPECT_FALSE(isEngineLoaded());
-    const auto tapLink = [&](int x) {
-        return waitFor([&] {  // a page takes taps only once it is drawn
-            touch::tap(page, {x, 100});
-            return touch::waitFor(isOffered, 2000);
-        });
-    };
+    const auto tapLink = [&](int x) { return tapUntil(page, {x, 100}, isOffered); };
     enter(screen->view(), url("page.html").mid(qstrlen("http://")));
     ASSERT_TRUE(shows(page, url("page.html")));
     EXPECT_TRUE(isEngineLoaded());
@@ -204,11 +206,11 @@ TEST_F(WebTest, PagesFillTheScreenAndWaitForTheirReader) {
     ASSERT_TRUE(waitFor([&] { return page->url().hasFragment() && !page->isLoading(); }));
     const QUrl address = page->url();
     for (int twice = 0; twice < 2; twice++) {
-        ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
-            touch::tap(screen->browserView(), {50, 100});
-            return touch::waitFor([&] { return app->window()->isFullScreen(); }, 2000);
-        }));
+        ASSERT_TRUE(tapUntil(screen->browserView(), {50, 100}, [&] { return app->window()->isFullScreen(); }));
         EXPECT_EQ(page->size(), app->window()->size());
+        auto* above = qobject_cast<QWidget*>(app->window()->children().last());
+        ASSERT_TRUE(above);
+        EXPECT_EQ(textsIn(above), "127.0.0.1\nfills the screen");
         if (twice) break;
         touch::key(app->window(), Qt::Key_Escape);
         ASSERT_TRUE(waitFor([&] { return !app->window()->isFullScreen(); }));
@@ -237,10 +239,13 @@ TEST_F(WebTest, PagesMayAskButNotForEver) {
     EXPECT_TRUE(waitFor([&] { return screen->browserView()->url().userName() == u"anna"; }));
     EXPECT_FALSE(alert());
     EXPECT_FALSE(stores().contains("geheim"));
+    enter(screen->view(), url("auth/film.avi"));
+    ASSERT_TRUE(waitFor(isOffered));
+    tap(app->window(), "Download the file");
+    EXPECT_EQ(outcome(), "whole") << "the server's films have the same login";
 
     enter(screen->view(), url("trap.html"));
     ASSERT_TRUE(waitFor(isOffered));
-    EXPECT_EQ(addressIn(screen->view()), url("film.avi", "anna")) << "the server's films have the same login";
     touch::key(app->window(), Qt::Key_Escape);
     EXPECT_FALSE(touch::waitFor(isOffered, 2000)) << "it can't be left";
     openSources();
@@ -263,10 +268,7 @@ TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
     });
     answers.start(50);
     const auto asked = [&] { return page->url().fragment().toInt(); };
-    ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
-        touch::tap(page, {50, 100});
-        return touch::waitFor([&] { return asked() > 0; }, 2000);
-    }));
+    ASSERT_TRUE(tapUntil(page, {50, 100}, [&] { return asked() > 0; }));
     for (int before = asked(), i = 1; i <= 6; i++) {
         touch::tap(page, {50, 100});
         ASSERT_TRUE(touch::waitFor([&] { return asked() == before + i; }, 5000)) << "question " << i;
@@ -278,6 +280,20 @@ TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
         touch::key(app->window(), Qt::Key_Escape);
         ASSERT_TRUE(waitFor([] { return !isOffered(); }));
     }
+    openSources();
+}
+
+TEST_F(WebTest, TheAddressIsThatOfThePageThatIsThere) {
+    serve("page.html", "<html><a style='position:fixed;inset:0' href='film.avi'>Film</a><img src='silent/1'></html>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html", "www.bank.org"));
+    EXPECT_TRUE(waitFor([&] { return addressIn(screen->view()) == url("page.html"); }));
+    EXPECT_TRUE(page->isLoading());
+    ASSERT_TRUE(tapUntil(page, {50, 100}, isOffered));
+    EXPECT_EQ(addressIn(screen->view()), url("page.html"));
+    touch::key(app->window(), Qt::Key_Escape);
     openSources();
 }
 
@@ -335,10 +351,7 @@ TEST_F(WebTest, APhonesKeyboardComesForAllThatTakesText) {
     WebView* page = screen->browserView();
     enter(screen->view(), url("page.html"));
     ASSERT_TRUE(shows(page, url("page.html")));
-    ASSERT_TRUE(waitFor([&] {  // a page takes taps only once it is drawn
-        touch::tap(page, {50, 350});
-        return becomes(true);
-    }));
+    ASSERT_TRUE(tapUntil(page, {50, 350}, [&] { return keyboard.isVisible.load(); }));
     touch::tap(page, {50, 50});
     EXPECT_TRUE(becomes(false));
     touch::tap(page, {50, 350});
