@@ -1,5 +1,7 @@
 #include "app/network/web/browser_view_controller.h"
 
+#include <QDeadlineTimer>
+#include <QDesktopServices>
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -35,6 +37,11 @@ bool isOnServer(const QString& address) {
     return std::ranges::any_of(
         std::initializer_list<const char*>{"http", "https", "ftp", "rtsp", "rtmp", "mms"},
         [&](const QString& scheme) { return address.startsWith(scheme + "://", Qt::CaseInsensitive); });
+}
+
+// The web engine has the desktop open all else.
+bool isForWebEngine(const QUrl& url) {
+    return QStringList{"http", "https", "about", "data", "blob", "file"}.contains(url.scheme());
 }
 
 // The web engine shows what it can itself, so these may be more than those that are told by their addresses.
@@ -252,8 +259,9 @@ void BrowserViewController::bookmark() {
 
 bool BrowserViewController::shouldStartLoad(const QUrl& url) {
     const QString address = url.toString(QUrl::FullyEncoded);
-    if (!isOnServer(address) || !leadsToMedia(address)) return true;
-    offer(url, url.fileName());
+    const bool isFilm = isOnServer(address) && leadsToMedia(address);
+    if (!isFilm && isForWebEngine(url)) return true;
+    isFilm ? offer(url, url.fileName()) : offerToOtherProgram(url);
     return false;
 }
 
@@ -295,6 +303,18 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName, boo
         showNotice(localized("Added to queue"));
     });
     offer_->show(bar_->urlField);
+}
+
+void BrowserViewController::offerToOtherProgram(const QUrl& link) {
+    if (!mayAsk()) return;
+    constexpr int longest = 200;  // so that nobody has to scroll to the buttons
+    alert_ = new Alert(localized("Open in another application?"), link.toString(QUrl::FullyEncoded).left(longest),
+                       {localized("Cancel"), localized("Open")});
+    constexpr int reaction = 500;  // milliseconds; a quicker tap was meant for the page
+    connect(alert_, &Alert::answered, this, [link, isMeant = QDeadlineTimer(reaction)](int button) {
+        if (button == 1 && isMeant.hasExpired()) QDesktopServices::openUrl(link);
+    });
+    alert_->show();
 }
 
 void BrowserViewController::refuse(const QString& fileName, const QString& why) {

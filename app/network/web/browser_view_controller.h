@@ -43,6 +43,7 @@ class BrowserViewController : public PaneViewController {
     QUrl withLogin(QUrl link) const;
     void offer(const QUrl& link, const QString& fileName, bool canBeDownloaded = true);
     void refuse(const QString& fileName, const QString& why);
+    void offerToOtherProgram(const QUrl& link);
     void login(const QUrl& url);
     void pageChanged();
     void fillScreen(bool fills);

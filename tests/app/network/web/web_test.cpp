@@ -1,6 +1,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVirtualObject>
+#include <QDesktopServices>
 #include <QDialog>
 #include <QThreadPool>
 #include <QTimer>
@@ -297,6 +298,34 @@ TEST_F(WebTest, TheAddressIsThatOfThePageThatIsThere) {
     openSources();
 }
 
+class Desktop : public QObject {
+    Q_OBJECT
+  public:
+    Desktop() { QDesktopServices::setUrlHandler("steam", this, "open"); }
+    ~Desktop() override { QDesktopServices::unsetUrlHandler("steam"); }
+    QList<QUrl> opened;
+  public slots:
+    void open(const QUrl& url) { opened.append(url); }
+};
+
+TEST_F(WebTest, OtherApplicationsOpenOnlyWhatTheirUserWants) {
+    serve("page.html", "<html><a style='position:fixed;inset:0' href='steam://run/1'>Game</a></html>");
+    Desktop desktop;
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(shows(page, url("page.html")));
+    for (const char* answer : {"Cancel", "Open"}) {
+        ASSERT_TRUE(tapUntil(page, {50, 100}, alert));
+        EXPECT_TRUE(desktop.opened.isEmpty());
+        touch::settle(600);  // quicker taps don't count
+        tap(alert(), answer);
+    }
+    EXPECT_EQ(desktop.opened, QList{QUrl("steam://run/1")});
+    openSources();
+}
+
 class PhoneKeyboard : public QDBusVirtualObject {
   public:
     PhoneKeyboard() {
@@ -364,3 +393,5 @@ TEST_F(WebTest, APhonesKeyboardComesForAllThatTakesText) {
 }
 
 }  // namespace
+
+#include "web_test.moc"
