@@ -80,6 +80,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
                 isTapped_ = true;
                 follow();
             },
+        .clicked = [this](const QUrl& frame) { emit clicked(frame); },
         .fillsScreen = [this](bool fills, const QString& host) { emit fillsScreen(fills, host); },
         .setCookie = WebCookies::keep,
         .removedCookie = WebCookies::forget};
@@ -116,6 +117,10 @@ void WebView::setLoading(bool loading) {
 
 QUrl WebView::url() const {
     return page_ ? page_->url() : QUrl();
+}
+
+QString WebView::userAgent() const {
+    return page_ ? page_->userAgent() : QString();
 }
 
 bool WebView::isBlank() const {

@@ -19,7 +19,8 @@ class WebView : public View {
     std::function<bool(const QUrl& url)> shouldStartLoad;
 
     void load(const QUrl& url);
-    QUrl url() const;  // empty before the first page
+    QUrl url() const;           // empty before the first page
+    QString userAgent() const;  // the name by which servers know the browser; empty before the first page
     bool isBlank() const;
     bool isLoading() const { return isLoading_; }
     bool canGoBack() const;
@@ -36,6 +37,7 @@ class WebView : public View {
     void failed();                     // the web engine isn't installed
     void wantsLogin(const QUrl& url);  // load it again with a user name and a password in it
     void touched();                    // the page, by a finger or a key
+    void clicked(const QUrl& frame);   // what stands there: in the page itself, or in a frame of it
     // The page wants this view to do so, to show what is of that host; or no longer.
     void fillsScreen(bool fills, const QString& host);
     // In place of a page.

@@ -22,6 +22,7 @@ DownloadRecord read(QVariantMap keys) {
                           .remoteUsername = keys.take("RemoteUsername").toString(),
                           .remoteHost = keys.take("RemoteHost").toString(),
                           .page = keys.take("Page").toString(),
+                          .userAgent = keys.take("UserAgent").toString(),
                           .filePath = keys.take("FilePath").toString(),
                           .hasFile = !keys.take("HasNoFile").toBool()};  // earlier releases made one at once
     record.status = keys.take("FileStatus").toInt() == DownloadCompleted ? DownloadCompleted : DownloadStopped;
@@ -41,6 +42,7 @@ QVariantMap written(const DownloadRecord& record) {
                  {"FilePath", record.filePath},
                  {"FileStatus", qlonglong(record.status)}});
     if (!record.page.isEmpty()) keys.insert("Page", record.page);
+    if (!record.userAgent.isEmpty()) keys.insert("UserAgent", record.userAgent);
     if (!record.hasFile) keys.insert("HasNoFile", true);
     return keys;
 }

@@ -16,6 +16,7 @@ struct DownloadRecord {
     QString remoteUsername;    // unless the address names the user
     QString remoteHost;        // of Dropbox: the account
     QString page;              // of the web, without its query, that led to the file
+    QString userAgent;         // of the web browser that led to the file
     QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
     bool hasFile = false;      // else somebody else may have one of that name
     DownloadStatus status = DownloadQueued;

@@ -60,6 +60,7 @@ Failure fetchFromHttp(const DownloadRecord& record, const QString& password, Dow
     if (!password.isEmpty()) request.url.setPassword(password, QUrl::DecodedMode);
     request.cookies = WebCookies::all();
     request.page = record.page.toStdString();
+    if (!record.userAgent.isEmpty()) request.headers.insert("User-Agent", record.userAgent.toLatin1());
     const qint64 present = file.size();
     if (present > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(present) + '-');
 

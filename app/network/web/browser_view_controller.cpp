@@ -118,6 +118,7 @@ void BrowserViewController::viewDidLoad() {
         sinceWish_.invalidate();
         leadingPage_ = browserView_->url();
     });
+    connect(browserView_, &WebView::clicked, this, [this](const QUrl& frame) { leadingPage_ = frame; });
     // Pages give back the keys that they have no use for, but never this one.
     leaveKey_ = new QShortcut(QKeySequence(Qt::Key_Escape), browserView_, browserView_, &WebView::leaveFullScreen,
                               Qt::WidgetWithChildrenShortcut);
@@ -299,6 +300,7 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName, boo
         if (button == 0) return playAddress(address, page);
         DownloadRequest download = downloadOfLink(movieUrl, page);
         download.name = fileName;
+        download.record.userAgent = browserView_->userAgent();
         DownloadQueue::shared().add(download);
         showNotice(localized("Added to queue"));
     });

@@ -55,7 +55,7 @@ class BrowserViewController : public PaneViewController {
 
     QString startURL_;  // to be shown when the pane appears; it follows the pages, and never has a password
     QUrl login_;        // the last address that had one
-    QUrl leadingPage_;  // from which one gets further; none where the address was typed
+    QUrl leadingPage_;  // or its frame, from which one gets further; none where the address was typed
     QUrl shownPage_;    // by the address field, unless somebody types there
     DownloadPermission downloadPermission_;
     BrowserBar* bar_ = nullptr;

@@ -8,6 +8,7 @@
 #include <QHideEvent>
 #include <QPointer>
 #include <QTimer>
+#include <QUuid>
 #include <QWebEngineCookieStore>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineFullScreenRequest>
@@ -25,10 +26,19 @@
 
 namespace {
 
+// Out of reach of the page's own scripts.
+QWebEngineScript inEachFrame(QWebEngineScript::InjectionPoint when, const QString& code) {
+    QWebEngineScript script;
+    script.setSourceCode(code);
+    script.setInjectionPoint(when);
+    script.setWorldId(QWebEngineScript::ApplicationWorld);
+    script.setRunsOnSubFrames(true);
+    return script;
+}
+
 // A keyboard that comes up takes room from below, perhaps where somebody types.
 QWebEngineScript keepTypingInSight() {
-    QWebEngineScript script;
-    script.setSourceCode(R"(
+    return inEachFrame(QWebEngineScript::DocumentReady, R"(
         let before = innerHeight;
         addEventListener('resize', () => {
             const field = document.activeElement;
@@ -37,10 +47,17 @@ QWebEngineScript keepTypingInSight() {
             before = innerHeight;
         });
     )");
-    script.setInjectionPoint(QWebEngineScript::DocumentReady);
-    script.setWorldId(QWebEngineScript::ApplicationWorld);
-    script.setRunsOnSubFrames(true);
-    return script;
+}
+
+// Only a frame itself knows that it was clicked. What begins with this sign is said by our script: pages can't read it.
+const QString& signOfClicks() {
+    static const QString sign = QUuid::createUuid().toString();
+    return sign;
+}
+
+QWebEngineScript tellClicks() {
+    const QString code = "addEventListener('click', () => console.info('%1' + location.href), true)";
+    return inEachFrame(QWebEngineScript::DocumentCreation, code.arg(signOfClicks()));
 }
 
 // It holds the screen up, so whatever needn't be loaded or waited for is left out.
@@ -61,7 +78,7 @@ QWebEngineProfile* startEngine(const QString& folder) {
     if (wasChecked) qunsetenv("QT_OPENGL_NO_SANITY_CHECK");
     profile->setPersistentStoragePath(folder);
     profile->setCachePath(folder + "/cache");
-    profile->scripts()->insert(keepTypingInSight());
+    profile->scripts()->insert({keepTypingInSight(), tellClicks()});
     std::setlocale(LC_NUMERIC, "C");  // whatever the engine has made of it, numbers in files keep their point
     return profile;
 }
@@ -69,7 +86,7 @@ QWebEngineProfile* startEngine(const QString& folder) {
 class AskingPage : public QWebEnginePage {
   public:
     AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
-        : QWebEnginePage(profile), mayLoad_(listener.mayLoad) {}
+        : QWebEnginePage(profile), mayLoad_(listener.mayLoad), clicked_(listener.clicked) {}
 
     void listenAgain() { inARow_ = 0; }
     bool hadToEnd() { return std::exchange(inARow_, 0) > mostInARow; }
@@ -80,7 +97,11 @@ class AskingPage : public QWebEnginePage {
         if (isPage) goal_ = url;
         return mayLoad_(url);
     }
-    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int, const QString&) override {}
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) override {
+        if (!text.startsWith(signOfClicks())) return;
+        const QUrl frame(text.mid(signOfClicks().size()));
+        if (frame.scheme().startsWith(u"http")) clicked_(frame);  // else the page has written it
+    }
     void javaScriptAlert(const QUrl& origin, const QString& text) override {
         ask([&] { return QWebEnginePage::javaScriptAlert(origin, text), true; });
     }
@@ -110,6 +131,7 @@ class AskingPage : public QWebEnginePage {
     QElapsedTimer answered_;
     int inARow_ = 0;
     const std::function<bool(const QUrl&)> mayLoad_;
+    const std::function<void(const QUrl&)> clicked_;
     QUrl goal_;  // where the page itself goes, not a frame in it
 };
 
@@ -213,6 +235,7 @@ class Page : public WebEnginePage {
 
     QWidget* widget() override { return &view_; }
     QUrl url() const override { return page_.url(); }
+    QString userAgent() const override { return page_.profile()->httpUserAgent(); }
     void load(const QUrl& url) override {
         page_.setLifecycleState(QWebEnginePage::LifecycleState::Active);
         page_.load(url);

@@ -19,6 +19,7 @@ class WebEnginePage {
         std::function<void(const QUrl& url)> wantsLogin;  // the page itself; it shows what the server says without one
         std::function<void()> touched;                    // by a finger or a key
         std::function<void()> tapped;                     // by a finger, which has gone again without moving
+        std::function<void(const QUrl& frame)> clicked;   // what stands in the page itself, or in a frame of it
         std::function<void(bool fills, const QString& host)> fillsScreen;  // a film of that host, or no longer
         std::function<void(const QNetworkCookie&)> setCookie, removedCookie;
     };
@@ -27,6 +28,7 @@ class WebEnginePage {
 
     virtual QWidget* widget() = 0;
     virtual QUrl url() const = 0;
+    virtual QString userAgent() const = 0;  // the name by which servers know the engine
     virtual void load(const QUrl& url) = 0;
     virtual void reload() = 0;
     virtual void stop() = 0;

@@ -10,6 +10,7 @@
 #include "app/network/web/browser_view_controller.h"
 #include "app/network/web/media_links.h"
 #include "app/network/web/open_address_view_controller.h"
+#include "platform/net/http_client.h"
 #include "platform/net/web_view.h"
 #include "tests/app/network/served_folder_test_screen.h"
 #include "tests/support/session_bus.h"
@@ -323,6 +324,23 @@ TEST_F(WebTest, OtherApplicationsOpenOnlyWhatTheirUserWants) {
         tap(alert(), answer);
     }
     EXPECT_EQ(desktop.opened, QList{QUrl("steam://run/1")});
+    openSources();
+}
+
+TEST_F(WebTest, ServersTakeADownloadForTheFramesOwn) {
+    serve("page.html", "<html><a style='position:fixed;inset:0' href='guarded/film.avi'>Film</a></html>");
+    serve("outer.html",
+          "<html><iframe style='position:fixed;inset:0' src='" + url("page.html").toUtf8() + "'></iframe>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    const QString outer = url("outer.html").replace("127.0.0.1", "localhost");
+    enter(screen->view(), outer);
+    ASSERT_TRUE(shows(screen->browserView(), outer));
+    ASSERT_TRUE(tapUntil(screen->browserView(), {50, 100}, isOffered));
+    tap(app->window(), "Download the file");
+    EXPECT_EQ(outcome(), "whole");
+    EXPECT_TRUE(HttpClient::ask({QUrl(url("log"))}, {}).body.contains("/guarded/film.avi - Mozilla/"));
+    EXPECT_TRUE(DownloadListStore().rows().last().userAgent.startsWith(u"Mozilla/")) << "it may go on after a restart";
     openSources();
 }
 
