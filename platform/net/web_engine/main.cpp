@@ -7,6 +7,7 @@
 #include <QElapsedTimer>
 #include <QHideEvent>
 #include <QPointer>
+#include <QStackedWidget>
 #include <QTimer>
 #include <QUuid>
 #include <QWebEngineCookieStore>
@@ -20,7 +21,10 @@
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
+#include <algorithm>
 #include <clocale>
+#include <memory>
+#include <vector>
 
 #include "platform/net/web_engine/web_engine.h"
 
@@ -179,86 +183,184 @@ class PageView : public QWebEngineView {
     }
 };
 
-class Page : public WebEnginePage {
+struct Window {
+    Window(QWidget* place, QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
+        : page(profile, listener), view(place) {
+        view.resize(place->size());
+        view.setPage(&page);
+        view.setContextMenuPolicy(Qt::NoContextMenu);
+        page.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
+        // Systems that are short of memory end a page's process. One that causes that by itself isn't tried for ever.
+        QObject::connect(&page, &QWebEnginePage::renderProcessTerminated, &context, [this] {
+            if (!view.isVisible()) return rest();
+            const bool isTroublesome = ended.isValid() && ended.elapsed() < 10'000;
+            ended.start();
+            const QUrl next = page.hadToEnd() || isTroublesome ? QUrl("about:blank") : page.url();
+            QTimer::singleShot(0, &context, [this, next] { page.load(next); });
+        });
+    }
+
+    bool hasPage() const { return page.history()->count() > 0 && page.url().scheme() != u"about"; }
+    // Takes no more memory, and loads its page again once it is seen.
+    void rest() { page.setLifecycleState(QWebEnginePage::LifecycleState::Discarded); }
+
+    AskingPage page;
+    PageView view;
+    QElapsedTimer ended;
+    QObject context;  // goes first: nobody hears of the page's end
+};
+
+// What a tap opens in a window of its own lies over the page, which stays as it was until somebody goes back.
+class Windows : public WebEnginePage {
   public:
-    Page(QWidget* parent, QWebEngineProfile* profile, const Listener& listener)
-        : page_(profile, listener),
-          view_(parent),
+    Windows(QWidget* parent, QWebEngineProfile* profile, const Listener& listener)
+        : listener_(listener),
+          profile_(profile),
+          place_(parent),
           touches_(
-              view_,
-              [this, touched = listener.touched] {
-                  page_.listenAgain();
-                  touched();
+              place_,
+              [this] {
+                  top().page.listenAgain();
+                  listener_.touched();
               },
               listener.tapped) {
-        view_.setPage(&page_);
-        view_.setContextMenuPolicy(Qt::NoContextMenu);
-        page_.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
-        QObject::connect(&page_, &QWebEnginePage::fullScreenRequested, &context_,
-                         [this, fillsScreen = listener.fillsScreen](QWebEngineFullScreenRequest request) {
-                             request.accept();
-                             const QUrl site = request.origin().host().isEmpty() ? url() : request.origin();
-                             fillsScreen(request.toggleOn(), site.host(QUrl::FullyEncoded));
-                         });
-        QObject::connect(&page_, &QWebEnginePage::loadStarted, &context_, listener.started);
-        QObject::connect(&page_, &QWebEnginePage::loadFinished, &context_, listener.finished);
-        QObject::connect(&page_, &QWebEnginePage::urlChanged, &context_, listener.moved);
         const QWebEngineCookieStore* cookies = profile->cookieStore();
         QObject::connect(cookies, &QWebEngineCookieStore::cookieAdded, &context_, listener.setCookie);
         QObject::connect(cookies, &QWebEngineCookieStore::cookieRemoved, &context_, listener.removedCookie);
         // The request ends by itself, since nobody accepts it.
         QObject::connect(profile, &QWebEngineProfile::downloadRequested, &context_,
-                         [this, sentFile = listener.sentFile](const QWebEngineDownloadRequest* request) {
-                             if (request->page() == &page_)
-                                 sentFile(request->url(), request->downloadFileName(), request->mimeType());
+                         [this](const QWebEngineDownloadRequest* request) {
+                             if (isOurs(request->page()))
+                                 listener_.sentFile(request->url(), request->downloadFileName(), request->mimeType());
                          });
-        // Nobody waits for the answer: whoever has one loads the page again, with the login in its address.
-        QObject::connect(&page_, &QWebEnginePage::authenticationRequired, &context_,
-                         [this, wantsLogin = listener.wantsLogin](const QUrl& url, QAuthenticator* login) {
-                             *login = {};
-                             if (page_.isGoal(url)) wantsLogin(url);
-                         });
-        // Systems that are short of memory end a page's process. One that causes that by itself isn't tried for ever.
-        QObject::connect(&page_, &QWebEnginePage::renderProcessTerminated, &context_, [this] {
-            const bool isTroublesome = ended_.isValid() && ended_.elapsed() < 10'000;
-            ended_.start();
-            const QUrl next = page_.hadToEnd() || isTroublesome ? QUrl("about:blank") : page_.url();
-            QTimer::singleShot(0, &context_, [this, next] { page_.load(next); });
-        });
-        // There is one window. It follows the links that were tapped, not those that a page opens by itself.
-        QObject::connect(&page_, &QWebEnginePage::newWindowRequested, &context_,
-                         [this](QWebEngineNewWindowRequest& request) {
-                             const QUrl url = request.requestedUrl();
-                             if (request.isUserInitiated() && url.scheme().startsWith(u"http")) load(url);
-                         });
+        cover(newWindow());
     }
 
-    QWidget* widget() override { return &view_; }
-    QUrl url() const override { return page_.url(); }
-    QString userAgent() const override { return page_.profile()->httpUserAgent(); }
+    QWidget* widget() override { return &place_; }
+    QUrl url() const override { return top().page.url(); }
+    QString userAgent() const override { return profile_->httpUserAgent(); }
     void load(const QUrl& url) override {
-        page_.setLifecycleState(QWebEnginePage::LifecycleState::Active);
-        page_.load(url);
+        coming_.reset();
+        top().page.setLifecycleState(QWebEnginePage::LifecycleState::Active);
+        top().page.load(url);
     }
-    void reload() override { view_.reload(); }
-    void stop() override { view_.stop(); }
+    void reload() override { top().view.reload(); }
+    void stop() override {
+        coming_.reset();
+        top().view.stop();
+    }
     bool canGo(int steps) const override {
-        return steps < 0 ? page_.history()->canGoBack() : page_.history()->canGoForward();
+        const QWebEngineHistory* history = top().page.history();
+        return steps < 0 ? history->canGoBack() || windows_.size() > 1 : history->canGoForward();
     }
-    void go(int steps) override { steps < 0 ? view_.back() : view_.forward(); }
-    void leaveFullScreen() override { page_.triggerAction(QWebEnginePage::ExitFullScreen); }
+    void go(int steps) override {
+        if (steps > 0) return top().view.forward();
+        top().page.history()->canGoBack() ? top().view.back() : uncover();
+    }
+    void leaveFullScreen() override { top().page.triggerAction(QWebEnginePage::ExitFullScreen); }
 
   private:
-    AskingPage page_;
-    PageView view_;
+    Window& top() const { return *windows_.back(); }
+    bool isOurs(const QWebEnginePage* page) const {
+        return (coming_ && page == &coming_->page) ||
+               std::ranges::any_of(windows_, [=](const auto& window) { return page == &window->page; });
+    }
+
+    std::unique_ptr<Window> newWindow() {
+        auto window = std::make_unique<Window>(&place_, profile_, listener_);
+        listenTo(*window);
+        return window;
+    }
+
+    void listenTo(Window& window) {
+        const QWebEnginePage* page = &window.page;
+        const QObject* context = &window.context;
+        const auto isHeard = [this, &window] { return &window == &top() || &window == coming_.get(); };
+        QObject::connect(page, &QWebEnginePage::loadStarted, context, [=, this] {
+            if (isHeard()) listener_.started();
+        });
+        QObject::connect(page, &QWebEnginePage::loadProgress, context, [this, &window] {
+            if (&window != coming_.get() || !window.hasPage()) return;
+            cover(std::move(coming_));
+            listener_.moved();
+        });
+        QObject::connect(page, &QWebEnginePage::loadFinished, context, [=, this, &window](bool succeeded) {
+            if (isHeard()) listener_.finished(succeeded);
+            if (&window == coming_.get()) giveUpLater();
+        });
+        QObject::connect(page, &QWebEnginePage::urlChanged, context, [=, this] {
+            if (isHeard()) listener_.moved();
+        });
+        QObject::connect(page, &QWebEnginePage::fullScreenRequested, context,
+                         [this](QWebEngineFullScreenRequest request) {
+                             request.accept();
+                             const QUrl site = request.origin().host().isEmpty() ? url() : request.origin();
+                             listener_.fillsScreen(request.toggleOn(), site.host(QUrl::FullyEncoded));
+                         });
+        // Nobody waits for the answer: whoever has one loads the page again, with the login in its address.
+        QObject::connect(page, &QWebEnginePage::authenticationRequired, context,
+                         [this, &window](const QUrl& url, QAuthenticator* login) {
+                             *login = {};
+                             if (window.page.isGoal(url)) listener_.wantsLogin(url);
+                         });
+        QObject::connect(page, &QWebEnginePage::newWindowRequested, context,
+                         [this, &window](QWebEngineNewWindowRequest& request) {
+                             // Taps open windows; pages don't by themselves, nor once they are covered.
+                             if (request.isUserInitiated() && &window == &top()) open(request);
+                         });
+        QObject::connect(page, &QWebEnginePage::windowCloseRequested, context, [this, &window] {
+            QTimer::singleShot(0, &context_, [this, closed = &window] {
+                if (closed == &top()) uncover();
+            });
+        });
+    }
+
+    void open(QWebEngineNewWindowRequest& request) {
+        const QUrl url = request.requestedUrl();
+        const bool isUnderWay = coming_ && coming_->page.isLoading() && coming_->page.requestedUrl() == url;
+        if (isUnderWay || !listener_.mayLoad(url)) return;
+        coming_ = newWindow();
+        request.openIn(&coming_->page);
+    }
+
+    // A window that only leads to a file never gets a page. Others get theirs from the page that has opened them.
+    void giveUpLater() {
+        constexpr int patience = 10'000;  // milliseconds
+        QTimer::singleShot(patience, &context_, [this, blank = coming_.get()] {
+            if (coming_ && blank == coming_.get() && !blank->page.isLoading()) coming_.reset();
+        });
+    }
+
+    void cover(std::unique_ptr<Window> window) {
+        if (!windows_.empty()) leaveFullScreen();
+        place_.addWidget(&window->view);
+        place_.setCurrentWidget(&window->view);
+        windows_.push_back(std::move(window));
+        constexpr size_t mostCovered = 2;  // of those that stay as they were: phones have little memory
+        if (windows_.size() > mostCovered + 1) windows_[windows_.size() - mostCovered - 2]->rest();
+    }
+
+    void uncover() {
+        if (windows_.size() < 2) return;
+        leaveFullScreen();
+        const std::unique_ptr<Window> closed = std::move(windows_.back());
+        windows_.pop_back();
+        place_.setCurrentWidget(&top().view);
+        top().page.isLoading() ? listener_.started() : listener_.finished(false);
+    }
+
+    const Listener listener_;
+    QWebEngineProfile* const profile_;
+    QStackedWidget place_;
     TouchListener touches_;
-    QElapsedTimer ended_;
-    QObject context_;  // goes first: the listener hears nothing of the page's end
+    std::vector<std::unique_ptr<Window>> windows_;  // the last one is seen
+    std::unique_ptr<Window> coming_;                // as long as it has no page yet
+    QObject context_;                               // goes first: the listener hears nothing of the pages' end
 };
 
 }  // namespace
 
 WebEnginePage* makeWebEnginePage(QWidget* parent, const QString& folder, const WebEnginePage::Listener& listener) {
     static QWebEngineProfile* const profile = startEngine(folder);
-    return new Page(parent, profile, listener);
+    return new Windows(parent, profile, listener);
 }

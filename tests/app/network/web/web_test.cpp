@@ -299,6 +299,27 @@ TEST_F(WebTest, TheAddressIsThatOfThePageThatIsThere) {
     openSources();
 }
 
+TEST_F(WebTest, WhatATapOpensLiesOverThePage) {
+    serve("page.html",
+          "<html><script>location.hash = Math.random()</script><body onclick=\"window.open('over.html')\">");
+    serve("over.html", "<html><body onclick='window.close()'>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(waitFor([&] { return page->url().hasFragment() && !page->isLoading(); }));
+    const QUrl before = page->url();
+    const auto isCovered = [&] { return page->url() == QUrl(url("over.html")); };
+    const auto isAsBefore = [&] { return page->url() == before; };
+    ASSERT_TRUE(tapUntil(page, {50, 100}, isCovered));
+    tap(screen->view(), "Back");
+    EXPECT_TRUE(isAsBefore());
+    ASSERT_TRUE(tapUntil(page, {50, 100}, isCovered));
+    EXPECT_TRUE(tapUntil(page, {50, 100}, isAsBefore)) << "it has closed itself";
+    ASSERT_TRUE(tapUntil(page, {50, 100}, isCovered));  // the application may also end so
+    openSources();
+}
+
 class Desktop : public QObject {
     Q_OBJECT
   public:
