@@ -31,11 +31,12 @@ constexpr int64_t kStuckAfter = 5 * kSecond;   // without a request, as when Pip
 std::mutex sdlDevices;  // SDL's list of them has no lock
 int sdlStarts = 0;      // which end all devices, and give out their numbers anew
 
-// SDL can't tell PulseAudio what sounds, but PulseAudio's library looks here when SDL connects. Other threads may read
-// the environment at any moment: the entry is made before there are any, and only its last letters change.
-std::atomic<bool> isMusic = false;
+// SDL has no way to tell PulseAudio what sounds, but that looks here when SDL connects: for each device, or (2.32) once
+// for all. Other threads may read the environment at any moment: the entry is made before there are any, and only its
+// last letters change.
 char pulseRole[] = "PULSE_PROP_media.role=video";
 [[maybe_unused]] const int pulseRoleIsThere = putenv(pulseRole);
+std::atomic<bool> isMusic = false;
 
 // False when it was ended before.
 bool sleepFor(std::chrono::seconds time, const std::stop_token& end) {
@@ -49,22 +50,12 @@ int64_t now() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-std::string_view wantedPulseRole() {
-    return isMusic ? "music" : "video";
-}
-
 bool initSdl() {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_APP_NAME, "Vesmira");
-    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, isMusic ? "Music" : "Movie");  // PipeWire's names
-    if (SDL_WasInit(SDL_INIT_AUDIO)) return true;
-    std::ranges::copy(wantedPulseRole(), std::end(pulseRole) - sizeof("video"));
-    return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
-}
-
-void endSdl() {
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
-    sdlStarts++;
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, isMusic ? "Music" : "Movie");  // as PipeWire calls them
+    std::ranges::copy(std::string_view(isMusic ? "music" : "video"), std::end(pulseRole) - sizeof("video"));
+    return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
 }  // namespace
@@ -96,15 +87,14 @@ class SoundQueue::SdlDevice : public Device {
         };
         wanted.userdata = &queue;
         const std::lock_guard lock(sdlDevices);
-        const bool saysRole = std::string_view(pulseRole).ends_with(wantedPulseRole());
-        if (!saysRole && isPulse() && !awaitsDevice()) endSdl();  // its connection is for all devices
         const auto open = [&] {
             if (initSdl() && !silenceIsWanted() && (!again || SDL_GetNumAudioDevices(0) != 0))
                 id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
             return id_ || silenceIsWanted();
         };
         if (!open() && SDL_WasInit(SDL_INIT_AUDIO) && !awaitsDevice()) {  // perhaps the sound server was restarted
-            endSdl();
+            SDL_QuitSubSystem(SDL_INIT_AUDIO);
+            sdlStarts++;
             open();
         }
         start_ = sdlStarts;
@@ -142,10 +132,9 @@ class SoundQueue::SdlDevice : public Device {
 
   private:
     // The server is there, but has nothing to play on. SDL hears of what comes; started anew it would crash.
-    static bool awaitsDevice() { return isPulse() && SDL_GetNumAudioDevices(0) == 0; }
-    static bool isPulse() {
+    static bool awaitsDevice() {
         const char* driver = SDL_GetCurrentAudioDriver();
-        return driver && !strcmp(driver, "pulseaudio");
+        return driver && !strcmp(driver, "pulseaudio") && SDL_GetNumAudioDevices(0) == 0;
     }
 
     SoundQueue& queue_;
