@@ -8,7 +8,8 @@ namespace {
 
 constexpr int menuWidth = 76;
 constexpr int menuHeight = 62;
-constexpr int lowestMenu = 250;  // beside the panes; a keyboard may cover the rest
+constexpr int lowestMenu = 250;   // beside the panes; a keyboard may cover the rest
+constexpr int lowestPanes = 160;  // above a bar: a title, a search field and a row
 
 }  // namespace
 
@@ -44,8 +45,10 @@ void RootViewController::viewDidLayout() {
         panes.setLeft(menuWidth);
     }
     if (docked_) {
-        panes.setBottom(panes.bottom() - docked_->height());
-        docked_->setGeometry(panes.left(), panes.bottom() + 1, panes.width(), docked_->height());
+        int top = panes.bottom() + 1 - docked_->height();
+        if (top < lowestPanes) top = view()->height();  // out of sight, until a keyboard has gone
+        docked_->setGeometry(panes.left(), top, panes.width(), docked_->height());
+        panes.setBottom(std::min(panes.bottom(), top - 1));
     }
     menu_->view()->setGeometry(menu);
     stack_->view()->setGeometry(panes);

@@ -16,7 +16,8 @@ class RootViewController : public ViewController {
     PanesViewController* panesController() const { return stack_; }
     // Shows a screen with a navigation bar of its own, on a card above everything.
     void presentSheet(ViewController* screen);
-    // Keeps a bar of the window below the panes, as wide as they are, and ends them above it. Null takes it away.
+    // Keeps a bar of the window below the panes, as wide as they are, and ends them above it, as long as there is room
+    // for both. Null takes it away.
     void dock(QWidget* bar);
 
   protected:

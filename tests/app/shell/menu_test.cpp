@@ -29,6 +29,20 @@ TEST(MenuTest, ButtonsNeverLieOnEachOtherOrOutsideTheWindow) {
     }
 }
 
+TEST(MenuTest, ABarBelowThePanesGivesWayToAKeyboard) {
+    auto* root = new RootViewController({{"Sources", "folder", MenuEntry::Place::top, true, true, [](auto&&...) {}}});
+    touch::Window window(root, {720, 288});
+    const QWidget* panes = root->panesController()->view();
+    View bar(&window);
+    bar.resize(720, 56);
+    root->dock(&bar);
+    for (const auto& [height, left] : {std::pair(288, 232), {108, 108}, {288, 232}}) {
+        window.resize(720, height);
+        EXPECT_TRUE(touch::waitFor([&] { return panes->height() == left && bar.y() == left; }))
+            << height << " leave " << panes->height();
+    }
+}
+
 TEST(MenuTest, EntriesComeBackAsTheyWereLeft) {
     class Locked : public PaneViewController {
         bool showsGuarded() const override { return true; }
