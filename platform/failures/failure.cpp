@@ -16,6 +16,7 @@ const char* Failure::sentence() const {
         case FailureCode::folderForbidden: return "Nothing can be written to this folder.";
         case FailureCode::diskFull: return "There is no room left on this disk.";
         case FailureCode::fileDeleted: return "The file was deleted meanwhile.";
+        case FailureCode::diskAway: return "The disk with this file isn't connected.";
         case FailureCode::unknownProtocol: return "Addresses that start with \"%1\" can't be played.";
         case FailureCode::unplayableAddress: return "Addresses of this kind can't be played.";
         case FailureCode::badAddress: return "This address can't be used.";
@@ -71,7 +72,8 @@ std::string Failure::text() const {
 
 bool Failure::mayPass(bool hasGivenBytes) const {
     switch (code) {
-        // Servers start anew, are switched off for a night, and have too many visitors.
+        // Cards are put in again. Servers start anew, are switched off for a night, and have too many visitors.
+        case FailureCode::diskAway:
         case FailureCode::noNetwork:
         case FailureCode::noServer:
         case FailureCode::serverUnreachable:

@@ -20,6 +20,7 @@ enum class FailureCode {
     folderForbidden,
     diskFull,
     fileDeleted,  // while it was being written
+    diskAway,
 
     // Addresses and servers
     unknownProtocol,

@@ -36,8 +36,8 @@ void DownloadCell::showRecord(const DownloadRecord& record, qint64 size, bool is
     if (isCompleted) detail = isLocked ? QString() : record.filePath;
     if (hasFailed) detail = reasonOf(record);
 
-    setIcon(isLocked ? "lock" : iconOf(record.filePath));
-    setText(isLocked ? localized("Locked") : record.filePath.section(u'/', -1));
+    setIcon(isLocked ? "lock" : iconOf(record.name()));
+    setText(isLocked ? localized("Locked") : record.name());
     setDetail(detail);
     detailLabel()->setColor(hasFailed && record.status != DownloadQueued ? ColorRole::Warning : ColorRole::Secondary);
     detailLabel()->setLines(hasFailed ? 0 : 1);

@@ -12,6 +12,7 @@
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 
 namespace {
 
@@ -30,17 +31,26 @@ QString withEnding(const QString& name, const QString& asked) {
     return isPlayable && DiskNames::endingOf(name).isEmpty() ? name + DiskNames::endingOf(asked) : name;
 }
 
+bool isDeleted(const QString& path, const QString& disk) {
+    const bool isAway = Disks::holds(disk, path) && Disks::isAway(disk);
+    return !isAway && !DiskNames::exists(path).untilKnown(true);
+}
+
 }  // namespace
 
-DownloadFile::DownloadFile(const DownloadRecord& row, News news) : key_(row.filePath), news_(std::move(news)) {
+DownloadFile::DownloadFile(const DownloadRecord& row, News news)
+    : key_(row.filePath.section(u'/', 0, -2) + u'/' + row.name()), news_(std::move(news)) {
     if (!row.hasFile) return;
     const QString path = row.localFile();
     const int handle =
         path.isEmpty() ? -1 : open(DiskNames::pathOnDisk(path).constData(), O_RDWR | O_APPEND | O_CLOEXEC);
+    const int error = path.isEmpty() ? EACCES : errno;
     if (handle >= 0)
         file_.open(handle, QIODevice::Append | QIODevice::Unbuffered, QFile::AutoCloseHandle);
-    else if (path.isEmpty() || errno != ENOENT || !row.mayBeginAnew)
-        fail(path.isEmpty() ? EACCES : errno);
+    else if (error != ENOENT || !isDeleted(path, row.disk))
+        fail(error == ENOENT ? ENODEV : error);
+    else if (!row.mayBeginAnew)
+        fail(ENOENT);
     size_ = file_.size();
 }
 
@@ -56,7 +66,7 @@ bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
         key_ = key_.chopped(asked.size()) + LibraryPaths::safeName(withEnding(name, asked));
     size_ = from;
     total_ = total;
-    news_(total, {});
+    news_(total, {}, {});
     return true;
 }
 
@@ -78,7 +88,7 @@ bool DownloadFile::make() {
         const int handle =
             open(DiskNames::pathOnDisk(path).constData(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0666);
         if (handle < 0 && errno == EEXIST) continue;
-        if (handle < 0) return fail(errno);
+        if (handle < 0) return fail(errno == ENOENT ? ENODEV : errno);  // its folder would have been made
         file_.open(handle, QIODevice::Append | QIODevice::Unbuffered, QFile::AutoCloseHandle);
         key_ = path.mid(LibraryFiles::libraryFolder().size());
         return true;
@@ -103,7 +113,7 @@ bool DownloadFile::write(const char* bytes, qint64 count) {
     if (isNew && count > 0 && size_ == 0)
         discard();
     else if (isNew)
-        news_(*total_, key_);
+        news_(*total_, key_, Disks::folderOf(LibraryFiles::libraryFolder() + key_));
     return count == 0 || fail(error);
 }
 
@@ -122,10 +132,11 @@ void DownloadFile::discard() {
 }
 
 bool DownloadFile::fail(int error) {
-    const bool isFull = error == ENOSPC || error == EDQUOT || error == EFBIG;
-    failure_ = error == ENOENT ? FailureCode::fileDeleted
-               : isFull        ? FailureCode::diskFull
-                               : FailureCode::folderForbidden;
+    const auto isOneOf = [&](std::initializer_list<int> errors) { return std::ranges::count(errors, error) > 0; };
+    failure_ = error == ENOENT                                              ? FailureCode::fileDeleted
+               : isOneOf({ENOSPC, EDQUOT, EFBIG})                           ? FailureCode::diskFull
+               : isOneOf({EIO, ENODEV, ENXIO, ENOTCONN, ESTALE, ETIMEDOUT}) ? FailureCode::diskAway
+                                                                            : FailureCode::folderForbidden;
     return false;
 }
 

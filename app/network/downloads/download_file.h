@@ -11,8 +11,8 @@
 // returns: the queue knows why. Any one thread at a time.
 class DownloadFile {
   public:
-    // The server has agreed, or, with a `key` as in `filePath`, a new file has appeared.
-    using News = std::function<void(qint64 total, const QString& key)>;
+    // The server has agreed, or, with a `key` as in `filePath` and its `disk`, a new file has appeared.
+    using News = std::function<void(qint64 total, const QString& key, const QString& disk)>;
     // failure() tells if the half file can't be used.
     DownloadFile(const DownloadRecord& row, News news);
 

@@ -3,6 +3,7 @@
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/data/passwords.h"
+#include "app/network/downloads/download_file.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/notification_center.h"
@@ -12,6 +13,13 @@ namespace {
 
 PropertyList& file() {
     return PropertyList::at(LibraryFiles::storeFile(".Downloading.plist"));
+}
+
+// Nothing is there, and nobody can make it: earlier releases take what a row names for its file, and write to it.
+constexpr QLatin1StringView ofNoFile("/.Waiting");
+
+QString pathIn(const QVariant& row) {
+    return row.toMap()["FilePath"].toString();
 }
 
 DownloadRecord read(QVariantMap keys) {
@@ -24,7 +32,10 @@ DownloadRecord read(QVariantMap keys) {
                           .page = keys.take("Page").toString(),
                           .userAgent = keys.take("UserAgent").toString(),
                           .filePath = keys.take("FilePath").toString(),
-                          .hasFile = !keys.take("HasNoFile").toBool()};  // earlier releases made one at once
+                          .hasFile = !keys.take("HasNoFile").toBool(),  // earlier releases made one at once
+                          .wantedName = keys.take("WantedName").toString(),
+                          .disk = keys.take("Disk").toString()};
+    if (!record.hasFile && record.filePath.startsWith(ofNoFile + u'/')) record.filePath.remove(0, ofNoFile.size());
     record.status = keys.take("FileStatus").toInt() == DownloadCompleted ? DownloadCompleted : DownloadStopped;
     record.otherKeys = keys;
     const QString password = oldPassword.isEmpty() ? Passwords::writtenIn(url) : oldPassword;
@@ -39,11 +50,13 @@ QVariantMap written(const DownloadRecord& record) {
                  {"FileDesiredLen", record.expectedSize},
                  {"RemoteUsername", record.remoteUsername},
                  {"RemoteHost", record.remoteHost},
-                 {"FilePath", record.filePath},
+                 {"FilePath", record.hasFile ? record.filePath : ofNoFile + record.filePath},
                  {"FileStatus", qlonglong(record.status)}});
     if (!record.page.isEmpty()) keys.insert("Page", record.page);
     if (!record.userAgent.isEmpty()) keys.insert("UserAgent", record.userAgent);
     if (!record.hasFile) keys.insert("HasNoFile", true);
+    if (!record.wantedName.isEmpty()) keys.insert("WantedName", record.wantedName);
+    if (!record.disk.isEmpty()) keys.insert("Disk", record.disk);
     return keys;
 }
 
@@ -56,13 +69,23 @@ QString DownloadRecord::localFile() const {
 }
 
 DownloadListStore::DownloadListStore() {
-    for (const QVariant& row : file().list()) rows_.append(read(row.toMap()));
-    if (!rows_.isEmpty()) save();
+    look();
+}
+
+void DownloadListStore::look() {
+    const auto isNew = [this](const QVariant& row) { return !paths_.contains(pathIn(row)); };
+    if (rows_.isEmpty() && std::ranges::any_of(file().list(), isNew)) save();
 }
 
 const DownloadRecord* DownloadListStore::find(const QString& filePath) const {
     const auto found = std::ranges::find(rows_, filePath, &DownloadRecord::filePath);
     return found == rows_.end() ? nullptr : &*found;
+}
+
+QString DownloadListStore::freeKey(const QString& wanted) const {
+    QString key = wanted;
+    for (int number = 1; find(key); number++) key = numbered(wanted, number);
+    return key;
 }
 
 void DownloadListStore::append(const DownloadRecord& record) {
@@ -90,8 +113,24 @@ Credentials::Account DownloadListStore::accountOf(const DownloadRecord& record) 
 
 void DownloadListStore::save() {
     MainThread::assertCurrent();
-    QVariantList list;
-    for (const DownloadRecord& row : rows_) list.append(written(row));
-    file().setList(list);
+    QVariantList ours, late;
+    for (const DownloadRecord& row : rows_) {
+        ours.append(written(row));
+        paths_.insert(pathIn(ours.last()));
+    }
+    file().changeList([&](QVariantList& list) {
+        list.removeIf([&](const QVariant& row) { return paths_.contains(pathIn(row)); });
+        late = list;
+        list += ours;
+    });
+    const qsizetype before = rows_.size();
+    for (const QVariant& row : late) {
+        DownloadRecord record = read(row.toMap());
+        if (!record.hasFile) record.filePath = freeKey(record.filePath);
+        if (find(record.filePath)) continue;  // it stays in the file until the next start
+        paths_.insert(pathIn(row));
+        rows_.insert(rows_.size() - before, record);
+    }
+    if (rows_.size() > before) return save();
     NotificationCenter::defaultCenter().post("NewDownloadFile");
 }

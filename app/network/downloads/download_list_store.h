@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QSet>
 #include <functional>
 
 #include "app/network/downloads/download_record.h"
@@ -11,9 +12,12 @@ class DownloadListStore {
   public:
     // Reads the file. What was under way is stopped, and passwords of older versions move to the credential store.
     DownloadListStore();
+    // The same again while there are no rows: the library's disk may have come.
+    void look();
 
     const QList<DownloadRecord>& rows() const { return rows_; }  // oldest first
     const DownloadRecord* find(const QString& filePath) const;   // good until the next change
+    QString freeKey(const QString& wanted) const;                // that no row has: the wanted one, or a numbered one
 
     void append(const DownloadRecord& record);
     void change(const QString& filePath, const std::function<void(DownloadRecord&)>& edit);
@@ -26,4 +30,5 @@ class DownloadListStore {
     void save();
 
     QList<DownloadRecord> rows_;
+    QSet<QString> paths_;  // of rows that we have read or written; the disk may come later, with more of them
 };

@@ -90,24 +90,21 @@ QString DownloadQueue::add(const DownloadRequest& request) {
     for (const DownloadRecord& old : QList(rows()))
         if (old.status == DownloadStopped && !old.hasFile && old.fileURL == row.fileURL) remove(old.filePath);
     const QStringList folders = SettingsStore::text(request.folderSetting).split(u'/', Qt::SkipEmptyParts);
-    row.filePath = freeKey(u'/' + (folders + QStringList(LibraryPaths::safeName(request.name))).join(u'/'));
+    const QString name = LibraryPaths::safeName(request.name), wanted = u'/' + (folders + QStringList(name)).join(u'/');
+    // Somebody may have deleted what has come before: only the disk knows whether its name is free.
+    if (const DownloadRecord* old = find(wanted); old && old->hasFile) row.wantedName = name;
+    row.filePath = store_.freeKey(wanted);
     if (!request.password.isEmpty()) Passwords::keep(DownloadListStore::accountOf(row), request.password);
     store_.append(row);
     startWaiting();
     return row.filePath;
 }
 
-QString DownloadQueue::freeKey(const QString& wanted) const {
-    QString key = wanted;
-    for (int number = 1; find(key); number++) key = numbered(wanted, number);
-    return key;
-}
-
 // For a row whose file has this name now. Another one with the same name has none, or none any more.
 void DownloadQueue::rename(QString from, const QString& to) {
     if (from == to) return;
     if (const DownloadRecord* other = find(to); other && other->status != DownloadCompleted) {
-        const QString free = freeKey(to);
+        const QString free = store_.freeKey(to);
         store_.change(to, [](DownloadRecord& row) { row.hasFile = false; });
         rename(to, free);
     }
@@ -184,8 +181,8 @@ void DownloadQueue::startWaiting() {
 
 void DownloadQueue::start(const DownloadRecord& row) {
     Transfer& transfer = transfers_.emplace_back(row.filePath, row.downloadType, serverOf(row));
-    const auto tell = [this, &transfer](qint64 total, const QString& key) {
-        MainThread::post(this, [=, this, &transfer] { began(transfer, total, key); });
+    const auto tell = [this, &transfer](qint64 total, const QString& key, const QString& disk) {
+        MainThread::post(this, [=, this, &transfer] { began(transfer, total, key, disk); });
     };
     const auto run = [this, &transfer, row, tell, isCrowded = mostOfServer_.contains(transfer.server),
                       transport = transports_.value(row.downloadType)](std::stop_token stop) {
@@ -207,10 +204,14 @@ void DownloadQueue::stop(const QString& filePath) {
     }
 }
 
-void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& newKey) {
+void DownloadQueue::began(Transfer& transfer, qint64 total, const QString& newKey, const QString& disk) {
     if (!newKey.isEmpty() && !transfer.isUnwanted) {
         rename(transfer.filePath, newKey);
-        store_.change(newKey, [](DownloadRecord& row) { row.hasFile = true; });
+        store_.change(newKey, [&](DownloadRecord& row) {
+            row.hasFile = true;
+            row.wantedName.clear();
+            row.disk = disk;
+        });
     }
     if (transfer.isStopped()) return;
     store_.change(transfer.filePath, [&](DownloadRecord& row) {
@@ -289,9 +290,8 @@ void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came)
 void DownloadQueue::tell(const DownloadRecord& row) {
     const auto show = [this, row](const QStringList&, const QSet<QString>& locked) {
         if (alert_ && alert_->isVisible()) return;
-        const QString name = row.filePath.section(u'/', -1);
         const QString title =
-            locked.isEmpty() ? localized("%1 couldn't be downloaded.").arg(name) : localized("Downloader");
+            locked.isEmpty() ? localized("%1 couldn't be downloaded.").arg(row.name()) : localized("Downloader");
         if (row.failure.isLoginRefusal()) return askForPassword(title, row);
         alert_ = new Alert(title, localized(row.failure), {localized("OK")});
         alert_->show();

@@ -32,6 +32,8 @@ class DownloadQueue : public QObject {
     const DownloadRecord* find(const QString& filePath) const { return store_.find(filePath); }
     bool isIdle() const { return transfers_.empty(); }
 
+    void look() { store_.look(); }  // whether there is a list now
+
     // Gives the new row's key. That changes when its file can't have this name, or the server knows a better one.
     QString add(const DownloadRequest& request);
     void pause(const QString& filePath);
@@ -43,12 +45,11 @@ class DownloadQueue : public QObject {
     struct Transfer;
 
     void follow(const PathRecords::Places& places);
-    QString freeKey(const QString& wanted) const;
     void rename(QString from, const QString& to);
     void startWaiting();
     void start(const DownloadRecord& row);
     void stop(const QString& filePath);
-    void began(Transfer& transfer, qint64 total, const QString& newKey);
+    void began(Transfer& transfer, qint64 total, const QString& newKey, const QString& disk);
     enum class Came { never, before, more };  // bytes of a file
     bool mustWait(const Transfer& transfer, const Failure& failure);
     void ended(Transfer& transfer, const Failure& failure, Came came);

@@ -19,6 +19,8 @@ struct DownloadRecord {
     QString userAgent;         // of the web browser that led to the file
     QString filePath;          // the row's key: below the library, such as "/Films/One.mkv"
     bool hasFile = false;      // else somebody else may have one of that name
+    QString wantedName;        // for a file that is still to be made, where another row has that in its key
+    QString disk;              // that holds the file (see Disks)
     DownloadStatus status = DownloadQueued;
     QVariantMap otherKeys;     // stored as they are
     Failure failure;           // why it stopped or waits for its server; not stored
@@ -28,6 +30,8 @@ struct DownloadRecord {
 
     // The full path; empty when there is none, or when that would lie outside what the library shows.
     QString localFile() const;
+    // What it is called.
+    QString name() const { return wantedName.isEmpty() ? filePath.section(u'/', -1) : wantedName; }
 };
 
 struct DownloadRequest {

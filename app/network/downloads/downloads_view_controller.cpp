@@ -58,6 +58,7 @@ void DownloadsViewController::viewDidLayout() {
 }
 
 void DownloadsViewController::showTransfers() {
+    DownloadQueue::shared().look();
     std::array<QStringList, 2> filePaths;
     for (const DownloadRecord& record : DownloadQueue::shared().rows())
         filePaths[record.status == DownloadCompleted ? completed : downloading].append(record.filePath);
@@ -68,11 +69,12 @@ void DownloadsViewController::showTransfers() {
 
 void DownloadsViewController::readSizes() {
     if (filePaths_[downloading].isEmpty() || std::exchange(isReading_, true)) return;
-    const auto read = [rows = DownloadQueue::shared().rows()] {
+    const auto read = [rows = DownloadQueue::shared().rows(), last = sizes_] {
         QHash<QString, qint64> sizes;
         for (const DownloadRecord& row : rows)
             if (row.status != DownloadCompleted)
-                sizes[row.filePath] = qint64(DiskNames::sizeOf(row.localFile()).untilKnown(0));
+                sizes[row.filePath] =
+                    qint64(DiskNames::sizeOf(row.localFile()).untilKnown(quint64(last.value(row.filePath))));
         return sizes;
     };
     runInBackground(this, read, [this](const QHash<QString, qint64>& sizes) {
@@ -88,7 +90,8 @@ QString DownloadsViewController::headerText(int section) {
 
 // Nothing when it lies in a locked folder.
 QString DownloadsViewController::nameOf(const QString& filePath) {
-    return unlocked_.has(LibraryFiles::libraryFolder() + filePath) ? filePath.section(u'/', -1) : QString();
+    const DownloadRecord* record = DownloadQueue::shared().find(filePath);
+    return record && unlocked_.has(LibraryFiles::libraryFolder() + filePath) ? record->name() : QString();
 }
 
 int DownloadsViewController::rowHeight(RowIndex row) {

@@ -260,6 +260,63 @@ TEST_F(DownloadQueueTest, OnlyTheUserBringsADeletedFileBack) {
     EXPECT_TRUE(isOver());
 }
 
+TEST_F(DownloadQueueTest, AFilmThatWasDeletedGetsItsNameAgain) {
+    for (int i = 0; i < 2; i++) {
+        bytes.release(10);
+        add("a.avi");
+        ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
+        EXPECT_EQ(contentOf(root + "/a.avi"), film);
+        EXPECT_EQ(queue->rows().size(), 1);
+        QFile::remove(root + "/a.avi");
+    }
+}
+
+TEST_F(DownloadQueueTest, GoesOnWhenItsCardIsThereAgain) {
+    const SmallDisk card(64);
+    if (!card.isMounted()) GTEST_SKIP() << "no disk can be mounted";
+    const QByteArray place = QFile::encodeName(root + "/Card"), disk = QFile::encodeName(card.path());
+    const auto putIn = [&] { return mount(disk, place, "", MS_BIND, "") == 0; };
+    const auto takeOut = qScopeGuard([&] { umount2(place, MNT_DETACH); });
+    ASSERT_TRUE(QDir().mkpath(root + "/Card") && putIn());
+    SettingsStore::set("DownloadPath", "/Card");
+    const QString path = add("a.avi");
+    bytes.release(4);
+    ASSERT_TRUE(waitFor([&] { return queue->find(path)->hasFile; }));
+    queue->pause(path);
+    ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
+    const QByteArray half = contentOf(root + path);
+
+    umount2(place, MNT_DETACH);
+    queue->resume(path);
+    ASSERT_TRUE(waitFor([&] { return queue->find(path)->failure.code == FailureCode::diskAway; }));
+    EXPECT_EQ(queue->find(path)->status, DownloadQueued);
+    EXPECT_EQ(filesIn("Card"), "");
+    ASSERT_TRUE(putIn());
+    EXPECT_EQ(contentOf(root + path), half);
+    bytes.release(10);
+    queue->resume(path);
+    ASSERT_TRUE(reaches(path, DownloadCompleted));
+    EXPECT_EQ(contentOf(root + path), film);
+    EXPECT_EQ(filesIn("Card"), "a.avi");
+}
+
+TEST_F(DownloadQueueTest, KeepsAListWhoseDiskComesLate) {
+    const QString list = root + "/.Downloading.plist", away = root + "/away";
+    const auto rowsInFile = [&] { return PropertyList::at(list).list().size(); };
+    add("old.avi");
+    ASSERT_TRUE(QFile::rename(list, away));
+    ASSERT_TRUE(waitFor([&] { return rowsInFile() == 0; }));
+    restart();
+    EXPECT_EQ(queue->rows().size(), 0);
+    add("new.avi");
+    ASSERT_TRUE(QFile::remove(list) && QFile::rename(away, list));
+    add("newer.avi");
+    EXPECT_EQ(queue->rows().size(), 3);
+    EXPECT_EQ(rowsInFile(), 3);
+    queue->remove("/old.avi");
+    EXPECT_EQ(rowsInFile(), 2);
+}
+
 TEST_F(DownloadQueueTest, WhatNeverBeganLeavesNothing) {
     isForbidden = true;
     for (int i = 0; i < 3; i++) {
@@ -270,6 +327,8 @@ TEST_F(DownloadQueueTest, WhatNeverBeganLeavesNothing) {
     EXPECT_EQ(filesIn(), "");
 
     write("a.avi", "somebody else's");
+    const QVariantMap stored = PropertyList::at(root + "/.Downloading.plist").list().first().toMap();
+    EXPECT_FALSE(QFile::exists(root + stored["FilePath"].toString())) << "an earlier release would go on in it";
     restart();
     isForbidden = false;
     bytes.release(10);
