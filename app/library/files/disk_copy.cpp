@@ -113,8 +113,20 @@ quint64 DiskCopy::size() const {
     });
 }
 
+std::string DiskCopy::nameIn(const fs::path& folder, const std::string& name) {
+    const QByteArray bytes = QByteArray::fromStdString(name);
+    if (!bytes.isValidUtf8()) return name;
+    return DiskNames::nameIn(QString::fromStdString(folder.native()), QString::fromUtf8(bytes)).toStdString();
+}
+
 bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 bytes)>& progress) {
     const fs::path copy(path.toStdString());
+    const auto placeOf = [&](const Entry& entry) {
+        fs::path place = copy;
+        for (const fs::path& name : fs::path(entry.place).relative_path())
+            place /= nameIn(copy.parent_path(), name.native());
+        return place;
+    };
     const auto report = [&](size_t bytes) {
         if (!progress(bytes)) fail(ECANCELED);
     };
@@ -124,7 +136,7 @@ bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 b
         const fs::space_info room = fs::space(copy.parent_path());
         if (room.capacity > 0 && room.available < size()) fail(ENOSPC);
         for (const Entry& entry : entries_) {
-            const fs::path from = original_.native() + entry.place, to = copy.native() + entry.place;
+            const fs::path from = original_.native() + entry.place, to = placeOf(entry);
             if (S_ISDIR(entry.type)) {
                 fs::create_directory(to);
             } else if (S_ISLNK(entry.type)) {
@@ -137,8 +149,7 @@ bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 b
         }
         waitForDisk(copy.parent_path());
         for (const Entry& entry : entries_) {
-            if (S_ISREG(entry.type))
-                compareFiles(original_.native() + entry.place, copy.native() + entry.place, report);
+            if (S_ISREG(entry.type)) compareFiles(original_.native() + entry.place, placeOf(entry), report);
         }
         return true;
     } catch (const std::system_error& error) {

@@ -16,6 +16,9 @@ class DiskCopy {
     explicit DiskCopy(const QString& original);
     quint64 size() const;  // in bytes; copyTo() deals with each of them twice
 
+    // What this disk can call something with this name, as bytes (see DiskNames::nameIn).
+    static std::string nameIn(const std::filesystem::path& folder, const std::string& name);
+
     // Writes the copy to this path on the disk, reads it back from the disk and compares it. `progress` gets the bytes
     // that have been dealt with since its last call, and answers whether to go on. False when the copy isn't whole:
     // errno says why.

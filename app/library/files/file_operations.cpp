@@ -127,9 +127,12 @@ QString moveFromOtherDisk(const QString& folder, const QString& name, const QStr
     }
     DiskCopy copy(path);
     const WorkFolder work(folder);
-    const QByteArray old = DiskNames::pathOnDisk(path), unseen = work.path().toUtf8() + old.mid(old.lastIndexOf('/'));
-    if (!work.isReady() || !copy.copyTo(unseen, progress)) return {};
-    const QString target = arrive(folder, name, DiskNames::pathAsText(unseen), path);
+    if (!work.isReady()) return {};
+    const std::string place = work.path().toStdString(), old = DiskNames::pathOnDisk(path).toStdString();
+    const std::string unseen = place + '/' + DiskCopy::nameIn(place, old.substr(old.rfind('/') + 1));
+    if (!copy.copyTo(QByteArray::fromStdString(unseen), progress)) return {};
+    const QString target =
+        arrive(folder, DiskNames::nameIn(folder, name), DiskNames::pathAsText(QByteArray::fromStdString(unseen)), path);
     if (target.isEmpty() || !copy.removeOriginal(target)) return {};
     PathRecords::follow({{path, target}});  // now, since the next one may take long
     return target;

@@ -241,6 +241,16 @@ TEST_F(FileOperationsTest, ReadOnlyFoldersStayAsTheyAre) {
     EXPECT_EQ(read(film) + read(incoming), "filmfilm");
 }
 
+TEST_F(FileOperationsTest, LeavesOutTheSignsThatACardRefuses) {
+    const WindowsCard card(path("card"));
+    if (!card.isMounted()) GTEST_SKIP() << "may not mount";
+    const QStringList films{write("Who?.avi"), write("Who?.srt"), write("Series: 1/1: Me.avi")};
+    EXPECT_TRUE(FileOperations::paste({films[0], films[1], path("Series: 1")}, path("card")).left.isEmpty());
+    EXPECT_EQ(read(path("card/Who.avi")) + read(path("card/Who.srt")) + read(path("card/Series 1/1 Me.avi")),
+              "filmfilmfilm");
+    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("card"));
+}
+
 // A library that reaches over two disks, as with a memory card.
 TEST_F(FileOperationsTest, BetweenDisks) {
     const QTemporaryDir card("/dev/shm/vesmira-XXXXXX");
