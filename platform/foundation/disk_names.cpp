@@ -39,7 +39,9 @@ bool isFile(const QByteArray& path) {
 bool isCertainlyMissing(QByteArray path, int error) {
     struct stat status {};
     while (error == ENOENT || error == ENOTDIR) {
-        if (lstat(path.constData(), &status) == 0) return !S_ISLNK(status.st_mode);
+        // A link that leads somewhere leads to a folder that hasn't got it.
+        if (lstat(path.constData(), &status) == 0)
+            return !S_ISLNK(status.st_mode) || stat(path.constData(), &status) == 0;
         error = errno;
         path.truncate(path.lastIndexOf('/'));
         if (path.isEmpty()) return true;

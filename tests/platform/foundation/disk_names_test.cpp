@@ -37,6 +37,7 @@ TEST(DiskNames, AStickThatIsNotInIsNoMissingFile) {
     const QString folder = temporary.path();
     std::ofstream((folder + "/film").toStdString()) << "film";
     std::filesystem::create_symlink("/nowhere/stick", (folder + "/stick").toStdString());
+    std::filesystem::create_symlink(folder.toStdString(), (folder + "/linked").toStdString());
     const struct {
         const char* name;
         DiskAnswer<Kind> kind;
@@ -46,6 +47,9 @@ TEST(DiskNames, AStickThatIsNotInIsNoMissingFile) {
         {"/other", Kind::nothing, 0},
         {"/other/film", Kind::nothing, 0},
         {"/film/film", Kind::nothing, 0},
+        {"/linked/film", Kind::file, 4},
+        {"/linked/other", Kind::nothing, 0},
+        {"/linked/other/film", Kind::nothing, 0},
         {"/stick", DiskAnswer<Kind>::notYet(), DiskAnswer<quint64>::notYet()},
         {"/stick/series/film", DiskAnswer<Kind>::notYet(), DiskAnswer<quint64>::notYet()},
     };
