@@ -5,6 +5,7 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <optional>
 
 #include "platform/foundation/disk_names.h"
@@ -26,6 +27,15 @@ std::optional<dev_t> deviceOf(const QString& folder) {
 QString parentOf(const QString& path) {
     const qsizetype slash = path.lastIndexOf(u'/');
     return slash > 0 ? path.first(slash) : QString(u'/');
+}
+
+// What a link leads to, or the folder of that file, which is all on one disk. A link tells so itself, however silent
+// the disk is. Folders beside each other may be those of several disks.
+QString folderBehind(const QString& path) {
+    const std::filesystem::path place = DiskNames::pathOnDisk(path).toStdString();
+    std::error_code isNoLink;
+    const QString target = (place.parent_path() / std::filesystem::read_symlink(place, isNoLink)).c_str();
+    return DiskNames::endingOf(target.section(u'/', -1)).isEmpty() ? target : parentOf(target);
 }
 
 }  // namespace
@@ -58,7 +68,8 @@ bool Disks::answers(const QString& path) {
         DiskNames::exists(path);
         return true;
     };
-    return questions.ask(path, find, std::chrono::milliseconds(300)).untilKnown(false);
+    // People fill whole folders with links to the films of one disk.
+    return questions.ask(folderBehind(path), find, std::chrono::milliseconds(300)).untilKnown(false);
 }
 
 bool Disks::holds(const QString& folder, const QString& path) {
