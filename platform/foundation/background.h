@@ -2,6 +2,8 @@
 
 #include <QCoreApplication>
 #include <QPointer>
+#include <QTimer>
+#include <chrono>
 #include <functional>
 #include <utility>
 
@@ -25,20 +27,27 @@ void runInBackground(QObject* owner, Work work, Take take) {
 void prepareForBackground();
 
 // What one asks again and again, such as a list at each letter of a search. One question is under way, and of those
-// that come meanwhile only the newest follows it: a disk that is silent holds up one worker, however long one types. It
-// belongs to the owner of its questions. Main thread.
+// that come meanwhile only the newest follows it, or begins beside it when that takes long: a disk that is silent holds
+// up few workers, however quickly one types, and nobody who asks for something else. It belongs to the owner of its
+// questions. Main thread.
 class LatestQuestion {
   public:
     template <class Work, class Take>
     void ask(QObject* owner, Work work, Take take) {
         newest_ = [=, this] {
-            runInBackground(owner, work, [this, take](const auto& answer) {
-                isUnderWay_ = false;
+            runInBackground(owner, work, [this, take, number = ++begun_](const auto& answer) {
+                if (number == begun_) isUnderWay_ = false;
                 askNewest();
                 take(answer);  // which may end us
             });
         };
         askNewest();
+        constexpr std::chrono::milliseconds patience(500);
+        if (!newest_) return;
+        QTimer::singleShot(patience, owner, [this] {
+            if (newest_) isUnderWay_ = false;
+            askNewest();
+        });
     }
 
     bool isUnderWay() const { return isUnderWay_; }
@@ -52,4 +61,5 @@ class LatestQuestion {
 
     std::function<void()> newest_;
     bool isUnderWay_ = false;
+    int begun_ = 0;
 };

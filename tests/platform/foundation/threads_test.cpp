@@ -55,7 +55,26 @@ TEST(BackgroundTest, OfTheQuestionsThatWaitForASilentDiskOnlyTheNewestIsAsked) {
     answers = true;
     answers.notify_all();
     turnLoopUntil([&] { return answered.size() == 2; });
+    std::ranges::sort(answered);  // where the first one was slow, the other has begun beside it
     EXPECT_EQ(answered, (std::vector{0, 4}));
+}
+
+TEST(BackgroundTest, AQuestionWaitsForNoneThatIsNeverAnswered) {
+    QObject owner;
+    LatestQuestion question;
+    std::atomic<bool> answers = false;
+    bool isAnswered = false;
+    const auto ofSilentDisk = [&answers] {
+        answers.wait(false);
+        return 0;
+    };
+    question.ask(&owner, ofSilentDisk, [](int) {});
+    question.ask(
+        &owner, [] { return 0; }, [&](int) { isAnswered = true; });
+    turnLoopUntil([&] { return isAnswered; });
+    answers = true;
+    answers.notify_all();
+    QThreadPool::globalInstance()->waitForDone();
 }
 
 TEST(BackgroundTest, ASilentDiskIsAskedOnceForAll) {
