@@ -86,15 +86,25 @@ class Remuxer {
         return true;
     }
 
-    // The largest picture, and the sound with the most channels.
+    // The largest picture, and the sound with the most channels. A recording may hold several programs: the first one
+    // with pictures plays.
     ConversionOutcome chooseStreams() {
         AVStream *video = nullptr, *audio = nullptr;
+        const std::span streams(input_->streams, input_->nb_streams);
+        const auto film = std::ranges::find_if(streams, [](const AVStream* stream) { return libav::isFilm(*stream); });
+        const AVProgram* const program =
+            film == streams.end() ? nullptr : av_find_program_from_stream(input_.get(), nullptr, (*film)->index);
+        const auto isInProgram = [&](const AVStream* stream) {
+            return !program || std::ranges::count(std::span(program->stream_index, program->nb_stream_indexes),
+                                                  unsigned(stream->index));
+        };
         const auto area = [](const AVStream* stream) {
             return int64_t(stream->codecpar->width) * stream->codecpar->height;
         };
-        for (AVStream* stream : std::span(input_->streams, input_->nb_streams)) {
+        for (AVStream* stream : streams) {
             const AVCodecParameters& codec = *stream->codecpar;
             stream->discard = AVDISCARD_ALL;
+            if (!isInProgram(stream)) continue;
             if (libav::isFilm(*stream)) {
                 if (codec.codec_id != AV_CODEC_ID_H264) return ConversionOutcome::notH264;
                 if (!video || area(stream) > area(video)) video = stream;

@@ -101,13 +101,6 @@ struct open_choice {
     bool video = false, audio = false;
 };
 
-std::vector<listed_track> sounds_of(const demuxer_t& demuxer) {
-    std::vector<listed_track> sounds;
-    for (const sh_audio_t* sh : demuxer.a_streams)
-        if (sh) sounds.push_back({sh->aid, name_on_screen(*sh)});
-    return sounds;
-}
-
 open_choice choose_usual_tracks(demuxer_t* demuxer, const load_record_t& load) {
     open_choice open;
     const auto is_open = [](int wanted, const demux_stream_t* ds) {
@@ -128,7 +121,7 @@ open_choice choose_usual_tracks(demuxer_t* demuxer, const load_record_t& load) {
         int id = audio_lang.empty() ? -1 : demuxer_audio_track_by_lang(demuxer, audio_lang);
         if (id == -1) id = demuxer_default_audio_track(demuxer);
         if (keeps_to_program(audio_id, demuxer->audio)) id = present ? present->aid : -1;
-        if (load.choose_sound) id = load.choose_sound(sounds_of(*demuxer), id);
+        id = choose_sound(*demuxer, load, id);
         if (id >= 0 && (!present || present->aid != id)) demuxer_switch_audio(demuxer, id);
     }
     return open;
@@ -190,7 +183,7 @@ void start_sound(mp_context_t& player, bool may_choose) {
     if (reinit_audio_chain(player)) return;
     for (const sh_audio_t* sh : demuxer.a_streams) {
         if (!first || !may_choose || player.initialized & INITIALIZED_ACODEC) break;  // it was the device
-        if (!sh || sh == first) continue;
+        if (!sh || sh == first || !is_in_playing_program(demuxer, *sh)) continue;
         demuxer_switch_audio(&demuxer, sh->aid);
         if (demuxer.seekable) demux_seek(&demuxer, 0, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
         player.sh_audio = static_cast<sh_audio_t*>(demuxer.audio->sh);

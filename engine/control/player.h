@@ -146,6 +146,7 @@ void play_file(mp_context_t& player, const std::string& place);
 void run_command(mp_context_t& player, const mp_cmd_t& cmd);
 
 // Tracks, by the ids that the screen was told.
+int choose_sound(const demuxer_t& demuxer, const load_record_t& load, int preferred);  // among those of the pictures
 void switch_audio(mp_context_t& player, int id);
 void switch_video(mp_context_t& player, int id);
 void select_subtitles(mp_context_t& player, int id);  // -1 none, -2 the next one

@@ -121,8 +121,14 @@ int first_id(mp_context_t& player, int named_file) {
     if (named_file >= 0) return named_file;
     if (wanted_subtitles != -1) return named_track(*player.demuxer, wanted_subtitles);
     const auto& choose = player.load.choose_subtitles;
+    if (!choose) return usual_id(player);
+    std::vector<listed_track> tracks = all_tracks(player);
+    std::erase_if(tracks, [&](const listed_track& track) {
+        const int slot = slot_of(*player.demuxer, track.id);
+        return slot >= 0 && !is_in_playing_program(*player.demuxer, *player.demuxer->s_streams[slot]);
+    });
     const std::string sound = player.sh_audio ? name_on_screen(*player.sh_audio) : "";
-    return choose ? choose(all_tracks(player), usual_id(player), sound) : usual_id(player);
+    return choose(tracks, usual_id(player), sound);
 }
 
 void seek_to_pts(mp_context_t& player, double pts) {

@@ -1,4 +1,6 @@
-// Changing tracks while a file plays.
+// Choosing tracks, and changing them while a file plays.
+#include <algorithm>
+
 #include "engine/base/load_record.h"
 #include "engine/base/player_bridge.h"
 #include "engine/codecs/dec_audio.h"
@@ -16,6 +18,15 @@ bool starts_late(mp_context_t& player, double now) {
 }
 
 }  // namespace
+
+int choose_sound(const demuxer_t& demuxer, const load_record_t& load, int preferred) {
+    std::vector<listed_track> sounds;
+    for (const sh_audio_t* sh : demuxer.a_streams)
+        if (sh && is_in_playing_program(demuxer, *sh)) sounds.push_back({sh->aid, name_on_screen(*sh)});
+    if (sounds.empty()) return preferred;
+    if (preferred >= 0 && !std::ranges::count(sounds, preferred, &listed_track::id)) preferred = sounds[0].id;
+    return load.choose_sound ? load.choose_sound(sounds, preferred) : preferred;
+}
 
 void switch_audio(mp_context_t& player, int id) {
     const sh_audio_t* present = player.sh_audio;
@@ -67,4 +78,6 @@ void switch_video(mp_context_t& player, int id) {
     player.screen.start(fast_mode, player.start_pts + position, player.load.playback_speed);
     if (player.sh_video) seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
     videoTrackSelected(player.sh_video ? player.sh_video->vid : -2);
+    if (player.sh_audio && !is_in_playing_program(*player.demuxer, *player.sh_audio))
+        switch_audio(player, choose_sound(*player.demuxer, player.load, demuxer_default_audio_track(player.demuxer)));
 }

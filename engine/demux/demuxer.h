@@ -249,6 +249,8 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
 sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang, const char* title = nullptr);
 // Rotation and mirroring from a display matrix as QuickTime has it: nine numbers, row by row.
 void set_orientation(sh_video_t& sh, const int32_t matrix[9]);
+// Does it go with the selected pictures? A recording may hold several programs.
+bool is_in_playing_program(const demuxer_t& demuxer, const sh_common_t& sh);
 void free_sh_audio(demuxer_t* demuxer, int slot);
 void free_sh_video(demuxer_t* demuxer, int slot);
 void free_sh_sub(demuxer_t* demuxer, int slot);

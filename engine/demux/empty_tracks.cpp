@@ -34,7 +34,8 @@ void avoid_empty_track(demuxer_t* demuxer, demux_stream_t* ds, const Table& head
     const auto first = static_cast<typename Table::value_type>(ds->sh);
     std::vector<int> others;
     for (const auto* sh : headers)
-        if (sh && sh != first) others.push_back(sh->*id);
+        if (sh && sh != first && (ds == demuxer->video || is_in_playing_program(*demuxer, *sh)))
+            others.push_back(sh->*id);
     if (!first || others.empty() || has_packets(demuxer, ds)) return;
 
     const auto begin_with = [&](int track) {

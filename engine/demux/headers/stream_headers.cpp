@@ -3,6 +3,7 @@ extern "C" {
 #include <libavutil/display.h>
 }
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -138,6 +139,12 @@ void set_orientation(sh_video_t& sh, const int32_t matrix[9]) {
     if (std::isnan(counterclockwise)) return;
     sh.rotation = int(std::lround(-counterclockwise / 90) * 90 + 360) % 360;
     sh.mirrored = double(matrix[0]) * matrix[4] < double(matrix[1]) * matrix[3];
+}
+
+bool is_in_playing_program(const demuxer_t& demuxer, const sh_common_t& sh) {
+    const sh_common_t* playing = demuxer.video->sh ? demuxer.video->sh : demuxer.audio->sh;
+    if (!playing || playing->programs.empty() || sh.programs.empty()) return true;
+    return std::ranges::any_of(sh.programs, [&](int program) { return playing->programs.contains(program); });
 }
 
 void free_sh_audio(demuxer_t* demuxer, int slot) {

@@ -273,6 +273,10 @@ void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
             break;
     }
     if (!sh) return;
+    AVProgram* program = nullptr;
+    const bool is_broadcast = !strcmp(priv.avif->name, "mpegts");  // others have qualities for programs
+    while (is_broadcast && (program = av_find_program_from_stream(priv.avfc, program, st.index)))
+        sh->programs.insert(program->id);
     if (const char* title = tag(st.metadata, "title"); title && sh->name.empty()) sh->name = title;
     report_track(st, *sh, kind, identify, int(tracks->size()) - 1);
 }

@@ -21,6 +21,7 @@ struct track {
     bool type_is_certain = false;        // else its first bytes may know better
     bool type_is_new = false;            // nothing has been seen of it yet
     int program = 0;
+    std::set<int> programs;  // that one, and others that share it
     std::string lang;
     std::vector<uint8_t> setup;  // for its decoder
 
@@ -124,7 +125,7 @@ class multiplex {
     bool survey_is_done(double seconds) const;
     void examine(track& track, const piece& next);
     void announce(track& track);
-    bool is_in_program(const track& track) const { return !program_ || track.program == program_; }
+    bool is_in_program(const track& track) const { return !program_ || track.programs.contains(program_); }
     int sound_by_language() const;
     void choose(demux_stream_t& ds, es_kind kind, int wanted);
     void find_start();

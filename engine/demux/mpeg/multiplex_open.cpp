@@ -129,6 +129,7 @@ void multiplex::announce(track& track) {
     }
     track.sh->format = track.type;
     track.sh->av_codec = traits.codec;
+    track.sh->programs = track.programs;
     report_added(track);
     demux_stream_t* ds = track.sh->ds;
     const bool begins_late = demuxer_.start_time != MP_NOPTS_VALUE;

@@ -203,8 +203,10 @@ void transport_reader::take_program(int number) {
         if (!state.stream) state.stream = &track_at(listed.pid, listed.pid);
         track& track = *state.stream;
         if (!track.program || number == ts_prog) track.program = number;
+        track.programs.insert(number);
         const es_type before = std::exchange(state.listed, listed.type);
         if (track.sh) {
+            track.sh->programs = track.programs;
             const es_kind kind = traits_of(listed.type).kind;
             if (!before || before == listed.type || kind != track.kind() || kind == es_kind::subtitle) continue;
             change_type(track, listed.type);
@@ -301,6 +303,7 @@ track* transport_reader::track_for(int pid, ts_pid_t& state, const pes_header& h
     if (!core.type) {
         core.type = ES_AC3;
         core.program = track.program;
+        core.programs = track.programs;
         core.lang = track.lang;
     }
     return &core;

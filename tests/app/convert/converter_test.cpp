@@ -51,17 +51,26 @@ TEST_F(ConverterTest, CopiesEveryPacket) {
     }
 }
 
-TEST_F(ConverterTest, AFilmFromAPhoneStaysUprightAndKeepsItsBestSound) {
-    const QString make = "-nostdin -v error -i " VESMIRA_MEDIA
-                         "/portrait.mp4 -f lavfi -i sine=d=1 -map 0 -map 1 -map 1 -c:v copy -ac:a:1 2 ";
-    QProcess::execute("ffmpeg", (make + folder.filePath("phone.mp4")).split(' '));
-    ConvertRun run;
-    ASSERT_EQ(runConverter({"Vesmira", "-i", place("phone.mp4"), "-codec", "copy", place("film.mp4")}, run), 0);
-    QProcess probe;
-    probe.start("ffprobe", {"-v", "error", "-show_entries", "stream=channels:stream_side_data=rotation", "-of",
-                            "default=nw=1", folder.filePath("film.mp4")});
-    probe.waitForFinished(120'000);
-    EXPECT_EQ(probe.readAllStandardOutput(), "rotation=-90\nchannels=2\n");
+TEST_F(ConverterTest, KeepsHowAFilmIsHeldAndItsBestSound) {
+    const QString inputs = "-nostdin -v error -i " VESMIRA_MEDIA "/portrait.mp4 -f lavfi -i sine=d=1 -c:v copy ";
+    const struct {
+        const char *name, *how, *kept;
+    } films[] = {{"phone.mp4", "-map 0 -map 1 -map 1 -ac:a:1 2", "rotation=-90\nchannels=2\n"},
+                 {"two_programs.ts",
+                  "-map 0:v -map 1 -map 0:v -map 1 -ac:a:1 2 -program program_num=1:st=0:st=1 -program "
+                  "program_num=2:st=2:st=3",
+                  "channels=1\n"}};
+    for (const auto& [name, how, kept] : films) {
+        QProcess::execute("ffmpeg", (inputs + how + ' ' + folder.filePath(name)).split(' '));
+        ConvertRun run;
+        const std::string film = place(name) + ".mp4";
+        ASSERT_EQ(runConverter({"Vesmira", "-i", place(name), "-codec", "copy", film}, run), 0);
+        QProcess probe;
+        probe.start("ffprobe", {"-v", "error", "-show_entries", "stream=channels:stream_side_data=rotation", "-of",
+                                "default=nw=1", QString::fromStdString(film)});
+        probe.waitForFinished(120'000);
+        EXPECT_EQ(probe.readAllStandardOutput(), kept) << name;
+    }
 }
 
 TEST_F(ConverterTest, ABreakInARecordingAddsNothingToItsLength) {

@@ -239,6 +239,28 @@ TEST_F(Playback, ChangesSpeedAndTracksInFullFlight) {
     EXPECT_LT(sound, 2);
 }
 
+TEST_F(Playback, InABroadcastTheSoundGoesWithThePictures) {
+    const auto choose_last = [](const std::vector<listed_track>& sounds, int) { return sounds.back().id; };
+    const struct {
+        std::string reader;
+        int sound, other_pictures, other_sound;
+    } readers[] = {{"mpegts", 0x101, 0x102, 0x103}, {"lavf", 0, 1, 1}};
+    for (const auto& [reader, sound, other_pictures, other_sound] : readers) {
+        SCOPED_TRACE(reader);
+        const auto selects = [](int id) {
+            return wait_for(patience, [=](const engine_bridge& bridge) { return bridge.selected_audio == id; });
+        };
+        reset_bridge();
+        ASSERT_TRUE(
+            notice(player_notice::MovieLoadedDone,
+                   load(VESMIRA_MEDIA "/mpeg/programs.ts", {.demuxer_name = reader, .choose_sound = choose_last})));
+        EXPECT_TRUE(selects(sound));
+        send(("switch_video " + std::to_string(other_pictures)).c_str());
+        EXPECT_TRUE(selects(other_sound));
+        stop_playing();
+    }
+}
+
 TEST_F(Playback, PicturesWhoseSoundIsOverObeyAChangeOfSpeed) {
     const std::string path = testing::TempDir() + "/short_sound.mkv";
     const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=32x32:r=1:d=300 -f lavfi -i sine=d=1 ";
