@@ -1,6 +1,7 @@
 #include "app/playback/player_tracks.h"
 
 #include <QRegularExpression>
+#include <tuple>
 
 #include "app/playback/track_label.h"
 #include "platform/foundation/localization.h"
@@ -59,7 +60,8 @@ void PlayerTracks::addSubTrack(int id, const QString& name) {
     subtitleTracks[place] = name.isEmpty() ? QString::number(id) : distinct(readable(name), subtitleTracks, place);
     const auto rank = [&](qsizetype pair) {
         const int number = subtitleTracks[pair].toInt();
-        return std::pair(number >= firstFile || number == unreadable, TrackLabel::of(subtitleTracks[pair + 1]).kind);
+        const bool isFile = number >= firstFile || number == unreadable;
+        return std::tuple(isFile, TrackLabel::of(subtitleTracks[pair + 1]).kind, isFile ? 0 : number);
     };
     for (qsizetype pair = place - 1; pair > 2 && rank(pair) < rank(pair - 2); pair -= 2) {
         subtitleTracks.swapItemsAt(pair, pair - 2);

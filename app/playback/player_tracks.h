@@ -9,7 +9,7 @@ enum class TrackKind { video, audio, subtitles };
 struct PlayerTracks {
     QStringList videoTracks, soundTracks;
     // Starts with "-1", the way to have none. Then the film's own come before files, and full ones before the forced
-    // and those for the deaf.
+    // and those for the deaf. A disc tells of its own as somebody speaks: they are in the order of their ids.
     QStringList subtitleTracks;
 
     static constexpr int unknown = -100;

@@ -11,7 +11,7 @@
 #include "engine/control/commands.h"
 #include "engine/control/options.h"
 
-std::atomic<bool> engine_has_only_sound, engine_can_seek;
+std::atomic<bool> engine_has_only_sound, engine_can_seek, engine_draws_subtitles;
 std::atomic<double> engine_length, engine_position;
 std::atomic<unsigned> engine_load;
 std::atomic<float> engine_balance;

@@ -150,6 +150,7 @@ bool open_container(mp_context_t& player, open_choice& open) {
             add_list(player, referenced_entries(names, player.filename));
             return false;
         }
+        player.known_tracks = player.demuxer ? player.demuxer->tracks_told : 0;
         if (player.demuxer) open = choose_usual_tracks(player.demuxer, player.load);
         if (has_streams(player.demuxer)) {
             stop_keeping_all(*player.stream);
@@ -169,6 +170,7 @@ bool open_container(mp_context_t& player, open_choice& open) {
 
 void choose_tracks(mp_context_t& player, open_choice open) {
     demuxer_t* demuxer = player.demuxer;
+    player.sound_is_chosen = !open.audio;
     if (player.load.only_play_audio) demuxer_switch_video(demuxer, -2);  // or its packets would pile up
     if (open.video && !player.load.only_play_audio) demuxer_avoid_empty_track(demuxer, demuxer->video);
     if (open.audio) demuxer_avoid_empty_track(demuxer, demuxer->audio);

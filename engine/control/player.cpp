@@ -151,6 +151,7 @@ bool decode_ahead(mp_context_t& player) {
     drop_unplayed_packets(player);
     if (player.sh_video && player.sh_video->ds->packs) player.video_ended = false;  // the reader had been wrong
     bool busy = wants_picture(player) && play_picture(player);
+    choose_new_tracks(player);
     // Without a clock the sound would run away from the pictures, until the reader can't hold them any more.
     const bool runs_away = fast_mode && player.sh_video && !player.video_ended && player.heard.started() &&
                            player.heard.written() > player.pictures_reach() + 1 && !pictures_are_held_up(player);
@@ -340,6 +341,7 @@ void play_file(mp_context_t& player, const std::string& place) {
     engine_position = engine_length = 0;
     publish_clock({});
     engine_balance = 0;
+    engine_draws_subtitles = false;
     mp_msg(MSGT_CPLAYER, MSGL_INFO, "\nPlaying %s.\n", masked_url(place).c_str());
 
     if (open_file(player)) {

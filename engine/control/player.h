@@ -96,7 +96,9 @@ struct file_state_t {
 
     std::vector<std::shared_ptr<external_subtitle>> text_subtitles;
     int selected_subtitles = -1;
-    double reported_position = -1;  // the last that the screen was told
+    int known_tracks = 0;                                        // the demuxer's `tracks_told` when the choice was made
+    bool sound_is_chosen = false, subtitles_are_chosen = false;  // by somebody, in this file
+    double reported_position = -1;                               // the last that the screen was told
 };
 
 struct mp_context_t : file_state_t {
@@ -147,11 +149,13 @@ void run_command(mp_context_t& player, const mp_cmd_t& cmd);
 
 // Tracks, by the ids that the screen was told.
 int choose_sound(const demuxer_t& demuxer, const load_record_t& load, int preferred);  // among those of the pictures
+void choose_new_tracks(mp_context_t& player);  // that the reader has told of since; what somebody has chosen stays
 void switch_audio(mp_context_t& player, int id);
 void switch_video(mp_context_t& player, int id);
 void select_subtitles(mp_context_t& player, int id);  // -1 none, -2 the next one
 bool load_subtitles_from(mp_context_t& player, const std::string& path, bool selects);
 void open_subtitles(mp_context_t& player);
+void choose_subtitles(mp_context_t& player);
 void read_subtitles_before(mp_context_t& player, double position);  // those that begin before the place of a seek
 void refresh_subtitles(mp_context_t& player, bool reset);  // something about them has changed; with `reset`, everything
 void close_subtitles(mp_context_t& player);

@@ -9,6 +9,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
+#include "engine/control/engine.h"
 #include "engine/control/player.h"
 #include "engine/demux/headers/user_data.h"
 #include "engine/subtitles/ass_bridge.h"
@@ -117,8 +118,7 @@ int usual_id(mp_context_t& player) {
     return preferred_track(*player.demuxer);
 }
 
-int first_id(mp_context_t& player, int named_file) {
-    if (named_file >= 0) return named_file;
+int first_id(mp_context_t& player) {
     if (wanted_subtitles != -1) return named_track(*player.demuxer, wanted_subtitles);
     const auto& choose = player.load.choose_subtitles;
     if (!choose) return usual_id(player);
@@ -157,9 +157,7 @@ void read_subtitles_until(mp_context_t& player, double pts) {
     update_subtitles(pts, demuxer.sub, true);
 }
 
-}  // namespace
-
-void select_subtitles(mp_context_t& player, int id) {
+void change_subtitles(mp_context_t& player, int id) {
     if (id == -2) id = next_id(player);
     if (id == captions_track_id) subcc_announce();  // another player may have met them first
     if (id != -1 && !std::ranges::count(all_tracks(player), id, &listed_track::id)) {
@@ -184,7 +182,20 @@ void select_subtitles(mp_context_t& player, int id) {
     use_subtitles(slot < 0 && id >= first_file_id ? player.text_subtitles[size_t(id - first_file_id)] : nullptr,
                   static_cast<sh_sub_t*>(ds.sh), player.start_pts);
     refresh_subtitles(player, true);
+    engine_draws_subtitles = slot >= 0 && is_drawn(*player.demuxer->s_streams[slot]);
     subtitleTrackSelected(id);
+}
+
+}  // namespace
+
+void choose_subtitles(mp_context_t& player) {
+    const int id = std::max(first_id(player), -1);
+    if (id != player.selected_subtitles) change_subtitles(player, id);
+}
+
+void select_subtitles(mp_context_t& player, int id) {
+    player.subtitles_are_chosen = true;
+    change_subtitles(player, id);
 }
 
 bool load_subtitles_from(mp_context_t& player, const std::string& path, bool selects) {
@@ -214,7 +225,10 @@ void open_subtitles(mp_context_t& player) {
         if (!found && named_file < 0) named_file = id;
     });
     for (const std::string& file : player.load.subtitle_files) load_subtitles_from(player, file, false);
-    if (const int id = first_id(player, named_file); id >= 0) select_subtitles(player, id);
+    if (named_file >= 0)
+        select_subtitles(player, named_file);
+    else
+        choose_subtitles(player);
 }
 
 void read_subtitles_before(mp_context_t& player, double position) {

@@ -1,5 +1,6 @@
 // Choosing tracks, and changing them while a file plays.
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/load_record.h"
 #include "engine/base/player_bridge.h"
@@ -17,18 +18,7 @@ bool starts_late(mp_context_t& player, double now) {
     return player.demuxer->seekable && (next == MP_NOPTS_VALUE || next > now + longest_silence);
 }
 
-}  // namespace
-
-int choose_sound(const demuxer_t& demuxer, const load_record_t& load, int preferred) {
-    std::vector<listed_track> sounds;
-    for (const sh_audio_t* sh : demuxer.a_streams)
-        if (sh && is_in_playing_program(demuxer, *sh)) sounds.push_back({sh->aid, name_on_screen(*sh)});
-    if (sounds.empty()) return preferred;
-    if (preferred >= 0 && !std::ranges::count(sounds, preferred, &listed_track::id)) preferred = sounds[0].id;
-    return load.choose_sound ? load.choose_sound(sounds, preferred) : preferred;
-}
-
-void switch_audio(mp_context_t& player, int id) {
+void change_sound_track(mp_context_t& player, int id) {
     const sh_audio_t* present = player.sh_audio;
     if (present && present->aid == id) return;
     const int before = present ? present->aid : -2;
@@ -51,13 +41,42 @@ void switch_audio(mp_context_t& player, int id) {
     }
     if (!reinit_audio_chain(player)) {
         lose_sound(player);
-        if (chosen && before != -2) return switch_audio(player, before);  // better than none
+        if (chosen && before != -2) return change_sound_track(player, before);  // better than none
     }
     // What the device still holds of the old track bridges most of the gap until the reader's place.
     player.sound_ended = player.sound_placed = false;
     player.exact_sound = true;
     player.place_sound_at = resume_at;
     audioTrackSelected(player.sh_audio ? player.sh_audio->aid : -2);
+}
+
+}  // namespace
+
+int choose_sound(const demuxer_t& demuxer, const load_record_t& load, int preferred) {
+    std::vector<listed_track> sounds;
+    for (const sh_audio_t* sh : demuxer.a_streams)
+        if (sh && is_in_playing_program(demuxer, *sh)) sounds.push_back({sh->aid, name_on_screen(*sh)});
+    if (sounds.empty()) return preferred;
+    if (preferred >= 0 && !std::ranges::count(sounds, preferred, &listed_track::id)) preferred = sounds[0].id;
+    return load.choose_sound ? load.choose_sound(sounds, preferred) : preferred;
+}
+
+// As if it had been there from the beginning. Only what begins is asked about: another one may have proved to be empty.
+void choose_new_tracks(mp_context_t& player) {
+    const demuxer_t& demuxer = *player.demuxer;
+    const int known = std::exchange(player.known_tracks, demuxer.tracks_told);
+    if (known == player.known_tracks) return;
+    for (const sh_audio_t* sh : demuxer.a_streams) {
+        if (player.sound_is_chosen || !sh || sh->told_as <= known || !is_in_playing_program(demuxer, *sh)) continue;
+        const int present = player.sh_audio ? player.sh_audio->aid : sh->aid;
+        if (choose_sound(demuxer, player.load, present) == sh->aid) change_sound_track(player, sh->aid);
+    }
+    if (!player.subtitles_are_chosen) choose_subtitles(player);
+}
+
+void switch_audio(mp_context_t& player, int id) {
+    player.sound_is_chosen = true;
+    change_sound_track(player, id);
 }
 
 void switch_video(mp_context_t& player, int id) {
@@ -79,5 +98,6 @@ void switch_video(mp_context_t& player, int id) {
     if (player.sh_video) seek_player(player, position, SEEK_TO_SECONDS);  // decoding must begin at a key frame
     videoTrackSelected(player.sh_video ? player.sh_video->vid : -2);
     if (player.sh_audio && !is_in_playing_program(*player.demuxer, *player.sh_audio))
-        switch_audio(player, choose_sound(*player.demuxer, player.load, demuxer_default_audio_track(player.demuxer)));
+        change_sound_track(player,
+                           choose_sound(*player.demuxer, player.load, demuxer_default_audio_track(player.demuxer)));
 }

@@ -191,6 +191,7 @@ struct demuxer_t {
     std::array<sh_audio_t*, MAX_A_STREAMS> a_streams{};
     std::array<sh_video_t*, MAX_V_STREAMS> v_streams{};
     std::array<sh_sub_t*, MAX_S_STREAMS> s_streams{};
+    int tracks_told = 0;  // so far: some begin late
     void* teletext = nullptr;
     int num_titles = 0;
     std::vector<demux_chapter_t> chapters;

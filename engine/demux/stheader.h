@@ -80,6 +80,7 @@ struct sh_common_t {
     std::string lang;      // empty when none
     std::string name;      // title of the track, empty when none
     bool default_track = false;
+    int told_as = 0;         // the demuxer's `tracks_told` by then
     std::set<int> programs;  // of a broadcast, that it belongs to; none when nobody tells
     // Put here by whoever decodes the stream, for its reader; null until then.
     void (*resync)(sh_common_t& sh) = nullptr;      // forget what was decoded: the next packet is from elsewhere

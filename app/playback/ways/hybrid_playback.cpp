@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "platform/foundation/background.h"
+#include "engine/control/engine.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/ui/layers/alert.h"
@@ -23,6 +23,13 @@ OwnedMoviePlayer playerFor(const Slice& slice, double position, double end) {
 
 double HybridPlayback::Stretch::end() const {
     return slice.times.joint ? double(*slice.times.joint) / 1e6 : INFINITY;
+}
+
+HybridPlayback::HybridPlayback(QObject* parent) : MixedPlayback(parent) {
+    connect(this, &Playback::tracksChanged, this, [this] {
+        const int id = tracks().selectedSubID;
+        if (id >= 0 && id < PlayerTracks::captions && engine_draws_subtitles) emit handsOver(Way::engine);
+    });
 }
 
 HybridPlayback::~HybridPlayback() {
@@ -52,17 +59,6 @@ void HybridPlayback::dropSlices() {
 
 void HybridPlayback::seekTo(double position) {
     MixedPlayback::seekTo(length() > 0 && position >= length() ? 0 : position);
-}
-
-void HybridPlayback::selectTrack(TrackKind kind, int id) {
-    MixedPlayback::selectTrack(kind, id);
-    if (kind != TrackKind::subtitles || id < 0 || id >= PlayerTracks::captions) return;
-    const QString url = item().url;
-    runInBackground(
-        this, [path = Paths::fromUrl(url), id] { return isDrawnSubtitle(path, id); },
-        [this, url, id](bool drawn) {
-            if (drawn && url == item().url && tracks().selectedSubID == id) emit handsOver(Way::engine);
-        });
 }
 
 void HybridPlayback::movePicture(double position) {

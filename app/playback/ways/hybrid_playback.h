@@ -8,13 +8,12 @@
 class HybridPlayback : public MixedPlayback {
     Q_OBJECT
   public:
-    using MixedPlayback::MixedPlayback;
+    explicit HybridPlayback(QObject* parent);
     ~HybridPlayback() override;
 
     void open(const PlayItem& item, double position, const Adjustments& adjustments) override;
     void stop() override;
     void seekTo(double position) override;
-    void selectTrack(TrackKind kind, int id) override;
 
   private:
     // A slice, and the part of the film that it is there for.

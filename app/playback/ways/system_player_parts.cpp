@@ -2,7 +2,6 @@
 
 #include <QTimer>
 #include <algorithm>
-#include <span>
 
 #include "app/data/file_kinds.h"
 #include "app/data/settings_store.h"
@@ -10,8 +9,6 @@
 #include "app/playback/ways/play_item.h"
 #include "engine/base/player_bridge.h"
 #include "engine/subtitles/captions.h"
-#include "platform/foundation/disk_names.h"
-#include "platform/media/libav.h"
 
 static_assert(PlayerTracks::captions == captions_track_id);
 
@@ -49,19 +46,6 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     shown->pts = picture.time;
     shown->memory = picture.memory;
     return shown;
-}
-
-bool isDrawnSubtitle(const QString& path, int number) {
-    AVFormatContext* input = nullptr;
-    const QByteArray name = "file:" + DiskNames::pathOnDisk(path);
-    if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
-    const libav::Input owner(input);
-    for (const AVStream* stream : std::span(input->streams, input->nb_streams)) {
-        const AVCodecDescriptor* codec = avcodec_descriptor_get(stream->codecpar->codec_id);
-        if (codec && codec->type == AVMEDIA_TYPE_SUBTITLE && number-- == 0)
-            return codec->props & AV_CODEC_PROP_BITMAP_SUB;
-    }
-    return false;
 }
 
 bool systemPlayerTakes(const PlayItem& item) {

@@ -7,7 +7,6 @@
 #include "app/playback/ways/playback.h"
 #include "platform/media/movie_player.h"
 
-class QString;
 struct PlayItem;
 struct shown_picture;
 
@@ -36,8 +35,5 @@ class PictureCaptions {
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture);
 
-// Is this subtitle track of a file made of pictures? Those only appear where the engine draws them on the film's. It
-// reads the file's headers.
-bool isDrawnSubtitle(const QString& path, int number);
 // Whether it is a file for the system player, and nothing is asked of it that only the engine does.
 bool systemPlayerTakes(const PlayItem& item);

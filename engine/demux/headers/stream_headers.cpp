@@ -41,7 +41,8 @@ void keep_names(sh_common_t& sh, const char* lang, const char* title, const char
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_%s_%d_LANG=%s\n", identify, id, lang);
 }
 
-void tell_track(void (*tell)(int, const char*), int id, const sh_common_t& sh) {
+void tell_track(demuxer_t& demuxer, void (*tell)(int, const char*), int id, sh_common_t& sh) {
+    sh.told_as = ++demuxer.tracks_told;
     const std::string name = name_on_screen(sh);
     tell(id, name.empty() ? nullptr : name.c_str());
 }
@@ -110,7 +111,7 @@ sh_audio_t* new_sh_audio_aid(demuxer_t* demuxer, int slot, int aid, const char* 
     sh->aid = aid;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_AUDIO_ID=%d\n", aid);
     keep_names(*sh, lang, title, "AID", aid);
-    tell_track(addAudioTrack, aid, *sh);
+    tell_track(*demuxer, addAudioTrack, aid, *sh);
     bind_when_selected(demuxer->audio, sh, slot, aid);
     return sh;
 }
@@ -125,7 +126,7 @@ sh_sub_t* new_sh_sub_sid(demuxer_t* demuxer, int slot, int sid, const char* lang
     sh->sid = sid;
     mp_msg(MSGT_IDENTIFY, MSGL_INFO, "ID_SUBTITLE_ID=%d\n", sid);
     keep_names(*sh, lang, title, "SID", sid);
-    tell_track(addSubTrack, sid, *sh);
+    tell_track(*demuxer, addSubTrack, sid, *sh);
     bind_when_selected(demuxer->sub, sh, slot, sid);
     return sh;
 }

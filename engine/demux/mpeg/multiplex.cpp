@@ -186,6 +186,7 @@ bool multiplex::read_on() {
             examine(track, next);
             announce(track);
         }
+        if (!std::exchange(track.seen, true) && track.sh) track.sh->told_as = ++demuxer_.tracks_told;  // it was listed
         if (!is_wanted(track)) continue;
         if (next.starts && !(lacks_more(track) && !next.pts)) {
             finish_unit(track);

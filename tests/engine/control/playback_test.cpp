@@ -261,6 +261,39 @@ TEST_F(Playback, InABroadcastTheSoundGoesWithThePictures) {
     }
 }
 
+TEST_F(Playback, TracksThatBeginLateAreTakenUnlessSomebodyHasChosen) {
+    const std::string recording = testing::TempDir() + "/late.ts", disc = testing::TempDir() + "/late.vob";
+    const std::string make =
+        "ffmpeg -nostdin -v error -f lavfi -i testsrc=s=32x32 -f lavfi -i sine -map 0 -map 1 "
+        "-c:v mpeg2video -t 2 -f mpegts ";
+    const std::string first = make + "pipe: > " + recording;
+    const std::string second = make + "-map 1 -tables_version 1 -output_ts_offset 2 pipe: >> " + recording;
+    ASSERT_EQ(std::system((first + " && " + second).c_str()), 0);
+    constexpr char subtitle[] = "\0\0\1\xBD\0\x0C\x80\0\0\x20\0\x08\0\4\0\0\0\4";
+    std::ofstream(disc, std::ios::binary) << std::ifstream(VESMIRA_MEDIA "/mpeg/mpeg2.vob", std::ios::binary).rdbuf()
+                                          << std::string(subtitle, sizeof subtitle - 1);
+
+    const load_record_t last{
+        .choose_sound = [](const auto& sounds, int) { return sounds.back().id; },
+        .choose_subtitles = [](const auto& all, int, auto&) { return all.empty() ? -1 : all.back().id; }};
+    fast_mode = true;
+    for (const bool has_chosen : {false, true}) {
+        const auto choose = [=](const char* command) {
+            with_bridge([&](engine_bridge& bridge) {
+                bridge.when_loaded = [=] { send(has_chosen ? command : "af_del volnorm"); };
+            });
+        };
+        choose("switch_audio 257");
+        EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(recording, last)));
+        with_bridge([=](engine_bridge& bridge) { EXPECT_EQ(bridge.selected_audio, has_chosen ? 257 : 258); });
+        choose("sub_select -1");
+        EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(disc, last)));
+        with_bridge([=](engine_bridge& bridge) { EXPECT_EQ(bridge.selected_sub, has_chosen ? -1 : 0); });
+    }
+    fast_mode = false;
+    for (const std::string& path : {recording, disc}) std::filesystem::remove(path);
+}
+
 TEST_F(Playback, PicturesWhoseSoundIsOverObeyAChangeOfSpeed) {
     const std::string path = testing::TempDir() + "/short_sound.mkv";
     const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=32x32:r=1:d=300 -f lavfi -i sine=d=1 ";

@@ -101,6 +101,10 @@ TEST(SubtitleChoice, OffersFullTracksFirst) {
     for (qsizetype i = 1; i < offered.subtitleTracks.size(); i += 2) names << offered.subtitleTracks[i];
     EXPECT_EQ(names.join(", "),
               "Disabled, German, French, Forced (German), SDH (German), Film.en.srt, Film.srt, Film.en.sdh.srt");
+
+    PlayerTracks asTheyCome;
+    for (const int id : {1, 0, 2}) asTheyCome.addSubTrack(id, {});
+    EXPECT_EQ(asTheyCome.subtitleTracks.join(' '), "-1 Disabled 0 0 1 1 2 2");
 }
 
 TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {

@@ -238,8 +238,8 @@ TEST_F(WaysTest, PicturesDoNotJumpToASoundThatBeginsLate) {
 }
 
 TEST_F(WaysTest, SubtitlesThatAreDrawnTakeTheEngine) {
-    const QString path = film("convert/subtitled.mkv");
     for (const bool drawn : {false, true}) {
+        const QString path = film("convert/subtitled.mkv", drawn ? "drawn.mkv" : "written.mkv");
         if (drawn) {
             QFile file(path);
             ASSERT_TRUE(file.open(QIODevice::ReadWrite));
@@ -254,6 +254,9 @@ TEST_F(WaysTest, SubtitlesThatAreDrawnTakeTheEngine) {
         else
             EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "It is late."; }));
         EXPECT_EQ(session().way(), drawn ? Way::engine : Way::hybrid);
+        screen()->closeScreen();
+        playInSlices(path, 1);
+        EXPECT_TRUE(playsBy(drawn ? Way::engine : Way::hybrid)) << "they were chosen for this film";
         screen()->closeScreen();
     }
 }
