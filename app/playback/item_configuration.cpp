@@ -96,8 +96,8 @@ int startBefore(int seconds) {
     return seconds > 3 ? seconds - 3 : seconds;
 }
 
-void configureStart(const QString& url, bool isRepeated, ItemConfiguration& configuration) {
-    const auto record = isRepeated ? std::nullopt : ResumeRecords::find(url);
+void configureStart(const QString& url, ItemConfiguration& configuration) {
+    const auto record = ResumeRecords::find(url);
     if (record) {
         configuration.balance = record->balance;
         configuration.tracks = {record->sound, record->subtitles};
@@ -124,7 +124,7 @@ double skippedEnding() {
     return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
 }
 
-ItemConfiguration configurationOf(const QString& url, bool local, bool isRepeated) {
+ItemConfiguration configurationOf(const QString& url, bool local) {
     ItemConfiguration configuration;
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
@@ -139,7 +139,7 @@ ItemConfiguration configurationOf(const QString& url, bool local, bool isRepeate
 
     configuration.subtitleColor = colourNamed(SettingsStore::text("SubtitleColor"));
     configuration.subtitleBorderColor = colourNamed(SettingsStore::text("SubtitleBorderColor"), Qt::black);
-    configureStart(url, isRepeated, configuration);
+    configureStart(url, configuration);
     return configuration;
 }
 

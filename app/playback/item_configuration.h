@@ -30,9 +30,8 @@ struct ItemConfiguration {
     bool rtspOverUdp = false;
 };
 
-// Never fails: what can't be read counts as not set. It asks the disk, so it isn't for the main thread. What has just
-// been played and is repeated has no place any more.
-ItemConfiguration configurationOf(const QString& url, bool local, bool isRepeated = false);
+// Never fails: what can't be read counts as not set. It asks the disk, so it isn't for the main thread.
+ItemConfiguration configurationOf(const QString& url, bool local);
 
 // The seconds at the end of each film that the user doesn't want to see.
 double skippedEnding();

@@ -138,6 +138,12 @@ void PlaySession::stepTo(int index, const std::optional<Known>& known) {
     openItem(index, item_.adjustments.paused, known);
 }
 
+// A song that was once left in its middle is heard whole, unless somebody goes back to it.
+void PlaySession::goOnTo(int index, const std::optional<Known>& known) {
+    if (FileKinds::isMusicName(itemAt(index).url)) list_.request.start = 0;
+    stepTo(index, known);
+}
+
 void PlaySession::leaveItem() {
     keepPlace();
     if (conversionKind() == ConversionKind::hybrid && !item_.isConfigured) deleteSlices();  // nobody has taken them yet
@@ -159,11 +165,11 @@ PlayItem PlaySession::itemAt(int index) const {
 }
 
 // What the disk knows of it, to be asked in the background.
-std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool isRepeated) const {
+std::function<PlaySession::Known()> PlaySession::lookUp(int index) const {
     const QString url = playlist()[index];
     const bool isNews = !list_.chosenFor.isEmpty() && SeriesTracks::areAlike(url, list_.chosenFor);
     return [=, item = itemAt(index), listed = list_.request.subtitles, films = playlist(), page = list_.request.page] {
-        Known known{configurationOf(item.url, item.local, isRepeated)};
+        Known known{configurationOf(item.url, item.local)};
         ItemConfiguration& found = known.configuration;
         // Players take it along when they are sent to another site, which mustn't learn more.
         found.load.site = page.resolved(QUrl("/")).toEncoded().toStdString();
@@ -298,7 +304,7 @@ void PlaySession::prepareNext() {
     if (!index || item().inMoviePlayer || conversionKind() != ConversionKind::none) return;
     const PlayItem next = itemAt(*index);
     if (!isLocalSong(next.url)) return;
-    const auto look = [lookUp = lookUp(*index, next.url == item().url), path = Paths::fromUrl(next.url)] {
+    const auto look = [lookUp = lookUp(*index), path = Paths::fromUrl(next.url)] {
         Known known = lookUp();
         known.musicInfo = MusicInfo::fromPath(path);
         return known;
@@ -307,7 +313,7 @@ void PlaySession::prepareNext() {
         opening_.upcoming->known = known;
         PlayItem prepared = next;
         prepared.configuration = known.configuration;
-        if (chooseWay(prepared) == way_) playback_->prepare(prepared, known.configuration.load.start);
+        if (chooseWay(prepared) == way_) playback_->prepare(prepared, 0);
     });
 }
 
@@ -442,9 +448,9 @@ void PlaySession::wayEnded() {
     if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer) return close();
     // Not even the shortest jingle has its server asked without end.
     if (playlist()[*next.index] == url() && !isLocal() && wasShort)
-        pending_->after(shortestRound, "open", [this, next] { stepTo(*next.index); });
+        pending_->after(shortestRound, "open", [this, next] { goOnTo(*next.index); });
     else
-        stepTo(*next.index, next.known);
+        goOnTo(*next.index, next.known);
 }
 
 void PlaySession::wayFailed(const Failure& failure) {
@@ -496,7 +502,7 @@ void PlaySession::giveWay(const QString& reason, const List& after, std::optiona
     emit failed();
     const QString title = this->title();
     if (next) {
-        stepTo(*next);
+        goOnTo(*next);
         emit skipped(title, reason);
     } else {
         close();

@@ -192,9 +192,10 @@ class PlaySession : public QObject {
 
     bool keepsPlace() const;
     void stepTo(int index, const std::optional<Known>& known = {});
+    void goOnTo(int index, const std::optional<Known>& known = {});  // by itself
     void leaveItem();
     PlayItem itemAt(int index) const;
-    std::function<Known()> lookUp(int index, bool isRepeated = false) const;
+    std::function<Known()> lookUp(int index) const;
     void openItem(int index, bool paused = false, const std::optional<Known>& known = {});
     void begin(const Known& known);
     void openBy(Way way, double position);

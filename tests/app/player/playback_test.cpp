@@ -188,6 +188,28 @@ TEST_F(PlaybackTest, SongsBeginAtTheirBeginning) {
     }
 }
 
+TEST_F(PlaybackTest, ASongThatFollowsByItselfBeginsAtItsBeginning) {
+    const auto follows = [&](double from) {  // in the last seconds, the next one is looked up
+        engine_has_only_sound = true;
+        loaded(1000);
+        playedTo(from);
+        QThreadPool::globalInstance()->waitForDone();
+        touch::settle();
+        notify(Notice::MoviePlayedDone);
+        opened();
+        return load->start;
+    };
+    for (const double from : {100, 995}) {
+        for (const char* next : {"b.mp3", "b.mkv"}) ResumeRecords::save(film(next), {100, 3600});
+        open({"a.mp3", "b.mp3"});
+        EXPECT_EQ(follows(from), 0);
+        open({"a.mp3", "b.mkv"});
+        EXPECT_EQ(follows(from), 97);
+        open({"b.mp3"});
+        EXPECT_EQ(load->start, 97) << "somebody wants to hear that one";
+    }
+}
+
 TEST_F(PlaybackTest, KeepsNothingOfAListsOtherFiles) {
     open({"a.m3u"});
     for (int file = 0; file < 2; ++file) {
