@@ -189,9 +189,10 @@ std::function<PlaySession::Known()> PlaySession::lookUp(int index) const {
 void PlaySession::openItem(int index, bool paused, const std::optional<Known>& known) {
     MainThread::assertCurrent();
     list_.request.index = index;
+    const bool isRepeated = playlist()[index] == item_.url;
     item_ = {.url = playlist()[index],
              .played = itemAt(index),
-             .adjustments = {.paused = paused},
+             .adjustments = {.paused = paused, .balance = isRepeated ? item_.adjustments.balance : 0},
              .start = std::exchange(list_.request.start, {})};
     item_.played.firstSlice = std::exchange(list_.request.firstSlice, {});
     item_.isAudioOnly = FileKinds::isMusicName(item().url);
@@ -220,7 +221,8 @@ void PlaySession::begin(const Known& known) {
     item.configuration.load.other_places = list_.listed.value(url()).otherPlaces;
     if (item_.start) item.configuration.skipsBeginning = false;
     item_.adjustments.subtitleDelay = configuration.shownSubtitleDelay;
-    if (!MediaAddress::isLibraryItem(url())) item_.adjustments.balance = configuration.balance;
+    if (!item_.adjustments.balance && !MediaAddress::isLibraryItem(url()))
+        item_.adjustments.balance = configuration.balance;
     item_.isConfigured = true;
 
     // Whoever has just had a preview made wants to see it whole.

@@ -210,6 +210,24 @@ TEST_F(PlaybackTest, ASongThatFollowsByItselfBeginsAtItsBeginning) {
     }
 }
 
+TEST_F(PlaybackTest, TheBalanceHoldsWhileAnItemIsRepeated) {
+    for (const char* item : {"a.mp3", "a.mkv", "http://127.0.0.1/a.mp3"}) {
+        open({item});
+        loaded(3600);
+        screen->session().setBalance(-1);
+        for (int round = 0; round < 2; round++) {
+            playedTo(3595);
+            QThreadPool::globalInstance()->waitForDone();
+            touch::settle();
+            notify(Notice::MoviePlayedDone);
+            opened();
+            notify(Notice::MovieLoadedDone);
+            const std::vector<std::string> sent = commands();
+            EXPECT_TRUE(std::ranges::count(sent, "pausing_keep balance -1 0")) << item;
+        }
+    }
+}
+
 TEST_F(PlaybackTest, KeepsNothingOfAListsOtherFiles) {
     open({"a.m3u"});
     for (int file = 0; file < 2; ++file) {
