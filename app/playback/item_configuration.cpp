@@ -103,17 +103,18 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
         configuration.tracks = {record->sound, record->subtitles};
     }
     if (SettingsStore::isOn("VideoStartPlace")) return;
+    const bool isSong = FileKinds::isMusicName(url);  // without leader and trailer
     if (record) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
         if (rest > 0) configuration.left = double(record->position);
-        if (record->position >= 4 && rest > std::max(5.0, skippedEnding())) {
+        if (record->position >= 4 && rest > std::max(5.0, isSong ? 0 : skippedEnding())) {
             configuration.load.start = record->position - 3;
             return;
         }
     }
-    configuration.skipsBeginning = SettingsStore::isOn("VideoSkipBeginning");
+    configuration.skipsBeginning = !isSong && SettingsStore::isOn("VideoSkipBeginning");
     if (configuration.skipsBeginning)
         configuration.load.start = startBefore(std::max(0, SettingsStore::number("VideoSkipBeginningTime")));
 }

@@ -571,14 +571,15 @@ void PlaySession::wayMoved() {
 }
 
 // Nothing would be left of it without its beginning, and a list that repeats would go round without showing anything.
+// What turns out to be a song has no leader.
 void PlaySession::keepShortItemWhole() {
     if (!std::exchange(item_.played.configuration.skipsBeginning, false) || length() <= 0) return;
     const double end = length() > skippedEnding() ? length() - skippedEnding() : length();
-    if (position() >= end) absoluteSeek(0);
+    if (position() >= end || isAudioOnly()) absoluteSeek(0);
 }
 
 void PlaySession::checkSkipEnding() {
-    const double ending = item().inMoviePlayer ? 0 : skippedEnding();
+    const double ending = item().inMoviePlayer || isAudioOnly() ? 0 : skippedEnding();
     if (ending > 0 && length() > ending && length() - position() <= ending) wayEnded();
 }
 

@@ -22,7 +22,7 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     SettingsStore::set("VideoSkipBeginning", 1);
     SettingsStore::set("VideoSkipBeginningTime", 10);
     EXPECT_EQ(configure(path).load.start, 7) << "nothing was ever left";
-    EXPECT_EQ(configure(film("a.mp3")).load.start, 7) << "songs too";
+    EXPECT_EQ(configure(film("a.mp3")).load.start, 0) << "songs have no leader";
 
     const struct {
         qint64 position, end;
@@ -39,7 +39,7 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     SettingsStore::set("VideoSkipEndingTime", 20);
     ResumeRecords::save(path, {110, 120, 0, 0});
     EXPECT_EQ(configure(path).load.start, 7) << "left in its trailer, it begins again";
-    for (const auto& [length, start] : {std::pair(899, 7), std::pair(900, 97)}) {
+    for (const auto& [length, start] : {std::pair(899, 0), std::pair(900, 97)}) {
         ResumeRecords::save(film("a.mp3"), {100, length});  // as earlier versions did
         EXPECT_EQ(configure(film("a.mp3")).load.start, start);
     }

@@ -488,10 +488,13 @@ TEST_F(PlaybackTest, SkipsTheEnding) {
     SettingsStore::set("VideoSkipEndingTime", 30);
     const struct {
         double length, position;
-        bool ends;
-    } cases[] = {{3600, 3569, false}, {3600, 3570, true}, {0, 100, false}, {25, 5, false}};
-    for (const auto& [length, position, ends] : cases) {
+        bool ends, isSong = false;
+    } cases[] = {
+        {3600, 3569, false}, {3600, 3570, true}, {0, 100, false}, {25, 5, false}, {200, 195, false, true},
+    };
+    for (const auto& [length, position, ends, isSong] : cases) {
         open({"a", "b"});
+        engine_has_only_sound = isSong;
         loaded(length);
         playedTo(position);
         EXPECT_EQ(screen->playlistIndex() == 1, ends) << length;
