@@ -66,6 +66,12 @@ bool Passwords::isRefused(const Credentials::Account& account) {
     return refused.contains(keyOf(account));
 }
 
+void Passwords::answerRefusal(const Credentials::Account& account, const QString& typed) {
+    if (!typed.isEmpty()) return keep(account, typed);
+    const std::lock_guard lock(changesMutex);
+    refused.remove(keyOf(account));
+}
+
 Credentials::Account Passwords::accountOf(const QString& address) {
     const QUrl server(withoutPassword(address).section(u'/', 0, 2));  // the rest needn't be escaped
     const QString port = server.port() < 0 ? QString() : u':' + QString::number(server.port());

@@ -17,6 +17,8 @@ std::optional<QString> find(const Credentials::Account& account);
 // asked for the password instead of sending it once more, until one is kept again.
 void noteRefusal(const Credentials::Account& account);
 bool isRefused(const Credentials::Account& account);
+// What somebody has typed then. Nothing stands for the one that is kept: it may have been the server's mistake.
+void answerRefusal(const Credentials::Account& account, const QString& typed);
 
 Credentials::Account accountOf(const QString& address);
 QString writtenIn(const QString& address);  // letter for letter; empty when it has none

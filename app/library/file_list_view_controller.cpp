@@ -141,6 +141,7 @@ struct FileListViewController::Reading {
     SortWay sortWay;
     QList<FileEntry> files;
     std::atomic<bool> cancelled = false;
+    bool isOutdated = false;  // a disk that it may have found silent has answered meanwhile
     std::mutex mutex;
     QList<FileEntry> found;  // until now
     std::promise<void> done;
@@ -183,9 +184,8 @@ void FileListViewController::viewDidLoad() {
     for (const char* notice : {"CurrentPlayChanged", "PlayClosed", "ResumeRecordsCleared"})
         notices.addObserver(this, notice, [this](const Notification&) { table_->refresh(); });
     notices.addObserver(this, FolderLocks::changed, [this](const Notification&) { readRows(); });
-    notices.addObserver(this, Disks::hasAnswered, [this](const Notification&) {
-        if (!isEditing() && !std::ranges::all_of(shownFiles_, &FileEntry::isKnown)) readRows();
-    });
+    notices.addObserver(this, Disks::hasAnswered,
+                        [this](const Notification&) { reading_ ? void(reading_->isOutdated = true) : lookAgain(); });
     readRows();
 }
 
@@ -258,6 +258,11 @@ void FileListViewController::readRows() {
     });
 }
 
+// Where a disk was silent, what lies there may be known by now.
+void FileListViewController::lookAgain() {
+    if (!isEditing() && !std::ranges::all_of(shownFiles_, &FileEntry::isKnown)) readRows();
+}
+
 void FileListViewController::keepOwnOrder() {
     hasOwnOrder_ = true;
     isSorted_ = false;
@@ -281,6 +286,7 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading != reading_) return;
     reading_.reset();
     shownText_ = searchText_;
+    if (reading->isOutdated) QTimer::singleShot(0, this, &FileListViewController::lookAgain);
     if (reading->sortWay != sortWay_) sortFiles(reading->files, sortWay_.column, sortWay_.ascending);
     const QList<FileEntry> before = std::exchange(shownFiles_, std::move(reading->files));
     if (!rowsAreComing_ || !shownFiles_.isEmpty()) busy_->stop();

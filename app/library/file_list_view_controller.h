@@ -105,6 +105,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     void sortColumnTapped(int column);
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);
+    void lookAgain();
     void showFound(const std::shared_ptr<Reading>& reading);
     void placeIndicator();
     void show();

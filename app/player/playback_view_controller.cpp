@@ -50,7 +50,7 @@ void askForPassword(const QString& address, const std::function<void()>& goOn) {
     alert->addField(localized("Password"), true);
     QObject::connect(alert, &Alert::answered, qApp, [alert, account, goOn](int button) {
         if (button != 1) return;
-        Passwords::keep(account, alert->fieldText(0));
+        Passwords::answerRefusal(account, alert->fieldText(0));
         goOn();
     });
     alert->show();

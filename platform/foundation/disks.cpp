@@ -38,6 +38,24 @@ QString folderBehind(const QString& path) {
     return DiskNames::endingOf(target.section(u'/', -1)).isEmpty() ? target : parentOf(target);
 }
 
+// Disks that have answered lately. Some take their time for each answer, and would never be anything but silent.
+class AwakeDisks {
+  public:
+    bool has(const QString& folder) {
+        const std::lock_guard lock(mutex_);
+        const auto last = answered_.constFind(folder);
+        return last != answered_.cend() && std::chrono::steady_clock::now() - *last < std::chrono::seconds(10);
+    }
+    void add(const QString& folder) {
+        const std::lock_guard lock(mutex_);
+        answered_.insert(folder, std::chrono::steady_clock::now());
+    }
+
+  private:
+    std::mutex mutex_;
+    QHash<QString, std::chrono::steady_clock::time_point> answered_;
+};
+
 }  // namespace
 
 QString Disks::folderOf(const QString& path) {
@@ -64,12 +82,15 @@ bool Disks::isAway(const QString& folder) {
 bool Disks::answers(const QString& path) {
     static auto& questions = *new PatientQuestions<bool>(
         [] { MainThread::post(qApp, [] { NotificationCenter::defaultCenter().post(hasAnswered); }); });
-    const auto find = [path] {
+    static auto& awake = *new AwakeDisks;
+    const QString folder = folderBehind(path);  // people fill whole folders with links to the films of one disk
+    if (awake.has(folder)) return true;
+    const auto find = [path, folder] {
         DiskNames::exists(path);
+        awake.add(folder);
         return true;
     };
-    // People fill whole folders with links to the films of one disk.
-    return questions.ask(folderBehind(path), find, std::chrono::milliseconds(300)).untilKnown(false);
+    return questions.ask(folder, find, std::chrono::milliseconds(300)).untilKnown(false);
 }
 
 bool Disks::holds(const QString& folder, const QString& path) {

@@ -309,7 +309,7 @@ void DownloadQueue::askForPassword(const QString& title, const DownloadRecord& r
     alert->addField(localized("Password"), true);
     connect(alert, &Alert::answered, this, [this, alert, account](int button) {
         if (button != 1) return;
-        Passwords::keep(account, alert->fieldText(0));
+        Passwords::answerRefusal(account, alert->fieldText(0));
         for (const DownloadRecord& refused : QList(rows())) {
             if (refused.failure.isLoginRefusal() && DownloadListStore::accountOf(refused) == account)
                 resume(refused.filePath);
