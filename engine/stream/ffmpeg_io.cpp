@@ -7,11 +7,13 @@
 
 #include "engine/base/globals.h"
 #include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
 #include "engine/stream/address.h"
 #include "platform/text/referrer.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
+#include <libavutil/opt.h>
 }
 
 namespace {
@@ -58,6 +60,14 @@ void add_network_options(const std::string& url, AVDictionary** options, const s
         av_dict_set(options, "overrun_nonfatal", "1", 0);
         av_dict_set(options, "reuse", "1", 0);  // the stream before may still be closing
     }
+}
+
+bool says_web_page(AVIOContext* io) {
+    uint8_t* type = nullptr;
+    av_opt_get(io, "mime_type", AV_OPT_SEARCH_CHILDREN, &type);
+    const bool says = type && starts_ignoring_case(reinterpret_cast<const char*>(type), "text/html");
+    av_free(type);
+    return says;
 }
 
 bool host_exists(const std::string& host) {

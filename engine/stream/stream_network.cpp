@@ -20,7 +20,6 @@
 
 extern "C" {
 #include <libavformat/avformat.h>
-#include <libavutil/opt.h>
 }
 
 namespace {
@@ -251,14 +250,6 @@ std::string request_path(const std::string& path) {
 }
 
 enum content { media, http_live, playlist, web_page };
-
-bool says_web_page(AVIOContext* io) {
-    uint8_t* type = nullptr;
-    av_opt_get(io, "mime_type", AV_OPT_SEARCH_CHILDREN, &type);
-    const bool says = type && starts_ignoring_case(reinterpret_cast<const char*>(type), "text/html");
-    av_free(type);
-    return says;
-}
 
 // Some addresses lead to a list of others, and public networks answer with their login. Their first bytes tell.
 content look_inside(network_priv& priv) {

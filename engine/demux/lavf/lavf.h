@@ -67,6 +67,8 @@ struct lavf_priv {
     size_t quality = 0;                     // the present one
     AVIOContext* quality_list = nullptr;    // names it alone
     decltype(AVFormatContext::io_open) open_default = nullptr;
+    std::string given;           // the further address that was opened last
+    Failure refusal;             // why the server gives nothing since then, not even that
     bool seeks_by_list = false;  // see shortened_list.cpp
     double list_begin = 0;       // seconds; while the film is being opened there
     bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
@@ -124,6 +126,9 @@ bool make_input(demuxer_t& demuxer, lavf_priv& priv);    // priv.avfc reads our 
 bool is_whole_file(const lavf_priv& priv);               // all of the film is in our stream, and can be reached at will
 bool is_playlist(const lavf_priv& priv);                 // FFmpeg opens its entries by itself
 bool is_remote(const std::string& url);
+
+// further_addresses.cpp: FFmpeg's io_open.
+int open_further(AVFormatContext* avfc, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 
 // quality_choice.cpp: films that are offered in several qualities.
 void choose_quality(const stream_t& stream, lavf_priv& priv);  // before the input is opened

@@ -50,7 +50,7 @@ constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
 // FFmpeg's reader of pictures that it knows by their name.
 constexpr const char* photo_format = "image2pipe";
 
-// Input: our stream, and for playlists whatever they name.
+// Input: our stream.
 
 int mp_read(void* opaque, uint8_t* buffer, int size) {
     stream_t* stream = static_cast<demuxer_t*>(opaque)->stream;
@@ -106,22 +106,6 @@ int64_t mp_read_seek(void* opaque, int stream_index, int64_t timestamp, int) {
 
 int interrupted(void*) {
     return !may_wait();
-}
-
-// Further addresses that a playlist names.
-int open_further(AVFormatContext* avfc, AVIOContext** pb, const char* url, int flags, AVDictionary** options) {
-    const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
-    AVDictionary* all = nullptr;
-    if (options) av_dict_copy(&all, *options, 0);
-    add_network_options(url, &all, demuxer.stream->site);
-    const lavf_priv& priv = priv_of(demuxer);
-    // Or it would pass over all pieces in a moment while the server is away, and the film would seem to be over.
-    if (priv.input && priv.input->reads_ahead()) av_dict_set(&all, "reconnect_on_network_error", "1", 0);
-    int result = priv.open_default(avfc, pb, url, flags, &all);
-    av_dict_free(&all);
-    if (result < 0 || priv.list_begin <= 0) return result;
-    shorten_list(*pb, priv.list_begin);
-    return *pb ? result : AVERROR(ENOMEM);
 }
 
 std::string without_ffmpeg_prefix(const std::string& url) {

@@ -115,6 +115,8 @@ bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
         std::swap(priv.input, other->input);
         priv.quality = quality;
         priv.packet_waits = true;
+    } else {
+        priv.refusal.clear();
     }
     other.reset();
     priv.input->attend();

@@ -143,7 +143,9 @@ demux_stream_t* queue_for(demuxer_t& demuxer, int index) {
 
 bool read_next(stream_t& stream, lavf_priv& priv) {
     if (!priv.input) return av_read_frame(priv.avfc, priv.packet) >= 0;
+    stream.error.clear();
     if (priv.input->read(*priv.packet)) return true;
+    if (!priv.refusal.empty()) stream.error = priv.refusal;
     // Its DASH reader takes a server that has gone for the end of the film.
     const bool early = has_duration(priv.avfc) && priv.last_pts < priv.start_time + priv.avfc->duration - MISSING_END;
     if (early && stream.error.empty() && !strcmp(priv.avif->name, "dash")) stream.error = FailureCode::connectionLost;

@@ -435,6 +435,42 @@ TEST_F(Playback, ThePiecesThatHaveComeArePlayedBeforeASilentServerIsGivenUp) {
     EXPECT_TRUE(notice(player_notice::MoviePlayError, serial));
 }
 
+// FFmpeg would pass over the rest of the film in a moment.
+TEST_F(Playback, PiecesAreAwaitedWhileTheirServerRefusesEverything) {
+    const std::string folder = testing::TempDir() + "/unwell", piece = folder + "/film.ts", away = folder + "/away";
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", piece,
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ofstream list(folder + "/film.m3u8");
+    list << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n";
+    for (int i = 0; i < 10; i++) list << "#EXTINF:3,\n" << (i == 3 ? "nowhere/" : "") << "film.ts\n";
+    list << "#EXT-X-ENDLIST\n" << std::flush;
+    const local_server http("http", folder);
+    turned_clock clock(1);
+    for (const bool comes_back : {true, false}) {
+        const unsigned serial = load(http.url("film.m3u8"), {.playback_speed = 4});
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+        std::filesystem::rename(piece, away);
+        usleep(500'000);  // in which it would be over
+        comes_back ? std::filesystem::rename(away, piece) : clock.run(20);
+        EXPECT_TRUE(notice(comes_back ? player_notice::MoviePlayedDone : player_notice::MoviePlayError, serial));
+        EXPECT_TRUE(!comes_back || engine_position > 26.5) << "all but the piece that isn't there";
+    }
+}
+
+TEST_F(Playback, ALiveFilmIsOverWhenItsListVanishes) {
+    const std::string folder = testing::TempDir() + "/live", list = folder + "/live.m3u8";
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", folder + "/film.ts",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ofstream(list) << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\nfilm.ts\n";
+    const local_server http("http", folder);
+    const unsigned serial = load(http.url("live.m3u8"));
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    std::filesystem::remove(list);
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+}
+
 TEST_F(Playback, AFilmWhoseServerIsLostStandsWhereTheLastSeekLed) {
     const std::string folder = testing::TempDir() + "/stopped";
     std::filesystem::create_directory(folder);
