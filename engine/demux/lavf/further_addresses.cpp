@@ -67,7 +67,10 @@ int open_further(AVFormatContext* avfc, AVIOContext** io, const char* url, int, 
     if (result < 0) return result;
     priv.refusal.clear();
     priv.given = url + (strncmp(url, "crypto+", 7) ? 0 : 7);
-    if (priv.list_begin > 0) shorten_list(*io, priv.list_begin);
+    if (const auto list = priv.list_begin > 0 ? shortened_list(*io, priv.list_begin) : std::nullopt) {
+        avio_closep(io);
+        *io = input_of(*list);
+    }
     return *io ? result : AVERROR(ENOMEM);
 }
 

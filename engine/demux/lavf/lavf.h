@@ -65,7 +65,7 @@ struct lavf_priv {
     std::unique_ptr<avformat_input> input;  // only then. Its thread may be at `avfc`: see hold()
     std::vector<film_quality> qualities;    // that the server offers, if there is a choice
     size_t quality = 0;                     // the present one
-    AVIOContext* quality_list = nullptr;    // names it alone
+    AVIOContext* list = nullptr;            // ours, in the place of the film's own: of this quality, or from list_begin
     decltype(AVFormatContext::io_open) open_default = nullptr;
     std::string given;           // the further address that was opened last
     Failure refusal;             // why the server gives nothing since then, not even that
@@ -142,7 +142,7 @@ bool change_quality(demuxer_t& demuxer, lavf_priv& priv,
 // shortened_list.cpp: FFmpeg can't go on elsewhere in HLS films that are made of MP4 pieces. They are opened anew, by
 // lists that begin where a seek leads.
 bool is_hls_of_mp4(const AVFormatContext& avfc);
-void shorten_list(AVIOContext*& input, double begin);  // if it is one of pieces
+std::optional<std::string> shortened_list(AVIOContext* input, double begin);  // nothing when it is no list
 void open_again_at(demuxer_t& demuxer, lavf_priv& priv, int64_t time);
 
 // length.cpp: gives a local file that states no length the one that its time stamps tell.

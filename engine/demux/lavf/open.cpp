@@ -138,8 +138,8 @@ lavf_priv::~lavf_priv() {
     avformat_close_input(&avfc);
     if (pb) av_freep(&pb->buffer);
     avio_context_free(&pb);
-    if (quality_list) av_freep(&quality_list->buffer);
-    avio_context_free(&quality_list);
+    if (list) av_freep(&list->buffer);
+    avio_context_free(&list);
     av_packet_free(&packet);
 }
 
@@ -336,6 +336,9 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     priv.avfc->io_open = open_further;
     bool own_input = stream->avformat_url.empty() && !(priv.avif && priv.avif->flags & AVFMT_NOFILE);
     if (own_input && !make_input(demuxer, priv)) return false;
+    const double list_begin = priv_of(demuxer).list_begin;
+    if (const auto list = own_input && list_begin > 0 ? shortened_list(priv.pb, list_begin) : std::nullopt)
+        priv.avfc->pb = priv.list = input_of(*list);
     // Phones append smaller copies to a photo, which aren't its next pictures.
     if (is_whole_file(priv) && !strcmp(priv.avif->name, photo_format)) priv.avfc->flags |= AVFMT_FLAG_NOPARSE;
     std::string name = name_for_ffmpeg(priv, *stream);
@@ -350,11 +353,11 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         if (stream->rtsp_over_tcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);  // other protocols ignore it
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);
-        // It would ask for the next list over the connection of the one that we have replaced.
-        if (priv_of(demuxer).list_begin > 0) av_dict_set(&options, "http_persistent", "0", 0);
     } else if (!own_input || is_playlist(priv)) {
         av_dict_set(&options, "protocol_whitelist", "file,http,https,tcp,tls,crypto,data", 0);
     }
+    // It would ask for the next list over the connection of the one that we have replaced.
+    if (list_begin > 0) av_dict_set(&options, "http_persistent", "0", 0);
     const int result = avformat_open_input(&priv.avfc, name.c_str(), priv.avif, &options);
     av_dict_free(&options);
     if (result < 0) {

@@ -92,8 +92,7 @@ void choose_quality(const stream_t& stream, lavf_priv& priv) {
     }
     const film_quality& quality = priv.qualities[priv.quality];
     mp_msg(MSGT_DEMUX, MSGL_INFO, "Of %zu qualities, %s plays.\n", priv.qualities.size(), quality.name.c_str());
-    priv.quality_list = input_of(quality.list);
-    priv.avfc->pb = priv.quality_list;
+    priv.avfc->pb = priv.list = input_of(quality.list);
 }
 
 void name_qualities(const lavf_priv& priv) {
@@ -103,6 +102,7 @@ void name_qualities(const lavf_priv& priv) {
 bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
     hold(priv);
     auto other = std::make_unique<lavf_priv>();
+    other->avif = priv.avif;
     other->qualities = priv.qualities;
     other->quality = quality;
     bool fits = open_input(demuxer, *other) && other->avfc->nb_streams >= priv.nb_streams_last;
@@ -111,7 +111,8 @@ bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
     if (fits) {
         std::swap(priv.avfc, other->avfc);
         std::swap(priv.packet, other->packet);
-        std::swap(priv.quality_list, other->quality_list);
+        std::swap(priv.pb, other->pb);
+        std::swap(priv.list, other->list);
         std::swap(priv.input, other->input);
         priv.quality = quality;
         priv.packet_waits = true;
@@ -119,7 +120,7 @@ bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
         priv.refusal.clear();
     }
     other.reset();
-    priv.input->attend();
+    if (priv.input) priv.input->attend();
     return fits;
 }
 

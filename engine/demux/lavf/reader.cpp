@@ -35,8 +35,8 @@ bool can_seek(const demuxer_t& demuxer, const lavf_priv& priv) {
     // Some servers that only go forward jump to a time by themselves.
     if (priv.pb && !priv.pb->seekable && !demuxer.stream->control) return false;
     std::string_view name = priv.avif->name;
-    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && (!is_hls_of_mp4(*priv.avfc) || priv.seeks_by_list) &&
-           !is_one_of(seekless_formats, priv.avif->name) && !name.ends_with("_pipe");
+    return !(priv.avfc->ctx_flags & AVFMTCTX_UNSEEKABLE) && !is_one_of(seekless_formats, priv.avif->name) &&
+           !name.ends_with("_pipe");
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ demuxer_t* demux_open_lavf(demuxer_t& demuxer) {
     }
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: %zu audio and %zu video streams found\n", priv.audio.size(), priv.video.size());
     mp_msg(MSGT_HEADER, MSGL_V, "LAVF: build %d\n", LIBAVFORMAT_BUILD);
-    priv.seeks_by_list = priv.input && is_hls_of_mp4(avfc);
+    priv.seeks_by_list = is_hls_of_mp4(avfc);
     demuxer.seekable = can_seek(demuxer, priv);
     const bool only_subtitles = demuxer.audio->id == -2 && demuxer.video->id == -2 && !priv.subs.empty();
     if (priv.audio.empty() && priv.video.empty() && !only_subtitles) {

@@ -17,19 +17,18 @@ bool is_hls_of_mp4(const AVFormatContext& avfc) {
                                                              [](auto* st) { return st->codecpar->codec_tag > 0xFFFF; });
 }
 
-void shorten_list(AVIOContext*& input, double begin) {
+std::optional<std::string> shortened_list(AVIOContext* input, double begin) {
     constexpr std::string_view mark = "#EXTM3U";
     std::string text(mark.size(), 0);
     const int got = avio_read(input, reinterpret_cast<uint8_t*>(text.data()), int(text.size()));
     if (got != int(mark.size()) || text != mark) {
         avio_seek(input, 0, SEEK_SET);  // within its buffer
-        return;
+        return {};
     }
     uint8_t block[4096];
     for (int size; text.size() < LARGEST_LIST && (size = avio_read(input, block, sizeof block)) > 0;)
         text.append(block, block + size);
-    avio_closep(&input);
-    input = input_of(hls_list_from(text, begin));
+    return hls_list_from(text, begin);
 }
 
 void open_again_at(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {

@@ -9,6 +9,7 @@
 #include "engine/base/demuxer_type.h"
 #include "engine/base/load_record.h"
 #include "engine/control/engine.h"
+#include "tests/support/local_server.h"
 #include "tests/support/probe.h"
 #include "tests/support/reader_checks.h"
 
@@ -194,6 +195,29 @@ TEST(Lavf, FilmsInPiecesHaveOneClock) {
     for (size_t i = 1; i < pictures.size(); i++) EXPECT_NEAR(pictures[i].pts, pictures[i - 1].pts, 0.25) << i;
     EXPECT_NEAR(pictures.back().pts - pictures[0].pts, 5.9, 0.1);
     EXPECT_NEAR(sounds.back().pts, pictures.back().pts, 0.1);
+}
+
+// FFmpeg alone can't.
+TEST(Lavf, SeeksInFilmsOfMp4Pieces) {
+    const std::string folder = testing::TempDir() + "/pieces", make = "ffmpeg -nostdin -v error -y -i ";
+    std::filesystem::create_directory(folder);
+    ASSERT_EQ(std::system((make + film +
+                           " -map 0:v -map 0:a:0 -c copy -f hls -hls_time 1 -hls_playlist_type vod "
+                           "-hls_segment_type fmp4 " +
+                           folder + "/film.m3u8")
+                              .c_str()),
+              0);
+    const local_server http("http", folder);
+    for (const std::string& place : {folder + "/film.m3u8", http.url("film.m3u8")}) {
+        opened_file file(place);
+        ASSERT_TRUE(file);
+        for (const double time : {2.7, 1.6, 0.0, 2.6}) {
+            ASSERT_TRUE(demux_seek(file, float(time), 0, SEEK_ABSOLUTE | SEEK_BACKWARD)) << place;
+            EXPECT_NEAR(next_pts(file->video), std::floor(time), 0.1) << place;
+            EXPECT_NEAR(next_pts(file->audio), std::floor(time), 0.2) << place;
+        }
+        EXPECT_NEAR(demuxer_get_time_length(file), 3, 0.1);
+    }
 }
 
 TEST(Lavf, SongsWithACoverHaveNoPicture) {
