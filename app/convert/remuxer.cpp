@@ -77,9 +77,8 @@ class Remuxer {
         AVFormatContext* input = avformat_alloc_context();
         if (!input) return false;
         input->interrupt_callback = {[](void* run) { return int(static_cast<ConvertRun*>(run)->isCancelled); }, &run_};
-        const QByteArray name = "file:" + DiskNames::pathOnDisk(QString::fromStdString(order_.source));
-        if (avformat_open_input(&input, name.constData(), nullptr, nullptr) < 0) return false;
-        input_.reset(input);
+        input_ = libav::openFile(DiskNames::pathOnDisk(QString::fromStdString(order_.source)).toStdString(), input);
+        if (!input_) return false;
         input->max_analyze_duration = longestLook;
         if (avformat_find_stream_info(input, nullptr) < 0) return false;
         zero_ = order_.start + (input->start_time == AV_NOPTS_VALUE ? 0 : input->start_time);

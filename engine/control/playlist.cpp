@@ -1,7 +1,6 @@
 // Playlists. They come from everywhere, so each reader takes what it understands and passes over the rest.
 #include <algorithm>
 #include <charconv>
-#include <filesystem>
 #include <map>
 
 #include "engine/base/globals.h"
@@ -9,19 +8,13 @@
 #include "engine/base/text.h"
 #include "engine/control/play_tree.h"
 #include "engine/stream/address.h"
+#include "engine/stream/closed_places.h"
 #include "engine/stream/stream.h"
 #include "platform/text/charset.h"
 
 namespace {
 
 constexpr size_t largest_playlist = 4 << 20;
-
-bool has_scheme(std::string_view place) {
-    const size_t end = place.find("://");
-    return end != place.npos && end > 0 && std::all_of(place.begin(), place.begin() + long(end), [](unsigned char c) {
-               return std::isalnum(c) || c == '+' || c == '-' || c == '.';
-           });
-}
 
 // A place named by a playlist, seen from where the playlist lies.
 std::string resolved(std::string place, const std::string& playlist) {
@@ -322,18 +315,11 @@ std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& 
 
 void leave_out_closed_places(std::vector<play_tree_entry>& entries, const std::vector<std::string>& folders,
                              const std::string& list) {
-    std::error_code error;
-    std::vector<std::filesystem::path> closed;
-    for (const std::string& folder : folders) closed.push_back(std::filesystem::weakly_canonical(folder, error));
+    const closed_places closed(folders, list);
+    if (closed.empty()) return;
     const auto is_closed = [&](const std::string& place) {
-        if (starts_ignoring_case(place, "mf://")) return true;  // a pattern, which may fit anything
-        if (has_scheme(place) && !starts_ignoring_case(place, "file://")) return false;
-        const std::filesystem::path path = std::filesystem::weakly_canonical(local_path(place), error);
-        return std::ranges::any_of(closed, [&](const std::filesystem::path& folder) {
-            return std::ranges::mismatch(folder, path).in1 == folder.end();
-        });
+        return starts_ignoring_case(place, "mf://") || closed.hold(place);  // a pattern may fit anything
     };
-    if (closed.empty() || is_closed(list)) return;
     for (play_tree_entry& entry : entries) std::erase_if(entry.places, is_closed);
     std::erase_if(entries, [](const play_tree_entry& entry) { return entry.places.empty(); });
 }

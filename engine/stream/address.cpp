@@ -45,6 +45,13 @@ std::string percent_encoded(const std::string& text) {
     return result;
 }
 
+bool has_scheme(std::string_view address) {
+    const size_t end = address.find("://");
+    return end != address.npos && end > 0 && std::ranges::all_of(address.substr(0, end), [](unsigned char c) {
+               return std::isalnum(c) || c == '+' || c == '-' || c == '.';
+           });
+}
+
 std::string address_beside(const std::string& document, const std::string& reference) {
     const size_t host = document.find("://") + 3;
     const std::string address = document.substr(0, document.find_first_of("?#", host));

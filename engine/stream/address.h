@@ -1,6 +1,7 @@
 // Addresses of remote files: SCHEME://USER:PASSWORD@HOST:PORT/PATH
 #pragma once
 #include <string>
+#include <string_view>
 
 struct address_t {
     std::string scheme;  // in small letters
@@ -17,6 +18,8 @@ struct address_t {
     // scheme, host and port, and used only when the address names no other user.
     void complete_credentials();
 };
+
+bool has_scheme(std::string_view address);
 
 // What a document at this address, with a scheme, means by a reference without one.
 std::string address_beside(const std::string& document, const std::string& reference);

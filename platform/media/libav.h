@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -22,6 +23,10 @@ using Frame = std::unique_ptr<AVFrame, Releaser<av_frame_free>>;
 using Packet = std::unique_ptr<AVPacket, Releaser<av_packet_free>>;
 using Decoder = std::unique_ptr<AVCodecContext, Releaser<avcodec_free_context>>;
 using Input = std::unique_ptr<AVFormatContext, Releaser<avformat_close_input>>;
+
+// A file of this device, by its name on the disk. Not one that only names others: they may be closed to whoever asks.
+// `input` may bring settings, and is gone on failure.
+Input openFile(const std::string& path, AVFormatContext* input = nullptr);
 
 // A picture that stands for the whole file is no film.
 inline bool isFilm(const AVStream& stream) {

@@ -1,6 +1,8 @@
 // What a playlist names, and FFmpeg opens by itself. It passes over each piece that it doesn't get. While a server is
 // away or refuses everything, that would be all of them, and the film would seem to be over in a moment.
+#include "engine/base/load_record.h"
 #include "engine/demux/lavf/lavf.h"
+#include "engine/stream/closed_places.h"
 #include "engine/stream/ffmpeg_io.h"
 #include "platform/failures/server_answers.h"
 
@@ -9,6 +11,13 @@ namespace lavf {
 namespace {
 
 constexpr int LIVE_PAUSES = 3;  // seconds that a live film may wait for its server
+
+// What FFmpeg makes of an address that it decrypts, or of a file's name.
+std::string without_protocol(std::string_view url) {
+    for (const std::string_view protocol : {"crypto:", "crypto+", "file:"})
+        if (url.starts_with(protocol)) url.remove_prefix(protocol.size());
+    return std::string(url);
+}
 
 // Public networks answer with their login, whatever one asks for.
 bool is_login(AVIOContext* io) {
@@ -61,12 +70,15 @@ int open_when_well(AVFormatContext* avfc, AVIOContext** io, const std::string& u
 }  // namespace
 
 int open_further(AVFormatContext* avfc, AVIOContext** io, const char* url, int, AVDictionary** options) {
-    lavf_priv& priv = priv_of(*static_cast<demuxer_t*>(avfc->opaque));
+    const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
+    const std::string place = without_protocol(url);
+    if (closed_places(demuxer.load->closed_folders, demuxer.stream->url).hold(place)) return AVERROR(EACCES);
+    lavf_priv& priv = priv_of(demuxer);
     const bool has_given = priv.input && !priv.given.empty();
     const int result = (has_given ? open_when_well : open_address)(avfc, io, url, options ? *options : nullptr);
     if (result < 0) return result;
     priv.refusal.clear();
-    priv.given = url + (strncmp(url, "crypto+", 7) ? 0 : 7);
+    priv.given = place;
     if (const auto list = priv.list_begin > 0 ? shortened_list(*io, priv.list_begin) : std::nullopt) {
         avio_closep(io);
         *io = input_of(*list);

@@ -3,13 +3,16 @@
 
 #include "engine/base/abort_flag.h"
 #include "engine/base/demuxer_type.h"
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/byte_window.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/matroska/hard_for_ffmpeg.h"
 #include "engine/demux/ogg/ogg.h"
 #include "engine/stream/cache.h"
+#include "engine/stream/closed_places.h"
 #include "engine/stream/ffmpeg_io.h"
+#include "platform/decoding/list_formats.h"
 
 namespace {
 
@@ -43,9 +46,6 @@ constexpr const char* preferred_list[] = {
 // Codecs whose packets are whole frames in such containers.
 constexpr const char* described_video[] = {"h264", "hevc", "av1", "vp8", "vp9", "mpeg4"};
 constexpr const char* described_audio[] = {"aac", "opus", "vorbis", "ac3", "eac3", "dts", "alac"};
-
-// Playlists, whose entries FFmpeg opens by itself.
-constexpr const char* playlist_formats[] = {"hls", "dash", "concat"};
 
 // FFmpeg's reader of pictures that it knows by their name.
 constexpr const char* photo_format = "image2pipe";
@@ -148,7 +148,7 @@ bool is_remote(const std::string& url) {
 }
 
 bool is_playlist(const lavf_priv& priv) {
-    return priv.avif && is_one_of(playlist_formats, priv.avif->name);
+    return priv.avif && is_one_of(listFormats, priv.avif->name);
 }
 
 bool is_whole_file(const lavf_priv& priv) {
@@ -354,7 +354,11 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);
     } else if (!own_input || is_playlist(priv)) {
-        av_dict_set(&options, "protocol_whitelist", "file,http,https,tcp,tls,crypto,data", 0);
+        // Only for pieces of HLS does FFmpeg ask open_further().
+        const bool asks = priv.avif && !strcmp(priv.avif->name, "hls");
+        const bool may_read = asks || closed_places(demuxer.load->closed_folders, stream->url).empty();
+        const std::string protocols = "http,https,tcp,tls,crypto,data";
+        av_dict_set(&options, "protocol_whitelist", (protocols + (may_read ? ",file" : "")).c_str(), 0);
     }
     // It would ask for the next list over the connection of the one that we have replaced.
     if (list_begin > 0) av_dict_set(&options, "http_persistent", "0", 0);

@@ -77,8 +77,8 @@ double turnOf(const AVStream& stream) {
 
 }  // namespace
 
-MediaProbe::MediaProbe(const QString& path) : path_(path) {
-    avformat_open_input(&context_, QByteArray("file:" + DiskNames::pathOnDisk(path)), nullptr, nullptr);
+MediaProbe::MediaProbe(const QString& path)
+    : path_(path), context_(libav::openFile(DiskNames::pathOnDisk(path).toStdString()).release()) {
     if (!context_) return;
     addExtraTags(*context_, path);
     QByteArray texts;

@@ -108,6 +108,13 @@ TEST_F(ConverterTest, RefusesAndLeavesNothing) {
     }
     ConvertRun run;
     EXPECT_EQ(copy("convert/plain_sound.mkv", place("film.mov"), run), 0);
+
+    // Whoever may read a list may not always read what it names.
+    QFile list(folder.filePath("list.avi"));
+    ASSERT_TRUE(list.open(QIODevice::WriteOnly));
+    list.write("ffconcat version 1.0\nfile film.mov\n");
+    list.close();
+    EXPECT_EQ(runConverter({"Vesmira", "-i", place("list.avi"), "-codec", "copy", place("film.mp4")}, run), 1);
 }
 
 TEST_F(ConverterTest, WorksInAFolderWhoseNameIsntUtf8) {

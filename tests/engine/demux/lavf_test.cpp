@@ -197,6 +197,27 @@ TEST(Lavf, FilmsInPiecesHaveOneClock) {
     EXPECT_NEAR(sounds.back().pts, pictures.back().pts, 0.1);
 }
 
+TEST(Lavf, ListsOpenNothingInAClosedFolder) {
+    const std::string folder = testing::TempDir() + "/lists", closed = folder + "/closed";
+    std::filesystem::create_directories(closed);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", closed + "/film.ts",
+                               std::filesystem::copy_options::overwrite_existing);
+    const std::string pieces = "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n";
+    const std::pair<std::string, std::string> lists[] = {
+        {"/trip.avi", "ffconcat version 1.0\nfile closed/film.ts\n"},
+        {"/walk.m3u8", pieces + "closed/film.ts\n#EXT-X-ENDLIST\n"},
+        {"/swim.m3u8", pieces + "file://" + closed + "/film.ts\n#EXT-X-ENDLIST\n"},
+        {"/closed/own.m3u8", pieces + "film.ts\n#EXT-X-ENDLIST\n"},
+    };
+    for (const auto& [name, text] : lists) {
+        std::ofstream(folder + name) << text;
+        EXPECT_TRUE(opened_file(folder + name)) << name;
+        default_load.closed_folders = {closed};
+        EXPECT_EQ(bool(opened_file(folder + name)), name.starts_with("/closed/")) << name;
+        default_load.closed_folders.clear();
+    }
+}
+
 // FFmpeg alone can't.
 TEST(Lavf, SeeksInFilmsOfMp4Pieces) {
     const std::string folder = testing::TempDir() + "/pieces", make = "ffmpeg -nostdin -v error -y -i ";
