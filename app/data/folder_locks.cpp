@@ -8,6 +8,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <filesystem>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -30,36 +31,97 @@ bool isIn(const Place& place, const Place& folder) {
     return isAtOrIn(place.path, folder.path) || isAtOrIn(place.real, folder.real);
 }
 
+// Where a path leads, and whether there is anything. A link tells that by itself: what lies on a disk that is away is
+// known as far as links and names say. `asks` hears of each place before it is asked, with all that is known by then.
+struct Target {
+    QByteArray place;
+    bool isThere = true;
+};
+using Progress = std::function<void(const QByteArray& asked, const QByteArray& place)>;
+Target followed(const QString& path, const Progress& asks = {}) {
+    constexpr int mostLinks = 40;  // they may lead in circles
+    MainThread::assertMayWait("FolderLocks");
+    Target target;
+    QByteArrayList ahead = path.toUtf8().split('/');
+    for (int links = 0; !ahead.isEmpty();) {
+        const QByteArray name = ahead.takeFirst(), folder = target.place;
+        if (name == "..") target.place.truncate(std::max<qsizetype>(folder.lastIndexOf('/'), 0));
+        if (name.isEmpty() || name == "." || name == "..") continue;
+        target.place += '/' + name;
+        if (!target.isThere) continue;
+        if (asks) asks(target.place, (QByteArrayList{target.place} + ahead).join('/'));
+        if (name.isValidUtf8()) target.place = DiskNames::entryOnDisk(folder, QString::fromUtf8(name));
+        std::error_code error;
+        const std::filesystem::path link = std::filesystem::read_symlink(target.place.toStdString(), error);
+        const bool isLink = !error && ++links <= mostLinks;
+        target.isThere = isLink || error == std::errc::invalid_argument;
+        if (!isLink) continue;
+        target.place = link.is_absolute() ? QByteArray() : folder;
+        ahead = QByteArray(link.c_str()).split('/') + ahead;
+    }
+    if (target.place.isEmpty()) target.place = "/";
+    return target;
+}
+
+using Clock = std::chrono::steady_clock;
+
 // Where a locked folder really lies is asked once. Its disk may sleep or be gone, and what lies on others mustn't wait
-// for that: until it has answered, the folder is locked where its path says.
+// for that: until it has answered, the folder is locked where its path and the links on its way lead.
 struct Search {
-    const std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
-    QString real;
+    Clock::time_point patience = Clock::now() + std::chrono::seconds(1);
+    QString real;       // as far as it is known
+    QByteArray onDisk;  // likewise; see DiskNames
+    QString asked;      // the last place on the way
     bool isOver = false, isThere = false;
 };
-constexpr std::chrono::seconds patience(2);
 
 struct Memory {
     std::mutex mutex;
-    std::condition_variable found;
+    std::condition_variable heard;
     QHash<QString, std::shared_ptr<Search>> searches;  // by the folder's path
 };
 Memory& memory = *new Memory;  // other threads may still look while the process ends
 
 std::shared_ptr<Search> begin(const QString& folder) {
     const auto search = std::make_shared<Search>();
+    search->real = search->asked = folder;
+    search->onDisk = folder.toUtf8();
     runInBackground([folder, search] {
-        const bool isThere = DiskNames::exists(folder).untilKnown(false);
-        QString real = Place::of(folder).real;
-        // A locked link to what holds the library would lock all of it.
-        if (isAtOrIn(Place::of(LibraryFiles::libraryFolder()).real, real)) real = folder;
+        const QByteArray library = followed(LibraryFiles::libraryFolder()).place;
+        const auto take = [&](const QByteArray& asked, const QByteArray& place) {
+            QByteArray real = QDir::cleanPath(QString::fromLatin1(place)).toLatin1();
+            if (isAtOrIn(library, real)) real = folder.toUtf8();  // a link to what holds it would lock all of it
+            const QString text = DiskNames::pathAsText(real), last = DiskNames::pathAsText(asked);
+            const std::lock_guard lock(memory.mutex);
+            search->real = text;
+            search->onDisk = real;
+            search->asked = last;
+            search->patience = Clock::now() + std::chrono::milliseconds(300);  // with the next disk
+            memory.heard.notify_all();
+        };
+        const Target target = followed(folder, take);
+        if (target.isThere) take(target.place, target.place);
         const std::lock_guard lock(memory.mutex);
-        search->real = real;
-        search->isThere = isThere;
+        search->isThere = target.isThere;
         search->isOver = true;
-        memory.found.notify_all();
+        memory.heard.notify_all();
     });
     return search;
+}
+
+// For whoever asks about `near`. If that is where the folder's disk was away when it was asked last, it has answered
+// him now, and will tell of the folder too.
+std::pair<Place, QByteArray> whereIs(const QString& folder, const Place& near = {}) {
+    std::unique_lock lock(memory.mutex);
+    std::shared_ptr<Search>& last = memory.searches[folder];
+    const auto isNear = [&](const QString& asked) { return near.isThere && isAtOrIn(near.real, asked); };
+    if (!last || (last->isOver && !last->isThere && isNear(last->asked))) last = begin(folder);
+    const std::shared_ptr<Search> search = last;
+    const auto isOver = [&] { return search->isOver; };
+    while (!isOver() && Clock::now() < search->patience) memory.heard.wait_until(lock, search->patience);
+    if (const QString held = search->asked; isNear(held))
+        memory.heard.wait(lock, [&] { return isOver() || !isAtOrIn(search->asked, held); });
+    return {{folder, search->real}, search->onDisk};
 }
 
 // A folder that files are looked for in. It tells all its links at once, which a server does sooner than it answers for
@@ -102,10 +164,10 @@ QSet<QString> lockedAmong(const QStringList& files) {
         QString path = Paths::fromUrl(file);
         if (!path.startsWith(u'/')) path.prepend(QDir::currentPath() + u'/');
         while (path.endsWith(u'/')) path.chop(1);
-        if (!folder) folder.emplace(path.section(u'/', 0, -2));
-        places.insert(file, folder->placeOf(path.section(u'/', -1)));
+        if (!folder && files.size() > 1) folder.emplace(path.section(u'/', 0, -2));
+        places.insert(file, folder ? folder->placeOf(path.section(u'/', -1)) : Place::of(path));
     }
-    const FolderLocks locks;  // only now: a disk that has told the files' places tells those of its locked folders too
+    const FolderLocks locks;
     for (const auto& [file, place] : places.asKeyValueRange()) {
         if (locks.hold(place)) locked.insert(file);
     }
@@ -115,10 +177,8 @@ QSet<QString> lockedAmong(const QStringList& files) {
 }  // namespace
 
 Place Place::of(const QString& path) {
-    std::error_code error;
-    const auto real = std::filesystem::weakly_canonical(DiskNames::pathOnDisk(path).toStdString(), error);
-    const QString text = QDir::cleanPath(path);
-    return {text, error ? text : DiskNames::pathAsText(QByteArray::fromStdString(real.native()))};
+    const Target target = followed(path);
+    return {QDir::cleanPath(path), DiskNames::pathAsText(target.place), target.isThere};
 }
 
 bool FolderLocks::areAny() {
@@ -131,21 +191,34 @@ bool FolderLocks::guard(const QString& file) {
 }
 
 void FolderLocks::find(QObject* owner, const QStringList& files, const Found& found) {
-    QList<QStringList> folders;
+    constexpr int many = 20;
+    QList<QStringList> questions;
     QHash<QString, qsizetype> places;
     for (const QString& file : files) {
-        const QString folder = file.section(u'/', 0, -2);
-        if (!places.contains(folder)) {
-            places.insert(folder, folders.size());
-            folders.append(QStringList());
+        const QString place = files.size() > many ? file.section(u'/', 0, -2) : file;
+        if (!places.contains(place)) {
+            places.insert(place, questions.size());
+            questions.append(QStringList());
         }
-        folders[places[folder]].append(file);
+        questions[places[place]].append(file);
     }
-    runInBackground([owner = QPointer(owner), folders, found] {
-        for (const QStringList& together : folders) {
-            MainThread::post(qApp, [owner, found, together, locked = lockedAmong(together)] {
-                if (owner) found(together, locked);
+    const auto askOne = [owner = QPointer(owner), found](const QStringList& together) {
+        MainThread::post(qApp, [owner, found, together, locked = lockedAmong(together)] {
+            if (owner) found(together, locked);
+        });
+    };
+    // One after the other, since disks have more to do. But one that is silent holds up only what lies on it.
+    runInBackground([askOne, questions] {
+        constexpr std::chrono::milliseconds usual(200);
+        int waitedFor = 0;
+        for (const QStringList& together : questions) {
+            const auto answered = std::make_shared<std::promise<void>>();
+            runInBackground([askOne, together, answered] {
+                askOne(together);
+                answered->set_value();
             });
+            const std::future<void> answer = answered->get_future();
+            if (answer.wait_for(usual) != std::future_status::ready && ++waitedFor >= many) answer.wait();
         }
     });
 }
@@ -153,35 +226,33 @@ void FolderLocks::find(QObject* owner, const QStringList& files, const Found& fo
 void FolderLocks::haveChanged() {
     {
         const std::lock_guard lock(memory.mutex);
-        memory.searches.clear();
+        memory.searches.removeIf([](const auto& search) { return search.value()->isThere; });
     }
     MainThread::post(qApp, [] { NotificationCenter::defaultCenter().post(changed); });
 }
 
-FolderLocks::FolderLocks() {
+FolderLocks::FolderLocks() : folders_(Passcodes::guarded()) {
     MainThread::assertMayWait("FolderLocks");
-    QStringList folders = Passcodes::guarded();
-    if (folders.isEmpty()) return;
-    for (QString& folder : folders)
+    const std::lock_guard lock(memory.mutex);
+    for (QString& folder : folders_) {
         folder = folder.startsWith(u'/') ? LibraryFiles::libraryFolder() + folder : Paths::fromUrl(folder);
-    std::unique_lock lock(memory.mutex);
-    QHash<QString, std::shared_ptr<Search>> searches;
-    for (const QString& folder : folders) {
-        const std::shared_ptr<Search> last = memory.searches.value(folder);
-        const bool isKnown = last && (last->isThere || !last->isOver);  // else its disk may have come meanwhile
-        searches.insert(folder, isKnown ? last : begin(folder));
+        if (auto& search = memory.searches[folder]; !search) search = begin(folder);
     }
-    memory.searches = searches;
-    for (const auto& [folder, search] : searches.asKeyValueRange()) {
-        const bool isOver = memory.found.wait_until(lock, search->began + patience, [&] { return search->isOver; });
-        places_.append({folder, isOver ? search->real : folder});
-    }
+}
+
+QByteArrayList FolderLocks::onDisk() const {
+    QByteArrayList places;
+    for (const QString& folder : folders_) places.append(whereIs(folder).second);
+    return places;
 }
 
 bool FolderLocks::hold(const Place& place, const Place& from) const {
-    return std::ranges::any_of(places_, [&](const Place& one) { return isIn(place, one) && !isIn(from, one); });
+    return std::ranges::any_of(folders_, [&](const QString& folder) {
+        const Place locked = whereIs(folder, place).first;
+        return isIn(place, locked) && !isIn(from, locked);
+    });
 }
 
 bool FolderLocks::lieIn(const Place& folder) const {
-    return std::ranges::any_of(places_, [&](const Place& one) { return isIn(one, folder); });
+    return std::ranges::any_of(folders_, [&](const QString& one) { return isIn(whereIs(one, folder).first, folder); });
 }

@@ -7,16 +7,16 @@
 
 class QObject;
 
-// The folders that their passcode guards, as they are when this is made. That and places may wait for disks, so they
-// are for any thread but the main one.
+// The folders that their passcode guards. Who asks may have to wait for disks, so they are for any thread but the main
+// one. A locked folder on a disk that is away holds up nobody.
 class FolderLocks {
   public:
     static bool areAny();  // at once
     // Whether this path or address names a file in one, however deep. Patterns of pictures may fit any. It may wait,
     // too.
     static bool guard(const QString& file);
-    // For the main thread: which of them do. It hears of the files of each folder together, as soon as their disk has
-    // told; those that come first are asked first.
+    // For the main thread: which of them do. It hears of each as soon as its disk has told, and of the files of a
+    // folder together if there are many; those that come first are asked first.
     using Found = std::function<void(const QStringList& asked, const QSet<QString>& locked)>;
     static void find(QObject* owner, const QStringList& files, const Found& found);
 
@@ -28,17 +28,18 @@ class FolderLocks {
     // Links may lead round a lock, so it also counts where things really lie.
     struct Place {
         QString path, real;
+        bool isThere;
         static Place of(const QString& path);
-        Place entry(const QString& name) const { return {path + u'/' + name, real + u'/' + name}; }  // but a link
+        Place entry(const QString& name) const { return {path + u'/' + name, real + u'/' + name, true}; }  // but a link
     };
 
     FolderLocks();
-    bool isEmpty() const { return places_.isEmpty(); }
-    const QList<Place>& places() const { return places_; }
+    bool isEmpty() const { return folders_.isEmpty(); }
+    QByteArrayList onDisk() const;  // where they really lie, as far as their disks have told
     // Whether the passcode is needed there, for whoever is in the folder `from` already.
     bool hold(const Place& place, const Place& from = {}) const;
     bool lieIn(const Place& folder) const;  // one of them does, or is this folder
 
   private:
-    QList<Place> places_;
+    QStringList folders_;
 };

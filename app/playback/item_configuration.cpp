@@ -130,9 +130,7 @@ ItemConfiguration configurationOf(const QString& url, bool local) {
     load_record_t& load = configuration.load;
     load.stream_cache_size = url.endsWith(".mp4", Qt::CaseInsensitive) ? 0 : 2 * kilobytes;
     load.stream_cache_min_percent = 50;
-    const FolderLocks locks;
-    for (const FolderLocks::Place& folder : locks.places())
-        load.closed_folders.push_back(DiskNames::pathOnDisk(folder.real).toStdString());
+    for (const QByteArray& folder : FolderLocks().onDisk()) load.closed_folders.push_back(folder.toStdString());
     if (Paths::isLocal(url))
         configureLocal(url, configuration);
     else if (!local)

@@ -36,9 +36,10 @@ struct load_record_t {
     int skips_for_width = 0, skips_for_height = 0;
     bool rtsp_over_tcp = true;
     bool mms_over_http = false;
-    std::string sub_cp;                       // encoding of subtitle files, empty for UTF-8
-    std::string site;                         // of the web, that the film was opened from
-    std::vector<std::string> closed_folders;  // no list that lies elsewhere leads there
+    std::string sub_cp;  // encoding of subtitle files, empty for UTF-8
+    std::string site;    // of the web, that the film was opened from
+    // No list that lies elsewhere leads there. They are where they really lie, since their disks may sleep.
+    std::vector<std::string> closed_folders;
     std::vector<std::string> other_places;    // of the same thing, should it not open
     float audio_delay = 0;                    // each film is late in its own way
     std::vector<std::string> subtitle_files;  // read before the film begins

@@ -5,9 +5,9 @@
 #include "engine/base/text.h"
 #include "engine/stream/address.h"
 
-closed_places::closed_places(const std::vector<std::string>& folders, const std::string& list) {
-    std::error_code error;
-    for (const std::string& folder : folders) folders_.push_back(std::filesystem::weakly_canonical(folder, error));
+// They are where they really lie: their disks may sleep.
+closed_places::closed_places(const std::vector<std::string>& folders, const std::string& list)
+    : folders_(folders.begin(), folders.end()) {
     if (hold(list)) folders_.clear();
 }
 
