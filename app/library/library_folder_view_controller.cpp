@@ -171,9 +171,9 @@ void LibraryFolderViewController::fillCell(FileCell& cell, const FileEntry& entr
         const auto playAll = [this, entry](const FolderPass& pass) {
             readFilesOf({entry}, [pass](const QList<FileEntry>& files) { play(files, {}, pass); });
         };
-        return cell.setActions({{"add-to-playlist", localized("Add to Playlist"),
-                                 [=, this] { withPass(entry.isLocked || entry.holdsLocked, add); }},
-                                {"play", localized("Play"), [=, this] { withPass(entry.isLocked, playAll); }}});
+        return cell.setActions(
+            {{"add-to-playlist", localized("Add to Playlist"), [=, this] { withPass(entry, add, entry.holdsLocked); }},
+             {"play", localized("Play"), [=, this] { withPass(entry, playAll); }}});
     }
     QList<FileCell::Action> actions;
     const bool isOpen = isOfLibrary_ && !entry.isLocked;
@@ -232,7 +232,7 @@ void LibraryFolderViewController::addToPlaylist() {
 // Opening
 
 void LibraryFolderViewController::openFolder(const FileEntry& folder) {
-    withPass(folder.isLocked,
+    withPass(folder,
              [this, folder](const FolderPass& pass) { goTo(new LibraryFolderViewController(folder.path, pass)); });
 }
 
@@ -241,7 +241,7 @@ void LibraryFolderViewController::openFile(const FileEntry& file) {
     if (FileKinds::isPictureName(file.name)) {
         showPictures(file, pass_);
     } else if (FileKinds::isArchiveName(file.name)) {
-        withPass(file.isLocked, [this, file](const FolderPass&) { unpackArchive(file); });
+        withPass(file, [this, file](const FolderPass&) { unpackArchive(file); });
     } else if (SystemPlayerViewController::isWantedFor(file.path)) {
         SystemPlayerViewController::playBySystemPlayer(file.path, SystemPlayerViewController::Resume::yes, pass_);
     } else {
@@ -250,11 +250,14 @@ void LibraryFolderViewController::openFile(const FileEntry& file) {
 }
 
 // Rows may change, and the list may close, while the passcode is typed.
-void LibraryFolderViewController::withPass(bool isLocked, const std::function<void(const FolderPass& pass)>& action) {
-    if (!isLocked) return action(pass_);
-    FolderDoor::ask([list = QPointer(this), action](const FolderPass& pass) {
+void LibraryFolderViewController::withPass(const FileEntry& entry,
+                                           const std::function<void(const FolderPass& pass)>& action,
+                                           bool holdsLocked) {
+    const auto act = [list = QPointer(this), action](const FolderPass& pass) {
         if (list) action(pass);
-    });
+    };
+    if (entry.isLocked || holdsLocked) return FolderDoor::ask(act);
+    entry.isKnown ? action(pass_) : FolderDoor::openAll({entry.path}, pass_, act);
 }
 
 // Also while it waits behind another entry of the menu.

@@ -39,7 +39,8 @@ class LibraryFolderViewController : public FileListViewController {
     void deleteRow(RowIndex row) override;
 
   private:
-    void withPass(bool isLocked, const std::function<void(const FolderPass& pass)>& action);
+    void withPass(const FileEntry& entry, const std::function<void(const FolderPass& pass)>& action,
+                  bool holdsLocked = false);
     void leave();
     // With what plays with these folders, and the other entries as they are. Disks take their time.
     void readFilesOf(const QList<FileEntry>& entries, std::function<void(const QList<FileEntry>& files)> take);
