@@ -105,7 +105,7 @@ void MediaPlayerService::announce() {
                         {"CanGoNext", player->canStep()},
                         {"CanGoPrevious", player->canStep()},
                         {"CanSeek", player->canSeek()}};
-    if (!session_.awaitsMusicInfo())
+    if (!session_.awaitsMusicInfo() && session_.isNamed())
         changed["Metadata"] = player->metadata();  // or a file's name came before its title
     QDBusMessage signal =
         QDBusMessage::createSignal(objectPath, "org.freedesktop.DBus.Properties", "PropertiesChanged");

@@ -6,12 +6,14 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
+#include <span>
 
 #include "app/convert/background_conversion.h"
 #include "app/convert/conversion.h"
 #include "app/data/device_songs.h"
 #include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
+#include "app/data/folder_locks.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
@@ -88,6 +90,31 @@ PlayerTracks PlaySession::tracksToKeep() const {
 
 // The list
 
+QStringList PlaySession::List::open() const {
+    QStringList open = request.playlist;
+    open.removeIf([this](const QString& url) { return locked.contains(url); });
+    return open;
+}
+
+std::optional<int> PlaySession::List::pastLocked(int index,
+                                                 const std::function<std::optional<int>(int index)>& step) const {
+    const qsizetype farthest = 2 * request.playlist.size();  // of two that are shuffled
+    for (qsizetype i = 0; i < farthest; i++) {
+        const std::optional<int> next = step(index);
+        if (!next || !locked.contains(request.playlist[*next])) return next;
+        index = *next;
+    }
+    return {};
+}
+
+std::optional<int> PlaySession::List::next(RepeatMode mode) {
+    return pastLocked(request.index, [&](int index) { return order.next(mode, index); });
+}
+
+std::optional<int> PlaySession::List::previous(RepeatMode mode) {
+    return pastLocked(request.index, [&](int index) { return order.previous(mode, index); });
+}
+
 // To who repeats one item or plays no other, a playlist that was opened as one still is one.
 std::optional<int> PlaySession::List::afterEnd(RepeatMode mode) {
     const auto isListed = [&](int index) { return listed.contains(request.playlist.value(index)); };
@@ -96,15 +123,16 @@ std::optional<int> PlaySession::List::afterEnd(RepeatMode mode) {
         if (isListed(index + 1)) return index + 1;
         while (isListed(index - 1)) index--;
     }
-    return order.afterEnd(mode, index);
+    return pastLocked(index, [&](int index) { return order.afterEnd(mode, index); });
 }
 
 // A list in which nothing can be played comes to rest after one round. It steps over what is sure to fail.
 std::optional<int> PlaySession::List::afterFailure(const std::function<bool(const QString& url)>& isMissing) {
     RepeatMode mode = PlayOrder::storedMode();
     if (mode == RepeatMode::one) mode = RepeatMode::all;  // it would only fail again
-    while (++failuresInARow < request.playlist.size()) {
-        const std::optional<int> next = stepsBack ? order.previous(mode, request.index) : afterEnd(mode);
+    const qsizetype count = open().size();
+    while (++failuresInARow < count) {
+        const std::optional<int> next = stepsBack ? previous(mode) : afterEnd(mode);
         if (!next) return {};
         const QString& url = request.playlist[*next];
         if (chances.value(serverOf(url), 1) > 0 && !(isMissing && isMissing(url))) return next;
@@ -113,23 +141,41 @@ std::optional<int> PlaySession::List::afterFailure(const std::function<bool(cons
     return {};
 }
 
-void PlaySession::play(const PlayRequest& request) {
+void PlaySession::play(const PlayRequest& request, const FolderPass& pass) {
     if (isClosing_) return;
     leaveItem();
     list_ = {.request = request, .order = PlayOrder(int(request.playlist.size()))};
+    unlocked_ = std::make_unique<UnlockedFiles>([this] { lookForLocks(); }, pass);
+    lookForLocks();
     openItem(request.index);
 }
 
+// The whole list is asked for beside what plays, so that it counts right. A slow disk may tell only after its turn.
+void PlaySession::lookForLocks() {
+    if (!FolderLocks::areAny()) return;
+    for (const QString& url : std::as_const(list_.request.playlist)) {
+        if (unlocked_->has(url)) list_.locked.remove(url);
+        if (unlocked_->lacks(url)) list_.locked.insert(url);
+    }
+    emit listChanged();
+}
+
+int PlaySession::playlistIndex() const {
+    const auto before = std::span(list_.request.playlist).first(size_t(list_.request.index));
+    return int(std::ranges::count_if(before, [this](const QString& url) { return !list_.locked.contains(url); }));
+}
+
 void PlaySession::playNext() {
+    list_.stepsOn = true;
     list_.stepsBack = false;
     list_.failuresInARow = 0;
-    if (const auto index = list_.order.next(PlayOrder::storedMode(), playlistIndex())) stepTo(*index);
+    if (const auto index = list_.next(PlayOrder::storedMode())) stepTo(*index);
 }
 
 void PlaySession::playPrev() {
     list_.stepsBack = true;
     list_.failuresInARow = 0;
-    if (const auto index = list_.order.previous(PlayOrder::storedMode(), playlistIndex())) stepTo(*index);
+    if (const auto index = list_.previous(PlayOrder::storedMode())) stepTo(*index);
 }
 
 void PlaySession::stepTo(int index, const std::optional<Known>& known) {
@@ -165,11 +211,13 @@ PlayItem PlaySession::itemAt(int index) const {
 }
 
 // What the disk knows of it, to be asked in the background.
-std::function<PlaySession::Known()> PlaySession::lookUp(int index) const {
-    const QString url = playlist()[index];
+std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool mayBeLocked) const {
+    const QString url = list_.request.playlist[index];
     const bool isNews = !list_.chosenFor.isEmpty() && SeriesTracks::areAlike(url, list_.chosenFor);
-    return [=, item = itemAt(index), listed = list_.request.subtitles, films = playlist(), page = list_.request.page] {
-        Known known{configurationOf(item.url, item.local)};
+    return [=, item = itemAt(index), listed = list_.request.subtitles, films = list_.request.playlist,
+            page = list_.request.page] {
+        if (mayBeLocked && FolderLocks::guard(url)) return Known{.isLocked = true};
+        Known known{.configuration = configurationOf(item.url, item.local)};
         ItemConfiguration& found = known.configuration;
         // Players take it along when they are sent to another site, which mustn't learn more.
         found.load.site = page.resolved(QUrl("/")).toEncoded().toStdString();
@@ -185,31 +233,48 @@ std::function<PlaySession::Known()> PlaySession::lookUp(int index) const {
     };
 }
 
-// The screen shows at once what is to come, and nobody hears the item before any longer, however late the disk is.
+// The screen shows at once what is to come, unless it may be locked, and nobody hears the item before any longer,
+// however late the disk is.
 void PlaySession::openItem(int index, bool paused, const std::optional<Known>& known) {
     MainThread::assertCurrent();
     list_.request.index = index;
-    const bool isRepeated = playlist()[index] == item_.url;
-    item_ = {.url = playlist()[index],
+    const QString url = list_.request.playlist[index];
+    const bool isRepeated = url == item_.url;
+    item_ = {.url = url,
              .played = itemAt(index),
              .adjustments = {.paused = paused, .balance = isRepeated ? item_.adjustments.balance : 0},
+             .mayBeLocked = !std::exchange(list_.isAtDoor, false) && !unlocked_->has(url),
              .start = std::exchange(list_.request.start, {})};
     item_.played.firstSlice = std::exchange(list_.request.firstSlice, {});
     item_.isAudioOnly = FileKinds::isMusicName(item().url);
     setSoundIsMusic(item_.isAudioOnly);
-    if (known) item_.musicInfo = known->musicInfo;
+    const bool isKnown = known && !item_.mayBeLocked;
+    if (isKnown) item_.musicInfo = known->musicInfo;
     item_.awaitsMusicInfo = item_.musicInfo.title.isEmpty() && isLocalSong(item().url);
-    if (known) {
+    if (isKnown) {
         begin(*known);
     } else {
         if (playback_) playback_->stop();
-        runInBackground(pending_.get(), lookUp(index), [this](const Known& known) {
+        runInBackground(pending_.get(), lookUp(index, item_.mayBeLocked), [this](const Known& known) {
+            if (known.isLocked) return passOverLocked();
+            if (std::exchange(item_.mayBeLocked, false)) emit itemMoved();
             begin(known);
             emit opening();
         });
     }
     emit itemChanged();
     emit opening();
+}
+
+// Whoever steps on or back goes on stepping.
+void PlaySession::passOverLocked() {
+    list_.locked.insert(url());
+    const RepeatMode stored = PlayOrder::storedMode(), mode = stored == RepeatMode::one ? RepeatMode::all : stored;
+    const std::optional<int> next = list_.stepsBack ? list_.previous(mode)
+                                    : list_.stepsOn ? list_.next(mode)
+                                                    : list_.afterEnd(mode);
+    if (!next) return close();
+    list_.stepsOn || list_.stepsBack ? stepTo(*next) : goOnTo(*next);
 }
 
 void PlaySession::begin(const Known& known) {
@@ -274,6 +339,7 @@ bool PlaySession::keepsPlace() const {
 }
 
 QString PlaySession::title() const {
+    if (!isNamed()) return {};
     if (const QString title = list_.listed.value(url()).title; !title.isEmpty()) return title;
     if (MediaAddress::isLibraryItem(url())) return DeviceSongs::titleOfSong(url());
     if (Paths::isLocal(item().url)) return Paths::fromUrl(item().url).section('/', -1);
@@ -306,12 +372,15 @@ void PlaySession::prepareNext() {
     if (!index || item().inMoviePlayer || conversionKind() != ConversionKind::none) return;
     const PlayItem next = itemAt(*index);
     if (!isLocalSong(next.url)) return;
-    const auto look = [lookUp = lookUp(*index), path = Paths::fromUrl(next.url)] {
+    const bool mayBeLocked = !unlocked_->has(list_.request.playlist[*index]);
+    const auto look = [lookUp = lookUp(*index, mayBeLocked), path = Paths::fromUrl(next.url)] {
         Known known = lookUp();
+        if (known.isLocked) return known;
         known.musicInfo = MusicInfo::fromPath(path);
         return known;
     };
     runInBackground(pending_.get(), look, [this, next](const Known& known) {
+        if (known.isLocked) return;
         opening_.upcoming->known = known;
         PlayItem prepared = next;
         prepared.configuration = known.configuration;
@@ -395,7 +464,7 @@ void PlaySession::wayLoaded() {
     opening_.isLoaded = item_.hasOpened = list_.hasPlayed = true;
     opening_.activity.reset();
     item_.absence.clear();
-    list_.stepsBack = false;
+    list_.stepsOn = list_.stepsBack = false;
     list_.listsInARow = 0;
     if (!isLocal()) list_.chances[serverOf(url())] = 2;  // the next one may be forbidden by itself
     item_.isAudioOnly = playback_->isAudioOnly();
@@ -430,13 +499,14 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
     constexpr int mostListsInARow = 20;  // they may lead to themselves
     if (++list_.listsInARow > mostListsInARow) return passOver(localized(FailureCode::endlessPlaylist));
     QStringList& playlist = list_.request.playlist;
-    playlist.removeAt(playlistIndex());
+    playlist.removeAt(list_.request.index);
     for (qsizetype i = 0; i < items.size(); i++) {
-        playlist.insert(playlistIndex() + i, items[i].url);
+        playlist.insert(list_.request.index + i, items[i].url);
         list_.listed[items[i].url] = items[i];
     }
     list_.order = PlayOrder(int(playlist.size()));
-    stepTo(playlistIndex());
+    lookForLocks();
+    stepTo(list_.request.index);
 }
 
 void PlaySession::wayEnded() {
@@ -449,7 +519,7 @@ void PlaySession::wayEnded() {
     renewOpening();
     if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer) return close();
     // Not even the shortest jingle has its server asked without end.
-    if (playlist()[*next.index] == url() && !isLocal() && wasShort)
+    if (list_.request.playlist[*next.index] == url() && !isLocal() && wasShort)
         pending_->after(shortestRound, "open", [this, next] { goOnTo(*next.index); });
     else
         goOnTo(*next.index, next.known);

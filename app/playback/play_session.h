@@ -3,6 +3,7 @@
 #include <QColor>
 #include <QElapsedTimer>
 #include <QHash>
+#include <QSet>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -14,6 +15,7 @@
 #include "app/playback/track_choice.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/playback.h"
+#include "app/shell/lock_watch.h"
 #include "platform/net/patience.h"
 #include "platform/ui/delayed_calls.h"
 
@@ -32,21 +34,25 @@ class PlaySession : public QObject {
     ~PlaySession() override;
 
     // The list
-    void play(const PlayRequest& request);  // in place of the list before
+    // In place of the list before. FolderDoor has opened its first item. The others are asked for at their turn, and
+    // one that lies in a locked folder is passed over.
+    void play(const PlayRequest& request, const FolderPass& pass = {});
     void playNext();
     void playPrev();
     void close();
     void deleteItem(const std::function<void()>& stays);  // its file, and closes; it is told when that can't be done
     // Files have got other names or places while the list plays: `now` answers the present address for each one.
     void followFiles(const std::function<QString(const QString& url)>& now);
-    const QStringList& playlist() const { return list_.request.playlist; }
-    int playlistIndex() const { return list_.request.index; }
+    // Without what is known to be locked.
+    QStringList playlist() const { return list_.open(); }
+    int playlistIndex() const;
     int userPlaylist() const { return list_.request.userPlaylist; }  // by its id; 0 for none
     bool isClosed() const { return isClosing_; }
 
     // The item
     const PlayItem& item() const { return item_.played; }
     const QString& url() const { return item_.url; }
+    bool isNamed() const { return !item_.mayBeLocked; }  // not before its disk has told that it isn't locked
     QString title() const;
     // Of its settings; empty for what isn't a file.
     QString fileKey() const { return QString::fromStdString(item().configuration.load.settings_key); }
@@ -106,8 +112,9 @@ class PlaySession : public QObject {
   signals:
     void itemWillGo();  // it is still the current one
     void itemChanged();
-    void itemMoved();  // its file has another name or place
-    void opening();    // a new item, or the same one by another way
+    void itemMoved();    // its file has another name or place, or can be named now
+    void listChanged();  // more of it is known to be locked, or no longer
+    void opening();      // a new item, or the same one by another way
     void filling(double percent);
     void repairQuestion();
     void loaded();
@@ -136,11 +143,18 @@ class PlaySession : public QObject {
         int listsInARow = 0, failuresInARow = 0;
         // Of the login of each server: many refusals in a row shut out the whole device.
         QHash<QString, int> chances;
+        bool stepsOn = false;    // its user, to the item that opens
         bool stepsBack = false;  // and so does the list, over what can't be played
+        QSet<QString> locked;    // as far as disks have told; it is as if these weren't in the list
+        bool isAtDoor = true;    // the item that it was opened with comes next
         bool hasPlayed = false;  // something of it
         QString disk;            // that its last file came from; see Disks
         QString chosenFor;       // the item for which the user has chosen tracks last
 
+        QStringList open() const;
+        std::optional<int> pastLocked(int index, const std::function<std::optional<int>(int index)>& step) const;
+        std::optional<int> next(RepeatMode mode);
+        std::optional<int> previous(RepeatMode mode);
         std::optional<int> afterEnd(RepeatMode mode);
         std::optional<int> afterFailure(const std::function<bool(const QString& url)>& isMissing = {});
     };
@@ -148,6 +162,7 @@ class PlaySession : public QObject {
         QString url;  // as the list has it
         PlayItem played;
         Adjustments adjustments;
+        bool mayBeLocked = false;     // its disk hasn't told yet
         std::optional<double> start;  // whatever is remembered
         bool isConfigured = false;    // until then, the disk is asked what is remembered of it
         double length = 0;
@@ -161,7 +176,8 @@ class PlaySession : public QObject {
         Patience patience;                               // with its server
         std::unique_ptr<NetworkChanges> networkChanges;  // once that has been away
     };
-    struct Known {  // of an item, from the disk
+    struct Known {              // of an item, from the disk
+        bool isLocked = false;  // and nothing else is known, then
         ItemConfiguration configuration;
         SubtitleLoader::Beginning subtitles;
         MusicInfo musicInfo;
@@ -194,8 +210,10 @@ class PlaySession : public QObject {
     void stepTo(int index, const std::optional<Known>& known = {});
     void goOnTo(int index, const std::optional<Known>& known = {});  // by itself
     void leaveItem();
+    void lookForLocks();
+    void passOverLocked();
     PlayItem itemAt(int index) const;
-    std::function<Known()> lookUp(int index) const;
+    std::function<Known()> lookUp(int index, bool mayBeLocked) const;
     void openItem(int index, bool paused = false, const std::optional<Known>& known = {});
     void begin(const Known& known);
     void openBy(Way way, double position);
@@ -228,6 +246,7 @@ class PlaySession : public QObject {
     void awaitServer(const QString& reason);
 
     List list_;
+    std::unique_ptr<UnlockedFiles> unlocked_;  // of the list
     Item item_;
     Opening opening_;
     std::unique_ptr<Pending> pending_;  // never null

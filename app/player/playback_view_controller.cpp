@@ -69,13 +69,7 @@ PlaybackViewController* PlaybackViewController::play(const PlayRequest& request,
         askForPassword(first, [request, pass] { play(request, pass); });
         return delegate().playbackScreen();
     }
-    const auto open = [request](const QStringList& files, int first, const FolderPass& pass) {
-        PlayRequest left = request;
-        left.playlist = files;
-        left.index = first;
-        begin(left, pass);
-    };
-    FolderDoor::open(request.playlist, request.index, pass, open);
+    FolderDoor::openAll({first}, pass, [request](const FolderPass& pass) { begin(request, pass); });
     return delegate().playbackScreen();
 }
 
@@ -88,9 +82,10 @@ void PlaybackViewController::begin(const PlayRequest& request, const FolderPass&
     }
     screen->view();  // which listens to the session
     screen->comeBack();
-    screen->session_.play(request);
-    screen->lockWatch_ = std::make_unique<LockWatch>(
-        pass, [screen] { return screen->playlist(); }, [screen] { screen->closeScreen(); });
+    screen->session_.play(request, pass);
+    // What follows is asked for at its turn.
+    const auto shown = [screen] { return screen->session_.isNamed() ? QStringList{screen->url()} : QStringList(); };
+    screen->lockWatch_ = std::make_unique<LockWatch>(pass, shown, [screen] { screen->closeScreen(); });
 }
 
 void PlaybackViewController::comeBack() {
@@ -172,6 +167,10 @@ void PlaybackViewController::connectSession() {
     on(&PlaySession::itemWillGo, [this] { subtitlePlace_.save(session_.fileKey()); });
     on(&PlaySession::itemChanged, &PlaybackViewController::itemChanged);
     on(&PlaySession::itemMoved, &PlaybackViewController::showTitle);
+    on(&PlaySession::listChanged, [this] {
+        showNumber();
+        enableSteps();
+    });
     on(&PlaySession::opening, &PlaybackViewController::startSpinner);
     on(&PlaySession::filling, [this](double percent) {
         if (percent > 0 && !session_.isLoaded())
@@ -295,6 +294,10 @@ void PlaybackViewController::showTitle() {
     post("CurrentPlayChanged");
 }
 
+void PlaybackViewController::showNumber() {
+    controls_->itemNumberLabel->setText(QString("%1 / %2").arg(playlistIndex() + 1).arg(playlist().size()));
+}
+
 void PlaybackViewController::itemChanged() {
     showTitle();
     playerView_->clearPicture();
@@ -302,7 +305,7 @@ void PlaybackViewController::itemChanged() {
     controls_->seekView->reset();
     ignoresFinger_ = true;
     seekTimeLabel_->setText({});
-    controls_->itemNumberLabel->setText(QString("%1 / %2").arg(playlistIndex() + 1).arg(playlist().size()));
+    showNumber();
 }
 
 // When only the way changes, the last picture and the bar stay until the new way has its own.

@@ -48,7 +48,7 @@ class PlaybackViewController : public ViewController {
     PlaySession& session() { return session_; }
     // What lists look at.
     const QString& url() const { return session_.url(); }
-    const QStringList& playlist() const { return session_.playlist(); }
+    QStringList playlist() const { return session_.playlist(); }
     int playlistIndex() const { return session_.playlistIndex(); }
     int userPlaylist() const { return session_.userPlaylist(); }
 
@@ -95,6 +95,7 @@ class PlaybackViewController : public ViewController {
     // What the session tells
     void itemChanged();
     void showTitle();
+    void showNumber();
     void startSpinner();
     void announceWait();
     void waitEnds();

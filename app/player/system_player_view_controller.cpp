@@ -48,11 +48,11 @@ SystemPlayerViewController* SystemPlayerViewController::playBySystemPlayer(const
                                                                            const FolderPass& pass, const QUrl& page) {
     const QString url = MediaAddress::resolve(address);
     if (!FileKinds::isForSystemPlayer(url)) return nullptr;
-    FolderDoor::openAll({url}, pass, [=](const FolderPass&) { begin(url, resume, page); });
+    FolderDoor::openAll({url}, pass, [=](const FolderPass& pass) { begin(url, resume, page, pass); });
     return theMoviePlayer;
 }
 
-void SystemPlayerViewController::begin(const QString& url, Resume resume, const QUrl& page) {
+void SystemPlayerViewController::begin(const QString& url, Resume resume, const QUrl& page, const FolderPass& pass) {
     if (PlaybackViewController* other = SharedState::shared()->playbackScreen()) other->closeScreen();
     closeIfShown();
     theMoviePlayer = new SystemPlayerViewController;
@@ -64,7 +64,8 @@ void SystemPlayerViewController::begin(const QString& url, Resume resume, const 
                                    .page = page,
                                    .start = resumes ? std::nullopt : std::optional(0.0),
                                    .keepsPlace = resumes,
-                                   .inMoviePlayer = true});
+                                   .inMoviePlayer = true},
+                                  pass);
 }
 
 void SystemPlayerViewController::closeIfShown() {

@@ -53,7 +53,7 @@ class SystemPlayerViewController : public ViewController {
   private:
     SystemPlayerViewController();
 
-    static void begin(const QString& url, Resume resume, const QUrl& page);
+    static void begin(const QString& url, Resume resume, const QUrl& page, const FolderPass& pass);
     void makeControls();
     void connectSession();
     void openingEnds();

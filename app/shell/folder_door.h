@@ -21,12 +21,10 @@ class FolderPass {
 
 namespace FolderDoor {
 
-// Opens a list of files that begins with the one at `first`: at once if nothing is locked at all, else when their disks
-// have answered. If the first one needs the passcode, it is asked for, and opens all; else those that need it are left
-// out. A list that is still waiting gives way to the next one.
-void open(const QStringList& files, int first, const FolderPass& pass,
-          const std::function<void(const QStringList& files, int first, const FolderPass& pass)>& open);
-// The same for what is wanted whole: the passcode is asked for if anything in it needs that.
+// Opens what is wanted now: at once if nothing is locked at all, else when its disks have answered. If any of it needs
+// the passcode, that is asked for. What is still waiting gives way to the next. What may be wanted later, such as the
+// rest of a list, is left to the player and the photo viewer, which ask at its turn and pass over it: see
+// UnlockedFiles.
 void openAll(const QStringList& files, const FolderPass& pass, const std::function<void(const FolderPass& pass)>& open);
 // For who knows that it is needed.
 void ask(const std::function<void(const FolderPass& pass)>& open, const QString& title = {});

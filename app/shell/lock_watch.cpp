@@ -22,7 +22,8 @@ void LockWatch::look() {
     });
 }
 
-UnlockedFiles::UnlockedFiles(std::function<void()> changed) : changed_(std::move(changed)) {
+UnlockedFiles::UnlockedFiles(std::function<void()> changed, const FolderPass& pass)
+    : changed_(std::move(changed)), pass_(pass) {
     NotificationCenter::defaultCenter().addObserver(this, FolderLocks::changed, [this](const Notification&) {
         turn_++;
         known_.clear();
@@ -35,19 +36,26 @@ UnlockedFiles::~UnlockedFiles() {
 }
 
 bool UnlockedFiles::has(const QString& file) {
-    if (!FolderLocks::areAny()) return true;
-    if (const auto known = known_.constFind(file); known != known_.cend()) return *known;
-    known_.insert(file, false);
+    const auto known = known_.constFind(file);
+    if (known != known_.cend() && known->value_or(false)) return true;
+    if (pass_.isGood() || !FolderLocks::areAny()) return true;
+    if (known != known_.cend()) return false;
+    known_.insert(file, {});
     if (asked_.isEmpty()) QTimer::singleShot(0, this, &UnlockedFiles::ask);
     asked_.append(file);
     return false;
+}
+
+bool UnlockedFiles::lacks(const QString& file) const {
+    return !known_.value(file).value_or(true) && !pass_.isGood();
 }
 
 void UnlockedFiles::ask() {
     const auto take = [this, turn = turn_](const QStringList& files, const QSet<QString>& locked) {
         if (turn != turn_) return;
         for (const QString& file : files) known_.insert(file, !locked.contains(file));
-        changed_();
+        constexpr int together = 20;  // hundreds of folders may answer at once
+        if (!delayed_.isPending("changed")) delayed_.after(together, "changed", changed_);
     };
     FolderLocks::find(this, std::exchange(asked_, {}), take);
 }

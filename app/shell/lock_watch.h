@@ -2,8 +2,10 @@
 #pragma once
 
 #include <QHash>
+#include <optional>
 
 #include "app/shell/folder_door.h"
+#include "platform/ui/delayed_calls.h"
 
 // Closes the screen that owns it as soon as something that it shows lies in a locked folder. Whoever has given the
 // passcode goes on.
@@ -20,20 +22,23 @@ class LockWatch : public QObject {
     const std::function<void()> close_;
 };
 
-// For lists of files that may lie anywhere: those that can be named. Their disks have to tell, so a file counts as
-// locked until they have; then, and whenever locks change, the list that owns this is told to look again.
+// For lists of files that may lie anywhere: those that can be named and shown. Their disks have to tell, so it has a
+// file only when they have; then, and whenever locks change, the list that owns this is told to look again.
 class UnlockedFiles : public QObject {
   public:
-    explicit UnlockedFiles(std::function<void()> changed);
+    explicit UnlockedFiles(std::function<void()> changed, const FolderPass& pass = {});
     ~UnlockedFiles() override;
 
-    bool has(const QString& file);
+    bool has(const QString& file);          // asks its disk
+    bool lacks(const QString& file) const;  // for certain: others may only not be known yet
 
   private:
     void ask();
 
     const std::function<void()> changed_;
-    QHash<QString, bool> known_;
+    const FolderPass pass_;
+    QHash<QString, std::optional<bool>> known_;  // and those that were asked for
     QStringList asked_;
     int turn_ = 0;  // what was asked before locks have changed comes too late
+    DelayedCalls delayed_;
 };

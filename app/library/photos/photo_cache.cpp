@@ -43,10 +43,6 @@ QSize enlarged(QSize picture) {
     return picture * std::sqrt(closeUpPixels / std::max(1.0, double(pixelsOf(picture))));
 }
 
-QString pathOf(const QString& address) {
-    return address.startsWith(scheme) ? LibraryFiles::libraryFolder() + address.mid(scheme.size()) : address;
-}
-
 bool isRemote(const QString& path) {
     return !Paths::isLocal(path) && path.contains("://");
 }
@@ -72,6 +68,10 @@ PhotoCache::~PhotoCache() {
 QString PhotoCache::addressOf(const QString& path) {
     const QString root = LibraryFiles::libraryFolder();
     return path.startsWith(root + u'/') ? scheme + path.mid(root.size()) : path;
+}
+
+QString PhotoCache::pathOf(const QString& address) {
+    return address.startsWith(scheme) ? LibraryFiles::libraryFolder() + address.mid(scheme.size()) : address;
 }
 
 void PhotoCache::want(const QStringList& addresses, QSize room, bool closeUp) {

@@ -24,6 +24,7 @@ class PhotoCache : public QObject {
     ~PhotoCache() override;
 
     static QString addressOf(const QString& path);
+    static QString pathOf(const QString& address);
 
     // What is needed from now on, the most urgent first, to fill this many pixels. With `closeUp`, the first one is
     // also kept with finer detail, for zooming into it.

@@ -21,6 +21,11 @@ const PhotoItem* PhotoList::photoAt(int index) const {
     return &*photos_->at(index);
 }
 
+void PhotoList::remove(int index) {
+    photos_->removeAt(index);
+    adoptPhotos();
+}
+
 void PhotoList::load(int cachePolicy) {
     if (!(cachePolicy & fromNetwork)) return;
     emit loadStarted();

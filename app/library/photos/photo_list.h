@@ -33,6 +33,7 @@ class PhotoList : public QObject {
     int photoCount() const;
     int lastPhoto() const { return photos_ ? int(photos_->size()) - 1 : -1; }  // of those delivered
     const PhotoItem* photoAt(int index) const;                                 // null where there is none
+    void remove(int index);
 
     bool isLoading() const { return deliveryTimer_.isActive(); }
     bool isLoaded() const { return photos_.has_value(); }

@@ -35,9 +35,15 @@ class EagerPinch : public PinchRecognizer {
 
 }  // namespace
 
-PhotoPager::PhotoPager(PhotoList& source, QWidget* parent)
+PhotoPager::PhotoPager(PhotoList& source, const FolderPass& pass, QWidget* parent)
     : ScrollView(parent),
       source_(source),
+      unlocked_(
+          [this] {
+              leaveOutLocked();
+              loadImages();
+          },
+          pass),
       zoomView_(new PhotoZoomView(this)),
       busy_(new ActivityIndicator(ActivityIndicator::Size::Large, this)) {
     setAxes(Qt::Horizontal);
@@ -69,7 +75,30 @@ PhotoPager::PhotoPager(PhotoList& source, QWidget* parent)
 
 QString PhotoPager::addressAt(int index) const {
     const PhotoItem* photo = source_.photoAt(index);
-    return photo ? photo->urlFor(PhotoItem::Version::large) : QString();
+    if (!photo) return {};
+    const QString address = photo->urlFor(PhotoItem::Version::large);
+    return unlocked_.has(PhotoCache::pathOf(address)) ? address : QString();
+}
+
+std::optional<PictureFile> PhotoPager::centerFile() const {
+    const QString address = addressAt(centerIndex_);
+    return address.isEmpty() ? std::nullopt : cache_.file(address);
+}
+
+// What is seen stays where it is.
+void PhotoPager::leaveOutLocked() {
+    constexpr int restsSoon = 500;
+    if (isDragging() || isMoving() || zoom() > 1)
+        return delayed_.after(restsSoon, "leave out", [this] { leaveOutLocked(); });
+    const int count = source_.photoCount();
+    int center = centerIndex_;
+    for (int index = source_.lastPhoto(); index >= 0; index--) {
+        const PhotoItem* photo = source_.photoAt(index);
+        if (!photo || !unlocked_.lacks(PhotoCache::pathOf(photo->url))) continue;
+        source_.remove(index);
+        if (index < center) center--;
+    }
+    if (source_.photoCount() < count) moveTo(center);
 }
 
 void PhotoPager::moveTo(int index) {

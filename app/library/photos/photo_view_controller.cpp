@@ -26,8 +26,8 @@ PhotoList::Photos photosOf(const QStringList& paths) {
 }  // namespace
 
 void PhotoViewController::present(const QStringList& paths, int curIndex, const FolderPass& pass) {
-    FolderDoor::open(paths, curIndex, pass, [](const QStringList& paths, int curIndex, const FolderPass&) {
-        auto* viewer = new PhotoViewController(paths, curIndex);
+    FolderDoor::openAll({paths[curIndex]}, pass, [paths, curIndex](const FolderPass& pass) {
+        auto* viewer = new PhotoViewController(paths, curIndex, pass);
         viewer->setSlideTime(SettingsStore::number("PhotoSlideTime"));
         auto* navigation = new NavigationController(viewer);
         navigation->bar()->setTranslucent(true);
@@ -35,8 +35,8 @@ void PhotoViewController::present(const QStringList& paths, int curIndex, const 
     });
 }
 
-PhotoViewController::PhotoViewController(const QStringList& paths, int curIndex)
-    : curIndex_(curIndex), photoSource_(PhotoList::normal, localized("Photos"), photosOf(paths)) {}
+PhotoViewController::PhotoViewController(const QStringList& paths, int curIndex, const FolderPass& pass)
+    : curIndex_(curIndex), pass_(pass), photoSource_(PhotoList::normal, localized("Photos"), photosOf(paths)) {}
 
 PhotoViewController::~PhotoViewController() {
     delete pager_;  // before its source
@@ -47,7 +47,7 @@ void PhotoViewController::viewDidLoad() {
     connect(close, &Button::tapped, this, [this] { dismiss(); });
     setLeftItems({close});
 
-    pager_ = new PhotoPager(photoSource_, view());
+    pager_ = new PhotoPager(photoSource_, pass_, view());
     makeToolbar();
     connect(pager_, &PhotoPager::moved, this, &PhotoViewController::updateChrome);
     connect(pager_, &PhotoPager::steppedBy, this, &PhotoViewController::step);

@@ -29,7 +29,7 @@ class PhotoViewController : public ViewController {
     bool keyPressed(QKeyEvent* event) override;
 
   private:
-    PhotoViewController(const QStringList& paths, int curIndex);
+    PhotoViewController(const QStringList& paths, int curIndex, const FolderPass& pass);
 
     void makeToolbar();
     void updateChrome();
@@ -41,6 +41,7 @@ class PhotoViewController : public ViewController {
     void savePicture();
 
     const int curIndex_;
+    const FolderPass pass_;
     PhotoList photoSource_;
     int slideTime_ = 2;
     DelayedCalls slideShow_;

@@ -109,6 +109,43 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
     for (size_t i = 0; i < 5; ++i) EXPECT_EQ(random.next(RepeatMode::random, heard[i]), heard[i + 1]);
 }
 
+TEST_F(PlaybackTest, PassesOverWhatIsLocked) {
+    QDir().mkpath(LibraryFiles::libraryFolder() + "/Secret");
+    PropertyList& locks = PropertyList::at(LibraryFiles::lockedFoldersFile());
+    locks.setMap({{"/Secret", "1"}});
+    SettingsStore::setOn("FolderPasswordOn", true);
+    const auto unlock = qScopeGuard([&] { locks.setMap({}); });
+    const QStringList all{film("0"), film("Secret/1"), film("Secret/2"), film("3")};
+
+    // While the disk hasn't told yet, too.
+    PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat Off - One"}});
+    const std::pair<int, void (PlaySession::*)()> steps[] = {{0, &PlaySession::playNext}, {3, &PlaySession::playPrev}};
+    for (const auto& [start, step] : steps) {
+        PlaySession session;
+        QStringList named;
+        for (const auto signal : {&PlaySession::itemChanged, &PlaySession::itemMoved})
+            QObject::connect(&session, signal, [&] { named.append(session.title()); });
+        session.play({.playlist = all, .index = start});
+        (session.*step)();
+        EXPECT_EQ(nameOf(opened()), start == 0 ? "3 0" : "0 0");
+        named.removeAll(QString());
+        EXPECT_EQ(named, start == 0 ? (QStringList{"0", "3"}) : (QStringList{"3", "0"}));
+        EXPECT_TRUE(touch::waitFor([&] { return session.playlist() == QStringList{all[0], all[3]}; }));
+        EXPECT_EQ(session.playlistIndex(), start == 0 ? 1 : 0);
+        session.close();
+    }
+
+    // A list of which nothing else is left ends.
+    PropertyList::at(LibraryFiles::uiStateFile()).setMap({{"RepeatModeKey", "Repeat Off"}});
+    PlaybackViewController::play({.playlist = all.mid(0, 3)});
+    opened();
+    screen = delegate->playbackScreen();
+    EXPECT_TRUE(touch::waitFor([&] { return screen->controls()->itemNumberLabel->text() == "1 / 1"; }));
+    loaded();
+    notify(Notice::MoviePlayedDone);
+    EXPECT_FALSE(delegate->playbackScreen());
+}
+
 TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
     open({"0", "1", "2"});
     loaded();

@@ -4,6 +4,7 @@
 #include <QTcpSocket>
 #include <filesystem>
 
+#include "app/data/passcodes.h"
 #include "app/library/photos/photo_view_controller.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/pictures/picture_file.h"
@@ -251,6 +252,27 @@ TEST_F(PhotosTest, AreSavedWholeOrNotAtAll) {
     finishWork();
     EXPECT_TRUE(answer("OK"));
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
+}
+
+TEST_F(PhotosTest, OfLockedFoldersAreLeftOut) {
+    QDir().mkpath(root + "/Secret");
+    PhotoList::Photos photos;
+    for (const char* name : {"/Secret/0.png", "/1.png", "/Secret/2.png", "/3.png"}) {
+        put("flag.png", root + name);
+        photos.append(PhotoItem{PhotoCache::addressOf(root + name)});
+    }
+    Passcodes::set(PasscodeOf::folders, "1234");
+    Passcodes::setLocked(root + "/Secret", true);
+    const auto unlock = qScopeGuard([] { Passcodes::set(PasscodeOf::folders, {}); });
+    PhotoList source(PhotoList::normal, {}, photos);
+    PhotoPager all(source, {}, app->window());
+    all.setGeometry(0, 0, 320, 240);
+    all.show();
+    all.moveTo(2);
+    EXPECT_FALSE(all.centerImage() || all.centerFile()) << "the disk hasn't told yet";
+    EXPECT_TRUE(touch::waitFor([&] { return source.photoCount() == 2; }));
+    EXPECT_TRUE(touch::waitFor([&] { return all.centerImage().has_value(); }, patience));
+    EXPECT_EQ(all.centerFile()->path, root + "/3.png");
 }
 
 TEST_F(PhotosTest, StayInMemoryFiveAtATime) {
