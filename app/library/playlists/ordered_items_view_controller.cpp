@@ -93,6 +93,12 @@ void OrderedItemsViewController::setItems(const QList<PlaylistItem>& items) {
     playing_ = playingRow();
 }
 
+void OrderedItemsViewController::setEmptyText(const QString& title, const QString& detail) {
+    emptyTitle_ = title;
+    emptyDetail_ = detail;
+    if (table_) table_->setEmptyText(title, detail);
+}
+
 void OrderedItemsViewController::reloadTable() {
     const QList<PlaylistItem> before = items_;
     setItems(readItems());

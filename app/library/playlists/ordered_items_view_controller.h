@@ -28,7 +28,7 @@ class OrderedItemsViewController : public PaneViewController, private TableSourc
     virtual int userPlaylist() const { return 0; }  // its id, where the items are one
 
     const QList<PlaylistItem>& items() const { return items_; }
-    void setEmptyText(const QString& title, const QString& detail) { emptyTitle_ = title, emptyDetail_ = detail; }
+    void setEmptyText(const QString& title, const QString& detail = {});
     void clear();
     void reloadTable();
 

@@ -29,7 +29,6 @@ RecentlyPlayedViewController::RecentlyPlayedViewController()
           if (areFirst) showNewest();
       }) {
     setTitle(localized("Recently Played"));
-    setEmptyText(localized("Nothing played yet"), localized("Films and music that you play appear here."));
 }
 
 void RecentlyPlayedViewController::viewDidLoad() {
@@ -71,7 +70,13 @@ void RecentlyPlayedViewController::showButtons() {
 
 QList<PlaylistItem> RecentlyPlayedViewController::readItems() {
     QList<PlaylistItem> items = itemsOf(recentStore().list());
+    items.removeIf([this](const PlaylistItem& item) { return unlocked_.lacks(addressOf(item)); });
+    const bool areComing = !items.isEmpty();  // unless their disks say that they are locked
     items.removeIf([this](const PlaylistItem& item) { return !unlocked_.has(addressOf(item)); });
+    if (areComing)
+        setEmptyText(localized("Loading..."));
+    else
+        setEmptyText(localized("Nothing played yet"), localized("Films and music that you play appear here."));
     return items;
 }
 

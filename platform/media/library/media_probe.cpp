@@ -7,6 +7,7 @@
 #include "platform/decoding/ffmpeg_versions.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/text_encoding.h"
+#include "platform/media/libav.h"
 #include "platform/media/library/extra_tags.h"
 #include "platform/media/pictures/frame_image.h"
 #include "platform/text/charset.h"

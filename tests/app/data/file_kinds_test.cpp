@@ -10,20 +10,11 @@ TEST(FileKindsTest, TellsFilesByTheirNames) {
         // film, music, text, picture, archive, system player, its films, convertible, plays with its folder
         const char* kinds;
     } cases[] = {
-        {"A.MKV", "f......cl"},
-        {"a.mp4", "f....sq.l"},
-        {"http://host/a.mp4?session=1", "f....sq.l"},
-        {"a.flac", ".m......l"},
-        {"a.aif", ".m...s..l"},
-        {"ipod-library://item/item.mp3?id=123", ".m...s..l"},
-        {"a.srt", "..t......"},
-        {"a.jpeg", "...p....."},
-        {"a.7z", "....a...."},
-        {"film.mp4/readme", "........l"},
-        {"mkv", "........l"},
-        {"a.NFO", "........."},
-        {"a.pdf", "........."},
-        {"a.m3u", "........."},
+        {"A.MKV", "f......cl"},           {"a.mp4", "f....sq.l"},  {"http://host/a.mp4?session=1", "f....sq.l"},
+        {"a.flac", ".m......l"},          {"a.aif", ".m...s..l"},  {"ipod-library://item/item.mp3?id=123", ".m...s..l"},
+        {"a.srt", "..t......"},           {"a.jpeg", "...p....."}, {"a.7z", "....a...."},
+        {"film.mp4/readme", "........l"}, {"mkv", "........l"},    {"a.NFO", "........."},
+        {"a.pdf", "........."},           {"a.m3u", "........."},
     };
     for (const auto& [name, kinds] : cases) {
         const std::string found{FileKinds::isFilmName(name) ? 'f' : '.',
