@@ -192,11 +192,10 @@ struct Window {
         page.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
         // Systems that are short of memory end a page's process. One that causes that by itself isn't tried for ever.
         QObject::connect(&page, &QWebEnginePage::renderProcessTerminated, &context, [this] {
-            if (!view.isVisible()) return rest();
             const bool isTroublesome = ended.isValid() && ended.elapsed() < 10'000;
             ended.start();
             const QUrl next = page.hadToEnd() || isTroublesome ? QUrl("about:blank") : page.url();
-            QTimer::singleShot(0, &context, [this, next] { page.load(next); });
+            QTimer::singleShot(0, &context, [this, next] { view.isVisible() ? page.load(next) : rest(); });
         });
     }
 
