@@ -187,6 +187,7 @@ void FileListViewController::viewDidLoad() {
     notices.addObserver(this, Disks::hasAnswered,
                         [this](const Notification&) { reading_ ? void(reading_->isOutdated = true) : lookAgain(); });
     readRows();
+    updateSegments();  // a disk may take long to tell the rows
 }
 
 void FileListViewController::viewWillAppear() {

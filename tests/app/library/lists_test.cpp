@@ -200,6 +200,11 @@ TEST_F(ListsTest, RememberTheirOrder) {
     open();
     EXPECT_EQ(tapped(2), "Size a.avi");
     EXPECT_EQ(tapped(0), "Name b.avi") << "as it was left";
+
+    struct Late : LibraryFolderViewController {
+        explicit Late(const QString& folder) : LibraryFolderViewController(folder) { setWaitsForRows(false); }
+    } late(root);
+    EXPECT_EQ(late.view()->findChild<SegmentedControl*>()->accessibleTitle(0), "Name") << "before there are rows";
 }
 
 TEST_F(ListsTest, CutAndPaste) {
