@@ -196,7 +196,7 @@ void rememberFile(const std::string&, const found_tracks&) {}
 bool serverCredentials(const std::string&, const std::string&, std::string&, std::string&) {
     return false;
 }
-std::vector<std::string> cookiesFor(const std::string&) {
+std::vector<std::string> cookiesFor(const std::string&, const std::string&) {
     return {};
 }
 

@@ -218,9 +218,10 @@ bool serverCredentials(const std::string& scheme, const std::string& host, std::
     return true;
 }
 
-std::vector<std::string> cookiesFor(const std::string& url) {
+std::vector<std::string> cookiesFor(const std::string& url, const std::string& opener) {
     std::vector<std::string> cookies;
-    for (const QByteArray& cookie : WebCookies::shownTo(QUrl(QString::fromStdString(url))))
+    const auto parsed = [](const std::string& address) { return QUrl(QString::fromStdString(address)); };
+    for (const QByteArray& cookie : WebCookies::shownTo(parsed(url), parsed(opener)))
         cookies.push_back(cookie.toStdString());
     return cookies;
 }

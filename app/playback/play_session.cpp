@@ -214,19 +214,23 @@ PlayItem PlaySession::itemAt(int index) const {
 std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool mayBeLocked) const {
     const QString url = list_.request.playlist[index];
     const bool isNews = !list_.chosenFor.isEmpty() && SeriesTracks::areAlike(url, list_.chosenFor);
-    return [=, item = itemAt(index), listed = list_.request.subtitles, films = list_.request.playlist,
-            page = list_.request.page] {
+    const QUrl page = list_.request.page;
+    // Lists may name what nobody would ever open, such as the switches of a router.
+    const std::string opener = !page.isEmpty()              ? page.toEncoded().toStdString()
+                               : list_.listed.contains(url) ? list_.listed[url].cookies
+                                                            : url.toStdString();
+    return [=, item = itemAt(index), listed = list_.request.subtitles, films = list_.request.playlist] {
         if (mayBeLocked && FolderLocks::guard(url)) return Known{.isLocked = true};
         Known known{.configuration = configurationOf(item.url, item.local)};
         ItemConfiguration& found = known.configuration;
         // Players take it along when they are sent to another site, which mustn't learn more.
-        found.load.site = page.resolved(QUrl("/")).toEncoded().toStdString();
+        found.load.origin = {page.resolved(QUrl("/")).toEncoded().toStdString(), opener};
         const TrackChoice ofSeries = SeriesTracks::of(url);
         found.tracks = isNews ? ofSeries.orElse(found.tracks) : found.tracks.orElse(ofSeries);
         if (!item.local) found.subtitles = subtitlesOf(item.url, films, listed);
         known.subtitles =
             SubtitleLoader::beginningOf({item.url, found.subtitles, QString::fromStdString(found.load.settings_key),
-                                         found.subtitleEncoding, found.tracks, found.load.site});
+                                         found.subtitleEncoding, found.tracks, found.load.origin});
         if (const QString& copy = known.subtitles.copy.path; !copy.isEmpty())
             found.load.subtitle_files = {DiskNames::pathOnDisk(copy).toStdString()};
         return known;
@@ -498,11 +502,13 @@ void PlaySession::wayLoaded() {
 void PlaySession::wayListed(const QList<ListedItem>& items) {
     constexpr int mostListsInARow = 20;  // they may lead to themselves
     if (++list_.listsInARow > mostListsInARow) return passOver(localized(FailureCode::endlessPlaylist));
+    const web_origin origin = item().configuration.load.origin;
     QStringList& playlist = list_.request.playlist;
     playlist.removeAt(list_.request.index);
     for (qsizetype i = 0; i < items.size(); i++) {
         playlist.insert(list_.request.index + i, items[i].url);
         list_.listed[items[i].url] = items[i];
+        list_.listed[items[i].url].cookies = origin.cookies;
     }
     list_.order = PlayOrder(int(playlist.size()));
     lookForLocks();

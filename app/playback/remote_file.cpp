@@ -12,12 +12,12 @@ QString remoteFileName(const QString& address) {
 }
 
 RemoteFile fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel,
-                           const std::string& site) {
+                           const web_origin& origin) {
     constexpr int largest = 64 << 20;  // some subtitles are made of pictures
     const NetworkActivity activity;
     Failure error;  // most films have no subtitles: nobody needs to hear that
     load_record_t load;
-    load.site = site;
+    load.origin = origin;
     const stream_ptr stream(open_stream(address.toStdString(), nullptr, &error, cancel, load));
     QByteArray bytes;
     if (!stream || stream->end_pos > largest) return {{}, error};

@@ -4,8 +4,8 @@
 #include <QString>
 #include <memory>
 #include <stop_token>
-#include <string>
 
+#include "engine/base/web_origin.h"
 #include "platform/failures/failure.h"
 
 class cancel_token;
@@ -17,8 +17,8 @@ struct RemoteFile {
     Failure failure;   // why, if the server is to blame
 };
 
-// The whole file, with the login that its address names. Nothing when it is cancelled. `site` is that of the web that
-// led there. It waits for the server: never on the main thread.
+// The whole file, with the login that its address names. Nothing when it is cancelled. `origin` is that of the
+// film. It waits for the server: never on the main thread.
 RemoteFile fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel,
-                           const std::string& site = {});
+                           const web_origin& origin = {});
 RemoteFile fetchRemoteFile(const QString& address, const std::stop_token& stop);

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/web_origin.h"
+
 struct listed_track {
     int id;
     std::string name;  // as the screen is told it
@@ -37,7 +39,7 @@ struct load_record_t {
     bool rtsp_over_tcp = true;
     bool mms_over_http = false;
     std::string sub_cp;  // encoding of subtitle files, empty for UTF-8
-    std::string site;    // of the web, that the film was opened from
+    web_origin origin;
     // No list that lies elsewhere leads there. They are where they really lie, since their disks may sleep.
     std::vector<std::string> closed_folders;
     std::vector<std::string> other_places;    // of the same thing, should it not open

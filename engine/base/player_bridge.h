@@ -81,5 +81,6 @@ void rememberFile(const std::string& key, const found_tracks& found);
 // it when the address names one.
 bool serverCredentials(const std::string& scheme, const std::string& host, std::string& user, std::string& password);
 
-// What the pages of the web browser would show the server of this address, each as "name=value".
-std::vector<std::string> cookiesFor(const std::string& url);
+// What a page of the web browser at `opener` would show the server of this address, each as "name=value". None if that
+// is another site.
+std::vector<std::string> cookiesFor(const std::string& url, const std::string& opener);

@@ -106,9 +106,12 @@ std::string address_t::text() const {
         if (has_password) result += ":" + percent_encoded(password);
         result += "@";
     }
-    result += host.find(':') == host.npos ? host : "[" + host + "]";
-    if (port >= 0) result += ":" + std::to_string(port);
-    return result + path;
+    return result + server() + path;
+}
+
+std::string address_t::server() const {
+    const std::string name = host.find(':') == host.npos ? host : "[" + host + "]";
+    return port >= 0 ? name + ":" + std::to_string(port) : name;
 }
 
 void address_t::complete_credentials() {

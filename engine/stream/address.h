@@ -12,7 +12,8 @@ struct address_t {
     std::string path;  // all the rest, from the first "/" or "?"; as it stands
 
     static address_t parse(const std::string& url);
-    std::string text() const;  // user and password percent-encoded
+    std::string text() const;    // user and password percent-encoded
+    std::string server() const;  // host and port, as they stand there
 
     // Takes user and password from the store of credentials when the address lacks the password. They are asked for by
     // scheme, host and port, and used only when the address names no other user.

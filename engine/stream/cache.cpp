@@ -487,7 +487,7 @@ bool open_on_thread(stream_t& stream, int& file_format) {
     stream_ptr backend(new stream_t);
     backend->info = stream.info;
     backend->url = stream.url;
-    backend->site = stream.site;
+    backend->origin = stream.origin;
     backend->mms_over_http = stream.mms_over_http;
     backend->cancel = stream.cancel;
     stream.cache = stream_cache::start(std::move(backend), 0, true);
@@ -510,7 +510,7 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
         backend->start_pos = stream->start_pos;
         backend->end_pos = stream->end_pos;
         backend->url = stream->url;
-        backend->site = stream->site;
+        backend->origin = stream->origin;
         backend->cancel = stream->cancel;
         backend->priv = std::move(stream->priv);
         backend->source = std::move(stream->source);

@@ -18,17 +18,6 @@ extern "C" {
 
 namespace {
 
-// The web browser's cookies for this server, in FFmpeg's form. A redirection takes them to no other one.
-std::string cookie_lines(const address_t& address) {
-    address_t server = address;
-    server.has_user = false;
-    server.path.clear();
-    const std::string domain = server.text().substr(server.scheme.size() + 3);
-    std::string lines;
-    for (const std::string& cookie : cookiesFor(address.text())) lines += cookie + "; path=/; domain=" + domain + '\n';
-    return lines;
-}
-
 constexpr const char* patience = "10000000";  // microseconds without an answer
 
 // FFmpeg's TLS trusts everybody unless told whom.
@@ -52,8 +41,6 @@ void add_network_options(const std::string& url, AVDictionary** options, const s
         av_dict_set(options, "user_agent", tablet ? "Vesmira/1.0 (Quendar/iPad)" : "Vesmira/1.0 (Quendar/iPhone)", 0);
         const std::string referrer = referrerFor(site, address.text());
         av_dict_set(options, "referer", referrer.empty() ? nullptr : referrer.c_str(), 0);
-        const std::string cookies = cookie_lines(address);
-        if (!cookies.empty()) av_dict_set(options, "cookies", cookies.c_str(), 0);
         av_dict_set(options, "reconnect", "1", 0);
         av_dict_set(options, "reconnect_delay_max", "16", 0);
     } else if (scheme == "udp") {

@@ -42,7 +42,7 @@ stream_t* open_stream(const std::string& url, int* file_format, Failure* error, 
                       const load_record_t& load) {
     stream_ptr stream(new stream_t);
     stream->url = url;
-    stream->site = load.site;
+    stream->origin = load.origin;
     stream->rtsp_over_tcp = load.rtsp_over_tcp;
     stream->mms_over_http = load.mms_over_http;
     stream->cancel = cancel ? std::move(cancel) : std::make_shared<cancel_token>();

@@ -9,6 +9,8 @@
 
 #include "engine/base/demuxer_type.h"
 #include "engine/base/private_data.h"
+#include "engine/base/web_origin.h"
+#include "engine/stream/film_cookies.h"
 #include "platform/failures/failure.h"
 
 struct load_record_t;
@@ -83,7 +85,8 @@ struct stream_t {
     int64_t end_pos = 0;      // 0 when there is no known end
     bool eof = false;         // set only by a read that got nothing
     std::string url;
-    std::string site;                                  // that it was opened from
+    web_origin origin;
+    film_cookies cookies;
     bool rtsp_over_tcp = true, mms_over_http = false;  // the user's choice
     // When set, the stream has no bytes: FFmpeg's demuxer opens this address itself (HLS, DASH, RTSP), and is read
     // through an avformat_input, which is `priv` meanwhile. `file_format` is then DEMUXER_TYPE_LAVF.

@@ -16,6 +16,7 @@
 #include "engine/stream/address.h"
 #include "engine/stream/backends.h"
 #include "engine/stream/ffmpeg_io.h"
+#include "engine/stream/web_address.h"
 #include "platform/failures/server_answers.h"
 
 extern "C" {
@@ -67,16 +68,14 @@ int connect(stream_t& stream, int64_t offset = 0) {
     auto& priv = stream.priv.get<network_priv>();
     avio_closep(&priv.io);
     priv.has_flowed = false;
-    AVDictionary* options = nullptr;
-    add_network_options(priv.url, &options, stream.site);
-    av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
-    if (!stream.fill_buffer && !priv.url.starts_with("udp")) allow_for_waking_up(&options);
-    if (offset) av_dict_set_int(&options, "offset", offset, 0);
-    av_dict_set(&options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
     const AVIOInterruptCB interrupt = {interrupted, &stream};
-    const int result = avio_open2(&priv.io, priv.url.c_str(), AVIO_FLAG_READ, &interrupt, &options);
-    av_dict_free(&options);
-    return result;
+    return open_web_address(priv.url, stream, interrupt, [&](const std::string& url, AVDictionary** options) {
+        av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
+        if (!stream.fill_buffer && !priv.url.starts_with("udp")) allow_for_waking_up(options);
+        if (offset) av_dict_set_int(options, "offset", offset, 0);
+        av_dict_set(options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
+        return avio_open2(&priv.io, url.c_str(), AVIO_FLAG_READ, &interrupt, options);
+    });
 }
 
 int reconnect(stream_t& stream) {

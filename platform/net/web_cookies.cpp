@@ -3,7 +3,9 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <QHostAddress>
 #include <QNetworkCookieJar>
+#include <algorithm>
 #include <mutex>
 #include <tuple>
 
@@ -38,6 +40,18 @@ class Jar : public QNetworkCookieJar {
     }
 
     using QNetworkCookieJar::allCookies;
+
+    // Whether a cookie may be for both. It may not be for all of "co.uk".
+    bool areOfOneSite(const QUrl& a, const QUrl& b) const {
+        if (a.host() == b.host()) return !a.host().isEmpty();
+        const QStringList one = a.host().split('.'), other = b.host().split('.');
+        const auto [end, _] = std::ranges::mismatch(one.crbegin(), one.crend(), other.crbegin(), other.crend());
+        const auto common = end - one.crbegin();
+        if (common < 2 || !QHostAddress(a.host()).isNull()) return false;
+        QNetworkCookie cookie("a", "b");
+        cookie.setDomain('.' + one.last(common).join('.'));
+        return validateCookie(cookie, a) && validateCookie(cookie, b);
+    }
 
     bool hasChanged = false;  // since it was stored
 };
@@ -77,9 +91,10 @@ void WebCookies::store() {
     });
 }
 
-QByteArrayList WebCookies::shownTo(const QUrl& address) {
+QByteArrayList WebCookies::shownTo(const QUrl& address, const QUrl& page) {
     const std::lock_guard lock(jarMutex);
     QByteArrayList shown;
+    if (!jar().areOfOneSite(address, page)) return shown;
     for (const QNetworkCookie& cookie : jar().cookiesForUrl(address))
         shown.append(cookie.toRawForm(QNetworkCookie::NameAndValueOnly));
     return shown;

@@ -14,8 +14,8 @@ void forget(const QNetworkCookie& cookie);
 // until the browser ends aren't among them.
 void store();
 
-// "name=value" of each that this address may see.
-QByteArrayList shownTo(const QUrl& address);
+// "name=value" of each that this address may see from a page of its own site.
+QByteArrayList shownTo(const QUrl& address, const QUrl& page);
 
 // For somebody who looks himself who may see them: a site may send on to another of its servers.
 QList<QNetworkCookie> all();

@@ -119,11 +119,11 @@ bool serverCredentials(const std::string&, const std::string&, std::string& user
     });
 }
 
-std::vector<std::string> cookiesFor(const std::string&) {
+std::vector<std::string> cookiesFor(const std::string& url, const std::string& opener) {
     std::vector<std::string> cookies;
     record([&](engine_bridge& bridge) {
         bridge.connections++;
-        cookies = bridge.cookies;
+        if (!opener.empty() && url.find(bridge.cookies_for) != url.npos) cookies = bridge.cookies;
     });
     return cookies;
 }

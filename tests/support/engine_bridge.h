@@ -35,8 +35,9 @@ struct engine_bridge {
     bool repair = true;                         // the answer to ask_for_repair
     std::map<std::string, found_tracks> files;  // by per-file key
     std::string user, password;
-    std::vector<std::string> cookies;
-    int connections = 0;  // for which it has been asked for cookies
+    std::vector<std::string> cookies;  // for films that were opened somewhere
+    std::string cookies_for;           // only addresses with this in them see those
+    int connections = 0;               // for which it has been asked for cookies
 };
 
 // Called for every picture, on the thread that shows it, while nobody else touches the record.

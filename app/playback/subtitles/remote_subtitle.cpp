@@ -42,7 +42,7 @@ QStringList guessedSubtitles(const QString& film) {
 }
 
 QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel, OtherCopies others,
-                      const std::string& site) {
+                      const web_origin& origin) {
     QDir folder(LibraryFiles::libraryFolder() + "/.RemoteSubtitle");
     for (const QString& address : addresses) {
         if (cancel && cancel->cancelled()) break;
@@ -52,14 +52,14 @@ QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel
         if (address.startsWith("smb://") && DiskNames::exists(path).untilKnown(false)) return path;
         std::optional<SmbState::Activity::Scope> fetching;
         if (address.startsWith("smb://")) fetching.emplace(SmbState::isFetchingSubtitle);
-        const QByteArray bytes = fetchRemoteFile(address, cancel, site).bytes;
+        const QByteArray bytes = fetchRemoteFile(address, cancel, origin).bytes;
         if (bytes.isEmpty()) continue;
         if (others == OtherCopies::go) folder.removeRecursively();
         if (!replaceFile(path, bytes)) return {};
         if (!isVobSub(path)) return path;
         // Another file says when these pictures are shown.
         const QString set = address.section('?', 0, 0), index = withoutExtension(set) + ".idx";
-        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel, site).bytes;
+        const QByteArray times = fetchRemoteFile(index + address.mid(set.size()), cancel, origin).bytes;
         return replaceFile(withoutExtension(path) + ".idx", times) ? path : QString();
     }
     return {};

@@ -5,14 +5,15 @@
 #include <memory>
 
 #include "app/playback/subtitles/subtitle_files.h"
+#include "engine/base/web_origin.h"
 
 class cancel_token;
 
 // Where it may be when no list tells, the likeliest place first: the film's own address with other endings.
 QStringList guessedSubtitles(const QString& film);
 
-// Fetches the first one that there is, with the login of what plays now and the web site that led there, and returns
-// the path of a local copy; empty when there is none, and when it is cancelled. It waits for the server: never on the
-// main thread.
+// Fetches the first one that there is, with the login of what plays now and the origin of the film, and returns the
+// path of a local copy; empty when there is none, and when it is cancelled. It waits for the server: never on the main
+// thread.
 QString fetchSubtitle(const QStringList& addresses, const std::shared_ptr<cancel_token>& cancel = nullptr,
-                      OtherCopies others = OtherCopies::go, const std::string& site = {});
+                      OtherCopies others = OtherCopies::go, const web_origin& origin = {});

@@ -39,7 +39,7 @@ Found findIn(QList<QStringList> places, const SubtitleLoader::Item& item, bool i
     QString unreadable;
     while (!places.isEmpty()) {
         const QStringList next = places.takeFirst();
-        const QString file = isLocal ? next.value(0) : fetchSubtitle(next, cancel, others, item.site);
+        const QString file = isLocal ? next.value(0) : fetchSubtitle(next, cancel, others, item.origin);
         if (file.isEmpty() || (isLocal && isVobSub(file))) continue;  // the engine opens those by itself
         if (isVobSub(file)) return {file, {.path = file}, places};
         const Utf8Subtitle copy = readable(file, isFirst ? item.encoding : QString(), others);

@@ -7,6 +7,7 @@
 
 #include "app/playback/subtitles/subtitle_files.h"
 #include "app/playback/track_choice.h"
+#include "engine/base/web_origin.h"
 
 class cancel_token;
 
@@ -22,7 +23,7 @@ class SubtitleLoader : public QObject {
         QString fileKey;            // of its settings; empty for what isn't a file
         QString encoding;           // chosen for it earlier; empty when it never was
         TrackChoice choice;
-        std::string site;  // of the web, that the film was opened from
+        web_origin origin;
     };
     // What is known before the item opens, so that it begins with the right subtitles.
     struct Beginning {

@@ -9,7 +9,7 @@ EngineNeed engineNeedOf(const PlayItem& item) {
     const auto& [serial, settingsKey, fileSize, cacheSize, cacheMinimum, cacheMinimumAfterSeeks, reader, start, vobsub,
                  isMirrored, isFlipped, subtitleDelay, speed, isOnlySound, oneThread, hasFixedThreads, decodesRoughly,
                  skipsLoopFilter, skipsFrames, skipsForWidth, skipsForHeight, rtspOverTcp, mmsOverHttp,
-                 subtitleEncoding, site, closedFolders, otherPlaces, soundDelay, subtitleFiles, chooseSound,
+                 subtitleEncoding, origin, closedFolders, otherPlaces, soundDelay, subtitleFiles, chooseSound,
                  chooseSubtitles] = wanted.load;
     if (isMirrored || isFlipped || wanted.hasOnlyDrawnSubtitles || wanted.skipsDecoding) return EngineNeed::pictures;
     return wanted.boostsSound ? EngineNeed::sound : EngineNeed::none;

@@ -20,7 +20,7 @@ struct PlayItem {
     QString comingSubtitles;  // the name of the subtitle file to read, while that is still being fetched
 
     // What its server is told of the site that led there.
-    std::string referrer() const { return referrerFor(configuration.load.site, url.toStdString()); }
+    std::string referrer() const { return referrerFor(configuration.load.origin.site, url.toStdString()); }
 
     // Which of these to begin with; what is selected is what the film prefers. Any thread.
     int firstSound(const PlayerTracks& tracks) const {

@@ -1,10 +1,18 @@
 // What a playlist names, and FFmpeg opens by itself. It passes over each piece that it doesn't get. While a server is
 // away or refuses everything, that would be all of them, and the film would seem to be over in a moment.
+#include <algorithm>
+
 #include "engine/base/load_record.h"
+#include "engine/base/text.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/stream/closed_places.h"
 #include "engine/stream/ffmpeg_io.h"
+#include "engine/stream/web_address.h"
 #include "platform/failures/server_answers.h"
+
+extern "C" {
+#include <libavutil/opt.h>
+}
 
 namespace lavf {
 
@@ -28,16 +36,48 @@ bool is_login(AVIOContext* io) {
     return size > 0 && isWebPage({reinterpret_cast<char*>(start), size_t(size)}, true);
 }
 
-int open_address(AVFormatContext* avfc, AVIOContext** io, const std::string& url, const AVDictionary* options) {
+std::string option(AVIOContext* io, const char* name) {
+    uint8_t* value = nullptr;
+    if (av_opt_get(io, name, AV_OPT_SEARCH_CHILDREN, &value) < 0) return {};
+    const std::string text(reinterpret_cast<char*>(value));
+    av_free(value);
+    return text;
+}
+
+// Of a DASH list FFmpeg fetches the pieces without us, and shows the list's cookies to each server whose name ends like
+// the list's. So it gets those that all of them may see.
+void withhold_cookies(AVIOContext* io, const std::vector<std::string>& named, const stream_t& stream) {
+    const address_t own = address_t::parse(option(io, "location"));
+    std::string shared;
+    for (const std::string& line : split(cookies_for(own, stream), '\n')) {
+        const std::string text = line.substr(0, line.find(';'));
+        const auto may_see = [&](const std::string& url) {
+            const address_t other = address_t::parse(url);
+            return !lower_case(other.server()).ends_with(lower_case(own.server())) ||
+                   cookies_for(other, stream).find(film_cookies::line(text, other)) != std::string::npos;
+        };
+        if (!text.empty() && std::ranges::all_of(named, may_see)) shared += line + '\n';
+    }
+    av_opt_set(io, "cookies", shared.c_str(), AV_OPT_SEARCH_CHILDREN);
+}
+
+int open_address(AVFormatContext* avfc, AVIOContext** io, const std::string& url, const AVDictionary* given) {
     const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
     const lavf_priv& priv = priv_of(demuxer);
     const bool plays = priv.input && priv.input->reads_ahead();
-    AVDictionary* all = nullptr;
-    av_dict_copy(&all, options, 0);
-    add_network_options(url, &all, demuxer.stream->site);
-    if (plays) av_dict_set(&all, "reconnect_on_network_error", "1", 0);
-    const int result = priv.open_default(avfc, io, url.c_str(), AVIO_FLAG_READ, &all);
-    av_dict_free(&all);
+    const auto open = [&](const std::string& address, AVDictionary** options) {
+        AVDictionary* all = nullptr;
+        av_dict_copy(&all, given, 0);
+        for (const char* of_list : {"cookies", "referer"}) av_dict_set(&all, of_list, nullptr, 0);
+        av_dict_copy(&all, *options, 0);
+        if (plays) av_dict_set(&all, "reconnect_on_network_error", "1", 0);
+        const int result = priv.open_default(avfc, io, address.c_str(), AVIO_FLAG_READ, &all);
+        av_dict_free(&all);
+        return result;
+    };
+    const int result = open_web_address(url, *demuxer.stream, avfc->interrupt_callback, open);
+    if (result >= 0) demuxer.stream->cookies.take(address_t::parse(option(*io, "location")), option(*io, "cookies"));
+    if (result >= 0 && !priv.named.empty()) withhold_cookies(*io, priv.named, *demuxer.stream);
     if (result < 0 || !plays || !is_login(*io)) return result;
     avio_closep(io);
     return AVERROR_INVALIDDATA;

@@ -67,14 +67,15 @@ struct lavf_priv {
     size_t quality = 0;                     // the present one
     AVIOContext* list = nullptr;            // ours, in the place of the film's own: of this quality, or from list_begin
     decltype(AVFormatContext::io_open) open_default = nullptr;
-    std::string given;           // the further address that was opened last
-    Failure refusal;             // why the server gives nothing since then, not even that
-    bool seeks_by_list = false;  // see shortened_list.cpp
-    double list_begin = 0;       // seconds; while the film is being opened there
-    bool missed_bytes = false;   // the container wanted to go back, and the stream couldn't
-    AVPacket* packet = nullptr;  // read last
-    bool packet_waits = false;   // it was read ahead, and is still to be delivered
-    bool has_delivered = false;  // a picture or sound of the selected tracks
+    std::vector<std::string> named;  // addresses in a DASH list
+    std::string given;               // the further address that was opened last
+    Failure refusal;                 // why the server gives nothing since then, not even that
+    bool seeks_by_list = false;      // see shortened_list.cpp
+    double list_begin = 0;           // seconds; while the film is being opened there
+    bool missed_bytes = false;       // the container wanted to go back, and the stream couldn't
+    AVPacket* packet = nullptr;      // read last
+    bool packet_waits = false;       // it was read ahead, and is still to be delivered
+    bool has_delivered = false;      // a picture or sound of the selected tracks
     std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it
     track_list audio, video, subs;
     int64_t start_time = 0;                 // of the first packet, in microseconds
@@ -131,8 +132,8 @@ bool is_remote(const std::string& url);
 int open_further(AVFormatContext* avfc, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 
 // quality_choice.cpp: films that are offered in several qualities.
-void choose_quality(const stream_t& stream, lavf_priv& priv);  // before the input is opened
-void name_qualities(const lavf_priv& priv);                    // to the screen
+void choose_quality(stream_t& stream, lavf_priv& priv);  // before the input is opened
+void name_qualities(const lavf_priv& priv);              // to the screen
 // The same film in this quality, from its server. On failure nothing changes.
 bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality);
 AVIOContext* input_of(const std::string& text);

@@ -349,7 +349,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
             choose_quality(*stream, priv);
         }
         av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
-        add_network_options(stream->avformat_url, &options, stream->site);
+        add_network_options(stream->avformat_url, &options, stream->origin.site);
         if (stream->rtsp_over_tcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);  // other protocols ignore it
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);

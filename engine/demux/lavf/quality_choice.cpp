@@ -10,6 +10,7 @@
 #include "engine/stream/address.h"
 #include "engine/stream/cache.h"
 #include "engine/stream/ffmpeg_io.h"
+#include "engine/stream/web_address.h"
 
 namespace lavf {
 
@@ -24,13 +25,14 @@ struct fetched {
     engine_time::duration took{};  // from the first of them on
 };
 
-fetched fetch(const lavf_priv& priv, const stream_t& stream, const std::string& url, engine_time::duration most = 10s) {
-    AVDictionary* options = nullptr;
-    add_network_options(url, &options, stream.site);
-    av_dict_set(&options, "protocol_whitelist", remote_protocols, 0);
+fetched fetch(const lavf_priv& priv, stream_t& stream, const std::string& url, engine_time::duration most = 10s) {
     AVIOContext* io = nullptr;
-    const int opened = avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &priv.avfc->interrupt_callback, &options);
-    av_dict_free(&options);
+    const AVIOInterruptCB& interrupt = priv.avfc->interrupt_callback;
+    const int opened =
+        open_web_address(url, stream, interrupt, [&](const std::string& address, AVDictionary** options) {
+            av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
+            return avio_open2(&io, address.c_str(), AVIO_FLAG_READ, &interrupt, options);
+        });
     fetched result;
     if (opened < 0) return result;
     const auto start = engine_now();
@@ -56,8 +58,18 @@ std::string named_address(const std::string& list, const std::string& url) {
     return {};
 }
 
+std::vector<std::string> addresses_in(const std::string& list) {
+    std::vector<std::string> found;
+    for (size_t at = 0; (at = list.find("//", at)) != list.npos; at += 2) {
+        const bool is_plain = list.compare(std::max<size_t>(at, 5) - 5, 5, "http:") == 0;
+        const size_t end = list.find_first_of("\"'<> \t\r\n", at);
+        found.push_back((is_plain ? "http:" : "https:") + list.substr(at, end - at));
+    }
+    return found;
+}
+
 // Bytes a second. When nothing has come over this link yet, the beginning of the film tells.
-int64_t measure_link(const lavf_priv& priv, const stream_t& stream, const film_quality& best) {
+int64_t measure_link(const lavf_priv& priv, stream_t& stream, const film_quality& best) {
     if (const int64_t known = stream_cache::link_speed) return known;
     const std::string pieces = named_address(best.list, stream.avformat_url);
     if (pieces.empty()) return 0;
@@ -78,11 +90,13 @@ AVIOContext* input_of(const std::string& text) {
     return io;
 }
 
-void choose_quality(const stream_t& stream, lavf_priv& priv) {
+void choose_quality(stream_t& stream, lavf_priv& priv) {
     const std::string& url = stream.avformat_url;
     if (priv.qualities.empty()) {
         if (!url.starts_with("http")) return;
-        priv.qualities = read_qualities(fetch(priv, stream, url).bytes);
+        const std::string list = fetch(priv, stream, url).bytes;
+        if (list.find("<MPD") != list.npos) priv.named = addresses_in(list);
+        priv.qualities = read_qualities(list);
         if (priv.qualities.empty()) return;
         const int pixels = std::max(view_size(0), view_size(1));
         priv.quality = best_quality(priv.qualities, pixels, 0);

@@ -197,6 +197,21 @@ TEST(Lavf, FilmsInPiecesHaveOneClock) {
     EXPECT_NEAR(sounds.back().pts, pictures.back().pts, 0.1);
 }
 
+TEST(Lavf, PiecesSeeTheCookiesOfTheirOwnServer) {
+    const std::string folder = testing::TempDir() + "/member";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", folder + "/film.ts",
+                               std::filesystem::copy_options::overwrite_existing);
+    const local_server http("http", folder);
+    const auto plays = [&](const std::string& server) {
+        std::ofstream(folder + "/film.m3u8") << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n"
+                                             << server << "/member/film.ts\n#EXT-X-ENDLIST\n";
+        return bool(opened_file(http.url("redirect/film.m3u8")));
+    };
+    EXPECT_TRUE(plays(""));
+    EXPECT_FALSE(plays("http://localhost:" + std::to_string(http.port())));
+}
+
 TEST(Lavf, ListsOpenNothingInAClosedFolder) {
     const std::string folder = testing::TempDir() + "/lists", closed = folder + "/closed";
     std::filesystem::create_directories(closed);

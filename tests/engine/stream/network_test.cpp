@@ -58,7 +58,7 @@ TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
         compare_random_reads(*stream, sample(), 2, 300);
     }
     load_record_t linked;
-    linked.site = http->url("page.html?from=home");
+    linked.origin.site = http->url("page.html?from=home");
     EXPECT_TRUE(stream_ptr(open_stream(address("guarded/"), nullptr, nullptr, nullptr, linked)));
     for (const std::string& url : {address("plain/"), address("auth/", "anna:geheim"), "ffmpeg://" + address("")}) {
         const stream_ptr stream(open_stream(url));
@@ -356,10 +356,38 @@ TEST_F(Network, HttpsServersMustProveWhoTheyAre) {
 }
 
 TEST_F(Network, SitesSeeTheCookiesOfTheWebBrowser) {
-    EXPECT_EQ(failure(address("member/")), "The server sent a web page instead of the file.");
+    constexpr const char* stranger = "The server sent a web page instead of the file.";
     with_bridge([](engine_bridge& bridge) { bridge.cookies = {"theme=dark", "member=anna"}; });
-    EXPECT_EQ(failure(address("member/")), "It opened.");
+    EXPECT_EQ(failure(address("member/")), stranger);
+    default_load.origin.cookies = http->url("page.html");
+    for (const char* way : {"member/", "on/member/", "on/on/member/"}) EXPECT_EQ(failure(address(way)), "It opened.");
+    // Where a redirection leads, others may be known.
+    with_bridge([](engine_bridge& bridge) { bridge.cookies_for = "/on/"; });
+    EXPECT_EQ(failure(address("on/member/")), stranger);
+    with_bridge([](engine_bridge& bridge) { bridge.cookies = {"theme=dark"}; });
+    EXPECT_EQ(failure(address("on/redirect/member/")), "It opened.") << "that one sets it";
+    EXPECT_EQ(failure(http->url("circle/on/film.mkv")), "The server's answer makes no sense.");
+    default_load.origin = {};
     reset_bridge();
+}
+
+TEST(FilmCookies, GoBackToTheirServersAndDomains) {
+    film_cookies cookies;
+    cookies.take(address_t::parse("https://a.films.org/list"),
+                 "own=1; path=/\nall=2; Domain=.films.org; Secure\nwrong=3; domain=shop.org\nlogin=4; path=/; known\n");
+    const std::pair<const char*, std::vector<const char*>> cases[] = {
+        {"https://a.films.org:99/1.ts", {"own=1", "all=2"}},
+        {"http://a.films.org/1.ts", {"own=1"}},
+        {"https://b.films.org/1.ts", {"all=2"}},
+        {"https://notfilms.org/1.ts", {}},
+        {"https://shop.org/1.ts", {}},
+    };
+    for (const auto& [url, wanted] : cases) {
+        const address_t address = address_t::parse(url);
+        std::string lines;
+        for (const char* text : wanted) lines += film_cookies::line(text, address);
+        EXPECT_EQ(cookies.shown_to(address), lines) << url;
+    }
 }
 
 TEST_F(Network, Ftp) {

@@ -20,6 +20,7 @@
 #include "engine/base/player_bridge.h"
 #include "platform/foundation/property_list.h"
 #include "platform/net/file_server.h"
+#include "platform/net/web_cookies.h"
 #include "platform/ui/controls/label.h"
 #include "tests/support/local_server.h"
 #include "tests/support/running_app.h"
@@ -441,6 +442,23 @@ TEST_F(WaysTest, ServersLearnWhichSiteLedToTheirFilms) {
     ASSERT_TRUE(eventually([&] { return player->session().isLoaded(); }));
     EXPECT_EQ(player->session().way(), Way::system);
     SystemPlayerViewController::closeIfShown();
+}
+
+TEST_F(WaysTest, AListOpensNothingWithTheCookiesOfTheWebBrowser) {
+    film("convert/tracks.mp4");
+    const local_server web("http", LibraryFiles::libraryFolder().toStdString());
+    const QByteArray address = QByteArray::fromStdString(web.url("member/tracks.mp4"));
+    WebCookies::keep(QNetworkCookie::parseCookies("member=anna; path=/; domain=127.0.0.1").first());
+    play({.playlist = {address}, .remoteStreamType = otherAddress});
+    EXPECT_TRUE(playsBy(Way::engine));
+
+    QFile list(inLibrary("list.m3u"));
+    ASSERT_TRUE(list.open(QIODevice::WriteOnly) && list.write(address) > 0 && list.flush());
+    play({.playlist = {list.fileName()}});
+    QString why;
+    QObject::connect(&session(), &PlaySession::gaveUp, &watcher, [&](auto&, const QString& reason) { why = reason; });
+    EXPECT_TRUE(eventually([&] { return !why.isEmpty(); }));
+    EXPECT_EQ(why, "The server sent a web page instead of the file.");
 }
 
 TEST_F(WaysTest, TheMoviePlayerScreenTellsThatItsServerIsAway) {

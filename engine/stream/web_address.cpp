@@ -1,0 +1,105 @@
+#include "engine/stream/web_address.h"
+
+#include "engine/base/player_bridge.h"
+#include "engine/base/text.h"
+#include "engine/stream/ffmpeg_io.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libavutil/base64.h>
+}
+
+namespace {
+
+std::string login_of(const address_t& address) {
+    const std::string login = address.user + ":" + address.password;
+    std::string text(AV_BASE64_SIZE(login.size()), 0);
+    av_base64_encode(text.data(), int(text.size()), reinterpret_cast<const uint8_t*>(login.data()), int(login.size()));
+    return text.c_str();
+}
+
+// The head of the answer to the same request that FFmpeg has just made.
+std::string ask(const address_t& address, const std::string& cookies, const std::string& site,
+                const AVIOInterruptCB& interrupt) {
+    AVDictionary* options = nullptr;
+    add_network_options(address.text(), &options, site);
+    const size_t fragment = address.path.find('#');
+    std::string request = "GET " + (address.path.starts_with('/') ? "" : std::string("/")) +
+                          address.path.substr(0, fragment) + " HTTP/1.1\r\nHost: " + address.server() +
+                          "\r\nAccept: */*\r\nRange: bytes=0-\r\nConnection: close\r\n";
+    for (const auto& [name, option] : {std::pair("User-Agent", "user_agent"), {"Referer", "referer"}})
+        if (const auto* entry = av_dict_get(options, option, nullptr, 0))
+            request += std::string(name) + ": " + entry->value + "\r\n";
+    if (address.has_user) request += "Authorization: Basic " + login_of(address) + "\r\n";
+    std::string shown;
+    for (const std::string& line : split(cookies, '\n'))
+        if (!line.empty()) shown += (shown.empty() ? "" : "; ") + line.substr(0, line.find(';'));
+    request += "Cookie: " + shown + "\r\n\r\n";
+
+    const bool is_safe = address.scheme == "https";
+    const int port = address.port >= 0 ? address.port : is_safe ? 443 : 80;
+    const std::string host = address_t{.host = address.host, .port = port}.server();
+    AVIOContext* io = nullptr;
+    avio_open2(&io, ((is_safe ? "tls://" : "tcp://") + host).c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
+    av_dict_free(&options);
+    if (!io) return {};
+    avio_write(io, reinterpret_cast<const uint8_t*>(request.data()), int(request.size()));
+    avio_flush(io);
+    std::string head;
+    uint8_t bytes[4096];
+    while (head.find("\r\n\r\n") == head.npos && head.size() < 65536) {
+        const int size = avio_read_partial(io, bytes, sizeof bytes);
+        if (size <= 0) break;
+        head.append(bytes, bytes + size);
+    }
+    avio_closep(&io);
+    return head.substr(0, head.find("\r\n\r\n"));
+}
+
+bool is_of_web(const address_t& address) {
+    return address.scheme == "http" || address.scheme == "https";
+}
+
+std::string browser_cookies(const address_t& address, const stream_t& stream) {
+    std::string lines;
+    if (!is_of_web(address)) return lines;
+    for (const std::string& cookie : cookiesFor(address.text(), stream.origin.cookies))
+        lines += film_cookies::line(cookie, address);
+    return lines;
+}
+
+}  // namespace
+
+std::string cookies_for(const address_t& address, const stream_t& stream) {
+    return browser_cookies(address, stream) + stream.cookies.shown_to(address);
+}
+
+int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& interrupt,
+                     const std::function<int(const std::string& url, AVDictionary** options)>& open) {
+    constexpr int most_redirections = 8;
+    const std::string decryption = url.starts_with("crypto+") ? "crypto+" : "";
+    bool can_ask = true;  // not through a proxy
+    for (int i = 0;; i++) {
+        const address_t address = address_t::parse(url.substr(decryption.size()));
+        if (i && !is_of_web(address)) return AVERROR(EINVAL);
+        AVDictionary* options = nullptr;
+        add_network_options(url, &options, stream.origin.site);
+        const std::string logins = can_ask ? browser_cookies(address, stream) : "";
+        const std::string cookies = logins + stream.cookies.shown_to(address);
+        if (!cookies.empty()) av_dict_set(&options, "cookies", cookies.c_str(), 0);
+        if (!logins.empty()) av_dict_set(&options, "max_redirects", "0", 0);
+        const int result = open(url, &options);
+        av_dict_free(&options);
+        if (result != AVERROR(EIO) || logins.empty() || i == most_redirections) return result;
+
+        std::string next, given;
+        for (const std::string& line : split(ask(address, cookies, stream.origin.site, interrupt), '\n')) {
+            const std::string value(trimmed(line.substr(std::min(line.find(':'), line.size() - 1) + 1)));
+            if (starts_ignoring_case(line, "location:")) next = value;
+            if (starts_ignoring_case(line, "set-cookie:")) given += value + '\n';
+        }
+        stream.cookies.take(address, given);
+        can_ask = !next.empty();
+        if (can_ask) url = decryption + (has_scheme(next) ? next : address_beside(address.text(), next));
+    }
+}

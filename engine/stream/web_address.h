@@ -1,0 +1,18 @@
+// How FFmpeg opens addresses of the web for us. It shows the cookies that it has been given to each server that it is
+// sent on to, and to those whose names only end alike. So while there are any of the web browser's, it isn't sent on:
+// we go to the next address by ourselves, with what that may see.
+#pragma once
+#include <functional>
+#include <string>
+
+#include "engine/stream/stream.h"
+
+struct AVDictionary;
+struct AVIOInterruptCB;
+
+// What this address may see of the web browser's cookies and of those that servers have set since. Lines for FFmpeg.
+std::string cookies_for(const address_t& address, const stream_t& stream);
+
+// `open` takes what it wants of the options, and answers an error code of FFmpeg. It is called for each address.
+int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& interrupt,
+                     const std::function<int(const std::string& url, AVDictionary** options)>& open);
