@@ -353,6 +353,8 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         if (stream->rtsp_over_tcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);  // other protocols ignore it
         // Asking for the next piece of HLS early would hold up the present one until the answer has come.
         av_dict_set(&options, "http_multiple", "0", 0);
+        // Sites call the pieces of HLS what they like.
+        av_dict_set(&options, "extension_picky", "0", 0);
     } else if (!own_input || is_playlist(priv)) {
         // Only for pieces of HLS does FFmpeg ask open_further().
         const bool asks = priv.avif && !strcmp(priv.avif->name, "hls");
