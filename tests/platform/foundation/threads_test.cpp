@@ -43,10 +43,10 @@ TEST(BackgroundTest, JobsThatWaitHoldUpNeitherOthersNorPainting) {
 TEST(BackgroundTest, OfTheQuestionsThatWaitForASilentDiskOnlyTheNewestIsAsked) {
     QObject owner;
     LatestQuestion question;
-    std::atomic<bool> answers = false;
+    static std::atomic<bool> answers = false;  // whoever waits looks once more after it has been told
     std::vector<int> answered;
     for (int i = 0; i < 5; ++i) {
-        const auto find = [&answers, i] {
+        const auto find = [i] {
             answers.wait(false);
             return i;
         };
@@ -62,9 +62,9 @@ TEST(BackgroundTest, OfTheQuestionsThatWaitForASilentDiskOnlyTheNewestIsAsked) {
 TEST(BackgroundTest, AQuestionWaitsForNoneThatIsNeverAnswered) {
     QObject owner;
     LatestQuestion question;
-    std::atomic<bool> answers = false;
+    static std::atomic<bool> answers = false;  // whoever waits looks once more after it has been told
     bool isAnswered = false;
-    const auto ofSilentDisk = [&answers] {
+    const auto ofSilentDisk = [] {
         answers.wait(false);
         return 0;
     };
