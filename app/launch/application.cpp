@@ -84,10 +84,6 @@ struct Sorted {
     QStringList pictures, folders;
 };
 
-bool isFolder(const QString& path) {
-    return DiskNames::kindOf(path).untilKnown(DiskNames::Kind::file) == DiskNames::Kind::folder;
-}
-
 // Only the disk knows files from folders.
 Sorted sorted(const QStringList& addresses) {
     Sorted found;
@@ -95,7 +91,7 @@ Sorted sorted(const QStringList& addresses) {
         const QString target = Paths::fromUrl(streamOf(address));
         if (target.isEmpty()) continue;
         const bool isLocal = Paths::isLocal(target);
-        if (isLocal && isFolder(target)) {
+        if (isLocal && DiskNames::isSurely(DiskNames::Kind::folder, target)) {
             found.folders.append(LibraryFiles::canonicalFolder(target));
         } else if (isLocal && FileKinds::isPictureName(target)) {
             found.pictures.append(target);

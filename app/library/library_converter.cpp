@@ -81,8 +81,7 @@ void LibraryConverter::makeFirstSlice(bool asMp4) {
 void LibraryConverter::convertToFile(bool asMp4) {
     const auto earlierResult = [stem = stem()] {
         for (const char* ending : {".mp4", ".mov", "_Preview.mp4", "_Preview.mov"})
-            if (DiskNames::kindOf(stem + ending).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::file)
-                return stem + ending;
+            if (DiskNames::isSurely(DiskNames::Kind::file, stem + ending)) return stem + ending;
         return QString();
     };
     runInBackground(this, earlierResult, [this, asMp4, turn = ++turn_](const QString& earlier) {

@@ -50,8 +50,7 @@ void applyFileSettings(const FileSettingsRecord& record, ItemConfiguration& conf
 
 // Probably. A large archive beside a film rather is the one that the film came in.
 bool holdsSubtitles(const QString& archive) {
-    return DiskNames::kindOf(archive).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::file &&
-           DiskNames::sizeOf(archive).untilKnown(0) < 32 << 20;
+    return DiskNames::isSurely(DiskNames::Kind::file, archive) && DiskNames::sizeOf(archive).untilKnown(0) < 32 << 20;
 }
 
 void configureLocal(const QString& url, ItemConfiguration& configuration) {

@@ -20,6 +20,7 @@
 #include "app/player/panels/aspect_view_controller.h"
 #include "app/player/player_controls.h"
 #include "app/player/system_player_view_controller.h"
+#include "app/shell/password_question.h"
 #include "app/shell/shared_state.h"
 #include "platform/audio/sound_volume.h"
 #include "platform/foundation/background.h"
@@ -41,21 +42,6 @@ SharedState& delegate() {
     return *SharedState::shared();
 }
 
-void askForPassword(const QString& address, const std::function<void()>& goOn) {
-    const Credentials::Account account = Passwords::accountOf(address);
-    auto* alert =
-        new Alert(remoteFileName(address),
-                  localized("The server asks for the password of %1.").arg(account.user + u'@' + account.host),
-                  {localized("Cancel"), localized("Connect")});
-    alert->addField(localized("Password"), true);
-    QObject::connect(alert, &Alert::answered, qApp, [alert, account, goOn](int button) {
-        if (button != 1) return;
-        Passwords::answerRefusal(account, alert->fieldText(0));
-        goOn();
-    });
-    alert->show();
-}
-
 void post(const char* notification) {
     NotificationCenter::defaultCenter().post(notification);
 }
@@ -65,8 +51,9 @@ void post(const char* notification) {
 PlaybackViewController* PlaybackViewController::play(const PlayRequest& request, const FolderPass& pass) {
     if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
     const QString& first = request.playlist[request.index];
-    if (Passwords::isRefused(Passwords::accountOf(first)) && Passwords::writtenIn(first).isEmpty()) {
-        askForPassword(first, [request, pass] { play(request, pass); });
+    const Credentials::Account account = Passwords::accountOf(first);
+    if (Passwords::isRefused(account) && Passwords::writtenIn(first).isEmpty()) {
+        askForRefusedPassword(account, remoteFileName(first), qApp, [request, pass] { play(request, pass); });
         return delegate().playbackScreen();
     }
     FolderDoor::openAll({first}, pass, [request](const FolderPass& pass) { begin(request, pass); });

@@ -172,6 +172,10 @@ DiskAnswer<Kind> kindOf(const QString& path) {
     });
 }
 
+bool isSurely(Kind kind, const QString& path) {
+    return kindOf(path).untilKnown(Kind::nothing) == kind;
+}
+
 DiskAnswer<quint64> sizeOf(const QString& path) {
     return ask<quint64>(path, 0, [](const struct stat& status) { return quint64(status.st_size); });
 }

@@ -43,6 +43,7 @@ QString nameIn(const QString& folder, const QString& name);
 // Of what a link leads to. One that leads nowhere is that of a stick that isn't in.
 enum class Kind { nothing, file, folder, other };
 DiskAnswer<Kind> kindOf(const QString& path);
+bool isSurely(Kind kind, const QString& path);  // not as long as that isn't known
 DiskAnswer<bool> exists(const QString& path);
 DiskAnswer<quint64> sizeOf(const QString& path);   // 0 when there is no such file
 std::unique_ptr<QFile> open(const QString& path);  // for reading; on failure it isn't open

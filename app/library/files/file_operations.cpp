@@ -93,7 +93,7 @@ void removeEntry(int parent, const QByteArray& name, QStringList& settingsKeys) 
 }
 
 bool isAnyFolder(const QString& path) {
-    return DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder;
+    return DiskNames::isSurely(DiskNames::Kind::folder, path);
 }
 
 // `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.

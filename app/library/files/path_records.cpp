@@ -106,7 +106,7 @@ bool follow(const Moves& moves, bool isAgain) {
         paths.insert(from, to);
         keys.insert(LibraryFiles::recordKey(from), LibraryFiles::recordKey(to));
         const bool isRenamed = from.section(u'/', -1) != to.section(u'/', -1);
-        if (!isRenamed || DiskNames::kindOf(to).untilKnown(DiskNames::Kind::nothing) != DiskNames::Kind::file) continue;
+        if (!isRenamed || !DiskNames::isSurely(DiskNames::Kind::file, to)) continue;
         const quint64 size = DiskNames::sizeOf(to).untilKnown(0);
         settings.append({FileSettingsRecord::keyOf(from, size), FileSettingsRecord::keyOf(to, size)});
     }

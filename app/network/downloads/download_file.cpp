@@ -21,7 +21,7 @@ QString usableFolder(const QString& key) {
     const QString root = LibraryFiles::libraryFolder(), folder = LibraryPaths::confine(root, key);
     std::error_code failed;
     std::filesystem::create_directories(DiskNames::pathOnDisk(folder.isEmpty() ? root : folder).toStdString(), failed);
-    return DiskNames::kindOf(folder).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder ? folder : root;
+    return DiskNames::isSurely(DiskNames::Kind::folder, folder) ? folder : root;
 }
 
 // Nobody would find a film that has lost its ending.

@@ -10,6 +10,7 @@
 #include "app/data/passwords.h"
 #include "app/data/settings_store.h"
 #include "app/shell/network_activity.h"
+#include "app/shell/password_question.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
@@ -303,17 +304,10 @@ void DownloadQueue::tell(const DownloadRecord& row) {
 // It has changed on the server, or went with the last run on a device that has no keyring.
 void DownloadQueue::askForPassword(const QString& title, const DownloadRecord& row) {
     const Credentials::Account account = DownloadListStore::accountOf(row);
-    Alert* alert = alert_ =
-        new Alert(title, localized("The server asks for the password of %1.").arg(account.user + u'@' + account.host),
-                  {localized("Cancel"), localized("Connect")});
-    alert->addField(localized("Password"), true);
-    connect(alert, &Alert::answered, this, [this, alert, account](int button) {
-        if (button != 1) return;
-        Passwords::answerRefusal(account, alert->fieldText(0));
+    alert_ = askForRefusedPassword(account, title, this, [this, account] {
         for (const DownloadRecord& refused : QList(rows())) {
             if (refused.failure.isLoginRefusal() && DownloadListStore::accountOf(refused) == account)
                 resume(refused.filePath);
         }
     });
-    alert->show();
 }

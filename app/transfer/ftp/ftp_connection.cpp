@@ -129,7 +129,7 @@ QString FtpConnection::visibleCurrentDir() const {
 
 bool FtpConnection::changedCurrentDirectoryTo(const QString& name) {
     const QString folder = rootedPath(name);
-    if (DiskNames::kindOf(folder).untilKnown(DiskNames::Kind::nothing) != DiskNames::Kind::folder) return false;
+    if (!DiskNames::isSurely(DiskNames::Kind::folder, folder)) return false;
     currentDir_ = baseDir_ + withoutLinks(folder).mid(withoutLinks(baseDir_).size());
     return true;
 }

@@ -155,8 +155,7 @@ void FtpConnection::doMkdir(const QString& name) {
 
 void FtpConnection::doRmd(const QString& name) {
     const QString path = rootedPath(name);
-    const bool isFolder = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder;
-    const bool isEmpty = isFolder && SharedLibrary::entries(path).empty();
+    const bool isEmpty = DiskNames::isSurely(DiskNames::Kind::folder, path) && SharedLibrary::entries(path).empty();
     sendMessage(isEmpty && SharedLibrary::remove(path) ? "250 RMD command successful." : "550 RMD command failed.");
 }
 

@@ -44,7 +44,7 @@ Response notFound() {
 }
 
 bool isFolder(const QString& uri) {
-    return DiskNames::kindOf(libraryPath(uri)).untilKnown(DiskNames::Kind::nothing) == DiskNames::Kind::folder;
+    return DiskNames::isSurely(DiskNames::Kind::folder, libraryPath(uri));
 }
 
 Response listing(const QString& uri, const QString& notice = {}) {
