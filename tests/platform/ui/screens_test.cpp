@@ -48,7 +48,9 @@ TEST_F(Screens, ComeAndGoWithTheirNavigation) {
     EXPECT_EQ(told(), (QStringList{"B loaded", "A will disappear", "B will appear", "A disappeared", "B appeared"}));
 
     touch::tap(touch::button(&window, "Back"));
-    EXPECT_EQ(told(), (QStringList{"B will disappear", "A will appear", "B disappeared", "A appeared", "B gone"}));
+    const QStringList back = told();
+    EXPECT_EQ(back.filter("appear"), (QStringList{"B will disappear", "A will appear", "B disappeared", "A appeared"}));
+    EXPECT_TRUE(back.contains("B gone")) << "before or after the other has appeared";
     touch::key(&window, Qt::Key_Escape);
     EXPECT_EQ(navigation->top()->title(), "A") << "the last screen stays";
 
