@@ -49,12 +49,16 @@ void add_network_options(const std::string& url, AVDictionary** options, const s
     }
 }
 
+std::string option_of(AVIOContext* io, const char* name) {
+    uint8_t* value = nullptr;
+    if (av_opt_get(io, name, AV_OPT_SEARCH_CHILDREN, &value) < 0) return {};
+    const std::string text(reinterpret_cast<const char*>(value));
+    av_free(value);
+    return text;
+}
+
 bool says_web_page(AVIOContext* io) {
-    uint8_t* type = nullptr;
-    av_opt_get(io, "mime_type", AV_OPT_SEARCH_CHILDREN, &type);
-    const bool says = type && starts_ignoring_case(reinterpret_cast<const char*>(type), "text/html");
-    av_free(type);
-    return says;
+    return starts_ignoring_case(option_of(io, "mime_type"), "text/html");
 }
 
 bool host_exists(const std::string& host) {

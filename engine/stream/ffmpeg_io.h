@@ -18,7 +18,8 @@ bool host_exists(const std::string& host);
 // Options for opening an address: User-Agent, the site that led there, time limits, checked TLS peers.
 void add_network_options(const std::string& url, AVDictionary** options, const std::string& site = {});
 
-bool says_web_page(AVIOContext* io);  // by the type that the server names
+std::string option_of(AVIOContext* io, const char* name);  // as "location", where redirections have led
+bool says_web_page(AVIOContext* io);                       // by the type that the server names
 
 // What went wrong, for an FFmpeg error code. May look the server's name up, which takes time.
 Failure network_failure(int code, const address_t& address);

@@ -36,18 +36,10 @@ bool is_login(AVIOContext* io) {
     return size > 0 && isWebPage({reinterpret_cast<char*>(start), size_t(size)}, true);
 }
 
-std::string option(AVIOContext* io, const char* name) {
-    uint8_t* value = nullptr;
-    if (av_opt_get(io, name, AV_OPT_SEARCH_CHILDREN, &value) < 0) return {};
-    const std::string text(reinterpret_cast<char*>(value));
-    av_free(value);
-    return text;
-}
-
 // Of a DASH list FFmpeg fetches the pieces without us, and shows the list's cookies to each server whose name ends like
 // the list's. So it gets those that all of them may see.
 void withhold_cookies(AVIOContext* io, const std::vector<std::string>& named, const stream_t& stream) {
-    const address_t own = address_t::parse(option(io, "location"));
+    const address_t own = address_t::parse(option_of(io, "location"));
     std::string shared;
     for (const std::string& line : split(cookies_for(own, stream), '\n')) {
         const std::string text = line.substr(0, line.find(';'));
@@ -76,7 +68,8 @@ int open_address(AVFormatContext* avfc, AVIOContext** io, const std::string& url
         return result;
     };
     const int result = open_web_address(url, *demuxer.stream, avfc->interrupt_callback, open);
-    if (result >= 0) demuxer.stream->cookies.take(address_t::parse(option(*io, "location")), option(*io, "cookies"));
+    if (result >= 0)
+        demuxer.stream->cookies.take(address_t::parse(option_of(*io, "location")), option_of(*io, "cookies"));
     if (result >= 0 && !priv.named.empty()) withhold_cookies(*io, priv.named, *demuxer.stream);
     if (result < 0 || !plays || !is_login(*io)) return result;
     avio_closep(io);

@@ -341,7 +341,6 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         priv.avfc->pb = priv.list = input_of(*list);
     // Phones append smaller copies to a photo, which aren't its next pictures.
     if (is_whole_file(priv) && !strcmp(priv.avif->name, photo_format)) priv.avfc->flags |= AVFMT_FLAG_NOPARSE;
-    std::string name = name_for_ffmpeg(priv, *stream);
     AVDictionary* options = nullptr;
     if (!stream->avformat_url.empty() || (is_playlist(priv) && is_remote(stream->url))) {
         if (!stream->avformat_url.empty()) {
@@ -364,6 +363,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     }
     // It would ask for the next list over the connection of the one that we have replaced.
     if (list_begin > 0) av_dict_set(&options, "http_persistent", "0", 0);
+    const std::string name = name_for_ffmpeg(priv, *stream);
     const int result = avformat_open_input(&priv.avfc, name.c_str(), priv.avif, &options);
     av_dict_free(&options);
     if (result < 0) {

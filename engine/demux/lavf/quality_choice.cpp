@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 constexpr size_t largest_list = 4 << 20, block_size = 32 << 10;
 
 struct fetched {
-    std::string bytes;
+    std::string bytes, url;        // where redirections have led
     engine_time::duration took{};  // from the first of them on
 };
 
@@ -35,6 +35,7 @@ fetched fetch(const lavf_priv& priv, stream_t& stream, const std::string& url, e
         });
     fetched result;
     if (opened < 0) return result;
+    result.url = option_of(io, "location");
     const auto start = engine_now();
     std::string block(block_size, 0);
     while (result.bytes.size() < largest_list && result.took < most) {
@@ -73,7 +74,8 @@ int64_t measure_link(const lavf_priv& priv, stream_t& stream, const film_quality
     if (const int64_t known = stream_cache::link_speed) return known;
     const std::string pieces = named_address(best.list, stream.avformat_url);
     if (pieces.empty()) return 0;
-    const std::string piece = named_address(fetch(priv, stream, pieces).bytes, pieces);
+    const fetched list = fetch(priv, stream, pieces);
+    const std::string piece = named_address(list.bytes, list.url);
     if (piece.empty()) return 0;
     const fetched begin = fetch(priv, stream, piece, 300ms);
     return int64_t(double(begin.bytes.size()) / std::max(std::chrono::duration<double>(begin.took).count(), 0.001));
@@ -91,13 +93,13 @@ AVIOContext* input_of(const std::string& text) {
 }
 
 void choose_quality(stream_t& stream, lavf_priv& priv) {
-    const std::string& url = stream.avformat_url;
     if (priv.qualities.empty()) {
-        if (!url.starts_with("http")) return;
-        const std::string list = fetch(priv, stream, url).bytes;
-        if (list.find("<MPD") != list.npos) priv.named = addresses_in(list);
-        priv.qualities = read_qualities(list);
+        if (!stream.avformat_url.starts_with("http")) return;
+        const fetched list = fetch(priv, stream, stream.avformat_url);
+        if (list.bytes.find("<MPD") != std::string::npos) priv.named = addresses_in(list.bytes);
+        priv.qualities = read_qualities(list.bytes);
         if (priv.qualities.empty()) return;
+        stream.avformat_url = list.url;  // what it names lies there
         const int pixels = std::max(view_size(0), view_size(1));
         priv.quality = best_quality(priv.qualities, pixels, 0);
         if (priv.quality + 1 < priv.qualities.size())

@@ -212,6 +212,26 @@ TEST(Lavf, PiecesSeeTheCookiesOfTheirOwnServer) {
     EXPECT_FALSE(plays("http://localhost:" + std::to_string(http.port())));
 }
 
+TEST(Lavf, QualitiesLieWhereRedirectionsLead) {
+    const std::string folder = testing::TempDir() + "/qualities",
+                      variant = "#EXT-X-STREAM-INF:BANDWIDTH=900000,RESOLUTION=";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(VESMIRA_MEDIA "/containers/film.ts", folder + "/film.ts",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ofstream(folder + "/film.m3u8") << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\nfilm.ts\n#EXT-X-ENDLIST\n";
+    std::ofstream(folder + "/all.m3u8") << "#EXTM3U\n"
+                                        << variant << "320x180\nfilm.m3u8\n"
+                                        << variant << "64x36\nfilm.m3u8\n";
+    const local_server http("http", folder);
+    EXPECT_TRUE(opened_file(http.url("on/all.m3u8")));
+    const stream_ptr log(open_stream(http.url("log")));
+    ASSERT_TRUE(log);
+    std::string text(2000, 0);
+    text.resize(size_t(stream_read(log.get(), text.data(), int(text.size()))));
+    EXPECT_NE(text.find("/film.m3u8"), text.npos);
+    EXPECT_EQ(text.find("/on/film.m3u8"), text.npos) << text;
+}
+
 TEST(Lavf, ListsOpenNothingInAClosedFolder) {
     const std::string folder = testing::TempDir() + "/lists", closed = folder + "/closed";
     std::filesystem::create_directories(closed);
