@@ -18,6 +18,7 @@ std::string film_cookies::line(const std::string& text, const address_t& server)
 
 void film_cookies::take(const address_t& server, const std::string& lines) {
     const std::string host = lower_case(server.host);
+    const std::lock_guard lock(mutex_);
     for (const std::string& line : split(lines, '\n')) {
         const std::vector<std::string> parts = split(line, ';');
         const std::string text(trimmed(parts[0]));
@@ -37,6 +38,7 @@ void film_cookies::take(const address_t& server, const std::string& lines) {
 
 std::string film_cookies::shown_to(const address_t& server) const {
     const std::string host = lower_case(server.host);
+    const std::lock_guard lock(mutex_);
     std::string lines;
     for (const auto& [key, cookie] : cookies_) {
         const bool may_see = cookie.is_for_domain ? is_within(host, key.first) : host == key.first;

@@ -1,7 +1,8 @@
 // What servers give the player to show again while it fetches a film. Each sees its own, and what others of its domain
-// have meant for all of it.
+// have meant for all of it. Any thread.
 #pragma once
 #include <map>
+#include <mutex>
 #include <string>
 
 #include "engine/stream/address.h"
@@ -19,5 +20,6 @@ class film_cookies {
         std::string text;
         bool is_for_domain = false, needs_tls = false;
     };
+    mutable std::mutex mutex_;
     std::map<std::pair<std::string, std::string>, cookie> cookies_;  // by host or domain, and name
 };

@@ -103,3 +103,16 @@ int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& i
         if (can_ask) url = decryption + (has_scheme(next) ? next : address_beside(address.text(), next));
     }
 }
+
+int open_web_file(AVIOContext** io, const std::string& url, stream_t& stream, const AVIOInterruptCB& interrupt,
+                  int64_t begin, int64_t end) {
+    const auto open = [&](const std::string& address, AVDictionary** options) {
+        av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
+        if (begin) av_dict_set_int(options, "offset", begin, 0);
+        if (end) av_dict_set_int(options, "end_offset", end, 0);
+        return avio_open2(io, address.c_str(), AVIO_FLAG_READ, &interrupt, options);
+    };
+    const int result = open_web_address(url, stream, interrupt, open);
+    if (result >= 0) stream.cookies.take(address_t::parse(option_of(*io, "location")), option_of(*io, "cookies"));
+    return result;
+}

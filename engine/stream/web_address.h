@@ -8,6 +8,7 @@
 #include "engine/stream/stream.h"
 
 struct AVDictionary;
+struct AVIOContext;
 struct AVIOInterruptCB;
 
 // What this address may see of the web browser's cookies and of those that servers have set since. Lines for FFmpeg.
@@ -16,3 +17,7 @@ std::string cookies_for(const address_t& address, const stream_t& stream);
 // `open` takes what it wants of the options, and answers an error code of FFmpeg. It is called for each address.
 int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& interrupt,
                      const std::function<int(const std::string& url, AVDictionary** options)>& open);
+
+// For reading from `begin` to before `end`, or to its own. Nothing that it leads to is on this device.
+int open_web_file(AVIOContext** io, const std::string& url, stream_t& stream, const AVIOInterruptCB& interrupt,
+                  int64_t begin = 0, int64_t end = 0);

@@ -36,23 +36,6 @@ bool is_login(AVIOContext* io) {
     return size > 0 && isWebPage({reinterpret_cast<char*>(start), size_t(size)}, true);
 }
 
-// Of a DASH list FFmpeg fetches the pieces without us, and shows the list's cookies to each server whose name ends like
-// the list's. So it gets those that all of them may see.
-void withhold_cookies(AVIOContext* io, const std::vector<std::string>& named, const stream_t& stream) {
-    const address_t own = address_t::parse(option_of(io, "location"));
-    std::string shared;
-    for (const std::string& line : split(cookies_for(own, stream), '\n')) {
-        const std::string text = line.substr(0, line.find(';'));
-        const auto may_see = [&](const std::string& url) {
-            const address_t other = address_t::parse(url);
-            return !lower_case(other.server()).ends_with(lower_case(own.server())) ||
-                   cookies_for(other, stream).find(film_cookies::line(text, other)) != std::string::npos;
-        };
-        if (!text.empty() && std::ranges::all_of(named, may_see)) shared += line + '\n';
-    }
-    av_opt_set(io, "cookies", shared.c_str(), AV_OPT_SEARCH_CHILDREN);
-}
-
 int open_address(AVFormatContext* avfc, AVIOContext** io, const std::string& url, const AVDictionary* given) {
     const auto& demuxer = *static_cast<demuxer_t*>(avfc->opaque);
     const lavf_priv& priv = priv_of(demuxer);
@@ -70,7 +53,6 @@ int open_address(AVFormatContext* avfc, AVIOContext** io, const std::string& url
     const int result = open_web_address(url, *demuxer.stream, avfc->interrupt_callback, open);
     if (result >= 0)
         demuxer.stream->cookies.take(address_t::parse(option_of(*io, "location")), option_of(*io, "cookies"));
-    if (result >= 0 && !priv.named.empty()) withhold_cookies(*io, priv.named, *demuxer.stream);
     if (result < 0 || !plays || !is_login(*io)) return result;
     avio_closep(io);
     return AVERROR_INVALIDDATA;

@@ -8,6 +8,7 @@
 #include "engine/base/lavc.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/joined_times.h"
+#include "engine/demux/lavf/dash_courier.h"
 #include "engine/demux/lavf/qualities.h"
 #include "engine/stream/avformat_input.h"
 
@@ -67,15 +68,15 @@ struct lavf_priv {
     size_t quality = 0;                     // the present one
     AVIOContext* list = nullptr;            // ours, in the place of the film's own: of this quality, or from list_begin
     decltype(AVFormatContext::io_open) open_default = nullptr;
-    std::vector<std::string> named;  // addresses in a DASH list
-    std::string given;               // the further address that was opened last
-    Failure refusal;                 // why the server gives nothing since then, not even that
-    bool seeks_by_list = false;      // see shortened_list.cpp
-    double list_begin = 0;           // seconds; while the film is being opened there
-    bool missed_bytes = false;       // the container wanted to go back, and the stream couldn't
-    AVPacket* packet = nullptr;      // read last
-    bool packet_waits = false;       // it was read ahead, and is still to be delivered
-    bool has_delivered = false;      // a picture or sound of the selected tracks
+    std::unique_ptr<dash_courier> courier;  // for DASH films from the web
+    std::string given;                      // the further address that was opened last
+    Failure refusal;                        // why the server gives nothing since then, not even that
+    bool seeks_by_list = false;             // see shortened_list.cpp
+    double list_begin = 0;                  // seconds; while the film is being opened there
+    bool missed_bytes = false;              // the container wanted to go back, and the stream couldn't
+    AVPacket* packet = nullptr;             // read last
+    bool packet_waits = false;              // it was read ahead, and is still to be delivered
+    bool has_delivered = false;             // a picture or sound of the selected tracks
     std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it
     track_list audio, video, subs;
     int64_t start_time = 0;                 // of the first packet, in microseconds

@@ -263,6 +263,7 @@ bool apply_options(AVFormatContext* avfc) {
 
 // FFmpeg opens the address only where our stream can't serve it. Elsewhere the name says how costly a seek is.
 std::string name_for_ffmpeg(const lavf_priv& priv, const stream_t& stream) {
+    if (priv.courier) return priv.courier->address();
     if (!stream.avformat_url.empty()) return stream.avformat_url;
     if (is_playlist(priv)) return without_ffmpeg_prefix(stream.url);
     if (stream.url.empty()) return "mp:foobar.dummy";
@@ -354,6 +355,10 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         av_dict_set(&options, "http_multiple", "0", 0);
         // Sites call the pieces of HLS what they like.
         av_dict_set(&options, "extension_picky", "0", 0);
+        if (priv.courier) {
+            priv.courier->introduce(&options);
+            priv.avfc->io_open = priv.open_default;
+        }
     } else if (!own_input || is_playlist(priv)) {
         // Only for pieces of HLS does FFmpeg ask open_further().
         const bool asks = priv.avif && !strcmp(priv.avif->name, "hls");
@@ -367,7 +372,9 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     const int result = avformat_open_input(&priv.avfc, name.c_str(), priv.avif, &options);
     av_dict_free(&options);
     if (result < 0) {
-        if (!stream->avformat_url.empty()) stream->error = network_failure(result, address_t::parse(name));
+        const int failure = priv.courier && priv.courier->failure() ? priv.courier->failure() : result;
+        if (!stream->avformat_url.empty())
+            stream->error = network_failure(failure, address_t::parse(stream->avformat_url));
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_open_input_stream() failed\n");
         return false;
     }

@@ -27,14 +27,8 @@ struct fetched {
 
 fetched fetch(const lavf_priv& priv, stream_t& stream, const std::string& url, engine_time::duration most = 10s) {
     AVIOContext* io = nullptr;
-    const AVIOInterruptCB& interrupt = priv.avfc->interrupt_callback;
-    const int opened =
-        open_web_address(url, stream, interrupt, [&](const std::string& address, AVDictionary** options) {
-            av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
-            return avio_open2(&io, address.c_str(), AVIO_FLAG_READ, &interrupt, options);
-        });
     fetched result;
-    if (opened < 0) return result;
+    if (open_web_file(&io, url, stream, priv.avfc->interrupt_callback) < 0) return result;
     result.url = option_of(io, "location");
     const auto start = engine_now();
     std::string block(block_size, 0);
@@ -59,19 +53,10 @@ std::string named_address(const std::string& list, const std::string& url) {
     return {};
 }
 
-std::vector<std::string> addresses_in(const std::string& list) {
-    std::vector<std::string> found;
-    for (size_t at = 0; (at = list.find("//", at)) != list.npos; at += 2) {
-        const bool is_plain = list.compare(std::max<size_t>(at, 5) - 5, 5, "http:") == 0;
-        const size_t end = list.find_first_of("\"'<> \t\r\n", at);
-        found.push_back((is_plain ? "http:" : "https:") + list.substr(at, end - at));
-    }
-    return found;
-}
-
 // Bytes a second. When nothing has come over this link yet, the beginning of the film tells.
 int64_t measure_link(const lavf_priv& priv, stream_t& stream, const film_quality& best) {
     if (const int64_t known = stream_cache::link_speed) return known;
+    if (is_dash(best.list)) return 0;
     const std::string pieces = named_address(best.list, stream.avformat_url);
     if (pieces.empty()) return 0;
     const fetched list = fetch(priv, stream, pieces);
@@ -96,9 +81,11 @@ void choose_quality(stream_t& stream, lavf_priv& priv) {
     if (priv.qualities.empty()) {
         if (!stream.avformat_url.starts_with("http")) return;
         const fetched list = fetch(priv, stream, stream.avformat_url);
-        if (list.bytes.find("<MPD") != std::string::npos) priv.named = addresses_in(list.bytes);
         priv.qualities = read_qualities(list.bytes);
-        if (priv.qualities.empty()) return;
+        if (priv.qualities.empty()) {
+            if (is_dash(list.bytes)) priv.courier = std::make_unique<dash_courier>(stream, list.url);
+            return;
+        }
         stream.avformat_url = list.url;  // what it names lies there
         const int pixels = std::max(view_size(0), view_size(1));
         priv.quality = best_quality(priv.qualities, pixels, 0);
@@ -108,7 +95,10 @@ void choose_quality(stream_t& stream, lavf_priv& priv) {
     }
     const film_quality& quality = priv.qualities[priv.quality];
     mp_msg(MSGT_DEMUX, MSGL_INFO, "Of %zu qualities, %s plays.\n", priv.qualities.size(), quality.name.c_str());
-    priv.avfc->pb = priv.list = input_of(quality.list);
+    if (is_dash(quality.list))
+        priv.courier = std::make_unique<dash_courier>(stream, stream.avformat_url, quality.list);
+    else
+        priv.avfc->pb = priv.list = input_of(quality.list);
 }
 
 void name_qualities(const lavf_priv& priv) {
@@ -129,6 +119,7 @@ bool open_again(demuxer_t& demuxer, lavf_priv& priv, size_t quality) {
         std::swap(priv.packet, other->packet);
         std::swap(priv.pb, other->pb);
         std::swap(priv.list, other->list);
+        std::swap(priv.courier, other->courier);
         std::swap(priv.input, other->input);
         priv.quality = quality;
         priv.packet_waits = true;

@@ -212,6 +212,32 @@ TEST(Lavf, PiecesSeeTheCookiesOfTheirOwnServer) {
     EXPECT_FALSE(plays("http://localhost:" + std::to_string(http.port())));
 }
 
+// FFmpeg does so through us, wherever the list says that they are.
+TEST(Lavf, PiecesOfDashAreAskedForLikeTheirList) {
+    const std::string folder = testing::TempDir() + "/dash", list = folder + "/film.mpd";
+    std::filesystem::create_directories(folder);
+    const std::string make =
+        "ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=2 -map 0 -map 0 -s:v:1 32x18 "
+        "-c:v libx264 -adaptation_sets id=0,streams=v -f dash " +
+        list;
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    const byte_composer whole = file_bytes(list);
+    const std::string text(whole.begin(), whole.end());
+    const local_server http("http", folder);
+    const std::string host = "//127.0.0.1:" + std::to_string(http.port());
+    for (const std::string& place :
+         {std::string("member/"), std::string("/member/"), host + "/member/", "http:" + host + "/member/"}) {
+        for (const bool is_live : {false, true}) {
+            std::string changed = text;
+            changed.insert(changed.find("<Period"), "<BaseURL>" + place + "</BaseURL>");
+            if (is_live) changed.replace(changed.find("\"static"), 7, "\"dynamic");
+            std::ofstream(list) << changed;
+            EXPECT_FALSE(opened_file(http.url("film.mpd"))) << place;
+            EXPECT_TRUE(opened_file(http.url("redirect/film.mpd"))) << place << ", with the cookie that it sets";
+        }
+    }
+}
+
 TEST(Lavf, QualitiesLieWhereRedirectionsLead) {
     const std::string folder = testing::TempDir() + "/qualities",
                       variant = "#EXT-X-STREAM-INF:BANDWIDTH=900000,RESOLUTION=";

@@ -1,0 +1,55 @@
+// FFmpeg fetches the pieces of DASH films by itself. It would show their cookies to each server that it is sent on to,
+// and believe whoever answers for one. So it asks for them here, on this device, and we ask their servers, as for
+// everything else.
+#pragma once
+#include <atomic>
+#include <list>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "engine/stream/stream.h"
+
+struct AVDictionary;
+
+namespace lavf {
+
+bool is_dash(const std::string& list);
+
+class dash_courier {
+  public:
+    // `list` came from `url`. Without one it is fetched each time that FFmpeg asks for it, as it does while a film is
+    // live.
+    dash_courier(stream_t& stream, const std::string& url, std::string list = {});
+    ~dash_courier();  // after FFmpeg has closed everything
+    dash_courier(const dash_courier&) = delete;
+
+    const std::string& address() const { return address_; }  // of the list, for FFmpeg
+    void introduce(AVDictionary** options) const;            // nobody else is served
+    int failure() const { return failure_; }                 // of a server, as FFmpeg's code; 0 when there was none
+
+  private:
+    struct door {
+        std::string server;  // with its scheme
+        int socket, port, waiting = 0;
+    };
+
+    std::string address_of(const std::string& server);
+    std::string with_our_addresses(const std::string& list);
+    void add_worker(door& at);
+    void work(door& at);
+    std::string request_of(int peer) const;
+    void serve(const door& at, int peer);
+
+    stream_t& stream_;
+    const std::string url_, list_, key_;
+    std::string address_;
+    std::atomic<int> failure_ = 0;
+    std::atomic<bool> leaving_ = false;
+    std::mutex mutex_;
+    std::list<door> doors_;
+    std::vector<std::thread> workers_;  // at each door one waits, while others serve
+};
+
+}  // namespace lavf
