@@ -23,12 +23,12 @@ class DownloadListStore {
     void change(const QString& filePath, const std::function<void(DownloadRecord&)>& edit);
     void removeIf(const std::function<bool(const DownloadRecord&)>& which);
 
+    void save();  // once more, where a full disk has refused a change
+
     // Whose password a row needs; playlists and downloads from one server share it.
     static Credentials::Account accountOf(const DownloadRecord& record);
 
   private:
-    void save();
-
     QList<DownloadRecord> rows_;
     QSet<QString> paths_;  // of rows that we have read or written; the disk may come later, with more of them
 };

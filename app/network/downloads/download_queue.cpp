@@ -55,7 +55,7 @@ struct DownloadQueue::Transfer {
         thread.join();
         // Nobody waits for the disk to close or delete it.
         runInBackground([file = std::shared_ptr(std::move(file)), isUnwanted = isUnwanted] {
-            if (isUnwanted) file->discard();
+            if (file && isUnwanted) file->discard();
         });
     }
 };
@@ -146,7 +146,16 @@ void DownloadQueue::remove(const QString& filePath) {
     bool isOpen = false;
     for (Transfer& transfer : transfers_)
         if (transfer.filePath == gone.filePath) isOpen = transfer.isUnwanted = true;
-    if (!isOpen) runInBackground([gone] { std::remove(DiskNames::pathOnDisk(gone.localFile()).constData()); });
+    if (!isOpen) deleteFile([gone] { std::remove(DiskNames::pathOnDisk(gone.localFile()).constData()); });
+}
+
+// A full disk takes the list without its row only once the file has gone.
+void DownloadQueue::deleteFile(const std::function<void()>& work) {
+    const auto run = [work] {
+        work();
+        return true;
+    };
+    runInBackground(this, run, [this](bool) { store_.save(); });
 }
 
 // What a transfer has open stays open, so it goes on.
@@ -280,6 +289,7 @@ void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came)
         });
         if (const DownloadRecord* row = find(transfer.filePath); row && !failure.empty()) tell(*row);
     }
+    if (transfer.isUnwanted) deleteFile([file = std::shared_ptr(std::move(transfer.file))] { file->discard(); });
     const QString server = transfer.server;
     transfers_.remove_if([&](const Transfer& one) { return &one == &transfer; });
     startWaiting();

@@ -44,6 +44,7 @@ class DownloadQueue : public QObject {
   private:
     struct Transfer;
 
+    void deleteFile(const std::function<void()>& work);
     void follow(const PathRecords::Places& places);
     void rename(QString from, const QString& to);
     void startWaiting();

@@ -300,6 +300,29 @@ TEST_F(DownloadQueueTest, GoesOnWhenItsCardIsThereAgain) {
     EXPECT_EQ(filesIn("Card"), "a.avi");
 }
 
+TEST_F(DownloadQueueTest, WhatIsDeletedOnAFullDiskStaysDeleted) {
+    const SmallDisk disk(64, root);
+    if (!disk.isMounted()) GTEST_SKIP() << "no disk can be mounted";
+    restart();
+    const auto rowsInFile = [&] { return PropertyList::at(root + "/.Downloading.plist").list().size(); };
+    for (const bool isPaused : {false, true}) {
+        const QString path = add("a.avi");
+        bytes.release(1);
+        ASSERT_TRUE(waitFor([&] { return queue->find(path)->hasFile; }));
+        if (isPaused) queue->pause(path);
+        ASSERT_TRUE(!isPaused || waitFor([&] { return queue->isIdle(); }));
+        QFile film(root + path);
+        ASSERT_TRUE(film.open(QIODevice::Append | QIODevice::Unbuffered));
+        while (film.write(QByteArray(4096, 'x')) > 0) continue;
+        film.close();
+        ASSERT_EQ(rowsInFile(), 1);
+        queue->remove(path);
+        EXPECT_TRUE(waitFor([&] { return rowsInFile() == 0; })) << isPaused;
+        EXPECT_EQ(filesIn(), "");
+        closeAlert();  // at first the list couldn't be saved
+    }
+}
+
 TEST_F(DownloadQueueTest, KeepsAListWhoseDiskComesLate) {
     const QString list = root + "/.Downloading.plist", away = root + "/away";
     const auto rowsInFile = [&] { return PropertyList::at(list).list().size(); };
