@@ -5,7 +5,9 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <limits>
 #include <optional>
 
 #include "platform/foundation/disk_names.h"
@@ -77,6 +79,14 @@ bool Disks::isAway(const QString& folder) {
     // Until somebody unmounts a stick that was pulled out, its folders still seem to be there.
     const QString known = QString("/sys/dev/block/%1:%2").arg(major(*device)).arg(minor(*device));
     return major(*device) != 0 && QFile::exists("/sys/dev/block") && !QFile::exists(known);
+}
+
+qint64 Disks::roomAt(const QString& path) {
+    std::error_code failed;
+    const std::filesystem::space_info disk = std::filesystem::space(DiskNames::pathOnDisk(path).toStdString(), failed);
+    if (failed || disk.capacity == 0) return std::numeric_limits<qint64>::max();
+    const auto free = qint64(disk.available);
+    return free - std::min(free / 2, roomForStores);
 }
 
 bool Disks::answers(const QString& path) {

@@ -10,6 +10,11 @@ QString folderOf(const QString& path);  // empty for a disk that can't go, and f
 bool isAway(const QString& folder);     // one that folderOf() has answered
 bool holds(const QString& folder, const QString& path);  // by their names; never waits
 
+// How large a new file there may be, or how much one there may grow, so that playlists, settings and places in films
+// can still be saved afterwards. Not every disk tells: then there is no end to it.
+qint64 roomAt(const QString& path);
+inline constexpr qint64 roomForStores = 4 << 20;  // of a disk that is nearly full: half of what is left
+
 // Whether the one that this path leads to says anything, be it that there is no such thing. A silent one is waited for
 // once and for a moment only, however many ask.
 bool answers(const QString& path);

@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 
 namespace fs = std::filesystem;
 
@@ -133,8 +134,7 @@ bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 b
     try {
         if (error_ != 0) fail(error_);
         if (access(original_.parent_path().c_str(), W_OK) != 0) fail();  // it couldn't be taken away afterwards
-        const fs::space_info room = fs::space(copy.parent_path());
-        if (room.capacity > 0 && room.available < size()) fail(ENOSPC);
+        if (quint64(Disks::roomAt(DiskNames::pathAsText(copy.parent_path().c_str()))) < size()) fail(ENOSPC);
         for (const Entry& entry : entries_) {
             const fs::path from = original_.native() + entry.place, to = placeOf(entry);
             if (S_ISDIR(entry.type)) {

@@ -61,6 +61,7 @@ bool DownloadFile::beginsWith(QByteArrayView bytes) const {
 
 bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
     if (from > size_ || (total >= 0 && from > total)) return failAsChanged();
+    if (isThere() && total - size_ > Disks::roomAt(LibraryFiles::libraryFolder() + key_)) return fail(ENOSPC);
     if (from < size_ && ftruncate(file_.handle(), from) != 0) return fail(errno);
     if (const QString asked = key_.section(u'/', -1); !isThere() && !name.isEmpty())
         key_ = key_.chopped(asked.size()) + LibraryPaths::safeName(withEnding(name, asked));
@@ -78,6 +79,7 @@ bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
 // Under its name, or under a free one.
 bool DownloadFile::make() {
     const QString folder = usableFolder(key_.section(u'/', 0, -2));
+    if (*total_ > Disks::roomAt(folder)) return fail(ENOSPC);
     const QString name = DiskNames::nameIn(folder, key_.section(u'/', -1));
     for (int number = 0;; number++) {
         const QString candidate = number == 0 ? name : numbered(name, number);
@@ -110,11 +112,18 @@ bool DownloadFile::write(const char* bytes, qint64 count) {
         size_ += written;
     }
     const int error = errno;
+    if (count > 0 && (error == ENOSPC || error == EDQUOT)) giveRoomBack();
     if (isNew && count > 0 && size_ == 0)
         discard();
     else if (isNew)
         news_(*total_, key_, Disks::folderOf(LibraryFiles::libraryFolder() + key_));
     return count == 0 || fail(error);
+}
+
+// Nobody has known how long it is, or others have filled the disk too.
+void DownloadFile::giveRoomBack() {
+    const qint64 rest = std::max(size_ - Disks::roomForStores, qint64(0));
+    if (ftruncate(file_.handle(), rest) == 0) size_ = rest;
 }
 
 Failure DownloadFile::finish() {

@@ -37,6 +37,7 @@ class DownloadFile {
   private:
     bool isThere() const { return file_.isOpen(); }
     bool make();
+    void giveRoomBack();
     bool fail(int error);
 
     QString key_;

@@ -3,7 +3,6 @@
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QUrl>
-#include <filesystem>
 #include <mutex>
 
 #include "app/data/library_files.h"
@@ -13,6 +12,7 @@
 #include "app/transfer/http/multipart_reader.h"
 #include "app/transfer/incoming_file.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -92,12 +92,8 @@ Response download(const QString& path) {
 
 // The page asks before it sends a file. Browsers miss an answer that comes before they have sent the whole of it.
 Response roomIn(const QString& folder) {
-    std::error_code failure;  // then the numbers are the largest ones
-    const std::filesystem::space_info disk =
-        std::filesystem::space(DiskNames::pathOnDisk(folder).toStdString(), failure);
-    const bool isTold = disk.capacity > 0;  // not by all file systems
     return {.type = "text/plain",
-            .body = isTold ? QByteArray::number(quint64(disk.available)) : "Infinity",
+            .body = QByteArray::number(Disks::roomAt(folder)),
             .headers = {{"Cache-Control", "no-store"}}};
 }
 

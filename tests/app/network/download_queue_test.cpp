@@ -9,6 +9,7 @@
 #include "app/network/downloads/download_cell.h"
 #include "app/network/downloads/downloads_view_controller.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"
 #include "tests/support/disk.h"
@@ -321,6 +322,26 @@ TEST_F(DownloadQueueTest, WhatIsDeletedOnAFullDiskStaysDeleted) {
         EXPECT_EQ(filesIn(), "");
         closeAlert();  // at first the list couldn't be saved
     }
+}
+
+TEST_F(DownloadQueueTest, LeavesRoomForTheStores) {
+    const SmallDisk disk(16 << 10, root);
+    if (!disk.isMounted()) GTEST_SKIP() << "no disk can be mounted";
+    restart();
+    total = 15 << 20;
+    bytes.release(1);
+    ASSERT_TRUE(reaches(add("a.avi"), DownloadStopped));
+    EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | There is no room left on this disk.");
+    EXPECT_EQ(filesIn(), "");
+
+    DownloadFile ofUnknownLength({.filePath = "/b.avi"}, [](auto&&...) {});
+    ASSERT_TRUE(ofUnknownLength.begin(0, -1));
+    const QByteArray block(100'000, 'x');
+    while (ofUnknownLength.write(block.data(), block.size())) continue;
+    EXPECT_EQ(ofUnknownLength.failure().code, FailureCode::diskFull);
+    EXPECT_EQ(ofUnknownLength.size(), QFileInfo(root + "/b.avi").size());
+    EXPECT_GT(ofUnknownLength.size(), 8 << 20);
+    EXPECT_GT(Disks::roomAt(root), 1 << 20);
 }
 
 TEST_F(DownloadQueueTest, KeepsAListWhoseDiskComesLate) {

@@ -233,7 +233,7 @@ TEST_F(TransferSiteTest, LeavesNoHalfFile) {
 TEST_F(TransferSiteTest, TellsOfAFullDisk) {
     const SmallDisk disk(64, at("small"));
     if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";
-    EXPECT_EQ(ask("small/?room"), "65536") << "the page sends nothing larger";
+    EXPECT_EQ(ask("small/?room"), "32768") << "the page sends nothing larger, and something is left for the stores";
     EXPECT_EQ(upload("big", "/small"), "{success:3}");
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
 }
