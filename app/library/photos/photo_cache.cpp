@@ -8,6 +8,7 @@
 #include "app/data/library_files.h"
 #include "app/playback/remote_file.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/paths.h"
 #include "platform/media/pictures/picture_size.h"
 #include "platform/net/network_changes.h"
@@ -48,7 +49,10 @@ bool isRemote(const QString& path) {
 }
 
 PictureFile fetched(const PictureFile& file, const std::stop_token& stop, Failure& failure) {
-    if (!isRemote(file.path)) return file;
+    if (!isRemote(file.path)) {
+        if (file.bytes.isEmpty() && !Disks::answers(file.path)) failure = FailureCode::diskAway;
+        return file;
+    }
     const RemoteFile remote = fetchRemoteFile(file.path, stop);
     failure = remote.failure;
     return remote.bytes.isEmpty() ? file : PictureFile(remoteFileName(file.path), remote.bytes);
@@ -150,7 +154,8 @@ void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*tak
         [address, room, known = file(address).value_or(address), stop = loading_.get_token()] {
             Failure failure;
             const PictureFile file = fetched(known, stop, failure);
-            return Picture{address, room, onPaper(readPicture(file, room)), file, failure};
+            const QImage image = failure.empty() ? onPaper(readPicture(file, room)) : QImage();
+            return Picture{address, room, image, file, failure};
         },
         [this, take](const Picture& picture) {
             loadingAddress_.clear();
@@ -162,8 +167,11 @@ void PhotoCache::load(const QString& address, QSize room, void (PhotoCache::*tak
 }
 
 void PhotoCache::keep(const Picture& picture) {
-    pictures_.removeIf([&](const Picture& old) { return old.address == picture.address; });
+    const Picture* old = find(picture.address);
+    const QImage stillThere = old && !picture.failure.empty() ? old->image : picture.image;
+    pictures_.removeIf([&](const Picture& one) { return one.address == picture.address; });
     pictures_.append(picture);
+    pictures_.last().image = stillThere;
     if (pictures_.size() <= capacity) return;
     pictures_.erase(std::find_if(pictures_.cbegin(), pictures_.cend(),
                                  [this](const Picture& old) { return !wanted_.contains(old.address); }));
