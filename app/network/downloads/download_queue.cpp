@@ -24,9 +24,20 @@ namespace {
 
 DownloadQueue* newest = nullptr;
 
-QString passwordFor(const DownloadRecord& row) {
+// No server gets a password once more that it has refused: the row fails as it would then, and the user is asked.
+Failure fetch(const Transport& transport, const DownloadRecord& row, DownloadFile& file, const std::stop_token& stop) {
     const Credentials::Account account = DownloadListStore::accountOf(row);
-    return account.user.isEmpty() ? QString() : Passwords::find(account).value_or(QString());
+    if (account.user.isEmpty()) return transport(row, {}, file, stop);
+    if (Passwords::isRefused(account)) return FailureCode::wrongLogin;
+    return transport(row, Passwords::find(account).value_or(QString()), file, stop);
+}
+
+// Of one that has ended. A site may refuse a login for one page only.
+void rememberLogin(const DownloadRecord& row) {
+    const Credentials::Account account = DownloadListStore::accountOf(row);
+    if (row.failure.code == FailureCode::wrongLogin && row.downloadType != "HTTP") Passwords::noteRefusal(account);
+    // Whoever was refused meanwhile may have met a crowd: the next one may try.
+    if (row.failure.empty()) Passwords::answerRefusal(account, {});
 }
 
 QString serverOf(const DownloadRecord& row) {
@@ -200,7 +211,7 @@ void DownloadQueue::start(const DownloadRecord& row) {
         DownloadFile& file = *(transfer.file = std::make_unique<DownloadFile>(row, tell));
         const qint64 former = file.size();
         Failure failure = transport ? file.failure() : FailureCode::unknownDownload;
-        if (failure.empty()) failure = transport(row, passwordFor(row), file, stop);
+        if (failure.empty()) failure = fetch(transport, row, file, stop);
         if (failure.empty() || !file.failure().empty()) failure = file.finish();
         const Came came = file.size() > former ? Came::more : file.size() > 0 ? Came::before : Came::never;
         MainThread::post(this, [=, this, &transfer] { ended(transfer, failure, came); });
@@ -287,7 +298,10 @@ void DownloadQueue::ended(Transfer& transfer, const Failure& failure, Came came)
             row.failure = failure;
             if (failure.code == FailureCode::fileDeleted) row.hasFile = false;
         });
-        if (const DownloadRecord* row = find(transfer.filePath); row && !failure.empty()) tell(*row);
+        if (const DownloadRecord* row = find(transfer.filePath)) {
+            rememberLogin(*row);
+            if (!failure.empty()) tell(*row);
+        }
     }
     if (transfer.isUnwanted) deleteFile([file = std::shared_ptr(std::move(transfer.file))] { file->discard(); });
     const QString server = transfer.server;

@@ -185,6 +185,17 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
     for (const QString& path : paths) EXPECT_TRUE(reaches(path, DownloadCompleted));
 }
 
+TEST_F(DownloadQueueTest, GoesOnWhenACrowdedServerHasRefusedSomebodyElse) {
+    const DownloadRecord ofAnn{.downloadType = "SMB", .fileURL = "smb://nas/films/a.avi", .remoteUsername = "ann"};
+    const QString first = queue->add({ofAnn, "a.avi", "geheim"});
+    ASSERT_TRUE(reaches(first, DownloadRunning));
+    Passwords::noteRefusal({"smb", "nas", "ann"});  // by the list of its folders
+    const QString next = queue->add({ofAnn, "b.avi"});
+    ASSERT_TRUE(waitFor([&] { return !queue->find(next)->mayBeginAnew; })) << "it has been its turn";
+    bytes.release(20);
+    EXPECT_TRUE(reaches(first, DownloadCompleted) && reaches(next, DownloadCompleted));
+}
+
 TEST_F(DownloadQueueTest, AServerThatIsAwayIsAskedAgainUnlessSomebodyStopsIt) {
     isAway = true;
     const QString path = add("a.avi"), paused = add("b.avi");

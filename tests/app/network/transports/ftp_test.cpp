@@ -144,12 +144,18 @@ TEST_F(FtpTest, ResumesOrSaysThatItCannot) {
     EXPECT_EQ(outcome(), "whole");
 }
 
-TEST_F(FtpTest, APasswordThatIsGoneIsAskedForOnceForAllItsDownloads) {
+TEST_F(FtpTest, ARefusedPasswordIsAskedForOnceForAllItsDownloadsAndNotSentAgain) {
     DownloadRequest request = firstFileOf(folder("anna", "geheim"));
     request.password = "falsch";
     const QString first = queue().add(request);
     queue().add(request);
     ASSERT_TRUE(waitFor([] { return queue().isIdle() && alert(); }));
+    closeAlert();
+
+    server.freeze();  // who sent it now would wait
+    queue().resume(first);
+    ASSERT_TRUE(waitFor([] { return queue().isIdle() && alert(); }));
+    server.thaw();
     alert()->findChild<TextField*>()->setText("geheim");
     tap(alert(), "Connect");
     EXPECT_EQ(outcome(), "whole");
