@@ -12,7 +12,7 @@
 namespace {
 
 std::mutex changesMutex, writingMutex;
-auto& refused = *new QSet<QStringList>;
+auto& refused = *new QMap<QStringList, QSet<QString>>;           // for these files; an empty name stands for all
 auto& changes = *new QMap<QStringList, std::optional<QString>>;  // that haven't reached the store yet
 
 QStringList keyOf(const Credentials::Account& account) {
@@ -56,14 +56,15 @@ std::optional<QString> Passwords::find(const Credentials::Account& account) {
     return Credentials::password(account);
 }
 
-void Passwords::noteRefusal(const Credentials::Account& account) {
+void Passwords::noteRefusal(const Credentials::Account& account, const QString& file) {
     const std::lock_guard lock(changesMutex);
-    refused.insert(keyOf(account));
+    refused[keyOf(account)].insert(file);
 }
 
-bool Passwords::isRefused(const Credentials::Account& account) {
+bool Passwords::isRefused(const Credentials::Account& account, const QString& file) {
     const std::lock_guard lock(changesMutex);
-    return refused.contains(keyOf(account));
+    const QSet<QString> files = refused.value(keyOf(account));
+    return files.contains(QString()) || files.contains(file);
 }
 
 void Passwords::answerRefusal(const Credentials::Account& account, const QString& typed) {

@@ -14,9 +14,10 @@ void forget(const Credentials::Account& account);
 std::optional<QString> find(const Credentials::Account& account);
 
 // Many refusals in a row shut the whole device out. So whoever was refused notes it, on any thread, and the user is
-// asked for the password instead of sending it once more, until one is kept again.
-void noteRefusal(const Credentials::Account& account);
-bool isRefused(const Credentials::Account& account);
+// asked for the password instead of sending it once more, until one is kept again. Some servers don't tell a wrong
+// password from a forbidden file: then it is refused for this `file` alone.
+void noteRefusal(const Credentials::Account& account, const QString& file = {});
+bool isRefused(const Credentials::Account& account, const QString& file = {});
 // What somebody has typed then. Nothing stands for the one that is kept: it may have been the server's mistake.
 void answerRefusal(const Credentials::Account& account, const QString& typed);
 

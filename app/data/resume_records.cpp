@@ -238,6 +238,6 @@ QString withStoredPassword(const QString& url) {
     return address.toString(QUrl::FullyEncoded);
 }
 
-void noteRefusedPassword(const QString& url) {
-    if (isFileServer(url)) Passwords::noteRefusal(Passwords::accountOf(url));
+void noteRefusedPassword(const QString& url, bool isSure) {
+    if (isFileServer(url)) Passwords::noteRefusal(Passwords::accountOf(url), isSure ? QString() : withoutPassword(url));
 }

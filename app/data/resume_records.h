@@ -39,4 +39,5 @@ void removeFromRecentPlayedList(const QString& path);  // of a file that is gone
 
 // An address with a user but no password gets the one that was kept for it; anything else comes back as it is.
 QString withStoredPassword(const QString& url);
-void noteRefusedPassword(const QString& url);  // of such an address: see Passwords
+// Of such an address: see Passwords. It isn't sure when it may have been about this file alone.
+void noteRefusedPassword(const QString& url, bool isSure);

@@ -535,7 +535,7 @@ void PlaySession::wayFailed(const Failure& failure) {
     const QString reason = localized(failure);
     const bool mayBeWrong = playlist().size() == 1 && !list_.hasPlayed;  // it would be waited for without end
     if (failure.isOfDisk()) keepPlace();
-    if (failure.code == FailureCode::wrongLogin) noteRefusedPassword(url());
+    if (failure.isLoginRefusal()) noteRefusedPassword(url(), failure.code == FailureCode::wrongLogin);
     if (!isLocal() && failure.isLoginRefusal())
         list_.chances[serverOf(url())] = list_.chances.value(serverOf(url()), 1) - 1;
     renewOpening(position(), tracksToKeep());

@@ -52,7 +52,7 @@ PlaybackViewController* PlaybackViewController::play(const PlayRequest& request,
     if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
     const QString& first = request.playlist[request.index];
     const Credentials::Account account = Passwords::accountOf(first);
-    if (Passwords::isRefused(account) && Passwords::writtenIn(first).isEmpty()) {
+    if (Passwords::isRefused(account, first) && Passwords::writtenIn(first).isEmpty()) {
         askForRefusedPassword(account, remoteFileName(first), qApp, [request, pass] { play(request, pass); });
         return delegate().playbackScreen();
     }

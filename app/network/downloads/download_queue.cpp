@@ -29,13 +29,15 @@ Failure fetch(const Transport& transport, const DownloadRecord& row, DownloadFil
     const Credentials::Account account = DownloadListStore::accountOf(row);
     if (account.user.isEmpty()) return transport(row, {}, file, stop);
     if (Passwords::isRefused(account)) return FailureCode::wrongLogin;
+    if (Passwords::isRefused(account, row.fileURL)) return FailureCode::noAccess;
     return transport(row, Passwords::find(account).value_or(QString()), file, stop);
 }
 
 // Of one that has ended. A site may refuse a login for one page only.
 void rememberLogin(const DownloadRecord& row) {
     const Credentials::Account account = DownloadListStore::accountOf(row);
-    if (row.failure.code == FailureCode::wrongLogin && row.downloadType != "HTTP") Passwords::noteRefusal(account);
+    if (row.failure.isLoginRefusal() && row.downloadType != "HTTP")
+        Passwords::noteRefusal(account, row.failure.code == FailureCode::wrongLogin ? QString() : row.fileURL);
     // Whoever was refused meanwhile may have met a crowd: the next one may try.
     if (row.failure.empty()) Passwords::answerRefusal(account, {});
 }

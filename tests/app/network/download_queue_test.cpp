@@ -34,7 +34,10 @@ class DownloadQueueTest : public NetworkTestScreen {
             const bool hasRoom = ++visitors <= mostVisitors;
             const auto leave = qScopeGuard([this] { --visitors; });
             if (!hasRoom) return FailureCode::serverBusy;
-            if (!row.remoteUsername.isEmpty() && password != "geheim") return FailureCode::wrongLogin;
+            if (!row.remoteUsername.isEmpty() && password != "geheim") {
+                refusals++;
+                return FailureCode::noAccess;
+            }
             if (!file.begin(file.size(), total, nameOnServer)) return {};
             while (file.size() < film.size()) {
                 while (!bytes.tryAcquire(1, 5)) {
@@ -59,7 +62,7 @@ class DownloadQueueTest : public NetworkTestScreen {
 
     QSemaphore bytes;
     std::atomic<bool> deaf = false, isAway = false, isForbidden = false;
-    std::atomic<int> visitors = 0, mostVisitors = 100;
+    std::atomic<int> visitors = 0, mostVisitors = 100, refusals = 0;
     qint64 total = film.size();
     QString nameOnServer;
     std::optional<DownloadQueue> queue;
@@ -183,6 +186,20 @@ TEST_F(DownloadQueueTest, WaitsForRoomOnAServerThatTakesFewAtATime) {
         << "it has more room";
     bytes.release(50);
     for (const QString& path : paths) EXPECT_TRUE(reaches(path, DownloadCompleted));
+}
+
+TEST_F(DownloadQueueTest, APasswordThatMayBeWrongIsAskedForAndNotSentAgain) {
+    const DownloadRecord ofAnn{.downloadType = "SMB", .fileURL = "smb://nas/films/a.avi", .remoteUsername = "ann"};
+    const QString path = queue->add({ofAnn, "a.avi", "falsch"});
+    ASSERT_TRUE(reaches(path, DownloadStopped) && waitFor(alert));
+    closeAlert();
+    queue->resume(path);
+    ASSERT_TRUE(reaches(path, DownloadStopped) && waitFor(alert));
+    EXPECT_EQ(refusals, 1);
+    alert()->findChild<TextField*>()->setText("geheim");
+    tap(alert(), "Connect");
+    bytes.release(10);
+    EXPECT_TRUE(reaches(path, DownloadCompleted));
 }
 
 TEST_F(DownloadQueueTest, GoesOnWhenACrowdedServerHasRefusedSomebodyElse) {

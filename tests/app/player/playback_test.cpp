@@ -398,6 +398,7 @@ TEST_F(PlaybackTest, ARefusedLoginIsNotTriedForTheWholeList) {
     notify(Notice::MoviePlayError, FailureCode::noAccess);
     EXPECT_EQ(nameOf(opened()), "4 0") << "it may have been about that file alone";
     EXPECT_TRUE(Passwords::isRefused({"ftp", "nas:21", "ann"}) && !Passwords::isRefused({"ftp", "nas:21", "ben"}));
+    EXPECT_TRUE(Passwords::isRefused({"ftp", "nas:21", "ben"}, "ftp://ben@nas:21/3"));
 }
 
 TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
