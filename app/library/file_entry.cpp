@@ -9,12 +9,17 @@
 #include <QFileInfo>
 #include <QHash>
 #include <algorithm>
+#include <latch>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
 #include "app/library/files/legacy_names.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/disks.h"
 #include "platform/foundation/text_order.h"
 
@@ -27,8 +32,15 @@ QByteArrayList namesIn(DIR* directory) {
     return names;
 }
 
+// Folders have several paths where links lead to them, and only one of these.
+struct FolderId {
+    dev_t disk;
+    ino_t number;
+    auto operator<=>(const FolderId&) const = default;
+};
+
 // Calls `found` for each visible entry, until it answers false.
-void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)>& found) {
+void eachEntry(const QString& folder, const std::function<bool(const FileEntry&, const FolderId&)>& found) {
     LibraryFiles::canonicalFolder(folder);  // the rows ask for it again, and can't wait
     const QByteArray place = DiskNames::pathOnDisk(folder);
     DIR* directory = opendir(place.constData());
@@ -69,10 +81,93 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&)
             one.isLocked = locks.hold(place, here);
             one.holdsLocked = one.isFolder && locks.lieIn(place);
         }
-        if (!found(one)) break;
+        if (!found(one, {status.st_dev, status.st_ino})) break;
     }
     closedir(directory);
 }
+
+// What lies in a folder comes first, then what its links lead to. They may lead in circles, or up to the folder itself:
+// what was searched already isn't searched again. Each disk behind them has a thread, since some are slow or go silent.
+class FolderSearch {
+  public:
+    FolderSearch(const QString& folder, const QString& text, const std::function<bool()>& cancelled,
+                 const std::function<void(const FileEntry&)>& found)
+        : top_(folder), text_(text), cancelled_(cancelled), found_(found) {}
+
+    QList<FileEntry> matches() {
+        struct stat status {};
+        if (stat(DiskNames::pathOnDisk(top_).constData(), &status) == 0) isNew({status.st_dev, status.st_ino});
+        std::map<dev_t, QList<Link>> disks;
+        for (const Link& link : searchHere(top_, false)) disks[link.target.disk].append(link);
+        const auto searched = std::make_shared<std::latch>(std::ptrdiff_t(disks.size()));
+        for (const auto& [disk, links] : disks) {
+            runInBackground([this, &links, searched] {
+                follow(links);
+                searched->count_down();
+            });
+        }
+        searched->wait();
+        return matches_;
+    }
+
+  private:
+    struct Link {
+        QString path;
+        FolderId target;
+    };
+
+    void follow(const QList<Link>& links) {
+        for (const Link& link : links) {
+            if (!isCancelled() && isNew(link.target)) follow(searchHere(link.path, true));
+        }
+    }
+
+    // Answers the links to folders that it has come across.
+    QList<Link> searchHere(const QString& folder, bool isBehindLink) {
+        QList<Link> links;
+        QStringList folders{folder};
+        while (!folders.isEmpty()) {
+            const QString current = folders.takeFirst();
+            eachEntry(current, [&](const FileEntry& entry, const FolderId& id) {
+                if (isCancelled()) {
+                    folders.clear();
+                    links.clear();
+                    return false;
+                }
+                const bool isClosed = entry.isFolder && entry.isLocked;
+                if (nameContains(entry.name, text_) && (!isClosed || current == top_)) add(entry);
+                if (!entry.isFolder || isClosed || !entry.isKnown) return true;
+                if (entry.isLink) {
+                    links.append({entry.path, id});
+                } else if (isNew(id) || !isBehindLink) {
+                    folders.append(entry.path);
+                }
+                return true;
+            });
+        }
+        return links;
+    }
+
+    bool isCancelled() const { return cancelled_ && cancelled_(); }
+
+    bool isNew(const FolderId& folder) {
+        const std::lock_guard lock(mutex_);
+        return searched_.insert(folder).second;
+    }
+
+    void add(const FileEntry& match) {
+        const std::lock_guard lock(mutex_);
+        matches_.append(match);
+        if (found_) found_(match);
+    }
+
+    const QString top_, text_;
+    const std::function<bool()>& cancelled_;
+    const std::function<void(const FileEntry&)>& found_;
+    std::mutex mutex_;
+    std::set<FolderId> searched_;
+    QList<FileEntry> matches_;
+};
 
 // A row with what its order depends on worked out once, since comparing names is slow.
 struct Sortable {
@@ -118,7 +213,7 @@ bool isShown(const QString& name) {
 
 QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled) {
     QList<FileEntry> files;
-    eachEntry(folder, [&](const FileEntry& entry) {
+    eachEntry(folder, [&](const FileEntry& entry, const FolderId&) {
         files.append(entry);
         return !cancelled || !cancelled();
     });
@@ -127,26 +222,7 @@ QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& 
 
 QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled,
                               const std::function<void(const FileEntry&)>& found) {
-    QList<FileEntry> matches;
-    QStringList folders{folder};
-    while (!folders.isEmpty()) {
-        const QString current = folders.takeFirst();
-        eachEntry(current, [&](const FileEntry& entry) {
-            if (cancelled && cancelled()) {
-                folders.clear();
-                return false;
-            }
-            const bool isClosed = entry.isFolder && entry.isLocked;
-            if (nameContains(entry.name, text) && (!isClosed || current == folder)) {
-                matches.append(entry);
-                if (found) found(entry);
-            }
-            // Links could lead in circles.
-            if (entry.isFolder && !isClosed && !entry.isLink) folders.append(entry.path);
-            return true;
-        });
-    }
-    return matches;
+    return FolderSearch(folder, text, cancelled, found).matches();
 }
 
 void sortFiles(QList<FileEntry>& files, SortColumn column, bool ascending) {

@@ -27,8 +27,9 @@ bool isShown(const QString& name);
 // for disks: any thread but the main one.
 QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled = {});
 
-// Everything below a folder whose name contains the text, whatever the case. A locked folder is only found in `folder`
-// itself, and nothing in it. Gives up when told to, and tells of each match as it comes.
+// Everything below a folder whose name contains the text, whatever the case, also behind links. A locked folder is only
+// found in `folder` itself, and nothing in it. Gives up when told to, and tells of each match as it comes: one at a
+// time, but on any thread.
 QList<FileEntry> searchFolder(const QString& folder, const QString& text, const std::function<bool()>& cancelled = {},
                               const std::function<void(const FileEntry&)>& found = {});
 

@@ -259,9 +259,9 @@ void FileListViewController::readRows() {
     });
 }
 
-// Where a disk was silent, what lies there may be known by now.
+// Where a disk was silent, what lies there may be known by now. A search finds more than the link to it.
 void FileListViewController::lookAgain() {
-    if (!isEditing() && !std::ranges::all_of(shownFiles_, &FileEntry::isKnown)) readRows();
+    if (!isEditing() && (isSearching() || !std::ranges::all_of(shownFiles_, &FileEntry::isKnown))) readRows();
 }
 
 void FileListViewController::keepOwnOrder() {

@@ -82,6 +82,30 @@ TEST(FileEntryTest, ReadAndSearch) {
     Passcodes::set(PasscodeOf::folders, {});
 }
 
+TEST(FileEntryTest, SearchBehindLinks) {
+    const QTemporaryDir library, stick;
+    for (const char* name : {"Series/One.avi", "Locked/Secret One.avi"}) {
+        for (const QTemporaryDir* folder : {&library, &stick}) {
+            QDir().mkpath(QFileInfo(folder->filePath(name)).path());
+            QFile file(folder->filePath(name));
+            ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        }
+    }
+    QFile::link(stick.path(), library.filePath("Stick"));
+    QFile::link(stick.filePath("Series"), library.filePath("Again"));
+    QFile::link(library.filePath("Series"), library.filePath("Favourites"));
+    QFile::link(library.path(), stick.filePath("Series/Up"));
+    QFile::link(stick.path(), stick.filePath("Series/Circle"));
+    Passcodes::set(PasscodeOf::folders, "1234");
+    for (const char* name : {"Locked", "Stick/Locked"}) Passcodes::setLocked(library.filePath(name), true);
+
+    const QStringList found = pathsOf(searchFolder(library.path(), "one"));
+    EXPECT_EQ(found.size(), 2) << qPrintable(found.join('\n')) << "\neach film once, and nothing that is locked";
+    EXPECT_TRUE(found.contains(library.filePath("Series/One.avi"))) << "not by way of a link to it";
+    EXPECT_TRUE(searchFolder(library.path(), "secret").isEmpty());
+    Passcodes::set(PasscodeOf::folders, {});
+}
+
 TEST(FileEntryTest, HowFarAFilmHasBeenSeen) {
     EXPECT_EQ(resumeText(3725, 7322), "01:02:05 / 02:02:02");
     EXPECT_EQ(resumeText(59, 0), "00:00:59 / --:--:--");
