@@ -3,15 +3,20 @@
 #include <dlfcn.h>
 
 #include <QApplication>
+#include <QEventLoop>
 #include <QFile>
 #include <QInputMethod>
 #include <QInputMethodQueryEvent>
 #include <QOpenGLContext>
 
 #include "platform/foundation/background.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/web_cookies.h"
 #include "platform/ui/controls/screen_keyboard.h"
+#include "platform/ui/controls/text_field.h"
+#include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/overlay_layer.h"
 #include "platform/ui/touch/touch_router.h"
 
 // Exported by QtGui, and declared in its private headers only.
@@ -82,6 +87,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
             },
         .clicked = [this](const QUrl& frame) { emit clicked(frame); },
         .fillsScreen = [this](bool fills, const QString& host) { emit fillsScreen(fills, host); },
+        .asks = [this](const WebEnginePage::Question& question) { return ask(question); },
         .setCookie = WebCookies::keep,
         .removedCookie = WebCookies::forget};
     page_.reset(make(this, Paths::caches() + "/web", listener));
@@ -98,6 +104,33 @@ void WebView::followTyping() {
     const bool wasTypedInto = std::exchange(isTypedInto_, takesText && isAncestorOf(QApplication::focusWidget()));
     if (isTypedInto_ && std::exchange(isTapped_, false)) ScreenKeyboard::show();
     if (wasTypedInto && !takesText) ScreenKeyboard::hide();
+}
+
+// The engine has called and waits in here, while all else goes on. Its page must stay until then, as it does where
+// nobody can get past the question.
+std::optional<QString> WebView::ask(const WebEnginePage::Question& question) {
+    if (OverlayLayer::isCovered(this)) return {};  // a film, or a question of our own, isn't disturbed
+    constexpr int longest = 2000;                  // pages may say anything
+    QStringList buttons{localized("OK")};
+    if (question.canBeRefused) buttons.prepend(localized("Cancel"));
+    const QPointer<Alert> alert = new Alert(question.site, question.text.left(longest), buttons);
+    TextField* field = question.proposal ? alert->addField({}) : nullptr;
+    if (field) {
+        field->setAccessibleName(alert->message());
+        field->setText(*question.proposal);
+    }
+    std::optional<QString> answer;
+    QEventLoop waiting;
+    connect(alert, &Alert::answered, &waiting, [&, yes = int(buttons.size()) - 1](int button) {
+        if (button == yes) answer = alert->fieldText(0);
+    });
+    connect(alert, &Alert::closed, &waiting, &QEventLoop::quit);
+    connect(alert, &QObject::destroyed, &waiting, &QEventLoop::quit);
+    alert->show(this);
+    if (field) field->selectAll();
+    waiting.exec();
+    if (alert) alert->dismiss();
+    return answer;
 }
 
 void WebView::load(const QUrl& url) {

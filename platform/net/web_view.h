@@ -50,6 +50,7 @@ class WebView : public View {
     void start(decltype(&makeWebEnginePage) make);
     void setLoading(bool loading);
     void followTyping();
+    std::optional<QString> ask(const WebEnginePage::Question& question);
 
     std::unique_ptr<WebEnginePage> page_;
     QUrl awaited_;  // while the engine is being loaded

@@ -90,7 +90,7 @@ QWebEngineProfile* startEngine(const QString& folder) {
 class AskingPage : public QWebEnginePage {
   public:
     AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
-        : QWebEnginePage(profile), mayLoad_(listener.mayLoad), clicked_(listener.clicked) {}
+        : QWebEnginePage(profile), mayLoad_(listener.mayLoad), clicked_(listener.clicked), asks_(listener.asks) {}
 
     void listenAgain() { inARow_ = 0; }
     bool hadToEnd() { return std::exchange(inARow_, 0) > mostInARow; }
@@ -107,24 +107,30 @@ class AskingPage : public QWebEnginePage {
         if (frame.scheme().startsWith(u"http")) clicked_(frame);  // else the page has written it
     }
     void javaScriptAlert(const QUrl& origin, const QString& text) override {
-        ask([&] { return QWebEnginePage::javaScriptAlert(origin, text), true; });
+        ask({.site = siteOf(origin), .text = text, .canBeRefused = false});
     }
     bool javaScriptConfirm(const QUrl& origin, const QString& text) override {
-        return ask([&] { return QWebEnginePage::javaScriptConfirm(origin, text); });
+        return ask({.site = siteOf(origin), .text = text}).has_value();
     }
     bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& old, QString* answer) override {
-        return ask([&] { return QWebEnginePage::javaScriptPrompt(origin, text, old, answer); });
+        const std::optional<QString> typed = ask({.site = siteOf(origin), .text = text, .proposal = old});
+        *answer = typed.value_or(QString());
+        return typed.has_value();
     }
 
   private:
+    QString siteOf(const QUrl& origin) const {
+        return (origin.host().isEmpty() ? url() : origin).host(QUrl::FullyEncoded);
+    }
+
     // Nothing else can be done while a page asks. One that doesn't stop, though nobody touches it, is ended.
-    template <class Question>
-    bool ask(Question question) {
+    std::optional<QString> ask(const WebEnginePage::Question& question) {
         constexpr int pause = 1000;  // milliseconds
         inARow_ = answered_.isValid() && answered_.elapsed() < pause ? inARow_ + 1 : 1;
         const QPointer<AskingPage> alive = this;
-        const bool answer = inARow_ <= mostInARow && question();
-        if (!alive) return false;  // the application has ended meanwhile
+        const bool isSeen = QWebEngineView::forPage(this)->isVisible();  // else it may go at any time
+        const std::optional<QString> answer = isSeen && inARow_ <= mostInARow ? asks_(question) : std::nullopt;
+        if (!alive) return {};  // the application has ended meanwhile
         answered_.start();
         const auto process = pid_t(renderProcessPid());
         if (inARow_ > mostInARow && process > 0) kill(process, SIGKILL);
@@ -136,6 +142,7 @@ class AskingPage : public QWebEnginePage {
     int inARow_ = 0;
     const std::function<bool(const QUrl&)> mayLoad_;
     const std::function<void(const QUrl&)> clicked_;
+    const decltype(WebEnginePage::Listener::asks) asks_;
     QUrl goal_;  // where the page itself goes, not a frame in it
 };
 

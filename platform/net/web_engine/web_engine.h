@@ -4,11 +4,17 @@
 #include <QNetworkCookie>
 #include <QUrl>
 #include <functional>
+#include <optional>
 
 class QWidget;
 
 class WebEnginePage {
   public:
+    struct Question {
+        QString site, text;  // both as plain text
+        bool canBeRefused = true;
+        std::optional<QString> proposal = {};  // for an answer in words
+    };
     struct Listener {
         std::function<bool(const QUrl& url)> mayLoad;
         std::function<void()> started;
@@ -21,6 +27,8 @@ class WebEnginePage {
         std::function<void()> tapped;                     // by a finger, which has gone again without moving
         std::function<void(const QUrl& frame)> clicked;   // what stands in the page itself, or in a frame of it
         std::function<void(bool fills, const QString& host)> fillsScreen;  // a film of that host, or no longer
+        // The page waits until this returns, with nothing for a refusal.
+        std::function<std::optional<QString>(const Question& question)> asks;
         std::function<void(const QNetworkCookie&)> setCookie, removedCookie;
     };
 

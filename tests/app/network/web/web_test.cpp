@@ -2,7 +2,6 @@
 #include <QDBusMessage>
 #include <QDBusVirtualObject>
 #include <QDesktopServices>
-#include <QDialog>
 #include <QThreadPool>
 #include <QTimer>
 
@@ -266,7 +265,7 @@ TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
 
     QTimer answers;
     QObject::connect(&answers, &QTimer::timeout, [] {
-        if (auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget())) question->accept();
+        if (Button* ok = touch::button(app->window(), "OK")) touch::tap(ok);
     });
     answers.start(50);
     const auto asked = [&] { return page->url().fragment().toInt(); };
@@ -282,6 +281,37 @@ TEST_F(WebTest, PagesAnswerEachTapHoweverQuick) {
         touch::key(app->window(), Qt::Key_Escape);
         ASSERT_TRUE(waitFor([] { return !isOffered(); }));
     }
+    openSources();
+}
+
+TEST_F(WebTest, PagesGetTheirAnswers) {
+    serve(
+        "page.html",
+        "<html><body onclick=\"alert('<b>Hello</b>'); location.hash = [confirm('Old?'), prompt('Name?', 'Guest')]\">");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(shows(page, url("page.html")));
+    // The page is waited for until it has its answer, so that must come from a timer.
+    QString button = "OK";
+    std::string asked;
+    QTimer answers;
+    answers.setSingleShot(true);
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        if (alert()) {
+            asked += textsIn(alert()) + "; ";
+            fill(alert(), {{"Name?", "Anna"}});
+            tap(alert(), touch::button(alert(), button) ? button : "OK");
+        }
+        answers.start(50);
+    });
+    answers.start(50);
+    const auto hasGot = [&](const char* answer) { return [=] { return page->url().fragment() == answer; }; };
+    ASSERT_TRUE(tapUntil(page, {50, 100}, hasGot("true,Anna")));
+    EXPECT_TRUE(asked.starts_with("127.0.0.1 | <b>Hello</b>; 127.0.0.1 | Old?; 127.0.0.1 | Name?; ")) << asked;
+    button = "Cancel";
+    EXPECT_TRUE(tapUntil(page, {50, 100}, hasGot("false,")));
     openSources();
 }
 
