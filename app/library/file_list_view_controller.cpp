@@ -163,6 +163,7 @@ void FileListViewController::viewDidLoad() {
     mySearchBar_->setPlaceholder(localized("Search"));
     connect(mySearchBar_, &SearchBar::edited, this, [this](const QString& text) {
         searchText_ = text.trimmed();
+        searchesLeft_ = 5;
         searchDelay_.start();
     });
     connect(mySearchBar_, &SearchBar::searched, this, [this] { mySearchBar_->endEditing(); });
@@ -261,7 +262,9 @@ void FileListViewController::readRows() {
 
 // Where a disk was silent, what lies there may be known by now. A search finds more than the link to it.
 void FileListViewController::lookAgain() {
-    if (!isEditing() && (isSearching() || !std::ranges::all_of(shownFiles_, &FileEntry::isKnown))) readRows();
+    const bool mayFindMore =
+        isSearching() ? searchesLeft_-- > 0 : !std::ranges::all_of(shownFiles_, &FileEntry::isKnown);
+    if (mayFindMore && !isEditing()) readRows();
 }
 
 void FileListViewController::keepOwnOrder() {

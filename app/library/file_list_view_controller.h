@@ -117,6 +117,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     QList<FileEntry> shownFiles_;
     QSet<QString> selected_;          // paths
     QString searchText_, shownText_;  // now, and when the rows were read
+    int searchesLeft_ = 0;            // for this text: some disks take their time for each answer
     QString emptyTitle_, emptyDetail_;
     QTimer searchDelay_;
     std::shared_ptr<Reading> reading_;  // the newest, until it is over
