@@ -5,8 +5,10 @@
 #include <cmath>
 #include <thread>
 
+#include "app/data/arriving_files.h"
 #include "app/data/file_kinds.h"
 #include "app/data/folder_locks.h"
+#include "app/data/library_files.h"
 #include "app/data/named_colors.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
@@ -65,6 +67,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     configuration.hasOnlyDrawnSubtitles =
         !load.vobsub_name.empty() && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
 
+    load.still_arrives = [key = LibraryFiles::recordKey(path)] { return ArrivingFiles::hold(key); };
     load.file_size = DiskNames::sizeOf(path).untilKnown(0);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
     load.settings_key = key.toStdString();

@@ -615,11 +615,16 @@ double PlaySession::position() const {
     return opening_.headingFor ? *opening_.headingFor : playback_->position();
 }
 
+bool PlaySession::stillArrives() const {
+    const auto& asks = item().configuration.load.still_arrives;
+    return asks && asks();
+}
+
 void PlaySession::watchForStall() {
     if (!isLoaded()) return;
     if (std::exchange(opening_.isStalled, false)) emit stalled(false);
     pending_->cancel("stall");
-    if (isLocal() || isPaused()) return;
+    if ((isLocal() && !stillArrives()) || isPaused()) return;
     pending_->after(int(longestStep / std::min(adjustments().speed, 1.f)), "stall",
                     [this] { emit stalled(opening_.isStalled = true); });
 }

@@ -87,6 +87,7 @@ class PlaySession : public QObject {
     // the item, it can be sought as well.
     double position() const;
     double length() const { return item_.length; }  // 0 while it isn't known
+    bool stillArrives() const;                      // the item is a file that is being downloaded
     void relativeSeek(double seconds);
     void absoluteSeek(double seconds);
     void keepPlace();  // remembers it for the next time
@@ -121,7 +122,8 @@ class PlaySession : public QObject {
     void failed();                                              // one of the next two follows, at once or soon
     void skipped(const QString& title, const QString& reason);  // another item opens instead
     void gaveUp(const QString& title, const QString& reason);   // after closed()
-    void stalled(bool stands);  // what should play stands still, since its server gives nothing; or it goes on
+    void stalled(bool stands);  // what should play stands still, since its server gives nothing, or its download hasn't
+                                // got so far; or it goes on
     void serverWentAway();
     void closed();
 

@@ -310,6 +310,8 @@ void PlaybackViewController::startSpinner() {
 
 void PlaybackViewController::announceWait() {
     delayed_.after(spinnerDelay, "spinner", [this] { spinner_->start(); });
+    if (session_.isLoaded() && session_.stillArrives())
+        return statusLabel_->setText(localized("Waiting for the download."));
     if (session_.isLocal()) return;
     delayed_.after(longWait, "long wait", [this] {
         if (statusLabel_->text().isEmpty())

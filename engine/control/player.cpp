@@ -105,6 +105,48 @@ bool waits_for_source(mp_context_t& player) {
     return true;
 }
 
+bool still_arrives(const mp_context_t& player) {
+    return player.load.still_arrives && player.load.still_arrives();
+}
+
+int64_t size_so_far(stream_t* stream) {
+    const int64_t position = stream_tell(stream);
+    stream_seek(stream, stream->end_pos + 1);  // looks at the size again
+    stream_reset(stream);
+    stream_seek(stream, position);
+    return stream->end_pos;
+}
+
+// Where a download ends so far, the film isn't over. It stands there, or at the place that somebody has sought, until
+// that is likely to have come. False when nothing is missing.
+bool await_rest(mp_context_t& player) {
+    constexpr double rest = 1, supply = 1.5;  // seconds
+    const bool arrives = still_arrives(player);
+    player.is_arriving |= arrives;
+    if (!player.is_arriving || fast_mode || !player.demuxer->seekable) return false;
+    const double place = playing_position(player);
+    if (!arrives && place > engine_length - rest) return false;
+    const double reached = player.sh_video ? player.pictures_end - player.start_pts : place;
+    const double growth = (place + supply) / std::clamp(reached, rest, std::max(place, rest));
+    const int64_t size = size_so_far(player.stream);
+    player.awaited = {place, int64_t(double(size) * std::min(growth, 2.0))};  // in time if that was a bad guess
+    player.is_starved = true;
+    player.screen.run(false);
+    mp_msg(MSGT_CPLAYER, MSGL_V, "\nThe rest is still to come: waiting at %.2f s.\n", place);
+    return true;
+}
+
+// Readers take half a frame for the last one, so they begin anew at that place.
+bool awaits_rest(mp_context_t& player) {
+    if (!player.awaited || player.paused) return false;
+    player.is_arriving = still_arrives(player);
+    if (player.is_arriving && size_so_far(player.stream) < player.awaited->size) return true;
+    const double place = player.awaited->place;
+    seek_player(player, place, SEEK_TO_SECONDS);
+    player.reported_position = place;  // it hasn't moved yet
+    return false;
+}
+
 // Of a recording, since its length was measured.
 double growth(const mp_context_t& player) {
     const int64_t size = player.stream->end_pos, measured = player.demuxer->measured_size;
@@ -186,18 +228,18 @@ void end_file(mp_context_t& player) {
 
 void play_loop(mp_context_t& player) {
     while (player.eof == file_end::none) {
-        const bool waits = waits_for_source(player);
+        const bool waits = awaits_rest(player) || waits_for_source(player);
         const bool busy = !waits && decode_ahead(player);
         if (!player.is_starved) keep_time(player);
         if (!player.sh_video && player.sh_audio) refresh_subtitles(player, false);
         report_position(player);
         if (!may_wait()) player.eof = file_end::stopped;
         if (player.eof != file_end::none || !output_failure.empty()) break;
-        const bool is_over = !player.paused && pictures_are_out(player) && sound_is_out(player);
+        const bool is_over = !player.paused && !player.awaited && pictures_are_out(player) && sound_is_out(player);
         const int pause = busy || is_over ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause))  // a seek, perhaps, that came while the source was silent
             run_command(player, *cmd);
-        else if (is_over)
+        else if (is_over && !await_rest(player))
             end_file(player);
     }
 }
@@ -265,6 +307,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     read_subtitles_before(player, target);
     if (!demux_seek(player.demuxer, float(target), player.load.audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
+    player.awaited.reset();
     player.video_ended = player.way_shown = false;
     if (player.picture_pts != MP_NOPTS_VALUE) player.waits_since = microseconds_now();
     player.picture_pts = player.decoded_pts = player.packet_pts = MP_NOPTS_VALUE;
@@ -346,6 +389,7 @@ void play_file(mp_context_t& player, const std::string& place) {
 
     if (open_file(player)) {
         player.playtree.file_found();
+        player.is_arriving = still_arrives(player);
         open_subtitles(player);
         engine_has_only_sound = !player.sh_video;
         engine_can_seek = player.demuxer->seekable;

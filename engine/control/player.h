@@ -54,9 +54,15 @@ struct file_state_t {
     const ao_functions_t* audio_out = nullptr;
     mixer_t mixer;
     bool paused = false;
-    bool is_starved = false;  // the film stands still because its source is too slow
-    bool may_end = false;     // without giving more: some of it has been played, or somebody sought past its end
-    double start_pts = 0;     // time stamp that counts as position 0
+    bool is_starved = false;   // the film stands still because its source is too slow
+    bool is_arriving = false;  // the file is being downloaded, or was when its reader looked for more
+    struct missing_part {
+        double place;  // where the film stands until it is there
+        int64_t size;  // that the file probably has by then
+    };
+    std::optional<missing_part> awaited;  // of a download
+    bool may_end = false;  // without giving more: some of it has been played, or somebody sought past its end
+    double start_pts = 0;  // time stamp that counts as position 0
 
     sh_video_t* sh_video = nullptr;
     bool video_ended = false;

@@ -1,5 +1,6 @@
 #include "app/network/downloads/download_list_store.h"
 
+#include "app/data/arriving_files.h"
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
 #include "app/data/passwords.h"
@@ -132,5 +133,10 @@ void DownloadListStore::save() {
         rows_.insert(rows_.size() - before, record);
     }
     if (rows_.size() > before) return save();
+    QSet<QString> arriving;
+    for (const DownloadRecord& row : rows_)
+        if (row.hasFile && (row.status == DownloadQueued || row.status == DownloadRunning))
+            arriving.insert(row.filePath);
+    ArrivingFiles::set(arriving);
     NotificationCenter::defaultCenter().post("NewDownloadFile");
 }

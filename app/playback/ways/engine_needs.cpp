@@ -9,8 +9,9 @@ EngineNeed engineNeedOf(const PlayItem& item) {
     const auto& [serial, settingsKey, fileSize, cacheSize, cacheMinimum, cacheMinimumAfterSeeks, reader, start, vobsub,
                  isMirrored, isFlipped, subtitleDelay, speed, isOnlySound, oneThread, hasFixedThreads, decodesRoughly,
                  skipsLoopFilter, skipsFrames, skipsForWidth, skipsForHeight, rtspOverTcp, mmsOverHttp,
-                 subtitleEncoding, origin, closedFolders, otherPlaces, soundDelay, subtitleFiles, chooseSound,
-                 chooseSubtitles] = wanted.load;
+                 subtitleEncoding, origin, closedFolders, otherPlaces, soundDelay, subtitleFiles, stillArrives,
+                 chooseSound, chooseSubtitles] = wanted.load;
+    if (stillArrives && stillArrives()) return EngineNeed::pictures;  // the others take its end so far for the film's
     if (isMirrored || isFlipped || wanted.hasOnlyDrawnSubtitles || wanted.skipsDecoding) return EngineNeed::pictures;
     return wanted.boostsSound ? EngineNeed::sound : EngineNeed::none;
 }
