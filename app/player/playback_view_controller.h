@@ -142,7 +142,7 @@ class PlaybackViewController : public ViewController {
     void lockScreen();
     void setLocked(bool locked);  // against turning
     void sharePhoto();
-    void showSharingChoices(const QImage& sharedImage);
+    void showSharingChoices(const QImage& sharedImage, bool played);
     void updateDecoderButton();
     void switchDecoder();  // by the other decoder, from the same place
     void showConversionNote();

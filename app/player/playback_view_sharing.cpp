@@ -28,12 +28,16 @@ QImage inShape(const QImage& picture, QSizeF shape) {
 
 void PlaybackViewController::sharePhoto() {
     if (session_.isAudioOnly()) return;
+    const bool played = !session_.isPaused();
     session_.setPaused(true);
     const QImage picture = playerView_->currentPicture();
-    if (!picture.isNull()) showSharingChoices(inShape(picture, playerView_->pictureRect().size()));
+    if (!picture.isNull()) showSharingChoices(inShape(picture, playerView_->pictureRect().size()), played);
 }
 
-void PlaybackViewController::showSharingChoices(const QImage& sharedImage) {
+void PlaybackViewController::showSharingChoices(const QImage& sharedImage, bool played) {
+    const auto goBack = [this, played] {
+        if (played) session_.setPaused(false);
+    };
     auto* grid = new View;
     auto* row = new QHBoxLayout(grid);
     row->setContentsMargins({});
@@ -44,13 +48,15 @@ void PlaybackViewController::showSharingChoices(const QImage& sharedImage) {
         item->setStacked(true);
         item->setMinimumHeight(76);
         row->addWidget(item, 1);
-        connect(item, &Button::tapped, this, [this, service = service, sharedImage] {
+        connect(item, &Button::tapped, this, [this, service = service, sharedImage, goBack] {
             if (question_) question_->dismiss();
-            showPopover(new SharingSheet(service, shareText, sharedImage, SettingsStore::text("SharedLinkAddress")),
-                        controls_->shareButton);
+            auto* sheet = new SharingSheet(service, shareText, sharedImage, SettingsStore::text("SharedLinkAddress"));
+            connect(sheet, &SharingSheet::cancelled, this, goBack);
+            showPopover(sheet, controls_->shareButton);
         });
     }
     question_ = new Alert(localized("Share"), {}, {localized("Cancel")});
     question_->setContent(grid);
+    connect(question_, &Alert::answered, this, goBack);
     question_->show(view());
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <limits>
 
 #include "engine/base/load_record.h"
@@ -10,6 +11,7 @@
 #include "engine/codecs/dec_audio.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
+#include "engine/stream/address.h"
 #include "engine/stream/cache.h"
 #include "engine/subtitles/subtitles.h"
 #include "engine/video/vf.h"
@@ -87,12 +89,36 @@ bool wants_picture(const mp_context_t& player) {
     return player.sh_video && !player.video_ended && player.screen.has_room() && !outruns_sound(player);
 }
 
+bool still_arrives(const mp_context_t& player) {
+    return player.load.still_arrives && player.load.still_arrives();
+}
+
+int64_t size_so_far(const mp_context_t& player) {
+    std::error_code error;
+    const auto size = std::filesystem::file_size(local_path(player.filename), error);
+    return error ? 0 : int64_t(size);
+}
+
+// Whoever reads up to the end of a download gets torn frames there. Only whether the place of a seek has come is told
+// by nothing else.
+bool has_come(mp_context_t& player, double seconds) {
+    if (!player.is_arriving || player.skip_pictures_to != MP_NOPTS_VALUE) return true;
+    constexpr double most = 4 << 20;  // a film may begin with large pictures or fonts
+    const int64_t read = stream_tell(player.stream);
+    const double rate = double(read) / std::max(playing_position(player), 1.0);
+    const int64_t needed = read + int64_t(std::min(rate * seconds, most));
+    if (player.stream->end_pos >= needed || size_so_far(player) >= needed) return true;
+    player.is_arriving = still_arrives(player);
+    return !player.is_arriving;
+}
+
 // While a source is slower than the film, nobody asks it for more: a read would wait, and no command be heard. What is
 // decoded already plays on; when nothing is left, the film stands still until some more has gathered.
 bool waits_for_source(mp_context_t& player) {
     if (fast_mode || (player.video_ended && player.sound_ended)) return false;
     if (player.paused && !wants_picture(player)) return false;
-    if (stream_is_ready(player.stream, bytes_for(player, player.is_starved ? 1.5 : 0.1))) {
+    const double supply = player.is_starved ? 1.5 : 0.1;
+    if (has_come(player, supply + 1) && stream_is_ready(player.stream, bytes_for(player, supply))) {
         player.is_starved = false;
         return false;
     }
@@ -103,18 +129,6 @@ bool waits_for_source(mp_context_t& player) {
         player.screen.run(false);
     }
     return true;
-}
-
-bool still_arrives(const mp_context_t& player) {
-    return player.load.still_arrives && player.load.still_arrives();
-}
-
-int64_t size_so_far(stream_t* stream) {
-    const int64_t position = stream_tell(stream);
-    stream_seek(stream, stream->end_pos + 1);  // looks at the size again
-    stream_reset(stream);
-    stream_seek(stream, position);
-    return stream->end_pos;
 }
 
 // Where a download ends so far, the film isn't over. It stands there, or at the place that somebody has sought, until
@@ -128,7 +142,7 @@ bool await_rest(mp_context_t& player) {
     if (!arrives && place > engine_length - rest) return false;
     const double reached = player.sh_video ? player.pictures_end - player.start_pts : place;
     const double growth = (place + supply) / std::clamp(reached, rest, std::max(place, rest));
-    const int64_t size = size_so_far(player.stream);
+    const int64_t size = size_so_far(player);
     player.awaited = {place, int64_t(double(size) * std::min(growth, 2.0))};  // in time if that was a bad guess
     player.is_starved = true;
     player.screen.run(false);
@@ -140,7 +154,7 @@ bool await_rest(mp_context_t& player) {
 bool awaits_rest(mp_context_t& player) {
     if (!player.awaited || player.paused) return false;
     player.is_arriving = still_arrives(player);
-    if (player.is_arriving && size_so_far(player.stream) < player.awaited->size) return true;
+    if (player.is_arriving && size_so_far(player) < player.awaited->size) return true;
     const double place = player.awaited->place;
     seek_player(player, place, SEEK_TO_SECONDS);
     player.reported_position = place;  // it hasn't moved yet

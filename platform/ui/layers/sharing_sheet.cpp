@@ -45,7 +45,10 @@ SharingSheet::SharingSheet(SocialService service, const QString& text, const QIm
     setTitle(nameOf(service));
     setPreferredSize({480, 400});
     auto* cancel = new Button(localized("Cancel"), ButtonStyle::Bar);
-    connect(cancel, &Button::tapped, this, [this] { dismiss(); });
+    connect(cancel, &Button::tapped, this, [this] {
+        emit cancelled();
+        dismiss();
+    });
     connect(sendButton_, &Button::tapped, this, &SharingSheet::send);
     setLeftItems({cancel});
     setRightItems({sendButton_});

@@ -21,6 +21,9 @@ class SharingSheet : public ViewController {
 
     static QString nameOf(SocialService service);
 
+  signals:
+    void cancelled();
+
   protected:
     void viewDidLoad() override;
     void viewDidLayout() override;

@@ -500,6 +500,31 @@ TEST_F(Playback, AFilmWhoseServerTellsNoLengthEndsWhereItsPicturesDo) {
     EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("unsized/cut.mkv"))));
 }
 
+// Whether somebody has sought what isn't there yet, or the film was quicker than its download.
+TEST_F(Playback, TheRestOfADownloadIsAwaited) {
+    const auto wait_for_rest = [](const std::string& name, const char* seek) {
+        SCOPED_TRACE(name + (seek ? " sought" : ""));
+        const std::string whole = VESMIRA_MEDIA "/containers/" + name, path = testing::TempDir() + "/arriving_" + name;
+        std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::resize_file(path, std::filesystem::file_size(whole) / 2);
+        std::atomic<bool> arrives = true;
+        const unsigned serial = load(path, {.still_arrives = [&] { return arrives.load(); }});
+        ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+        if (seek) send(seek);
+        EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, seek ? 1 : 2));
+        EXPECT_GT(engine_position, seek ? 2.4 : 0);
+        EXPECT_LT(engine_position, seek ? 2.6 : 2);
+        std::ifstream rest(whole, std::ios::binary);
+        rest.seekg(std::streamoff(std::filesystem::file_size(path)));
+        std::ofstream(path, std::ios::binary | std::ios::app) << rest.rdbuf();
+        arrives = false;
+        EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
+        EXPECT_NEAR(engine_position, 3, 0.1);
+    };
+    for (const char* name : {"film.mkv", "film.webm"}) wait_for_rest(name, "seek 2.5 2");
+    for (const char* name : {"film.mkv", "film.ts"}) wait_for_rest(name, nullptr);
+}
+
 // A pipe whose writer pauses for longer than the sound device has something to play.
 TEST_F(Playback, TheClockStandsWhileNoMoreSoundComes) {
     const std::string pipe = testing::TempDir() + "/slow";

@@ -297,6 +297,13 @@ TEST_F(OutputTest, ASharedPictureIsSavedCopiedAndItsPageOpened) {
     session().setPaused(false);
     tap("Share");
     EXPECT_TRUE(session().isPaused());
+    tap("Cancel");
+    EXPECT_FALSE(session().isPaused());
+    tap("Share");
+    tap("Twitter");
+    tap("Cancel");
+    EXPECT_FALSE(session().isPaused());
+    tap("Share");
     tap("Twitter");
 
     QFile inTheWay(Paths::pictures());
