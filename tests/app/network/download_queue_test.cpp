@@ -4,6 +4,7 @@
 #include <QSemaphore>
 #include <filesystem>
 
+#include "app/data/arriving_files.h"
 #include "app/data/passcodes.h"
 #include "app/data/passwords.h"
 #include "app/network/downloads/download_cell.h"
@@ -141,6 +142,7 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     ASSERT_TRUE(QDir(root).mkdir("Series") && QFile::rename(root + path, root + moved));
     PathRecords::follow({{root + path, root + moved}});
     ASSERT_TRUE(reaches(moved, DownloadRunning));
+    EXPECT_TRUE(ArrivingFiles::hold(moved)) << "for whoever plays it";
     DownloadCell cell;
     cell.showRecord(*queue->find(moved));
     EXPECT_EQ(cell.textLabel()->text(), "One.avi");
@@ -149,6 +151,7 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     queue->resume(moved);
     bytes.release(6);
     ASSERT_TRUE(reaches(moved, DownloadCompleted));
+    EXPECT_FALSE(ArrivingFiles::hold(moved));
     EXPECT_EQ(contentOf(root + moved), film);
     EXPECT_EQ(queue->rows().size(), 1);
 }

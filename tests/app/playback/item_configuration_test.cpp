@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "app/data/arriving_files.h"
 #include "app/data/file_settings_record.h"
 #include "app/data/resume_records.h"
 #include "app/playback/ways/play_item.h"
@@ -75,6 +76,9 @@ TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
     lossless.url = film("a.flac");
     for (const PlayItem& item : {plain, written, lossless}) EXPECT_EQ(chooseWay(item), Way::system);
     for (const PlayItem& item : {loud, drawn, far}) EXPECT_EQ(chooseWay(item), Way::engine);
+    ArrivingFiles::set({"/a.mp4"});
+    EXPECT_EQ(chooseWay(plain), Way::engine) << "it waits for the rest of a download";
+    ArrivingFiles::set({});
 }
 
 TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {

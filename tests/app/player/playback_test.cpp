@@ -5,6 +5,7 @@
 #include <future>
 #include <set>
 
+#include "app/data/arriving_files.h"
 #include "app/data/passwords.h"
 #include "app/data/resume_records.h"
 #include "app/playback/picture/player_view.h"
@@ -418,6 +419,22 @@ TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
     screen->session().setPaused(true);
     touch::settle(2500);
     EXPECT_FALSE(sign->isRunning());
+}
+
+TEST_F(PlaybackTest, SaysThatAFilmWaitsForItsDownload) {
+    ArrivingFiles::set({"/a.mkv"});
+    open({"a.mkv"});
+    loaded();
+    playedTo(100);
+    const auto saysSo = [this] {
+        const auto labels = screen->view()->findChildren<Label*>();
+        return std::ranges::any_of(labels, [](Label* label) { return label->text() == "Waiting for the download."; });
+    };
+    EXPECT_FALSE(saysSo());
+    EXPECT_TRUE(touch::waitFor(saysSo));
+    playedTo(101);
+    EXPECT_FALSE(saysSo());
+    ArrivingFiles::set({});
 }
 
 TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
