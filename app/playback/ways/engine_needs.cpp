@@ -1,5 +1,6 @@
 #include "app/playback/ways/engine_needs.h"
 
+#include "app/data/file_kinds.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/playback.h"
 
@@ -11,7 +12,8 @@ EngineNeed engineNeedOf(const PlayItem& item) {
                  skipsLoopFilter, skipsFrames, skipsForWidth, skipsForHeight, rtspOverTcp, mmsOverHttp,
                  subtitleEncoding, origin, closedFolders, otherPlaces, soundDelay, subtitleFiles, stillArrives,
                  chooseSound, chooseSubtitles] = wanted.load;
-    if (stillArrives && stillArrives()) return EngineNeed::pictures;  // the others take its end so far for the film's
+    // The system player takes its end so far for the end of the film. Songs are here too soon for that.
+    if (stillArrives && !FileKinds::isMusicName(item.url) && stillArrives()) return EngineNeed::pictures;
     if (isMirrored || isFlipped || wanted.hasOnlyDrawnSubtitles || wanted.skipsDecoding) return EngineNeed::pictures;
     return wanted.boostsSound ? EngineNeed::sound : EngineNeed::none;
 }
