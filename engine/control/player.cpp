@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 #include <limits>
+#include <utility>
 
 #include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
@@ -93,14 +94,15 @@ bool still_arrives(const mp_context_t& player) {
     return player.load.still_arrives && player.load.still_arrives();
 }
 
+// 0 when the disk doesn't tell.
 int64_t size_so_far(const mp_context_t& player) {
     std::error_code error;
     const auto size = std::filesystem::file_size(local_path(player.filename), error);
     return error ? 0 : int64_t(size);
 }
 
-// Whoever reads up to the end of a download gets torn frames there. Only whether the place of a seek has come is told
-// by nothing else.
+// Whoever reads up to the end of a download gets torn frames there. After a seek there is no other way to find out
+// whether its place has come.
 bool has_come(mp_context_t& player, double seconds) {
     if (!player.is_arriving || player.skip_pictures_to != MP_NOPTS_VALUE) return true;
     constexpr double most = 4 << 20;  // a film may begin with large pictures or fonts
@@ -140,9 +142,10 @@ bool await_rest(mp_context_t& player) {
     if (!player.is_arriving || fast_mode || !player.demuxer->seekable) return false;
     const double place = playing_position(player);
     if (!arrives && place > engine_length - rest) return false;
+    const int64_t size = size_so_far(player);
+    if (!size) return false;
     const double reached = player.sh_video ? player.pictures_end - player.start_pts : place;
     const double growth = (place + supply) / std::clamp(reached, rest, std::max(place, rest));
-    const int64_t size = size_so_far(player);
     player.awaited = {place, int64_t(double(size) * std::min(growth, 2.0))};  // in time if that was a bad guess
     player.is_starved = true;
     player.screen.run(false);
@@ -155,7 +158,7 @@ bool awaits_rest(mp_context_t& player) {
     if (!player.awaited || player.paused) return false;
     player.is_arriving = still_arrives(player);
     if (player.is_arriving && size_so_far(player) < player.awaited->size) return true;
-    const double place = player.awaited->place;
+    const double place = std::exchange(player.awaited, {})->place;
     seek_player(player, place, SEEK_TO_SECONDS);
     player.reported_position = place;  // it hasn't moved yet
     return false;
