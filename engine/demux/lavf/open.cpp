@@ -53,6 +53,8 @@ constexpr const char* photo_format = "image2pipe";
 // Input: our stream.
 
 int mp_read(void* opaque, uint8_t* buffer, int size) {
+    const auto& reader = *static_cast<demuxer_t*>(opaque);
+    if (const int64_t end = priv_of(reader).seek_end; end && stream_tell(reader.stream) >= end) return AVERROR_EOF;
     stream_t* stream = static_cast<demuxer_t*>(opaque)->stream;
     // A live source may take seconds to fill the buffer that FFmpeg offers.
     int read = stream->cache ? stream_read_some(stream, buffer, size) : stream_read(stream, buffer, size);

@@ -1,6 +1,7 @@
 // Seeking: lands where a decoder can begin.
 #include <algorithm>
 
+#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 
@@ -25,6 +26,22 @@ constexpr int64_t LONGEST_PAUSE = 5 * AV_TIME_BASE;
 
 // Packets that may gather in a queue on the way from a key frame to the wanted time.
 constexpr int MOST_GATHERED = 2000;
+
+// While a seek looks for a place in a download, it would follow the file as it grows, and hear nobody meanwhile.
+struct seek_limit {
+    lavf_priv& priv;
+    seek_limit(const demuxer_t& demuxer, lavf_priv& priv) : priv(priv) {
+        const auto& arrives = demuxer.load->still_arrives;
+        if (!arrives || !arrives()) return;
+        stream_t* stream = demuxer.stream;
+        const int64_t position = stream_tell(stream);
+        stream_seek(stream, stream->end_pos + 1);  // looks at the size again
+        stream_reset(stream);
+        stream_seek(stream, position);
+        priv.seek_end = stream->end_pos;
+    }
+    ~seek_limit() { priv.seek_end = 0; }
+};
 
 void forget_packet(lavf_priv& priv) {
     av_packet_unref(priv.packet);
@@ -270,6 +287,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     lavf_priv& priv = priv_of(demuxer);
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
            flags);
+    const seek_limit limit(demuxer, priv);
     forget_packet(priv);
     priv.joined.restart();
     priv.passed_over.reset();
