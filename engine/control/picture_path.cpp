@@ -185,13 +185,14 @@ bool is_passed_over(mp_context_t& player, double pts) {
 }
 
 // Pictures up to the wanted one are only decoded. But a processor that is much too slow for that begins where it has
-// got to.
+// got to. In a download it is the wanted place that hasn't come.
 bool is_before_target(mp_context_t& player, double pts) {
     const double target = player.skip_pictures_to;
     if (target == MP_NOPTS_VALUE || pts >= target - same_moment) return false;
     if (!player.earlier_picture) player.way = {pts, microseconds_now()};
     const double seconds = (microseconds_now() - player.way.started) * 1e-6, done = pts - player.way.from;
-    if (fast_mode || seconds < soon || seconds * (target - player.way.from) < longest_way * done) return true;
+    if (fast_mode || player.is_arriving || seconds < soon || seconds * (target - player.way.from) < longest_way * done)
+        return true;
     player.skip_pictures_to = MP_NOPTS_VALUE;
     return false;
 }
