@@ -194,6 +194,7 @@ void PhotoCache::askAgain() {
     for (Picture& picture : pictures_) {
         if (picture.failure.mayPass(false)) picture.room = {};
     }
+    if (closeUp_.failure.mayPass(false)) closeUp_ = {};
     loadNext();
 }
 

@@ -1,5 +1,10 @@
+#include <signal.h>
+
 #include <QImageWriter>
+#include <QProcess>
 #include <QScopeGuard>
+#include <QSignalSpy>
+#include <QStorageInfo>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <filesystem>
@@ -306,6 +311,43 @@ TEST_F(PhotosTest, WhoseServerIsAwaySayWhyAndComeWhenItIsBack) {
     EXPECT_EQ(cache.failure(address).code, FailureCode::connectionRefused);
     ASSERT_TRUE(server.listen(QHostAddress::LocalHost, port));
     EXPECT_TRUE(touch::waitFor([&] { return !cache.image(address).value_or(QImage()).isNull(); }, patience));
+}
+
+TEST_F(PhotosTest, ZoomedIntoAreSharpOnceTheirDiskHasAwoken) {
+    const QString disk = root + "/disk", image = root + "/image", photo = root + "/photo.png";
+    QDir().mkpath(disk);
+    const QString make = "PATH=$PATH:/usr/sbin; truncate -s 8M '%1' && mkntfs -FQ '%1' >/dev/null 2>&1";
+    ASSERT_EQ(system(qPrintable(make.arg(image))), 0);
+    QProcess server;
+    server.start("sh", {"-c", "PATH=$PATH:/usr/sbin; exec ntfs-3g -o no_detach \"$0\" \"$1\"", image, disk});
+    const auto unmount = qScopeGuard([&] {
+        kill(pid_t(server.processId()), SIGCONT);
+        server.terminate();  // which unmounts it
+        server.waitForFinished();
+    });
+    const auto device = [](const QString& path) { return QStorageInfo(path).device(); };
+    const auto hasEnded = [&] { return server.state() == QProcess::NotRunning; };
+    ASSERT_TRUE(touch::waitFor([&] { return hasEnded() || device(disk) != device(root); }, patience));
+    if (hasEnded()) GTEST_SKIP() << "no disk can be mounted";
+
+    const QImage large = QImage(sample("flag.png")).scaled(1280, 960);
+    for (const QString& path : {root + "/large.png", disk + "/large.png"}) ASSERT_TRUE(large.save(path));
+    QFile::link(root + "/large.png", photo);
+    const QString address = PhotoCache::addressOf(photo);
+    const auto width = [&](const PhotoCache& cache) { return cache.image(address).value_or(QImage()).width(); };
+    PhotoCache cache;
+    cache.want({address}, {320, 240});
+    ASSERT_TRUE(touch::waitFor([&] { return width(cache) == 320; }, patience));
+
+    kill(pid_t(server.processId()), SIGSTOP);
+    QFile::remove(photo);
+    QFile::link(disk + "/large.png", photo);
+    QSignalSpy answers(&cache, &PhotoCache::loaded);
+    cache.want({address}, {320, 240}, true);
+    ASSERT_TRUE(touch::waitFor([&] { return !answers.isEmpty(); }, patience));
+    EXPECT_EQ(width(cache), 320);
+    kill(pid_t(server.processId()), SIGCONT);
+    EXPECT_TRUE(touch::waitFor([&] { return width(cache) == 1280; }, patience));
 }
 
 TEST(PhotoSourceTest, DeliversASecondPartInPlaceOfEmptySlots) {
