@@ -205,7 +205,9 @@ void dash_courier::serve(const door& at, int peer) {
     const std::string range = between(request, "\r\nRange: bytes=", "\r\n");
     const int64_t begin = std::atoll(range.c_str()), last = std::atoll(range.c_str() + range.find('-') + 1);
     AVIOContext* io = nullptr;
-    const int result = open_web_file(&io, url, stream_, {is_over, &here}, begin, last ? last + 1 : 0);
+    // Where a live film's list has led to may be open for a while only.
+    const std::string& place = is_list ? stream_.avformat_url : url;
+    const int result = open_web_file(&io, place, stream_, {is_over, &here}, begin, last ? last + 1 : 0);
     if (result < 0) {
         failure_ = result;
         send_all(peer, "HTTP/1.1 502 Bad Gateway\r\n\r\n");

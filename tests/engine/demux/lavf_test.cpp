@@ -238,6 +238,28 @@ TEST(Lavf, PiecesOfDashAreAskedForLikeTheirList) {
     }
 }
 
+// Where it leads to may be open for a while only.
+TEST(Lavf, ListsOfLiveFilmsAreAskedForWhereTheFilmWasOpened) {
+    const std::string folder = testing::TempDir() + "/live";
+    std::filesystem::create_directories(folder);
+    const std::string make = "cd " + folder +
+                             " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=2 -c:v libx264 -f dash "
+                             "film.mpd && sed -i s/static/dynamic/ film.mpd";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    const local_server http("http", folder);
+    ASSERT_TRUE(opened_file(http.url("on/film.mpd")));
+    const stream_ptr answer(open_stream(http.url("log")));
+    ASSERT_TRUE(answer);
+    std::string log(1 << 16, 0);
+    log.resize(size_t(stream_read(answer.get(), log.data(), int(log.size()))));
+    const auto asked = [&](const std::string& path) {
+        int count = 0;
+        for (size_t at = 0; (at = log.find(path, at)) != log.npos; at++) count++;
+        return count;
+    };
+    EXPECT_EQ(asked("/film.mpd "), 2 * asked("/on/film.mpd ")) << log;
+}
+
 TEST(Lavf, QualitiesLieWhereRedirectionsLead) {
     const std::string folder = testing::TempDir() + "/qualities",
                       variant = "#EXT-X-STREAM-INF:BANDWIDTH=900000,RESOLUTION=";
