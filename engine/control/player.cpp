@@ -114,13 +114,20 @@ bool has_come(mp_context_t& player, double seconds) {
     return !player.is_arriving;
 }
 
+// Since the last start or seek.
+bool gave_something(const mp_context_t& player) {
+    return player.decoded_pts != MP_NOPTS_VALUE || player.heard.started();
+}
+
 // While a source is slower than the film, nobody asks it for more: a read would wait, and no command be heard. What is
 // decoded already plays on; when nothing is left, the film stands still until some more has gathered.
 bool waits_for_source(mp_context_t& player) {
     if (fast_mode || (player.video_ended && player.sound_ended)) return false;
     if (player.paused && !wants_picture(player)) return false;
     const double supply = player.is_starved ? 1.5 : 0.1;
-    if (has_come(player, supply + 1) && stream_is_ready(player.stream, bytes_for(player, supply))) {
+    // What comes in pieces begins at once, but had better stand still for a while than every moment.
+    const double of_pieces = player.is_starved && gave_something(player) ? 1.5 : 0.3;
+    if (has_come(player, supply + 1) && stream_is_ready(player.stream, bytes_for(player, supply), of_pieces)) {
         player.is_starved = false;
         return false;
     }
@@ -220,11 +227,6 @@ bool decode_ahead(mp_context_t& player) {
         busy |= is_picture_due(player);
     }
     return busy;
-}
-
-// Since the last start or seek.
-bool gave_something(const mp_context_t& player) {
-    return player.decoded_pts != MP_NOPTS_VALUE || player.heard.started();
 }
 
 // A server that tells no length closes the connection behind the film's last byte, as if it were lost.

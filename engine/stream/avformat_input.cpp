@@ -13,7 +13,6 @@ using namespace std::chrono_literals;
 
 // However little time the packets claim to cover. A queue of the demuxer must be able to take them all.
 constexpr double most_packets = 2000, most_bytes = 24 << 20;
-constexpr double ready_seconds = 0.3;
 constexpr double longest_step = 1;  // between time stamps; more is the beginning of another recording
 
 }  // namespace
@@ -130,9 +129,9 @@ bool avformat_input::take(AVPacket& packet) {
     return true;
 }
 
-bool avformat_input::is_ready() {
+bool avformat_input::is_ready(double seconds) {
     const std::lock_guard lock(mutex_);
-    return held_ || ended_ || seconds_waiting() >= ready_seconds || is_filled_to(0.5);
+    return held_ || ended_ || seconds_waiting() >= seconds || is_filled_to(0.5);
 }
 
 void avformat_input::hold() {

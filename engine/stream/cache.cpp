@@ -523,8 +523,8 @@ bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t se
     return stream->cache->prefill(min);
 }
 
-bool stream_is_ready(const stream_t* stream, int64_t bytes) {
-    if (!stream->avformat_url.empty() && stream->priv) return stream->priv.get<avformat_input>().is_ready();
+bool stream_is_ready(const stream_t* stream, int64_t bytes, double seconds) {
+    if (!stream->avformat_url.empty() && stream->priv) return stream->priv.get<avformat_input>().is_ready(seconds);
     bytes -= stream->buf_len - stream->buf_pos;
     return !stream->cache || !stream->fill_buffer || bytes <= 0 || stream->cache->is_ready(bytes);
 }

@@ -112,9 +112,9 @@ void free_stream(stream_t* stream);
 // `seek_limit` wait for the data instead of asking the source anew. False when it failed or was aborted, true also for
 // streams that need no cache.
 bool stream_enable_cache(stream_t* stream, int64_t size, int64_t min, int64_t seek_limit);
-// Can so much be read without waiting for the source? True also at its end, when a server has been silent for too
-// long, and without a cache.
-bool stream_is_ready(const stream_t* stream, int64_t bytes);
+// Can so much be read without waiting for the source? Of films in pieces the seconds count. True also at its end, when
+// a server has been silent for too long, and without a cache.
+bool stream_is_ready(const stream_t* stream, int64_t bytes, double seconds = 0.3);
 
 stream_t* new_memory_stream(const uint8_t* data, int length);  // holds a copy of its own
 

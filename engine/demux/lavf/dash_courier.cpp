@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
@@ -92,8 +93,12 @@ bool is_dash(const std::string& list) {
     return list.find("<MPD") != list.npos;
 }
 
-dash_courier::dash_courier(stream_t& stream, const std::string& url, std::string list)
-    : stream_(stream), url_(url.substr(0, url.find('#'))), list_(std::move(list)), key_(random_key()) {
+dash_courier::dash_courier(stream_t& stream, const std::string& url, const std::string& list)
+    : stream_(stream),
+      url_(url.substr(0, url.find('#'))),
+      key_(random_key()),
+      is_live_(list.find("type=\"dynamic\"") != list.npos),
+      list_(is_live_ || list.find("</MPD>") == list.npos ? "" : list) {
     const size_t path = std::min(url_.find_first_of("/?", url_.find("//") + 2), url_.size());
     address_ = address_of(url_.substr(0, path)) + url_.substr(path);
 }
@@ -207,7 +212,17 @@ void dash_courier::serve(const door& at, int peer) {
     AVIOContext* io = nullptr;
     // Where a live film's list has led to may be open for a while only.
     const std::string& place = is_list ? stream_.avformat_url : url;
-    const int result = open_web_file(&io, place, stream_, {is_over, &here}, begin, last ? last + 1 : 0);
+    const auto open = [&] { return open_web_file(&io, place, stream_, {is_over, &here}, begin, last ? last + 1 : 0); };
+    int result = open();
+    // Of a live film the next piece may not be there yet. FFmpeg would ask for the one after it, without a pause.
+    const auto may_come = [&] {
+        return is_live_ && !is_list && result < 0 && result != AVERROR_HTTP_UNAUTHORIZED &&
+               result != AVERROR_HTTP_FORBIDDEN;
+    };
+    for (int pauses = 0; may_come() && pauses < 3 * 10 && !is_over(&here); pauses++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        if (pauses % 10 == 9) result = open();
+    }
     if (result < 0) {
         failure_ = result;
         send_all(peer, "HTTP/1.1 502 Bad Gateway\r\n\r\n");

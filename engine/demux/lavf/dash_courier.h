@@ -19,9 +19,7 @@ bool is_dash(const std::string& list);
 
 class dash_courier {
   public:
-    // `list` came from `url`. Without one it is fetched each time that FFmpeg asks for it, as it does while a film is
-    // live.
-    dash_courier(stream_t& stream, const std::string& url, std::string list = {});
+    dash_courier(stream_t& stream, const std::string& url, const std::string& list);  // which came from there
     ~dash_courier();  // after FFmpeg has closed everything
     dash_courier(const dash_courier&) = delete;
 
@@ -43,7 +41,9 @@ class dash_courier {
     void serve(const door& at, int peer);
 
     stream_t& stream_;
-    const std::string url_, list_, key_;
+    const std::string url_, key_;
+    const bool is_live_;
+    const std::string list_;  // else it is fetched each time that FFmpeg asks for it
     std::string address_;
     std::atomic<int> failure_ = 0;
     std::atomic<bool> leaving_ = false;

@@ -83,7 +83,7 @@ void choose_quality(stream_t& stream, lavf_priv& priv) {
         const fetched list = fetch(priv, stream, stream.avformat_url);
         priv.qualities = read_qualities(list.bytes);
         if (priv.qualities.empty()) {
-            if (is_dash(list.bytes)) priv.courier = std::make_unique<dash_courier>(stream, list.url);
+            if (is_dash(list.bytes)) priv.courier = std::make_unique<dash_courier>(stream, list.url, list.bytes);
             return;
         }
         stream.avformat_url = list.url;  // what it names lies there
