@@ -134,7 +134,6 @@ Application::~Application() {
 }
 
 void Application::launch(const QStringList& addresses) {
-    prepareForBackground();
     StoreNotices::watch();
     SettingsStore::complete();
     start_engine(engineArguments());  // it reads its tables while the window is made

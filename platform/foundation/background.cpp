@@ -2,8 +2,6 @@
 
 #include <QThreadPool>
 #include <deque>
-#include <latch>
-#include <memory>
 #include <mutex>
 
 namespace {
@@ -39,10 +37,4 @@ void runInBackground(std::function<void()> work) {
         jobs.waiting.push_back(std::move(work));
     }
     QThreadPool::globalInstance()->start(doNextJob);
-}
-
-void prepareForBackground() {
-    constexpr int atStart = 12;  // as many as the first screen has at once
-    const auto all = std::make_shared<std::latch>(atStart);
-    for (int i = 0; i < atStart; i++) runInBackground([all] { all->arrive_and_wait(); });
 }

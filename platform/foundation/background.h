@@ -23,9 +23,6 @@ void runInBackground(QObject* owner, Work work, Take take) {
     });
 }
 
-// Has workers ready: making one later may take as long as somebody loads libraries.
-void prepareForBackground();
-
 // What one asks again and again, such as a list at each letter of a search. One question is under way, and of those
 // that come meanwhile only the newest follows it, or begins beside it when that takes long: a disk that is silent holds
 // up few workers, however quickly one types, and nobody who asks for something else. It belongs to the owner of its
