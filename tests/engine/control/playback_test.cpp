@@ -307,8 +307,9 @@ TEST_F(Playback, PicturesWhoseSoundIsOverObeyAChangeOfSpeed) {
 
 TEST_F(Playback, PicturesGoByWhatIsHeard) {
     constexpr double most_queued = 1.5;
-    std::atomic<double> given = 0;  // to the device, in seconds
-    sound_listener = [&](const void*, int length) { given = given + double(length) / ao_data.bps; };
+    static std::atomic<double> given = 0;  // to the device, in seconds
+    // It stays: the engine plays on for a moment after it was told to stop.
+    sound_listener = [](const void*, int length) { given = given + double(length) / ao_data.bps; };
     for (const float delay : {1.f, -1.f}) {
         SCOPED_TRACE(delay);
         given = 0;
@@ -331,7 +332,6 @@ TEST_F(Playback, PicturesGoByWhatIsHeard) {
         EXPECT_LT(went, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() + 0.1);
         stop_playing();
     }
-    sound_listener = nullptr;
 }
 
 TEST_F(Playback, SoundThatNobodyCanDecodeGivesWayToAnotherTrack) {
