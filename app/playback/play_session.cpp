@@ -616,8 +616,7 @@ double PlaySession::position() const {
 }
 
 bool PlaySession::stillArrives() const {
-    const auto& asks = item().configuration.load.still_arrives;
-    return asks && asks();
+    return item().configuration.load.still_arrives();
 }
 
 void PlaySession::watchForStall() {

@@ -42,10 +42,10 @@ struct load_record_t {
     web_origin origin;
     // No list that lies elsewhere leads there. They are where they really lie, since their disks may sleep.
     std::vector<std::string> closed_folders;
-    std::vector<std::string> other_places;    // of the same thing, should it not open
-    float audio_delay = 0;                    // each film is late in its own way
-    std::vector<std::string> subtitle_files;  // read before the film begins
-    std::function<bool()> still_arrives;      // is it being downloaded? For any thread; null where that can't be
+    std::vector<std::string> other_places;                       // of the same thing, should it not open
+    float audio_delay = 0;                                       // each film is late in its own way
+    std::vector<std::string> subtitle_files;                     // read before the film begins
+    std::function<bool()> still_arrives = [] { return false; };  // is it being downloaded? For any thread
     // Which tracks to begin with; asked again when others begin later. They get all that there are and the one that the
     // file prefers, for subtitles also the name of the sound, and are called on the engine's thread.
     std::function<int(const std::vector<listed_track>& sounds, int preferred)> choose_sound;

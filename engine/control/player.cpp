@@ -90,10 +90,6 @@ bool wants_picture(const mp_context_t& player) {
     return player.sh_video && !player.video_ended && player.screen.has_room() && !outruns_sound(player);
 }
 
-bool still_arrives(const mp_context_t& player) {
-    return player.load.still_arrives && player.load.still_arrives();
-}
-
 // 0 when the disk doesn't tell.
 int64_t size_so_far(const mp_context_t& player) {
     std::error_code error;
@@ -110,7 +106,7 @@ bool has_come(mp_context_t& player, double seconds) {
     const double rate = double(read) / std::max(playing_position(player), 1.0);
     const int64_t needed = read + int64_t(std::min(rate * seconds, most));
     if (player.stream->end_pos >= needed || size_so_far(player) >= needed) return true;
-    player.is_arriving = still_arrives(player);
+    player.is_arriving = player.load.still_arrives();
     return !player.is_arriving;
 }
 
@@ -142,9 +138,9 @@ bool waits_for_source(mp_context_t& player) {
 
 // Where a download ends so far, the film isn't over. It stands there, or at the place that somebody has sought, until
 // that is likely to have come. False when nothing is missing.
-bool await_rest(mp_context_t& player) {
+bool misses_rest(mp_context_t& player) {
     constexpr double rest = 1, supply = 1.5;  // seconds
-    const bool arrives = still_arrives(player);
+    const bool arrives = player.load.still_arrives();
     player.is_arriving |= arrives;
     if (!player.is_arriving || fast_mode || !player.demuxer->seekable) return false;
     const double place = playing_position(player);
@@ -163,7 +159,7 @@ bool await_rest(mp_context_t& player) {
 // Readers take half a frame for the last one, so they begin anew at that place.
 bool awaits_rest(mp_context_t& player) {
     if (!player.awaited || player.paused) return false;
-    player.is_arriving = still_arrives(player);
+    player.is_arriving = player.load.still_arrives();
     if (player.is_arriving && size_so_far(player) < player.awaited->size) return true;
     const double place = std::exchange(player.awaited, {})->place;
     seek_player(player, place, SEEK_TO_SECONDS);
@@ -258,7 +254,7 @@ void play_loop(mp_context_t& player) {
         const int pause = busy || is_over ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause))  // a seek, perhaps, that came while the source was silent
             run_command(player, *cmd);
-        else if (is_over && !await_rest(player))
+        else if (is_over && !misses_rest(player))
             end_file(player);
     }
 }
@@ -408,7 +404,7 @@ void play_file(mp_context_t& player, const std::string& place) {
 
     if (open_file(player)) {
         player.playtree.file_found();
-        player.is_arriving = still_arrives(player);
+        player.is_arriving = player.load.still_arrives();
         open_subtitles(player);
         engine_has_only_sound = !player.sh_video;
         engine_can_seek = player.demuxer->seekable;

@@ -63,12 +63,6 @@ bool avformat_input::read_from_server(AVPacket& packet) {
     return read;
 }
 
-bool avformat_input::rest() {
-    for (const auto start = engine_now(); engine_now() - start < 1s; std::this_thread::sleep_for(50ms))
-        if (interrupted(this)) return false;
-    return true;
-}
-
 void avformat_input::read_ahead(double seconds) {
     wanted_ = seconds;
     thread_ = std::thread([this] { run(); });

@@ -29,7 +29,6 @@ class avformat_input {
     bool reads_ahead() const { return wanted_ > 0; }
 
     bool read(AVPacket& packet);    // false at the end, with stream.error set when that came too early
-    bool rest();                    // a second, for a context that waits; false when it must give up
     bool is_ready(double seconds);  // can that much be read without waiting for the server?
     void hold();                    // waits until the packet that is under way has come
     void forget();                  // holds, and drops what was read ahead: for a seek

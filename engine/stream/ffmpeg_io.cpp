@@ -4,7 +4,9 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <thread>
 
+#include "engine/base/engine_time.h"
 #include "engine/base/globals.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
@@ -59,6 +61,21 @@ std::string option_of(AVIOContext* io, const char* name) {
 
 bool says_web_page(AVIOContext* io) {
     return starts_ignoring_case(option_of(io, "mime_type"), "text/html");
+}
+
+std::string text_of(AVIOContext* io, size_t most) {
+    std::string text;
+    uint8_t block[4096];
+    for (int size; text.size() < most && (size = avio_read(io, block, sizeof block)) > 0;)
+        text.append(block, block + size);
+    return text;
+}
+
+bool rest(const AVIOInterruptCB& interrupt) {
+    using namespace std::chrono_literals;
+    for (const auto start = engine_now(); engine_now() - start < 1s; std::this_thread::sleep_for(50ms))
+        if (interrupt.callback(interrupt.opaque)) return false;
+    return true;
 }
 
 bool host_exists(const std::string& host) {

@@ -70,10 +70,6 @@ std::string browser_cookies(const address_t& address, const stream_t& stream) {
 
 }  // namespace
 
-std::string cookies_for(const address_t& address, const stream_t& stream) {
-    return browser_cookies(address, stream) + stream.cookies.shown_to(address);
-}
-
 int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& interrupt,
                      const std::function<int(const std::string& url, AVDictionary** options)>& open) {
     constexpr int most_redirections = 8;

@@ -11,9 +11,6 @@ struct AVDictionary;
 struct AVIOContext;
 struct AVIOInterruptCB;
 
-// What this address may see of the web browser's cookies and of those that servers have set since. Lines for FFmpeg.
-std::string cookies_for(const address_t& address, const stream_t& stream);
-
 // `open` takes what it wants of the options, and answers an error code of FFmpeg. It is called for each address.
 int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& interrupt,
                      const std::function<int(const std::string& url, AVDictionary** options)>& open);

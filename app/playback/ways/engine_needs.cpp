@@ -13,7 +13,7 @@ EngineNeed engineNeedOf(const PlayItem& item) {
                  subtitleEncoding, origin, closedFolders, otherPlaces, soundDelay, subtitleFiles, stillArrives,
                  chooseSound, chooseSubtitles] = wanted.load;
     // The system player takes its end so far for the end of the film. Songs are here too soon for that.
-    if (stillArrives && !FileKinds::isMusicName(item.url) && stillArrives()) return EngineNeed::pictures;
+    if (!FileKinds::isMusicName(item.url) && stillArrives()) return EngineNeed::pictures;
     if (isMirrored || isFlipped || wanted.hasOnlyDrawnSubtitles || wanted.skipsDecoding) return EngineNeed::pictures;
     return wanted.boostsSound ? EngineNeed::sound : EngineNeed::none;
 }

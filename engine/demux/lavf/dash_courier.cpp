@@ -6,12 +6,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
 #include <utility>
 
+#include "engine/demux/lavf/lavf.h"
 #include "engine/stream/ffmpeg_io.h"
 #include "engine/stream/web_address.h"
 
@@ -65,13 +65,6 @@ void send_piece(int peer, AVIOContext* io, int64_t begin, int64_t last) {
         goes_on = send_all(peer, {reinterpret_cast<const char*>(bytes), size_t(got)});
 }
 
-std::string read_all(AVIOContext* io) {
-    std::string text;
-    uint8_t bytes[32 << 10];
-    for (int got; (got = avio_read_partial(io, bytes, sizeof bytes)) > 0;) text.append(bytes, bytes + got);
-    return text;
-}
-
 std::string between(const std::string& text, const std::string& start, const std::string& end) {
     const size_t found = text.find(start), begin = found + start.size();
     return found == text.npos ? "" : text.substr(begin, text.find(end, begin) - begin);
@@ -89,15 +82,11 @@ bool names_address(std::string_view before) {
 
 }  // namespace
 
-bool is_dash(const std::string& list) {
-    return list.find("<MPD") != list.npos;
-}
-
 dash_courier::dash_courier(stream_t& stream, const std::string& url, const std::string& list)
     : stream_(stream),
       url_(url.substr(0, url.find('#'))),
       key_(random_key()),
-      is_live_(list.find("type=\"dynamic\"") != list.npos),
+      is_live_(is_live_dash(list)),
       list_(is_live_ || list.find("</MPD>") == list.npos ? "" : list) {
     const size_t path = std::min(url_.find_first_of("/?", url_.find("//") + 2), url_.size());
     address_ = address_of(url_.substr(0, path)) + url_.substr(path);
@@ -209,25 +198,23 @@ void dash_courier::serve(const door& at, int peer) {
     };
     const std::string range = between(request, "\r\nRange: bytes=", "\r\n");
     const int64_t begin = std::atoll(range.c_str()), last = std::atoll(range.c_str() + range.find('-') + 1);
+    const AVIOInterruptCB interrupt = {is_over, &here};
     AVIOContext* io = nullptr;
     // Where a live film's list has led to may be open for a while only.
     const std::string& place = is_list ? stream_.avformat_url : url;
-    const auto open = [&] { return open_web_file(&io, place, stream_, {is_over, &here}, begin, last ? last + 1 : 0); };
+    const auto open = [&] { return open_web_file(&io, place, stream_, interrupt, begin, last ? last + 1 : 0); };
     int result = open();
     // Of a live film the next piece may not be there yet. FFmpeg would ask for the one after it, without a pause.
     const auto may_come = [&] {
         return is_live_ && !is_list && result < 0 && result != AVERROR_HTTP_UNAUTHORIZED &&
                result != AVERROR_HTTP_FORBIDDEN;
     };
-    for (int pauses = 0; may_come() && pauses < 3 * 10 && !is_over(&here); pauses++) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        if (pauses % 10 == 9) result = open();
-    }
+    for (int pauses = 0; may_come() && pauses < LIVE_PAUSES && rest(interrupt); pauses++) result = open();
     if (result < 0) {
         failure_ = result;
         send_all(peer, "HTTP/1.1 502 Bad Gateway\r\n\r\n");
     } else if (is_list) {
-        send_text(peer, with_our_addresses(read_all(io)));
+        send_text(peer, with_our_addresses(text_of(io)));
     } else {
         send_piece(peer, io, begin, last);
     }

@@ -15,8 +15,6 @@ struct AVDictionary;
 
 namespace lavf {
 
-bool is_dash(const std::string& list);
-
 class dash_courier {
   public:
     dash_courier(stream_t& stream, const std::string& url, const std::string& list);  // which came from there

@@ -1,24 +1,15 @@
 // What a playlist names, and FFmpeg opens by itself. It passes over each piece that it doesn't get. While a server is
 // away or refuses everything, that would be all of them, and the film would seem to be over in a moment.
-#include <algorithm>
-
 #include "engine/base/load_record.h"
-#include "engine/base/text.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/stream/closed_places.h"
 #include "engine/stream/ffmpeg_io.h"
 #include "engine/stream/web_address.h"
 #include "platform/failures/server_answers.h"
 
-extern "C" {
-#include <libavutil/opt.h>
-}
-
 namespace lavf {
 
 namespace {
-
-constexpr int LIVE_PAUSES = 3;  // seconds that a live film may wait for its server
 
 // What FFmpeg makes of an address that it decrypts, or of a file's name.
 std::string without_protocol(std::string_view url) {
@@ -76,7 +67,7 @@ int open_when_well(AVFormatContext* avfc, AVIOContext** io, const std::string& u
         const Failure refusal = network_failure(result, address_t::parse(url));
         if (!refusal.mayPass(!is_live)) return result;
         if (is_live ? pauses == LIVE_PAUSES : can_open(avfc, priv.given)) return open_address(avfc, io, url, options);
-        if (may_rest && priv.input->rest()) continue;
+        if (may_rest && rest(avfc->interrupt_callback)) continue;
         if (!is_live) priv.refusal = refusal;
         return result;
     }

@@ -130,6 +130,8 @@ bool is_whole_file(const lavf_priv& priv);               // all of the film is i
 bool is_playlist(const lavf_priv& priv);                 // FFmpeg opens its entries by itself
 bool is_remote(const std::string& url);
 
+inline constexpr int LIVE_PAUSES = 3;  // seconds that a live film may wait for its server
+
 // further_addresses.cpp: FFmpeg's io_open.
 int open_further(AVFormatContext* avfc, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 

@@ -125,7 +125,7 @@ std::vector<representation> representations_of(std::string_view text) {
 
 std::vector<film_quality> read_dash(std::string_view text) {
     // FFmpeg reads the list of a live film again and again, and wouldn't know it any more.
-    if (text.find("<MPD") == text.npos || text.find("type=\"dynamic\"") != text.npos) return {};
+    if (!is_dash(text) || is_live_dash(text)) return {};
     const std::vector<representation> all = representations_of(text);
     std::vector<film_quality> qualities;
     const auto first = std::ranges::find_if(all, &representation::is_video);
@@ -152,6 +152,14 @@ std::vector<film_quality> read_dash(std::string_view text) {
 }
 
 }  // namespace
+
+bool is_dash(std::string_view list) {
+    return list.find("<MPD") != list.npos;
+}
+
+bool is_live_dash(std::string_view list) {
+    return is_dash(list) && list.find("type=\"dynamic\"") != list.npos;
+}
 
 std::vector<film_quality> read_qualities(const std::string& list) {
     std::vector<film_quality> qualities = list.starts_with('#') ? read_hls(list) : read_dash(list);

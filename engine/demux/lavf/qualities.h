@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct film_quality {
@@ -11,6 +12,9 @@ struct film_quality {
     int64_t rate = 0;  // bytes a second
     std::string list;  // of this one alone, with whatever belongs to it
 };
+
+bool is_dash(std::string_view list);
+bool is_live_dash(std::string_view list);  // it will name other pieces later
 
 // Best first. Empty unless there is a choice.
 std::vector<film_quality> read_qualities(const std::string& list);

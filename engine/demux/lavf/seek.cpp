@@ -31,8 +31,7 @@ constexpr int MOST_GATHERED = 2000;
 struct seek_limit {
     lavf_priv& priv;
     seek_limit(const demuxer_t& demuxer, lavf_priv& priv) : priv(priv) {
-        const auto& arrives = demuxer.load->still_arrives;
-        if (!arrives || !arrives()) return;
+        if (!demuxer.load->still_arrives()) return;
         stream_t* stream = demuxer.stream;
         const int64_t position = stream_tell(stream);
         stream_seek(stream, stream->end_pos + 1);  // looks at the size again

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/demux/lavf/lavf.h"
+#include "engine/stream/ffmpeg_io.h"
 
 namespace lavf {
 
@@ -25,10 +26,7 @@ std::optional<std::string> shortened_list(AVIOContext* input, double begin) {
         avio_seek(input, 0, SEEK_SET);  // within its buffer
         return {};
     }
-    uint8_t block[4096];
-    for (int size; text.size() < LARGEST_LIST && (size = avio_read(input, block, sizeof block)) > 0;)
-        text.append(block, block + size);
-    return hls_list_from(text, begin);
+    return hls_list_from(text + text_of(input, LARGEST_LIST - text.size()), begin);
 }
 
 void open_again_at(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
