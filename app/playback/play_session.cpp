@@ -322,6 +322,7 @@ void PlaySession::deleteItem(const std::function<void()>& stays) {
 void PlaySession::followFiles(const std::function<QString(const QString& url)>& now) {
     for (QString& url : list_.request.playlist) url = now(url);
     list_.request.convertedFrom = now(list_.request.convertedFrom);
+    list_.chosenFor = now(list_.chosenFor);
     item_.played.convertedFrom = now(item_.played.convertedFrom);
     const QString url = now(item_.url);
     if (isClosing_ || url == item_.url) return;

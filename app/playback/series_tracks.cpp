@@ -1,11 +1,15 @@
 #include "app/playback/series_tracks.h"
 
 #include <QDir>
-#include <QHash>
+#include <QMultiHash>
 #include <QRegularExpression>
+#include <QSet>
 #include <QUrl>
+#include <algorithm>
 #include <mutex>
+#include <optional>
 
+#include "app/data/file_kinds.h"
 #include "app/data/library_files.h"
 #include "app/data/ui_state.h"
 #include "platform/foundation/address.h"
@@ -39,12 +43,35 @@ PropertyList& store() {
     return PropertyList::at(LibraryFiles::storeFile(".ChosenTracks.plist"));
 }
 
-// What the store will hold soon.
+// What the store will hold soon. In both, the newest choice is the last one.
 struct Latest {
     std::mutex mutex;
-    QHash<QString, TrackChoice> choices;
+    QVariantList records;
 };
 Latest& latest = *new Latest;  // other threads may still use it while the process ends
+
+QString seriesIn(const QVariant& record) {
+    return record.toMap().value("Series").toString();
+}
+
+void dropOld(QVariantList& records) {
+    QSet<QString> kept;
+    for (qsizetype i = records.size(); i-- > 0;) {
+        const QString series = seriesIn(records[i]);
+        if (kept.size() == mostSeries || kept.contains(series)) {
+            records.removeAt(i);
+        } else {
+            kept.insert(series);
+        }
+    }
+}
+
+std::optional<TrackChoice> choiceIn(const QVariantList& records, const QString& series) {
+    const auto found = std::ranges::find(records, series, seriesIn);
+    if (found == records.end()) return {};
+    const QVariantMap record = found->toMap();
+    return TrackChoice{record.value("SoundTrack").toString(), record.value("SubtitleTrack").toString()};
+}
 
 // Earlier versions kept the last choice of all, for the films beside it. Who had switched subtitles off had done so for
 // names that were alike up to any digit.
@@ -68,30 +95,53 @@ TrackChoice SeriesTracks::of(const QString& film) {
     const QString series = seriesOf(film);
     {
         const std::lock_guard lock(latest.mutex);
-        if (const auto known = latest.choices.constFind(series); known != latest.choices.cend()) return *known;
+        if (const auto choice = choiceIn(latest.records, series)) return *choice;
     }
-    for (const QVariant& one : store().list()) {
-        const QVariantMap record = one.toMap();
-        if (record.value("Series") == series)
-            return {record.value("SoundTrack").toString(), record.value("SubtitleTrack").toString()};
-    }
-    return formerChoice(film);
+    const auto choice = choiceIn(store().list(), series);
+    return choice ? *choice : formerChoice(film);
 }
 
 void SeriesTracks::keep(const QString& film, const TrackChoice& choice) {
-    const QString series = seriesOf(film);
+    const QVariantMap record{
+        {"Series", seriesOf(film)}, {"SoundTrack", choice.sound}, {"SubtitleTrack", choice.subtitles}};
     {
         const std::lock_guard lock(latest.mutex);
-        latest.choices.insert(series, choice);
+        latest.records.append(record);
+        dropOld(latest.records);
     }
-    runInBackground([series] {
-        store().changeList([&](QVariantList& records) {
+    runInBackground([] {
+        store().changeList([](QVariantList& records) {
             const std::lock_guard lock(latest.mutex);
-            const TrackChoice chosen = latest.choices.value(series);
-            records.removeIf([&](const QVariant& one) { return one.toMap().value("Series") == series; });
-            records.append(
-                QVariantMap{{"Series", series}, {"SoundTrack", chosen.sound}, {"SubtitleTrack", chosen.subtitles}});
-            if (records.size() > mostSeries) records.removeFirst();
+            records += latest.records;
+            dropOld(records);
         });
     });
+}
+
+bool SeriesTracks::follow(const QList<std::pair<QString, QString>>& moves,
+                          const std::function<QString(const QString& folder)>& folderNow) {
+    QMultiHash<QString, QString> joined;
+    for (const auto& [from, to] : moves) {
+        if (!FileKinds::isFilmName(from)) continue;
+        const QString series = seriesOf(from), now = seriesOf(to);
+        if (now != series && !joined.contains(series, now)) joined.insert(series, now);
+    }
+    const auto follow = [&](QVariantList& records) {
+        for (const QVariant& one : std::exchange(records, {})) {
+            QVariantMap record = one.toMap();
+            const QString series = seriesIn(one), folder = series.section('/', 0, -2);
+            QStringList places = joined.values(series);
+            places.prepend(folderNow(folder) + series.mid(folder.size()));
+            for (const QString& place : std::as_const(places)) {
+                record["Series"] = place;
+                records.append(record);
+            }
+        }
+        dropOld(records);
+    };
+    {
+        const std::lock_guard lock(latest.mutex);
+        follow(latest.records);
+    }
+    return store().state() != PropertyList::State::good || store().changeList(follow);
 }

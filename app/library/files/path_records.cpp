@@ -6,6 +6,7 @@
 #include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
+#include "app/playback/series_tracks.h"
 #include "app/player/playback_view_controller.h"
 #include "app/shell/shared_state.h"
 #include "platform/foundation/disk_names.h"
@@ -130,8 +131,7 @@ bool follow(const Moves& moves, bool isAgain) {
             if (!isAgain) dropReplaced(records, keys, "RecentPlayedUrl");
             moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
         });
-    if (PropertyList* chosen = existing(LibraryFiles::storeFile(".ChosenTracks.plist")))
-        areKept &= chosen->changeList([&](QVariantList& records) { moveRecords(records, keys, "Series"); });
+    areKept &= SeriesTracks::follow(moves, [&](const QString& folder) { return moved(folder, keys); });
     if (PropertyList* playlists = existing(LibraryFiles::playlistsFile())) {
         areKept &= playlists->changeList([&](QVariantList& records) {
             for (QVariant& one : records) {

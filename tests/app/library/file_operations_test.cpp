@@ -22,6 +22,7 @@
 #include "app/library/files/clipboard.h"
 #include "app/library/files/path_records.h"
 #include "app/library/files/work_folder.h"
+#include "app/playback/series_tracks.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/property_list.h"
 #include "platform/foundation/text_encoding.h"
@@ -189,6 +190,45 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     EXPECT_EQ(ResumeRecords::find(path("b/L/x.avi")).value().position, 600);
     EXPECT_EQ(playlists.list(), playlist("x.avi", "/b/L/x.avi"));
     EXPECT_EQ(Clipboard::files(), QStringList{path("b/L/x.avi")});
+}
+
+TEST_F(FileOperationsTest, ASeriesKeepsItsTracksWhereverItGoes) {
+    const auto choose = [&](const char* film, const char* sound) { SeriesTracks::keep(path(film), {sound, {}}); };
+    const auto sound = [&](const char* film) { return SeriesTracks::of(path(film)).sound.toStdString(); };
+    const auto paste = [&](const char* film, const char* folder) {
+        QDir().mkpath(path(folder));
+        EXPECT_TRUE(FileOperations::paste({write(film)}, path(folder)).left.isEmpty());
+    };
+    const auto rename = [&](const char* from, const char* to) {
+        ASSERT_TRUE(FileOperations::move(path(from), path(to)));
+        PathRecords::follow({{path(from), path(to)}});
+    };
+    choose("Show S01E01.mkv", "German");
+    paste("Show S01E01.mkv", "Show");
+    EXPECT_EQ(sound("Show/Show S01E02.mkv"), "German");
+    EXPECT_EQ(sound("Show S01E03.mkv"), "German") << "still to be moved";
+    choose("Show/Show S01E02.mkv", "French");
+    paste("Show S01E03.mkv", "Show");
+    EXPECT_EQ(sound("Show/Show S01E03.mkv"), "French") << "chosen later";
+    rename("Show/Show S01E03.mkv", "Show/Episode 3.mkv");
+    EXPECT_EQ(sound("Show/Episode 4.mkv"), "French");
+
+    rename("Show", "Old");
+    EXPECT_EQ(sound("Old/Show S01E02.mkv"), "French");
+    choose("Old/Show S01E02.mkv", "English");
+    rename("Old", "Show");
+    EXPECT_EQ(sound("Show/Show S01E02.mkv"), "English");
+
+    // Chosen before the last launch
+    QThreadPool::globalInstance()->waitForDone();
+    PropertyList& store = PropertyList::at(LibraryFiles::storeFile(".ChosenTracks.plist"));
+    QVariantList full;
+    for (int i = 0; i < 500; i++)
+        full.append(QVariantMap{{"Series", QString("/%1/film").arg(i)}, {"SoundTrack", "[de]"}});
+    store.setList(full);
+    paste("499/Film 1.mkv", "Films");
+    EXPECT_EQ(sound("Films/Film 2.mkv"), "[de]");
+    EXPECT_EQ(store.list().size(), 500);
 }
 
 TEST_F(FileOperationsTest, ARenamedFilmDoesntTakeOverWhatADeletedOneLeft) {
