@@ -1,11 +1,13 @@
 #include "app/library/files/path_records.h"
 
 #include <QCoreApplication>
+#include <QDir>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
+#include "app/data/settings_store.h"
 #include "app/playback/series_tracks.h"
 #include "app/player/playback_view_controller.h"
 #include "app/shell/shared_state.h"
@@ -132,6 +134,11 @@ bool follow(const Moves& moves, bool isAgain) {
             moveRecords(records, keys, "RecentPlayedUrl", "RecentPlayedName");
         });
     areKept &= SeriesTracks::follow(moves, [&](const QString& folder) { return moved(folder, keys); });
+    for (const char* setting : {"DownloadPath", "BrowserDownloadPath"}) {
+        const QString folder = QDir::cleanPath(u'/' + SettingsStore::text(setting)), now = moved(folder, keys);
+        const bool hasLeftLibrary = !now.startsWith(u'/');
+        if (now != folder && !hasLeftLibrary) areKept &= SettingsStore::set(setting, now);
+    }
     if (PropertyList* playlists = existing(LibraryFiles::playlistsFile())) {
         areKept &= playlists->changeList([&](QVariantList& records) {
             for (QVariant& one : records) {

@@ -6,7 +6,8 @@
 #include <optional>
 
 // What we remember about files and folders by their place: locks, where films were left, what was played lately,
-// playlists, what plays now, the tracks chosen for series, and each file's own settings. Any thread.
+// playlists, what plays now, the tracks chosen for series, where downloads go, and each file's own settings. Any
+// thread.
 namespace PathRecords {
 
 using Moves = QList<std::pair<QString, QString>>;  // from, to

@@ -18,6 +18,7 @@
 #include "app/data/library_files.h"
 #include "app/data/passcodes.h"
 #include "app/data/resume_records.h"
+#include "app/data/settings_store.h"
 #include "app/library/file_entry.h"
 #include "app/library/files/clipboard.h"
 #include "app/library/files/path_records.h"
@@ -177,6 +178,8 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     };
     playlists.setList(playlist("x.avi", "/a/L/x.avi"));
     Clipboard::set({path("a/L/x.avi")});
+    SettingsStore::set("DownloadPath", "/a/Lx");
+    SettingsStore::set("BrowserDownloadPath", "a/L/sub/");  // as somebody typed it
 
     EXPECT_TRUE(FileOperations::move(path("a/L"), path("a/M")));
     EXPECT_TRUE(Passcodes::isLocked(path("a/M/sub"))) << "even if we were ended now";
@@ -190,6 +193,8 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     EXPECT_EQ(ResumeRecords::find(path("b/L/x.avi")).value().position, 600);
     EXPECT_EQ(playlists.list(), playlist("x.avi", "/b/L/x.avi"));
     EXPECT_EQ(Clipboard::files(), QStringList{path("b/L/x.avi")});
+    EXPECT_EQ(SettingsStore::text("DownloadPath"), "/a/Lx");
+    EXPECT_EQ(SettingsStore::text("BrowserDownloadPath"), "/b/L/sub");
 }
 
 TEST_F(FileOperationsTest, ASeriesKeepsItsTracksWhereverItGoes) {
