@@ -152,7 +152,7 @@ void PlaySession::play(const PlayRequest& request, const FolderPass& pass) {
 
 // The whole list is asked for beside what plays, so that it counts right. A slow disk may tell only after its turn.
 void PlaySession::lookForLocks() {
-    if (!FolderLocks::areAny()) return;
+    if (!FolderLocks::areAny() && list_.locked.isEmpty()) return;
     for (const QString& url : std::as_const(list_.request.playlist)) {
         if (unlocked_->has(url)) list_.locked.remove(url);
         if (unlocked_->lacks(url)) list_.locked.insert(url);

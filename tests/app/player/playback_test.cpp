@@ -6,6 +6,7 @@
 #include <set>
 
 #include "app/data/arriving_files.h"
+#include "app/data/folder_locks.h"
 #include "app/data/passwords.h"
 #include "app/data/resume_records.h"
 #include "app/playback/picture/player_view.h"
@@ -133,6 +134,10 @@ TEST_F(PlaybackTest, PassesOverWhatIsLocked) {
         EXPECT_EQ(named, start == 0 ? (QStringList{"0", "3"}) : (QStringList{"3", "0"}));
         EXPECT_TRUE(touch::waitFor([&] { return session.playlist() == QStringList{all[0], all[3]}; }));
         EXPECT_EQ(session.playlistIndex(), start == 0 ? 1 : 0);
+        SettingsStore::setOn("FolderPasswordOn", false);
+        FolderLocks::haveChanged();
+        EXPECT_TRUE(touch::waitFor([&] { return session.playlist() == all; })) << "locked without a passcode";
+        SettingsStore::setOn("FolderPasswordOn", true);
         session.close();
     }
 
