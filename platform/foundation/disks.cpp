@@ -90,15 +90,18 @@ qint64 Disks::roomAt(const QString& path) {
 }
 
 bool Disks::answers(const QString& path) {
-    static auto& questions = *new PatientQuestions<bool>(
-        [] { MainThread::post(qApp, [] { NotificationCenter::defaultCenter().post(hasAnswered); }); });
+    static auto& questions = *new PatientQuestions<bool>([](bool answers) {
+        if (answers) MainThread::post(qApp, [] { NotificationCenter::defaultCenter().post(hasAnswered); });
+    });
     static auto& awake = *new AwakeDisks;
     const QString folder = folderBehind(path);  // people fill whole folders with links to the films of one disk
     if (awake.has(folder)) return true;
+    // A server that is off fails each question after a while: whoever went on asking would wait as long each time. Of a
+    // link that leads nowhere, the folder there tells whether it's only the film that is gone.
     const auto find = [path, folder] {
-        DiskNames::exists(path);
-        awake.add(folder);
-        return true;
+        const bool answers = DiskNames::exists(path).isKnown() || DiskNames::exists(folder).untilKnown(false);
+        if (answers) awake.add(folder);
+        return answers;
     };
     return questions.ask(folder, find, std::chrono::milliseconds(300)).untilKnown(false);
 }

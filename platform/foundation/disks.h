@@ -15,8 +15,8 @@ bool holds(const QString& folder, const QString& path);  // by their names; neve
 qint64 roomAt(const QString& path);
 inline constexpr qint64 roomForStores = 4 << 20;  // of a disk that is nearly full: half of what is left
 
-// Whether the one that this path leads to says anything, be it that there is no such thing. A silent one is waited for
-// once and for a moment only, however many ask.
+// Whether the one that this path leads to is there and says something, be it that it has no such file. A silent one is
+// waited for once and for a moment only, however many ask.
 bool answers(const QString& path);
 inline constexpr char hasAnswered[] = "DiskHasAnswered";  // posted on the main thread: one that was silent then
 

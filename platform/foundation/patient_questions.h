@@ -18,7 +18,7 @@ template <class T>
 class PatientQuestions {
   public:
     // `told` hears of answers that have come too late for somebody, on any thread.
-    explicit PatientQuestions(std::function<void()> told = [] {}) : told_(std::move(told)) {}
+    explicit PatientQuestions(std::function<void(const T& answer)> told = [](const T&) {}) : told_(std::move(told)) {}
 
     // Waits until `patience` after the first one has asked.
     DiskAnswer<T> ask(const QString& about, const std::function<T()>& find, std::chrono::milliseconds patience) {
@@ -34,7 +34,7 @@ class PatientQuestions {
                 answered_.notify_all();
                 const bool isLate = question->isLate;
                 lock.unlock();
-                if (isLate) told_();
+                if (isLate) told_(answer);
             });
         }
         const std::shared_ptr<Question> question = known;
@@ -50,7 +50,7 @@ class PatientQuestions {
         bool isLate = false;
     };
 
-    const std::function<void()> told_;
+    const std::function<void(const T& answer)> told_;
     std::mutex mutex_;
     std::condition_variable answered_;
     QHash<QString, std::shared_ptr<Question>> underWay_;
