@@ -92,6 +92,8 @@ class AskingPage : public QWebEnginePage {
     AskingPage(QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
         : QWebEnginePage(profile), mayLoad_(listener.mayLoad), clicked_(listener.clicked), asks_(listener.asks) {}
 
+    std::function<void()> appear;  // before it asks; it may have had nothing to show until then
+
     void listenAgain() { inARow_ = 0; }
     bool hadToEnd() { return std::exchange(inARow_, 0) > mostInARow; }
     bool isGoal(const QUrl& url) const { return url.matches(goal_, QUrl::RemoveUserInfo | QUrl::RemoveFragment); }
@@ -128,6 +130,7 @@ class AskingPage : public QWebEnginePage {
         constexpr int pause = 1000;  // milliseconds
         inARow_ = answered_.isValid() && answered_.elapsed() < pause ? inARow_ + 1 : 1;
         const QPointer<AskingPage> alive = this;
+        appear();
         const bool isSeen = QWebEngineView::forPage(this)->isVisible();  // else it may go at any time
         const std::optional<QString> answer = isSeen && inARow_ <= mostInARow ? asks_(question) : std::nullopt;
         if (!alive) return {};  // the application has ended meanwhile
@@ -201,8 +204,10 @@ struct Window {
         QObject::connect(&page, &QWebEnginePage::renderProcessTerminated, &context, [this] {
             const bool isTroublesome = ended.isValid() && ended.elapsed() < 10'000;
             ended.start();
-            const QUrl next = page.hadToEnd() || isTroublesome ? QUrl("about:blank") : page.url();
+            const bool hadToEnd = page.hadToEnd();
+            const QUrl next = hadToEnd || isTroublesome ? QUrl("about:blank") : page.url();
             QTimer::singleShot(0, &context, [this, next] { view.isVisible() ? page.load(next) : rest(); });
+            if (hadToEnd) emit page.windowCloseRequested();  // going back would lead to it once more
         });
     }
 
@@ -285,11 +290,12 @@ class Windows : public WebEnginePage {
         QObject::connect(page, &QWebEnginePage::loadStarted, context, [=, this] {
             if (isHeard()) listener_.started();
         });
-        QObject::connect(page, &QWebEnginePage::loadProgress, context, [this, &window] {
+        window.page.appear = [this, &window] {
             if (&window != coming_.get() || !window.hasPage()) return;
             cover(std::move(coming_));
             listener_.moved();
-        });
+        };
+        QObject::connect(page, &QWebEnginePage::loadProgress, context, window.page.appear);
         QObject::connect(page, &QWebEnginePage::loadFinished, context, [=, this, &window](bool succeeded) {
             if (isHeard()) listener_.finished(succeeded);
             if (&window == coming_.get()) giveUpLater();
