@@ -32,7 +32,8 @@ show_progress() {
     local line text what="" percent passed began told
     local -A doing=([dlstatus]="Fetching packages" [pmstatus]="Installing packages" [build]="Building Vesmira")
     while IFS= read -r line; do
-        [[ $line =~ ^(dlstatus|pmstatus|build):[^:]*:\ *([0-9]+) ]] || continue
+        # Ninja looks for new files first, also when there is nothing to build.
+        [[ $line =~ ^(dlstatus|pmstatus|build):[^:]*:\ *([0-9]+) && $line != *"%: Re-"* ]] || continue
         percent=${BASH_REMATCH[2]}
         [ "$what" = "${BASH_REMATCH[1]}" ] || { what=${BASH_REMATCH[1]} began=$SECONDS told=""; }
         text="${doing[$what]}: $percent %"
