@@ -69,13 +69,18 @@ int init(int rate, int channels, int, int) {
     buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;
     ao_data.buffersize = buffers * buffer_size;
     closing.start(std::move(queue));
+    paused = false;
+    return 1;
+}
+
+// When there is sound for it, which comes behind the first picture: that needn't wait until the last film's device has
+// been given back.
+void open_device() {
     closing.wait();  // one device at a time
-    queue = std::make_unique<SoundQueue>(rate, channels, ao_data.buffersize / frame_size());
+    queue = std::make_unique<SoundQueue>(ao_data.samplerate, ao_data.channels, ao_data.buffersize / frame_size());
     if (!queue->problem().empty()) {
         mp_msg(MSGT_AUDIOOUT, MSGL_WARN, "No sound device (%s): playing in silence.\n", queue->problem().c_str());
     }
-    paused = false;
-    return 1;
 }
 
 float get_delay() {
@@ -95,11 +100,12 @@ void reset() {
 }
 
 int get_space() {
-    return queue ? queue->room() * frame_size() / buffer_size * buffer_size : 0;
+    if (!queue) open_device();
+    return queue->room() * frame_size() / buffer_size * buffer_size;
 }
 
 int play(const void* data, int len, int flags) {
-    if (!queue) return 0;
+    if (!queue) open_device();
     const int unit = flags & AOPLAY_FINAL_CHUNK ? frame_size() : ao_data.outburst;
     len = std::min(len, queue->room() * frame_size()) / unit * unit;
     if (len <= 0) return 0;

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
 
 #include "engine/audio/af_format.h"
@@ -27,6 +29,20 @@ TEST(AudioOut, ChoosesADriverByTheBeginningOfItsName) {
     out = init_best_audio_out({"nothing", ""}, 48000, 2, AF_FORMAT_S16_LE, 0);  // "then the usual ones"
     ASSERT_TRUE(out);
     EXPECT_STREQ(out->info->short_name, "null");
+    out->uninit(1);
+}
+
+// The first picture of the next film needn't wait until the device of the last one is free.
+TEST(AudioOut, OpensItsDeviceWhenThereIsSound) {
+    const std::string recording = testing::TempDir() + "/device";
+    std::filesystem::remove(recording);
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", recording.c_str(), 1);
+    const ao_functions_t* out = init_best_audio_out({}, 44100, 2, AF_FORMAT_S16_LE, 0);
+    ASSERT_TRUE(out);
+    EXPECT_FALSE(std::filesystem::exists(recording));
+    EXPECT_GT(out->get_space(), 0);
+    EXPECT_TRUE(std::filesystem::exists(recording));
     out->uninit(1);
 }
 
