@@ -29,7 +29,7 @@ extern "C" {
         __atomic_store_n(&late_calls[call], function, __ATOMIC_RELEASE);
         return function;
     }
-    std::fprintf(stderr, "%s is missing. Is FFmpeg installed?\n", names[call]);
+    std::fprintf(stderr, "%s is missing. Are all libraries installed?\n", names[call]);
     std::abort();
 }
 }
