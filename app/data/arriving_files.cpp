@@ -6,17 +6,23 @@ namespace {
 
 struct {
     std::mutex mutex;
-    QSet<QString> keys;
+    QSet<QString> growing, paused;
 } arriving;
 
 }  // namespace
 
-void ArrivingFiles::set(const QSet<QString>& keys) {
+void ArrivingFiles::set(const QSet<QString>& growing, const QSet<QString>& paused) {
     const std::lock_guard lock(arriving.mutex);
-    arriving.keys = keys;
+    arriving.growing = growing;
+    arriving.paused = paused;
 }
 
 bool ArrivingFiles::hold(const QString& key) {
     const std::lock_guard lock(arriving.mutex);
-    return arriving.keys.contains(key);
+    return arriving.growing.contains(key);
+}
+
+bool ArrivingFiles::lackRest(const QString& key) {
+    const std::lock_guard lock(arriving.mutex);
+    return arriving.growing.contains(key) || arriving.paused.contains(key);
 }

@@ -3,11 +3,12 @@
 #include <QSet>
 #include <QString>
 
-// The files that are still being downloaded, by their LibraryFiles::recordKey(). They grow, so whoever plays one isn't
-// through when he gets to its end. Any thread.
+// The files whose rest is still to be downloaded, by their LibraryFiles::recordKey(). They grow unless that is paused,
+// so whoever plays one isn't through when he gets to its end. Any thread.
 namespace ArrivingFiles {
 
-void set(const QSet<QString>& keys);
-bool hold(const QString& key);
+void set(const QSet<QString>& growing, const QSet<QString>& paused = {});
+bool hold(const QString& key);      // among those that grow
+bool lackRest(const QString& key);  // among all
 
 }  // namespace ArrivingFiles

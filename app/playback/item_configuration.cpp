@@ -68,6 +68,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
         !load.vobsub_name.empty() && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
 
     load.still_arrives = [key = LibraryFiles::recordKey(path)] { return ArrivingFiles::hold(key); };
+    load.lacks_rest = [key = LibraryFiles::recordKey(path)] { return ArrivingFiles::lackRest(key); };
     load.file_size = DiskNames::sizeOf(path).untilKnown(0);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
     load.settings_key = key.toStdString();

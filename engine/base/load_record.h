@@ -46,6 +46,7 @@ struct load_record_t {
     float audio_delay = 0;                                       // each film is late in its own way
     std::vector<std::string> subtitle_files;                     // read before the film begins
     std::function<bool()> still_arrives = [] { return false; };  // is it being downloaded? For any thread
+    std::function<bool()> lacks_rest = [] { return false; };     // is it that, or was it paused? Likewise
     // Which tracks to begin with; asked again when others begin later. They get all that there are and the one that the
     // file prefers, for subtitles also the name of the sound, and are called on the engine's thread.
     std::function<int(const std::vector<listed_track>& sounds, int preferred)> choose_sound;

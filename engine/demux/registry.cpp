@@ -254,6 +254,17 @@ bool must_be_saved(stream_t* stream) {
     return result;
 }
 
+// A movie whose index follows its pictures, and hasn't come yet.
+bool awaits_index(stream_t* stream) {
+    bool has_pictures = false, has_index = false;
+    for (chunk_walker atoms(stream, chunk_layout::atom); auto atom = atoms.next();) {
+        has_pictures |= atom->id == fourcc("mdat");
+        has_index |= atom->id == fourcc("moov") && atom->stated_size == uint64_t(atom->size);
+    }
+    stream_seek(stream, stream->start_pos);
+    return has_pictures && !has_index;
+}
+
 bool cache_audio_stream(stream_t* stream, const load_record_t& load) {
     if (!audio_stream_cache) return true;
     int64_t size = int64_t(audio_stream_cache) * 1024;
@@ -285,6 +296,10 @@ demuxer_t* demux_open(stream_t* stream, int file_format, int audio_id, int video
     bool force, audio_force, sub_force;
     if (must_be_saved(stream)) {
         stream->error = FailureCode::notStreamable;
+        return nullptr;
+    }
+    if (load.lacks_rest() && awaits_index(stream)) {
+        stream->error = FailureCode::restMissing;
         return nullptr;
     }
     int type = type_by_name(load.demuxer_name, "demuxer", force);

@@ -54,6 +54,7 @@ const char* Failure::sentence() const {
         case FailureCode::unknownFormat: return "The format isn't known, or the file is damaged.";
         case FailureCode::nothingInside: return "Nothing in this file can be played. It may be damaged or incomplete.";
         case FailureCode::notStreamable: return "It has to be saved first: it can't be played while it arrives.";
+        case FailureCode::restMissing: return "It can be played once all of it is there.";
         case FailureCode::noDecoder: return "Neither the picture nor the sound of this file can be decoded.";
         case FailureCode::emptyPlaylist: return "This playlist has no entries.";
         case FailureCode::longPlaylist: return "This playlist is too long.";
@@ -102,6 +103,7 @@ bool Failure::mayPass(bool hasGivenBytes) const {
         case FailureCode::unknownDownload:
         case FailureCode::nothingInside:
         case FailureCode::notStreamable:
+        case FailureCode::restMissing:
         case FailureCode::noDecoder:
         case FailureCode::playerBusy:
             return false;

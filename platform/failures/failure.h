@@ -62,6 +62,7 @@ enum class FailureCode {
     unknownFormat,
     nothingInside,
     notStreamable,
+    restMissing,  // of a download that can't be played without it
     noDecoder,
     emptyPlaylist,
     longPlaylist,

@@ -133,10 +133,10 @@ void DownloadListStore::save() {
         rows_.insert(rows_.size() - before, record);
     }
     if (rows_.size() > before) return save();
-    QSet<QString> arriving;
+    QSet<QString> growing, paused;
     for (const DownloadRecord& row : rows_)
-        if (row.hasFile && (row.status == DownloadQueued || row.status == DownloadRunning))
-            arriving.insert(row.filePath);
-    ArrivingFiles::set(arriving);
+        if (row.hasFile && row.status != DownloadCompleted)
+            (row.status == DownloadStopped ? paused : growing).insert(row.filePath);
+    ArrivingFiles::set(growing, paused);
     NotificationCenter::defaultCenter().post("NewDownloadFile");
 }

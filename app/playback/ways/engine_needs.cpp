@@ -11,7 +11,7 @@ EngineNeed engineNeedOf(const PlayItem& item) {
                  isMirrored, isFlipped, subtitleDelay, speed, isOnlySound, oneThread, hasFixedThreads, decodesRoughly,
                  skipsLoopFilter, skipsFrames, skipsForWidth, skipsForHeight, rtspOverTcp, mmsOverHttp,
                  subtitleEncoding, origin, closedFolders, otherPlaces, soundDelay, subtitleFiles, stillArrives,
-                 chooseSound, chooseSubtitles] = wanted.load;
+                 lacksRest, chooseSound, chooseSubtitles] = wanted.load;
     // The system player takes its end so far for the end of the film. Songs are here too soon for that.
     if (!FileKinds::isMusicName(item.url) && stillArrives()) return EngineNeed::pictures;
     if (isMirrored || isFlipped || wanted.hasOnlyDrawnSubtitles || wanted.skipsDecoding) return EngineNeed::pictures;

@@ -148,10 +148,11 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     EXPECT_EQ(cell.textLabel()->text(), "One.avi");
     queue->pause(moved);
     ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
+    EXPECT_TRUE(ArrivingFiles::lackRest(moved) && !ArrivingFiles::hold(moved));
     queue->resume(moved);
     bytes.release(6);
     ASSERT_TRUE(reaches(moved, DownloadCompleted));
-    EXPECT_FALSE(ArrivingFiles::hold(moved));
+    EXPECT_FALSE(ArrivingFiles::lackRest(moved));
     EXPECT_EQ(contentOf(root + moved), film);
     EXPECT_EQ(queue->rows().size(), 1);
 }

@@ -525,6 +525,27 @@ TEST_F(Playback, TheRestOfADownloadIsAwaited) {
     for (const char* name : {"film.mkv", "film.ts"}) wait_for_rest(name, nullptr);
 }
 
+// Phones write it behind the pictures.
+TEST_F(Playback, AFilmWhoseIndexIsStillToComeIsNotCalledDamaged) {
+    const std::string whole = VESMIRA_MEDIA "/containers/film.mp4", path = testing::TempDir() + "/phone.mp4";
+    const auto size = std::filesystem::file_size(whole);
+    const struct {
+        uintmax_t size;
+        bool lacks_rest;
+        FailureCode code;
+    } cases[] = {{size / 2, true, FailureCode::restMissing},
+                 {size - 9, true, FailureCode::restMissing},  // in the middle of the index
+                 {size / 2, false, FailureCode::unknownFormat}};
+    for (const auto& [so_far, lacks_rest, code] : cases) {
+        std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::resize_file(path, so_far);
+        const auto failed =
+            notice(player_notice::MoviePlayError, load(path, {.lacks_rest = [lacks = lacks_rest] { return lacks; }}));
+        ASSERT_TRUE(failed);
+        EXPECT_EQ(failed->text, Failure(code).text()) << so_far;
+    }
+}
+
 // A pipe whose writer pauses for longer than the sound device has something to play.
 TEST_F(Playback, TheClockStandsWhileNoMoreSoundComes) {
     const std::string pipe = testing::TempDir() + "/slow";
