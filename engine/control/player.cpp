@@ -120,20 +120,30 @@ bool gave_something(const mp_context_t& player) {
 bool waits_for_source(mp_context_t& player) {
     if (fast_mode || (player.video_ended && player.sound_ended)) return false;
     if (player.paused && !wants_picture(player)) return false;
-    const double supply = player.is_starved ? 1.5 : 0.1;
-    // What comes in pieces begins at once, but had better stand still for a while than every moment.
-    const double of_pieces = player.is_starved && gave_something(player) ? 1.5 : 0.3;
+    // A film had better stand still for a while than every moment. Beside its pictures, a read for the next sound takes
+    // more than that sound's time, and holds them up.
+    const bool lacks_sound = player.sh_video && player.screen.position() >= end_of_sound(player);
+    const bool lacks_more = player.is_starved || lacks_sound;
+    const double supply = lacks_more ? 1.5 : player.sh_video && player.heard.started() ? 0.3 : 0.1;
+    const double of_pieces = lacks_more && gave_something(player) ? 1.5 : 0.3;  // which begin at once
     if (has_come(player, supply + 1) && stream_is_ready(player.stream, bytes_for(player, supply), of_pieces)) {
         player.is_starved = false;
         return false;
     }
     const bool silent = !player.heard.started() || player.audio_out->get_delay() <= 0;
-    if (!player.is_starved && silent && player.screen.empty()) {
+    if (!player.is_starved && silent && (lacks_sound || player.screen.empty())) {
         mp_msg(MSGT_CACHE, MSGL_V, "\nThe source is too slow: waiting at %.2f s.\n", playing_position(player));
         player.is_starved = true;
         player.screen.run(false);
     }
     return true;
+}
+
+// While nobody asks the source for more, the sound device has some left to play. Its pictures were read with it. The
+// last of them stays in the queue: whoever asks for the time of the next one would read on.
+bool play_read_picture(mp_context_t& player) {
+    if (player.is_starved || !player.packet_times_are_good || !wants_picture(player)) return false;
+    return player.sh_video->ds->packs > 1 && play_picture(player);
 }
 
 // Where a download ends so far, the film isn't over. It stands there, or at the place that somebody has sought, until
@@ -244,7 +254,7 @@ void end_file(mp_context_t& player) {
 void play_loop(mp_context_t& player) {
     while (player.eof == file_end::none) {
         const bool waits = awaits_rest(player) || waits_for_source(player);
-        const bool busy = !waits && decode_ahead(player);
+        const bool busy = waits ? play_read_picture(player) : decode_ahead(player);
         if (!player.is_starved) keep_time(player);
         if (!player.sh_video && player.sh_audio) refresh_subtitles(player, false);
         report_position(player);

@@ -508,12 +508,15 @@ TEST_F(Playback, TheRestOfADownloadIsAwaited) {
         std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
         std::filesystem::resize_file(path, std::filesystem::file_size(whole) / 2);
         std::atomic<bool> arrives = true;
+        reset_bridge();
         const unsigned serial = load(path, {.still_arrives = [&] { return arrives.load(); }});
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
         if (seek) send(seek);
         EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, seek ? 1 : 2));
         EXPECT_GT(engine_position, seek ? 2.4 : 0);
         EXPECT_LT(engine_position, seek ? 2.6 : 2);
+        const double seen = with_bridge([](engine_bridge& bridge) { return bridge.last_pts - bridge.first_pts; });
+        EXPECT_TRUE(seek || std::abs(seen - engine_position) < 0.2) << seen << ": pictures and sound stop together";
         std::ifstream rest(whole, std::ios::binary);
         rest.seekg(std::streamoff(std::filesystem::file_size(path)));
         std::ofstream(path, std::ios::binary | std::ios::app) << rest.rdbuf();
