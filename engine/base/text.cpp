@@ -76,6 +76,13 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
 }
 
+std::string replaced(std::string_view text, std::string_view what, std::string_view with) {
+    std::string result;
+    for (size_t at; (at = text.find(what)) != text.npos; text.remove_prefix(at + what.size()))
+        result.append(text, 0, at).append(with);
+    return result.append(text);
+}
+
 std::vector<std::string> split(std::string_view text, char separator) {
     std::vector<std::string> parts;
     while (true) {

@@ -16,4 +16,5 @@ bool starts_ignoring_case(std::string_view text, std::string_view start);
 size_t find_ignoring_case(std::string_view text, std::string_view word);  // npos when it isn't there
 std::string lower_case(std::string_view text);
 std::string_view trimmed(std::string_view text);
+std::string replaced(std::string_view text, std::string_view what, std::string_view with);  // everywhere
 std::vector<std::string> split(std::string_view text, char separator);

@@ -43,7 +43,7 @@ void avformat_input::stop() {
 
 int avformat_input::interrupted(void* opaque) {
     const auto& input = *static_cast<avformat_input*>(opaque);
-    return input.leaving_ || input.stream_.cancel->cancelled() || input.is_overdue();
+    return input.leaving_ || input.over_ || input.stream_.cancel->cancelled() || input.is_overdue();
 }
 
 bool avformat_input::is_overdue() const {

@@ -24,6 +24,7 @@ class avformat_input {
     ~avformat_input();
     void attend();  // the stream asks this one from now on, after another one has gone
     void stop();
+    void end() { over_ = true; }  // nothing follows, though FFmpeg would go on asking. Any thread
 
     void read_ahead(double seconds);  // from the next read() on
     bool reads_ahead() const { return wanted_ > 0; }
@@ -56,7 +57,7 @@ class avformat_input {
     // Of whoever reads from the server.
     std::optional<clock::time_point> read_began_;
     clock::time_point silent_since_, last_long_wait_;
-    std::atomic<bool> lost_ = false, leaving_ = false;
+    std::atomic<bool> lost_ = false, leaving_ = false, over_ = false;
 
     std::mutex mutex_;
     std::condition_variable changed_;

@@ -35,13 +35,6 @@ bool add_line(subtitle_t& entry, std::string_view line) {
 }
 
 // One pass, however often it is there: a damaged file may be a single line of megabytes.
-std::string replaced(std::string_view text, std::string_view what, std::string_view with) {
-    std::string result;
-    for (size_t at; (at = text.find(what)) != text.npos; text.remove_prefix(at + what.size()))
-        result.append(text, 0, at).append(with);
-    return result.append(text);
-}
-
 namespace {
 
 using entry = std::optional<subtitle_t>;

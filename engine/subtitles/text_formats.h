@@ -46,7 +46,6 @@ inline double hundredths(double h, double m, double s, double fraction) {
     return h * 360000 + m * 6000 + s * 100 + fraction;
 }
 bool add_line(subtitle_t& entry, std::string_view line);  // false, after a warning, when it is full
-std::string replaced(std::string_view text, std::string_view what, std::string_view with);  // everywhere
 
 std::optional<subtitle_t> read_sami(subtitle_text& text);
 std::optional<subtitle_t> read_jacosub(subtitle_text& text);

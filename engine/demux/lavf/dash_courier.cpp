@@ -8,9 +8,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <random>
 #include <utility>
 
+#include "engine/base/text.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/stream/ffmpeg_io.h"
 #include "engine/stream/web_address.h"
@@ -70,6 +72,31 @@ std::string between(const std::string& text, const std::string& start, const std
     return found == text.npos ? "" : text.substr(begin, text.find(end, begin) - begin);
 }
 
+// When it looks at a list again, FFmpeg (7.1 still does) takes the number of a piece for its place on the timeline, and
+// the place for the number. Where times name the pieces, it can do without numbers.
+std::string without_numbers(const std::string& list) {
+    return list.find("$Time") == list.npos ? list : replaced(list, "startNumber=", "firstNumber=");
+}
+
+// FFmpeg looks for the next piece from the full second on, and so would find a short last one again and again. This one
+// follows it, and is nowhere.
+std::string with_end(const std::string& list) {
+    return replaced(list, "</SegmentTimeline>", R"(<S t="1000000000000000000" d="1"/></SegmentTimeline>)");
+}
+
+std::string timelines_of(const std::string& list) {
+    return list.substr(std::min(list.find("<SegmentTimeline"), list.size()));
+}
+
+// What FFmpeg can be given each time that it asks for the list. That of a live film has to be new, unless its pieces
+// have numbers: FFmpeg counts on by itself when it finds no timeline.
+std::string lasting(const std::string& list) {
+    if (list.find("</MPD>") == list.npos) return {};
+    if (!is_live_dash(list)) return without_numbers(list);
+    const bool is_counted = !timelines_of(list).empty() && list.find("$Time") == list.npos;
+    return is_counted ? replaced(list, "SegmentTimeline", "PastTimeline") : "";
+}
+
 // Where a value begins that names an address: the text of "BaseURL" and some attributes.
 bool names_address(std::string_view before) {
     constexpr std::string_view attributes[] = {"media=", "initialization=", "sourceURL=", "index="};
@@ -82,12 +109,14 @@ bool names_address(std::string_view before) {
 
 }  // namespace
 
-dash_courier::dash_courier(stream_t& stream, const std::string& url, const std::string& list)
+dash_courier::dash_courier(stream_t& stream, avformat_input& input, const std::string& url, const std::string& list)
     : stream_(stream),
+      input_(input),
       url_(url.substr(0, url.find('#'))),
       key_(random_key()),
       is_live_(is_live_dash(list)),
-      list_(is_live_ || list.find("</MPD>") == list.npos ? "" : list) {
+      list_(lasting(list)),
+      wants_pieces_(is_live_) {
     const size_t path = std::min(url_.find_first_of("/?", url_.find("//") + 2), url_.size());
     address_ = address_of(url_.substr(0, path)) + url_.substr(path);
 }
@@ -180,12 +209,20 @@ std::string dash_courier::request_of(int peer) const {
     return request;
 }
 
+std::string dash_courier::present_list(const AVIOInterruptCB& interrupt) const {
+    AVIOContext* io = nullptr;
+    if (open_web_file(&io, stream_.avformat_url, stream_, interrupt) < 0) return {};
+    const std::string list = text_of(io);
+    avio_closep(&io);
+    return list;
+}
+
 void dash_courier::serve(const door& at, int peer) {
     const std::string request = request_of(peer);
     if (between(request, "\r\nUser-Agent: ", "\r\n") != key_) return;
     const std::string url = at.server + between(request, "GET ", " HTTP/");
     const bool is_list = url == url_;
-    if (is_list && !list_.empty()) return send_text(peer, with_our_addresses(list_));
+    if (is_list && !list_.empty() && !wants_pieces_.exchange(false)) return send_text(peer, with_our_addresses(list_));
 
     struct visit {
         const dash_courier& courier;
@@ -209,12 +246,21 @@ void dash_courier::serve(const door& at, int peer) {
         return is_live_ && !is_list && result < 0 && result != AVERROR_HTTP_UNAUTHORIZED &&
                result != AVERROR_HTTP_FORBIDDEN;
     };
-    for (int pauses = 0; may_come() && pauses < LIVE_PAUSES && rest(interrupt); pauses++) result = open();
+    std::optional<std::string> before;
+    for (int pauses = 0; may_come() && pauses <= LIVE_PAUSES && (!before || rest(interrupt));) {
+        const std::string list = present_list(interrupt), timelines = timelines_of(list);
+        result = open();
+        if (!before) before = timelines;
+        pauses += timelines.empty() || timelines != before;  // else the broadcast itself pauses
+        if (may_come() && is_dash(list) && !is_live_dash(list)) return input_.end();
+    }
     if (result < 0) {
         failure_ = result;
+        wants_pieces_ = is_live_;
         send_all(peer, "HTTP/1.1 502 Bad Gateway\r\n\r\n");
     } else if (is_list) {
-        send_text(peer, with_our_addresses(text_of(io)));
+        const std::string list = without_numbers(text_of(io));
+        send_text(peer, with_our_addresses(is_live_ && !is_live_dash(list) ? with_end(list) : list));
     } else {
         send_piece(peer, io, begin, last);
     }

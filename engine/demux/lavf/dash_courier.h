@@ -11,13 +11,16 @@
 
 #include "engine/stream/stream.h"
 
+class avformat_input;
 struct AVDictionary;
+struct AVIOInterruptCB;
 
 namespace lavf {
 
 class dash_courier {
   public:
-    dash_courier(stream_t& stream, const std::string& url, const std::string& list);  // which came from there
+    // The input ends with the broadcast. The list came from that address.
+    dash_courier(stream_t& stream, avformat_input& input, const std::string& url, const std::string& list);
     ~dash_courier();  // after FFmpeg has closed everything
     dash_courier(const dash_courier&) = delete;
 
@@ -36,14 +39,17 @@ class dash_courier {
     void add_worker(door& at);
     void work(door& at);
     std::string request_of(int peer) const;
+    std::string present_list(const AVIOInterruptCB& interrupt) const;
     void serve(const door& at, int peer);
 
     stream_t& stream_;
+    avformat_input& input_;
     const std::string url_, key_;
     const bool is_live_;
-    const std::string list_;  // else it is fetched each time that FFmpeg asks for it
+    const std::string list_;  // what FFmpeg gets when it asks again; else it is fetched each time
     std::string address_;
     std::atomic<int> failure_ = 0;
+    std::atomic<bool> wants_pieces_;  // FFmpeg has to be told which there are in a live film
     std::atomic<bool> leaving_ = false;
     std::mutex mutex_;
     std::list<door> doors_;

@@ -83,7 +83,8 @@ void choose_quality(stream_t& stream, lavf_priv& priv) {
         const fetched list = fetch(priv, stream, stream.avformat_url);
         priv.qualities = read_qualities(list.bytes);
         if (priv.qualities.empty()) {
-            if (is_dash(list.bytes)) priv.courier = std::make_unique<dash_courier>(stream, list.url, list.bytes);
+            if (is_dash(list.bytes))
+                priv.courier = std::make_unique<dash_courier>(stream, *priv.input, list.url, list.bytes);
             return;
         }
         stream.avformat_url = list.url;  // what it names lies there
@@ -96,7 +97,7 @@ void choose_quality(stream_t& stream, lavf_priv& priv) {
     const film_quality& quality = priv.qualities[priv.quality];
     mp_msg(MSGT_DEMUX, MSGL_INFO, "Of %zu qualities, %s plays.\n", priv.qualities.size(), quality.name.c_str());
     if (is_dash(quality.list))
-        priv.courier = std::make_unique<dash_courier>(stream, stream.avformat_url, quality.list);
+        priv.courier = std::make_unique<dash_courier>(stream, *priv.input, stream.avformat_url, quality.list);
     else
         priv.avfc->pb = priv.list = input_of(quality.list);
 }

@@ -238,26 +238,54 @@ TEST(Lavf, PiecesOfDashAreAskedForLikeTheirList) {
     }
 }
 
+std::string log_of(const local_server& http) {
+    const stream_ptr answer(open_stream(http.url("log")));
+    std::string log(1 << 16, 0);
+    log.resize(answer ? size_t(stream_read(answer.get(), log.data(), int(log.size()))) : 0);
+    return log;
+}
+
 // Where it leads to may be open for a while only.
 TEST(Lavf, ListsOfLiveFilmsAreAskedForWhereTheFilmWasOpened) {
     const std::string folder = testing::TempDir() + "/live";
     std::filesystem::create_directories(folder);
     const std::string make = "cd " + folder +
                              " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=2 -c:v libx264 -f dash "
-                             "film.mpd && sed -i s/static/dynamic/ film.mpd";
+                             "-media_seg_name 'at$Time$' film.mpd && sed -i s/static/dynamic/ film.mpd";
     ASSERT_EQ(std::system(make.c_str()), 0);
     const local_server http("http", folder);
     ASSERT_TRUE(opened_file(http.url("on/film.mpd")));
-    const stream_ptr answer(open_stream(http.url("log")));
-    ASSERT_TRUE(answer);
-    std::string log(1 << 16, 0);
-    log.resize(size_t(stream_read(answer.get(), log.data(), int(log.size()))));
+    const std::string log = log_of(http);
     const auto asked = [&](const std::string& path) {
         int count = 0;
         for (size_t at = 0; (at = log.find(path, at)) != log.npos; at++) count++;
         return count;
     };
     EXPECT_EQ(asked("/film.mpd "), 2 * asked("/on/film.mpd ")) << log;
+}
+
+// However they are named. The list grows meanwhile, and then the broadcast is over.
+TEST(Lavf, PiecesOfLiveDashFollowEachOther) {
+    const std::string folder = testing::TempDir() + "/growing";
+    std::filesystem::create_directories(folder);
+    const local_server http("http", folder);
+    for (const std::string name : {"$Number$", "$Time$"}) {
+        const std::string make =
+            "cd " + folder +
+            " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=5.6 -c:v libx264 -preset ultrafast -g 25 "
+            "-f dash -seg_duration 1 -media_seg_name '10" +
+            name +
+            "' whole.mpd && sed -i 's/startNumber=\"1\"/startNumber=\"101\"/; s/10$Number/$Number/' whole.mpd && "
+            "sed 's/static/dynamic/; s/r=\"4\"/r=\"2\"/; /<S d/d' whole.mpd >film.mpd";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        opened_file file(http.url("film.mpd"));
+        ASSERT_TRUE(file) << name;
+        std::filesystem::rename(folder + "/whole.mpd", folder + "/film.mpd");
+        const std::vector<probed_packet> pictures = read_all(file->video);
+        ASSERT_EQ(pictures.size(), 140u) << name;
+        for (size_t i = 0; i < pictures.size(); i++) ASSERT_NEAR(pictures[i].pts, double(i) * 0.04, 0.001) << name;
+        EXPECT_TRUE(file->stream->error.empty()) << file->stream->error.text();
+    }
 }
 
 TEST(Lavf, QualitiesLieWhereRedirectionsLead) {
@@ -272,10 +300,7 @@ TEST(Lavf, QualitiesLieWhereRedirectionsLead) {
                                         << variant << "64x36\nfilm.m3u8\n";
     const local_server http("http", folder);
     EXPECT_TRUE(opened_file(http.url("on/all.m3u8")));
-    const stream_ptr log(open_stream(http.url("log")));
-    ASSERT_TRUE(log);
-    std::string text(2000, 0);
-    text.resize(size_t(stream_read(log.get(), text.data(), int(text.size()))));
+    const std::string text = log_of(http);
     EXPECT_NE(text.find("/film.m3u8"), text.npos);
     EXPECT_EQ(text.find("/on/film.m3u8"), text.npos) << text;
 }
