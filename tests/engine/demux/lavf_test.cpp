@@ -337,7 +337,7 @@ TEST(Lavf, SeeksInFilmsOfMp4Pieces) {
                               .c_str()),
               0);
     const local_server http("http", folder);
-    for (const std::string& place : {folder + "/film.m3u8", http.url("film.m3u8")}) {
+    for (const std::string& place : {folder + "/film.m3u8", http.url("film.m3u8"), http.url("on/film.m3u8")}) {
         opened_file file(place);
         ASSERT_TRUE(file);
         for (const double time : {2.7, 1.6, 0.0, 2.6}) {
@@ -347,6 +347,7 @@ TEST(Lavf, SeeksInFilmsOfMp4Pieces) {
         }
         EXPECT_NEAR(demuxer_get_time_length(file), 3, 0.1);
     }
+    EXPECT_EQ(log_of(http).find("/on/film1.m4s"), std::string::npos) << "pieces lie where the list does";
 }
 
 TEST(Lavf, SongsWithACoverHaveNoPicture) {
