@@ -51,7 +51,8 @@ std::vector<std::string> engineArguments() {
     return {std::istream_iterator<std::string>(words), {}};
 }
 
-// They come with its first call, and bring so many others along that nobody should have to wait for them.
+// They come with its first call, and bring so many others along that nobody should have to wait for them. Meanwhile the
+// loader holds up whoever begins a thread or needs another library, as the window does while it is made.
 void loadFfmpegInBackground() {
     runInBackground([] { avformat_version(); });
 }
@@ -137,7 +138,6 @@ void Application::launch(const QStringList& addresses) {
     StoreNotices::watch();
     SettingsStore::complete();
     start_engine(engineArguments());  // it reads its tables while the window is made
-    if (!addresses.isEmpty()) loadFfmpegInBackground();
     ThemeManager::shared().applyStoredTheme();
 
     runInBackground([] {
@@ -148,11 +148,14 @@ void Application::launch(const QStringList& addresses) {
     downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));
     VideoSurface::prepare(window());
+    isLocked_ = Passcodes::isSet(PasscodeOf::application);
+    show(addresses);  // the disk tells what they are while the window comes up
+    if (!addresses.isEmpty()) loadFfmpegInBackground();
     new QShortcut(
         Qt::CTRL | Qt::Key_Q, window(), [this] { window()->close(); }, Qt::ApplicationShortcut);
     window()->setFocus();  // the keyboard begins nowhere in particular
-    isLocked_ = Passcodes::isSet(PasscodeOf::application);
-    if (isLocked_) {  // before there is anything to be seen
+    // Before there is anything to be seen
+    if (isLocked_) {
         rootController()->present(new PasscodeGateViewController([this] {
             isLocked_ = false;
             show(std::exchange(waiting_, {}));
@@ -166,7 +169,6 @@ void Application::launch(const QStringList& addresses) {
     TransferServers::removeLeftovers();
     connect(&BackgroundConversion::shared(), &BackgroundConversion::began, this,
             [this] { rootController()->menuViewController()->addEntry(convertEntry()); });
-    show(addresses);
     constexpr int libraryIsThere = 1000;
     QTimer::singleShot(libraryIsThere, this, loadFfmpegInBackground);
     MainThread::post(this, [] { CastReceivers::shared().setSearching(true); });

@@ -22,10 +22,18 @@ struct Observer {
 auto& centre_mutex = *new std::mutex;
 auto& finished = *new std::condition_variable;
 auto& observers = *new std::vector<std::shared_ptr<Observer>>;
-thread_local std::vector<const Observer*> handling;  // what this very thread is in the middle of
+// What this very thread is in the middle of, the innermost first. A vector would have to be destroyed with the thread,
+// and its first use waits for the loader, which may be busy with a hundred libraries.
+struct Handling {
+    const Observer* observer;
+    const Handling* outer;
+};
+thread_local const Handling* handling = nullptr;
 
 bool busyElsewhere(const Observer& observer) {
-    return observer.running > std::count(handling.begin(), handling.end(), &observer);
+    int here = 0;
+    for (const Handling* one = handling; one; one = one->outer) here += one->observer == &observer;
+    return observer.running > here;
 }
 
 }  // namespace
@@ -82,11 +90,12 @@ void NotificationCenter::post(const QString& name, const QVariantMap& userInfo) 
     for (const std::shared_ptr<Observer>& observer : listeners) {
         if (observer->removed) continue;
         ++observer->running;
-        handling.push_back(observer.get());
+        const Handling now{observer.get(), handling};
+        handling = &now;
         lock.unlock();
         observer->handler(notification);
         lock.lock();
-        handling.pop_back();
+        handling = now.outer;
         --observer->running;
         finished.notify_all();
     }
