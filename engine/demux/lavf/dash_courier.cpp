@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <optional>
 #include <random>
 #include <utility>
 
@@ -25,7 +24,8 @@ namespace lavf {
 
 namespace {
 
-constexpr size_t largest_request = 64 << 10;
+constexpr size_t largest_request = 64 << 10, most_given = 50;
+constexpr std::string_view refusal = "HTTP/1.1 502 Bad Gateway\r\n\r\n";
 
 std::string random_key() {
     std::random_device random;
@@ -75,26 +75,24 @@ std::string between(const std::string& text, const std::string& start, const std
 // When it looks at a list again, FFmpeg (7.1 still does) takes the number of a piece for its place on the timeline, and
 // the place for the number. Where times name the pieces, it can do without numbers.
 std::string without_numbers(const std::string& list) {
-    return list.find("$Time") == list.npos ? list : replaced(list, "startNumber=", "firstNumber=");
-}
-
-// FFmpeg looks for the next piece from the full second on, and so would find a short last one again and again. This one
-// follows it, and is nowhere.
-std::string with_end(const std::string& list) {
-    return replaced(list, "</SegmentTimeline>", R"(<S t="1000000000000000000" d="1"/></SegmentTimeline>)");
+    std::string result;
+    for (const std::string& tag : split(list, '>'))
+        result += (tag.find("$Time") == tag.npos ? tag : replaced(tag, "startNumber=", "firstNumber=")) + '>';
+    result.pop_back();
+    return result;
 }
 
 std::string timelines_of(const std::string& list) {
-    return list.substr(std::min(list.find("<SegmentTimeline"), list.size()));
+    return list.substr(std::min(list.find("SegmentTimeline"), list.size()));
 }
 
-// What FFmpeg can be given each time that it asks for the list. That of a live film has to be new, unless its pieces
-// have numbers: FFmpeg counts on by itself when it finds no timeline.
+// What FFmpeg can be given each time that it asks for the list. Of a live film it is one without timelines: FFmpeg then
+// goes on along those that it has.
 std::string lasting(const std::string& list) {
     if (list.find("</MPD>") == list.npos) return {};
     if (!is_live_dash(list)) return without_numbers(list);
-    const bool is_counted = !timelines_of(list).empty() && list.find("$Time") == list.npos;
-    return is_counted ? replaced(list, "SegmentTimeline", "PastTimeline") : "";
+    const bool names_each_piece = list.find("SegmentURL") != list.npos;
+    return timelines_of(list).empty() || names_each_piece ? "" : replaced(list, "SegmentTimeline", "PastTimeline");
 }
 
 // Where a value begins that names an address: the text of "BaseURL" and some attributes.
@@ -217,6 +215,19 @@ std::string dash_courier::present_list(const AVIOInterruptCB& interrupt) const {
     return list;
 }
 
+// At the end of its timelines, FFmpeg goes on with a piece that it has had, as it may with any new list. Those are
+// refused until it comes to the next one.
+bool dash_courier::refuses(const std::string& piece, const AVIOInterruptCB& interrupt) {
+    std::unique_lock lock(mutex_);
+    if (std::ranges::find(given_, piece) == given_.end()) return false;
+    const bool is_stuck = refused_ == piece, wants_list = is_stuck || !refused_;
+    refused_ = wants_list ? "" : piece;
+    lock.unlock();
+    if (is_stuck) rest(interrupt);  // the list hasn't grown yet
+    wants_pieces_ = wants_list;
+    return true;
+}
+
 void dash_courier::serve(const door& at, int peer) {
     const std::string request = request_of(peer);
     if (between(request, "\r\nUser-Agent: ", "\r\n") != key_) return;
@@ -236,6 +247,8 @@ void dash_courier::serve(const door& at, int peer) {
     const std::string range = between(request, "\r\nRange: bytes=", "\r\n");
     const int64_t begin = std::atoll(range.c_str()), last = std::atoll(range.c_str() + range.find('-') + 1);
     const AVIOInterruptCB interrupt = {is_over, &here};
+    const bool is_live_piece = is_live_ && !is_list && !begin;
+    if (is_live_piece && refuses(url, interrupt)) return void(send_all(peer, refusal));
     AVIOContext* io = nullptr;
     // Where a live film's list has led to may be open for a while only.
     const std::string& place = is_list ? stream_.avformat_url : url;
@@ -257,11 +270,16 @@ void dash_courier::serve(const door& at, int peer) {
     if (result < 0) {
         failure_ = result;
         wants_pieces_ = is_live_;
-        send_all(peer, "HTTP/1.1 502 Bad Gateway\r\n\r\n");
+        send_all(peer, refusal);
     } else if (is_list) {
-        const std::string list = without_numbers(text_of(io));
-        send_text(peer, with_our_addresses(is_live_ && !is_live_dash(list) ? with_end(list) : list));
+        send_text(peer, with_our_addresses(without_numbers(text_of(io))));
     } else {
+        if (is_live_piece) {
+            const std::lock_guard lock(mutex_);
+            given_.push_back(url);
+            if (given_.size() > most_given) given_.pop_front();
+            refused_.reset();
+        }
         send_piece(peer, io, begin, last);
     }
     avio_closep(&io);

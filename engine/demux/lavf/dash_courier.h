@@ -3,8 +3,10 @@
 // everything else.
 #pragma once
 #include <atomic>
+#include <deque>
 #include <list>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -40,6 +42,7 @@ class dash_courier {
     void work(door& at);
     std::string request_of(int peer) const;
     std::string present_list(const AVIOInterruptCB& interrupt) const;
+    bool refuses(const std::string& piece, const AVIOInterruptCB& interrupt);
     void serve(const door& at, int peer);
 
     stream_t& stream_;
@@ -52,6 +55,8 @@ class dash_courier {
     std::atomic<bool> wants_pieces_;  // FFmpeg has to be told which there are in a live film
     std::atomic<bool> leaving_ = false;
     std::mutex mutex_;
+    std::deque<std::string> given_;       // the last pieces of a live film
+    std::optional<std::string> refused_;  // since the last of them; empty while a new list is on its way
     std::list<door> doors_;
     std::vector<std::thread> workers_;  // at each door one waits, while others serve
 };

@@ -264,7 +264,8 @@ TEST(Lavf, ListsOfLiveFilmsAreAskedForWhereTheFilmWasOpened) {
     EXPECT_EQ(asked("/film.mpd "), 2 * asked("/on/film.mpd ")) << log;
 }
 
-// However they are named. The list grows meanwhile, and then the broadcast is over.
+// However they are named, also beside others, and however short. The list grows meanwhile, and then the broadcast is
+// over.
 TEST(Lavf, PiecesOfLiveDashFollowEachOther) {
     const std::string folder = testing::TempDir() + "/growing";
     std::filesystem::create_directories(folder);
@@ -272,17 +273,19 @@ TEST(Lavf, PiecesOfLiveDashFollowEachOther) {
     for (const std::string name : {"$Number$", "$Time$"}) {
         const std::string make =
             "cd " + folder +
-            " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=5.6 -c:v libx264 -preset ultrafast -g 25 "
-            "-f dash -seg_duration 1 -media_seg_name '10" +
+            " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=5 -c:v libx264 -preset ultrafast -g 15 "
+            "-f dash -seg_duration 0.6 -media_seg_name '10" +
             name +
-            "' whole.mpd && sed -i 's/startNumber=\"1\"/startNumber=\"101\"/; s/10$Number/$Number/' whole.mpd && "
-            "sed 's/static/dynamic/; s/r=\"4\"/r=\"2\"/; /<S d/d' whole.mpd >film.mpd";
+            "' whole.mpd && sed -i 's/startNumber=\"1\"/startNumber=\"101\"/; s/10$Number/$Number/; "
+            "s|</Period>|<AdaptationSet contentType=\"image\"><SegmentTemplate "
+            "media=\"$Time$.jpg\"/></AdaptationSet>&|' "
+            "whole.mpd && sed 's/static/dynamic/; s/r=\"7\"/r=\"2\"/; /<S d/d' whole.mpd >film.mpd";
         ASSERT_EQ(std::system(make.c_str()), 0);
         opened_file file(http.url("film.mpd"));
         ASSERT_TRUE(file) << name;
         std::filesystem::rename(folder + "/whole.mpd", folder + "/film.mpd");
         const std::vector<probed_packet> pictures = read_all(file->video);
-        ASSERT_EQ(pictures.size(), 140u) << name;
+        ASSERT_EQ(pictures.size(), 125u) << name;
         for (size_t i = 0; i < pictures.size(); i++) ASSERT_NEAR(pictures[i].pts, double(i) * 0.04, 0.001) << name;
         EXPECT_TRUE(file->stream->error.empty()) << file->stream->error.text();
     }
