@@ -158,7 +158,8 @@ bool is_dash(std::string_view list) {
 }
 
 bool is_live_dash(std::string_view list) {
-    return is_dash(list) && list.find("type=\"dynamic\"") != list.npos;
+    const auto names = [&](std::string_view type) { return list.find(type) != list.npos; };
+    return is_dash(list) && (names("type=\"dynamic\"") || names("type='dynamic'"));
 }
 
 std::vector<film_quality> read_qualities(const std::string& list) {

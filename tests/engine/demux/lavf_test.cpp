@@ -279,7 +279,7 @@ TEST(Lavf, PiecesOfLiveDashFollowEachOther) {
             "' whole.mpd && sed -i 's/startNumber=\"1\"/startNumber=\"101\"/; s/10$Number/$Number/; "
             "s|</Period>|<AdaptationSet contentType=\"image\"><SegmentTemplate "
             "media=\"$Time$.jpg\"/></AdaptationSet>&|' "
-            "whole.mpd && sed 's/static/dynamic/; s/r=\"7\"/r=\"2\"/; /<S d/d' whole.mpd >film.mpd";
+            "whole.mpd && sed 's/\"static\"/\\x27dynamic\\x27/; s/r=\"7\"/r=\"2\"/; /<S d/d' whole.mpd >film.mpd";
         ASSERT_EQ(std::system(make.c_str()), 0);
         opened_file file(http.url("film.mpd"));
         ASSERT_TRUE(file) << name;
