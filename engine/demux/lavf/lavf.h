@@ -72,7 +72,6 @@ struct lavf_priv {
     std::string given;                      // the further address that was opened last
     Failure refusal;                        // why the server gives nothing since then, not even that
     bool seeks_by_list = false;             // see shortened_list.cpp
-    std::string whole_list;                 // of HLS: where redirections have led, and its pieces lie
     double list_begin = 0;                  // seconds; while the film is being opened there
     bool missed_bytes = false;              // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;             // read last

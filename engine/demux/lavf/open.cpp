@@ -266,7 +266,6 @@ bool apply_options(AVFormatContext* avfc) {
 // FFmpeg opens the address only where our stream can't serve it. Elsewhere the name says how costly a seek is.
 std::string name_for_ffmpeg(const lavf_priv& priv, const stream_t& stream) {
     if (priv.courier) return priv.courier->address();
-    if (!priv.whole_list.empty()) return priv.whole_list;  // a seek replaces the list, and what tells where it lay
     if (!stream.avformat_url.empty()) return stream.avformat_url;
     if (is_playlist(priv)) return without_ffmpeg_prefix(stream.url);
     if (stream.url.empty()) return "mp:foobar.dummy";

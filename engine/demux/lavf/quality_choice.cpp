@@ -85,8 +85,6 @@ void choose_quality(stream_t& stream, lavf_priv& priv) {
         if (priv.qualities.empty()) {
             if (is_dash(list.bytes))
                 priv.courier = std::make_unique<dash_courier>(stream, *priv.input, list.url, list.bytes);
-            else if (list.bytes.find("#EXT-X-ENDLIST") != list.bytes.npos)
-                priv.whole_list = list.url;
             return;
         }
         stream.avformat_url = list.url;  // what it names lies there

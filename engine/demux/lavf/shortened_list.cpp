@@ -1,6 +1,8 @@
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/demux/lavf/lavf.h"
+#include "engine/stream/address.h"
 #include "engine/stream/ffmpeg_io.h"
 
 namespace lavf {
@@ -9,6 +11,21 @@ namespace {
 
 constexpr size_t LARGEST_LIST = 4 << 20;
 constexpr double SLACK = 0.5;  // lists round the lengths of their pieces
+
+// A list that has been replaced can't tell FFmpeg any more where redirections have led, and what it names lies.
+std::string with_whole_addresses(const std::string& list, const std::string& place) {
+    constexpr std::string_view mark = "URI=\"";
+    std::string result;
+    for (std::string line : split(list, '\n')) {
+        const bool is_tag = line.starts_with('#');
+        const size_t found = is_tag ? line.find(mark) : 0, begin = is_tag ? found + mark.size() : 0;
+        const std::string address = found == line.npos ? "" : line.substr(begin, line.find('"', begin) - begin);
+        if (!trimmed(address).empty() && !has_scheme(address) && !address.starts_with("data:"))
+            line.replace(begin, address.size(), address_beside(place, address));
+        result += line + '\n';
+    }
+    return result;
+}
 
 }  // namespace
 
@@ -26,7 +43,9 @@ std::optional<std::string> shortened_list(AVIOContext* input, double begin) {
         avio_seek(input, 0, SEEK_SET);  // within its buffer
         return {};
     }
-    return hls_list_from(text + text_of(input, LARGEST_LIST - text.size()), begin);
+    text += text_of(input, LARGEST_LIST - text.size());
+    const std::string place = option_of(input, "location");
+    return hls_list_from(place.empty() ? text : with_whole_addresses(text, place), begin);
 }
 
 void open_again_at(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {

@@ -339,8 +339,10 @@ TEST(Lavf, SeeksInFilmsOfMp4Pieces) {
                            folder + "/film.m3u8")
                               .c_str()),
               0);
+    std::ofstream(folder + "/all.m3u8") << "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=900000\non/film.m3u8\n";
     const local_server http("http", folder);
-    for (const std::string& place : {folder + "/film.m3u8", http.url("film.m3u8"), http.url("on/film.m3u8")}) {
+    for (const std::string& place :
+         {folder + "/film.m3u8", http.url("film.m3u8"), http.url("on/film.m3u8"), http.url("all.m3u8")}) {
         opened_file file(place);
         ASSERT_TRUE(file);
         for (const double time : {2.7, 1.6, 0.0, 2.6}) {
