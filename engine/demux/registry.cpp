@@ -259,7 +259,8 @@ bool awaits_index(stream_t* stream) {
     bool has_pictures = false, has_index = false;
     for (chunk_walker atoms(stream, chunk_layout::atom); auto atom = atoms.next();) {
         has_pictures |= atom->id == fourcc("mdat");
-        has_index |= atom->id == fourcc("moov") && atom->stated_size == uint64_t(atom->size);
+        has_index = atom->id == fourcc("moov") && atom->stated_size == uint64_t(atom->size);
+        if (has_index) break;  // there may be thousands of fragments behind it
     }
     stream_seek(stream, stream->start_pos);
     return has_pictures && !has_index;
