@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "app/data/library_files.h"
 #include "app/data/settings_store.h"
@@ -44,6 +45,7 @@ void TextSettingViewController::viewDidLoad() {
         field_->setText(SettingsStore::text(input_.key));
         field_->setClearButton(true);
     }
+    stored_ = field_->text();
     if (!input_.unit.isEmpty()) {
         auto* unit = new Label(input_.unit);
         unit->setColor(ColorRole::Secondary);
@@ -73,6 +75,7 @@ void TextSettingViewController::touchesEnded(const TouchEvent&) {
 
 void TextSettingViewController::save() {
     const QString text = field_->text();
+    if (std::exchange(stored_, text) == text) return;  // a folder that it names may have moved meanwhile
     if (input_.keyboard == Keyboard::Number) {
         SettingsStore::set(input_.key, leadingNumber(text));
     } else {

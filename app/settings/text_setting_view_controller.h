@@ -31,4 +31,5 @@ class TextSettingViewController : public ViewController {
 
     const Input input_;
     TextField* field_ = nullptr;
+    QString stored_;  // as far as this screen knows
 };

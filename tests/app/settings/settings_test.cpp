@@ -236,6 +236,16 @@ TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {
     }
 }
 
+TEST_F(SettingsTest, WhoTypesNothingChangesNothing) {
+    SettingsStore::set("DownloadPath", "/Films");
+    SettingsScreen* screen = show<GeneralSettingsViewController>();
+    navigation->push(new TextSettingViewController({"DownloadPath", "Path", "/", Keyboard::Url, {}}));
+    QCoreApplication::processEvents();
+    SettingsStore::set("DownloadPath", "/Movies");  // the folder was renamed
+    navigation->popTo(screen);
+    EXPECT_EQ(SettingsStore::text("DownloadPath"), "/Movies");
+}
+
 TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
     {
         touch::Window closing(new ViewController);
