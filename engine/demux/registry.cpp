@@ -254,16 +254,17 @@ bool must_be_saved(stream_t* stream) {
     return result;
 }
 
-// A movie whose index follows its pictures, and hasn't come yet.
+// A movie whose index hasn't come yet, or not all of it: it often follows the pictures.
 bool awaits_index(stream_t* stream) {
-    bool has_pictures = false, has_index = false;
+    bool is_movie = false, has_index = false;
     for (chunk_walker atoms(stream, chunk_layout::atom); auto atom = atoms.next();) {
-        has_pictures |= atom->id == fourcc("mdat");
-        has_index = atom->id == fourcc("moov") && atom->stated_size == uint64_t(atom->size);
+        const bool is_index = atom->id == fourcc("moov");
+        is_movie |= is_index || atom->id == fourcc("mdat");
+        has_index = is_index && atom->stated_size == uint64_t(atom->size);
         if (has_index) break;  // there may be thousands of fragments behind it
     }
     stream_seek(stream, stream->start_pos);
-    return has_pictures && !has_index;
+    return is_movie && !has_index;
 }
 
 bool cache_audio_stream(stream_t* stream, const load_record_t& load) {

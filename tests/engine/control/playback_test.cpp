@@ -547,6 +547,11 @@ TEST_F(Playback, AFilmWhoseIndexIsStillToComeIsNotCalledDamaged) {
         ASSERT_TRUE(failed);
         EXPECT_EQ(failed->text, Failure(code).text()) << so_far;
     }
+    using namespace std::string_literals;
+    std::ofstream(path) << "\0\0\0\20ftypisom\0\0\0\0\0\0\377\0moov\0\0\0lmvhd"s;  // it begins with the index
+    const auto failed = notice(player_notice::MoviePlayError, load(path, {.lacks_rest = [] { return true; }}));
+    ASSERT_TRUE(failed);
+    EXPECT_EQ(failed->text, Failure(FailureCode::restMissing).text());
 }
 
 // A pipe whose writer pauses for longer than the sound device has something to play.
