@@ -68,15 +68,6 @@ void keep_time(mp_context_t& player) {
     player.screen.run(true, end_of_sound(player));
 }
 
-// Bytes that last for so long, as far as that is known.
-int64_t bytes_for(const mp_context_t& player, double seconds) {
-    const int64_t rate =
-        int64_t(player.sh_video ? player.sh_video->i_bps : 0) + (player.sh_audio ? player.sh_audio->i_bps : 0);
-    if (rate > 0) return int64_t(double(rate) * seconds);
-    const double size = double(player.stream->end_pos), length = engine_length;
-    return size > 0 && length >= 1 ? int64_t(size / length * seconds) + 1 : 65536;
-}
-
 // While the filters drop every picture the screen never fills up. Reading on regardless would pile up the sound's
 // packets until the reader gives up.
 bool outruns_sound(const mp_context_t& player) {
@@ -120,18 +111,18 @@ bool gave_something(const mp_context_t& player) {
 bool waits_for_source(mp_context_t& player) {
     if (fast_mode || (player.video_ended && player.sound_ended)) return false;
     if (player.paused && !wants_picture(player)) return false;
-    // A film had better stand still for a while than every moment. Beside its pictures, a read for the next sound takes
-    // more than that sound's time, and holds them up.
-    const bool lacks_sound = player.sh_video && player.screen.position() >= end_of_sound(player);
-    const bool lacks_more = player.is_starved || lacks_sound;
-    const double supply = lacks_more ? 1.5 : player.sh_video && player.heard.started() ? 0.3 : 0.1;
-    const double of_pieces = lacks_more && gave_something(player) ? 1.5 : 0.3;  // which begin at once
+    // A read for the next sound goes on until that has come, and holds up the pictures: it can wait while there is
+    // some.
+    const double unheard = player.sh_audio && player.heard.started() ? player.audio_out->get_delay() : 0;
+    const double supply = player.is_starved ? 1.5 : unheard > 0.3 ? 0.3 : 0.1;
+    // What comes in pieces begins at once, but had better stand still for a while than every moment.
+    const double of_pieces = player.is_starved && gave_something(player) ? 1.5 : 0.3;
     if (has_come(player, supply + 1) && stream_is_ready(player.stream, bytes_for(player, supply), of_pieces)) {
         player.is_starved = false;
         return false;
     }
-    const bool silent = !player.heard.started() || player.audio_out->get_delay() <= 0;
-    if (!player.is_starved && silent && (lacks_sound || player.screen.empty())) {
+    const bool ran_dry = player.screen.position() >= end_of_sound(player);  // pictures wait for it
+    if (!player.is_starved && unheard <= 0 && (ran_dry || player.screen.empty())) {
         mp_msg(MSGT_CACHE, MSGL_V, "\nThe source is too slow: waiting at %.2f s.\n", playing_position(player));
         player.is_starved = true;
         player.screen.run(false);
@@ -285,6 +276,14 @@ void fill_cache(mp_context_t& player) {
 bool is_picture_due(const mp_context_t& player) {
     return wants_picture(player) && player.picture_pts != MP_NOPTS_VALUE && !pictures_are_held_up(player) &&
            player.screen.empty();
+}
+
+int64_t bytes_for(const mp_context_t& player, double seconds) {
+    const int64_t rate =
+        int64_t(player.sh_video ? player.sh_video->i_bps : 0) + (player.sh_audio ? player.sh_audio->i_bps : 0);
+    if (rate > 0) return int64_t(double(rate) * seconds);
+    const double size = double(player.stream->end_pos), length = engine_length;
+    return size > 0 && length >= 1 ? int64_t(size / length * seconds) + 1 : 65536;
 }
 
 double playing_position(const mp_context_t& player) {

@@ -143,6 +143,7 @@ void picture_arrived(mp_context_t& player, double pts);     // the first one aft
 enum seek_kind { SEEK_BY_SECONDS = 0, SEEK_TO_PERCENT = 1, SEEK_TO_SECONDS = 2 };
 void seek_player(mp_context_t& player, double amount, int kind);
 double playing_position(const mp_context_t& player);
+int64_t bytes_for(const mp_context_t& player, double seconds);  // that last for so long, as far as that is known
 void set_pause(mp_context_t& player, bool paused);
 
 inline constexpr int automatic_cache_size = 2048;  // KiB, for slow and linear sources

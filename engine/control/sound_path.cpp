@@ -283,6 +283,6 @@ bool play_sound(mp_context_t& player) {
         if (out.get_delay() <= 0 || fast_mode) return true;  // a file is never full, and commands want to be heard
         if (is_picture_due(player)) return true;
         // One that gives sound no faster than it is heard would keep us here for good.
-        if (!stream_is_ready(player.stream, 0)) return true;
+        if (!stream_is_ready(player.stream, bytes_for(player, 0.3))) return true;
     }
 }
