@@ -76,6 +76,7 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
 }
 
+// One pass, however often it is there: a damaged file may be a single line of megabytes.
 std::string replaced(std::string_view text, std::string_view what, std::string_view with) {
     std::string result;
     for (size_t at; (at = text.find(what)) != text.npos; text.remove_prefix(at + what.size()))

@@ -34,7 +34,6 @@ bool add_line(subtitle_t& entry, std::string_view line) {
     return true;
 }
 
-// One pass, however often it is there: a damaged file may be a single line of megabytes.
 namespace {
 
 using entry = std::optional<subtitle_t>;

@@ -1,6 +1,6 @@
 // FFmpeg fetches the pieces of DASH films by itself. It would show their cookies to each server that it is sent on to,
 // and believe whoever answers for one. So it asks for them here, on this device, and we ask their servers, as for
-// everything else.
+// everything else. Nor would it play live ones evenly: it gets each of their pieces once, and their end is the film's.
 #pragma once
 #include <atomic>
 #include <deque>
