@@ -517,7 +517,9 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
 }
 
 void PlaySession::wayEnded() {
-    if (keepsPlace()) ResumeRecords::forget(item().url);
+    // A paused download ends where its file does.
+    const bool isHalf = item().configuration.load.lacks_rest() && position() < length() - 1;
+    if (keepsPlace()) isHalf ? keepPlace() : ResumeRecords::forget(item().url);
     list_.failuresInARow = 0;
     const Upcoming next =
         opening_.upcoming && opening_.upcoming->mode == PlayOrder::storedMode() ? *opening_.upcoming : whatFollows();

@@ -216,6 +216,26 @@ TEST_F(PlaybackTest, RemembersWhereItWasLeft) {
     EXPECT_FALSE(ResumeRecords::find(a));
 }
 
+TEST_F(PlaybackTest, TheEndOfHalfADownloadIsNotTheFilms) {
+    ArrivingFiles::set({}, {"/a"});
+    open({"a", "b"});
+    loaded();
+    playedTo(100);
+    notify(Notice::MoviePlayedDone);
+    ASSERT_EQ(nameOf(opened()), "b 0");
+    ASSERT_TRUE(ResumeRecords::find(film("a")));
+    EXPECT_EQ(ResumeRecords::find(film("a"))->position, 100);
+
+    screen->session().playPrev();
+    ASSERT_EQ(nameOf(opened()), "a 0");
+    EXPECT_EQ(load->start, 97);
+    loaded();
+    playedTo(3600);
+    notify(Notice::MoviePlayedDone);
+    EXPECT_FALSE(ResumeRecords::find(film("a"))) << "the whole film may have come another way";
+    ArrivingFiles::set({});
+}
+
 TEST_F(PlaybackTest, SongsBeginAtTheirBeginning) {
     open({"a.mp3", "b.mp3"});
     engine_has_only_sound = true;
