@@ -76,7 +76,7 @@ PlaySession::~PlaySession() {
 }
 
 void PlaySession::renewOpening(double position, const PlayerTracks& tracksBefore) {
-    opening_ = {.headingFor = position, .tracksBefore = tracksBefore};
+    opening_ = {.headingFor = position, .from = position, .tracksBefore = tracksBefore};
     opening_.age.start();
     pending_ = std::make_unique<Pending>();
     connect(&pending_->subtitles, &SubtitleLoader::found, this, &PlaySession::takeSubtitleFile);
@@ -517,18 +517,22 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
 }
 
 void PlaySession::wayEnded() {
-    // A paused download ends where its file does.
-    const bool isHalf = item().configuration.load.lacks_rest() && position() < length() - 1;
+    // A paused download ends where its file does, and is to go on from there.
+    const bool isHalf = keepsPlace() && item().configuration.load.lacks_rest() && position() < length() - 1;
     if (keepsPlace()) isHalf ? keepPlace() : ResumeRecords::forget(item().url);
+    // Unless it was sent behind that end: then it is opened further and further in front, until something plays.
+    const bool isAtEndOfHalf = isHalf && !stillArrives() && (opening_.from <= 0 || position() > opening_.from + 1);
     list_.failuresInARow = 0;
     const Upcoming next =
         opening_.upcoming && opening_.upcoming->mode == PlayOrder::storedMode() ? *opening_.upcoming : whatFollows();
     list_.order = next.order;
     const bool wasShort = opening_.age.elapsed() < shortestRound;
+    const bool repeats = next.index && list_.request.playlist[*next.index] == url();
     renewOpening();
     if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer) return close();
+    if (repeats && isAtEndOfHalf) return close();  // nobody wants its last seconds again and again
     // Not even the shortest jingle has its server asked without end.
-    if (list_.request.playlist[*next.index] == url() && !isLocal() && wasShort)
+    if (repeats && !isLocal() && wasShort)
         pending_->after(shortestRound, "open", [this, next] { goOnTo(*next.index); });
     else
         goOnTo(*next.index, next.known);
@@ -682,7 +686,7 @@ void PlaySession::absoluteSeek(double seconds) {
 }
 
 void PlaySession::headFor(double position) {
-    if (length() > 0) opening_.headingFor = std::clamp(position, 0.0, length());
+    if (length() > 0) opening_.headingFor = opening_.from = std::clamp(position, 0.0, length());
     if (isPaused()) pending_->after(1000, "keepPosition", [this] { keepPlace(); });
     emit subtitleChanged({});
     emit positionChanged();

@@ -193,6 +193,7 @@ class PlaySession : public QObject {
     struct Opening {                            // by one way
         std::optional<double> headingFor = 0;   // until the way has moved
         std::optional<double> wantedMeanwhile;  // likewise, while the way was opening the item
+        double from = 0;                        // where it was sent last
         PlayerTracks tracks;
         PlayerTracks tracksBefore;  // as the last way had them
         bool isLoaded = false, isStalled = false;

@@ -233,6 +233,28 @@ TEST_F(PlaybackTest, TheEndOfHalfADownloadIsNotTheFilms) {
     playedTo(3600);
     notify(Notice::MoviePlayedDone);
     EXPECT_FALSE(ResumeRecords::find(film("a"))) << "the whole film may have come another way";
+    ASSERT_EQ(nameOf(opened()), "b 0");
+
+    open({"a"});
+    loaded();
+    playedTo(100);
+    ArrivingFiles::set({"/a"});
+    notify(Notice::MoviePlayedDone);
+    EXPECT_EQ(nameOf(opened()), "a 0") << "its download has gone on meanwhile";
+    ArrivingFiles::set({}, {"/a"});
+    loaded();
+    screen->session().absoluteSeek(3000);
+    playedTo(3000);
+    notify(Notice::MoviePlayedDone);
+    EXPECT_EQ(nameOf(opened()), "a 0") << "the end that is there is looked for, or it would never open again";
+    EXPECT_EQ(load->start, 2997);
+    loaded();
+    screen->session().absoluteSeek(100);
+    playedTo(200);
+    notify(Notice::MoviePlayedDone);
+    EXPECT_FALSE(delegate->playbackScreen()) << "its last seconds would be repeated";
+    ASSERT_TRUE(ResumeRecords::find(film("a")));
+    EXPECT_EQ(ResumeRecords::find(film("a"))->position, 200);
     ArrivingFiles::set({});
 }
 
