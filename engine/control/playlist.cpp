@@ -23,6 +23,8 @@ std::string resolved(std::string place, const std::string& playlist) {
         if (place.find('/') == place.npos) std::replace(place.begin(), place.end(), '\\', '/');
         return playlist.find('/') == playlist.npos ? place : mp_path_join(playlist, place);
     }
+    // The name of a file, or what an old player has left of one in another alphabet: not a query.
+    if (place.starts_with('?')) return address_beside(playlist, "") + place;
     return address_beside(playlist, place);
 }
 

@@ -58,6 +58,7 @@ std::string address_beside(const std::string& document, const std::string& refer
     const size_t path = std::min(address.find('/', host), address.size());
     if (reference.starts_with("//")) return address.substr(0, host - 2) + reference;
     if (reference.starts_with('/')) return address.substr(0, path) + reference;
+    if (reference.starts_with('?')) return address + reference;
     return path == address.size() ? address + "/" + reference : address.substr(0, address.rfind('/') + 1) + reference;
 }
 

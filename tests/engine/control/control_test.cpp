@@ -146,6 +146,7 @@ TEST(Playlists, AreReadInEveryForm) {
         {"a.mp3\n//other/b.mp3\n/c%20d.mp3\n",
          "http://host/dir/list.m3u?x=/y",
          {{"http://host/dir/a.mp3"}, {"http://other/b.mp3"}, {"http://host/c%20d.mp3"}}},
+        {"?.mp3\n??? - ?.mp3", "ftp://h/dir/l.m3u", {{"ftp://h/dir/?.mp3"}, {"ftp://h/dir/??? - ?.mp3"}}},
         {"file:///etc/passwd\nFILE://x\nmf:///*.png\nffmpeg://file:x\nsmb://host/d.mp3\ne.mp3",
          "ffmpeg://https://host/list",
          {{"smb://host/d.mp3"}, {"ffmpeg://https://host/e.mp3"}}},

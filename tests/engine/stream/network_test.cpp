@@ -390,6 +390,17 @@ TEST(FilmCookies, GoBackToTheirServersAndDomains) {
     }
 }
 
+TEST(Address, ReferencesAreMeantBesideTheirDocument) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"1.ts", "http://films.org/on/1.ts"},
+        {"/1.ts", "http://films.org/1.ts"},
+        {"//shop.org/1.ts", "http://shop.org/1.ts"},
+        {"?1.ts", "http://films.org/on/list?1.ts"},
+    };
+    for (const auto& [reference, meant] : cases)
+        EXPECT_EQ(address_beside("http://films.org/on/list?key=/1", reference), meant);
+}
+
 TEST_F(Network, Ftp) {
     const local_server ftp("ftp", folder->folder());
     for (const char* login : {"", "anna:geheim", "anonymous", "guest", "polite:geheim"}) {
