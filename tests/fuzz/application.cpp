@@ -120,6 +120,7 @@ std::map<std::string, fuzz_parser> fuzz_parsers() {
     qputenv("VESMIRA_HOME", qgetenv("TEST_TMPDIR") + "/library");  // nobody's own files are touched
     static int count = 0;
     static QCoreApplication application(count, nullptr);
+    MainThread::isForgiven = true;  // else lists tell what was known of them, and read their files later
     qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
     return {{"http", askTransferSite}, {"ftp", talkToFtpServer}, {"listing", readFtpListing},
             {"cast", readCastMessage}, {"feeds", readFeed},      {"plist", readAndStoreList}};
