@@ -42,7 +42,7 @@ TEST(Places, ShowWhatStandsThereAndAllThatFollows) {
             const double seen = std::max(place - film.first_picture, 0.0);
             const double before = std::floor(seen * film.pictures_a_second + 0.001);
             EXPECT_NEAR(brightness, 16 + before / film.pictures_a_second * film.brightness_a_second, 2);
-            EXPECT_EQ(pictures, film.seconds * film.pictures_a_second - before);
+            EXPECT_EQ(pictures, std::lround(film.seconds * film.pictures_a_second - before));
             EXPECT_NEAR(sound, film.seconds - place - (place ? film.sound_delay : 0), 0.1);
         }
     }
