@@ -51,7 +51,8 @@ void append_output(sh_audio_t* sh, const uint8_t* samples, int length) {
 void empty_filters(sh_audio_t* sh) {
     af_stream_t& chain = *sh->afilter;
     const int frame = chain.output.nch * chain.output.bps;
-    const int end = sh->a_out_buffer_len + (frame ? int(af_calc_delay(&chain)) / frame * frame : 0);
+    const int held_back = frame ? int(af_calc_delay(&chain)) / frame * frame : 0;
+    const int end = std::max(sh->a_out_buffer_len + held_back, 0);  // some may have come out, and be gone, too early
     std::vector<uint8_t> silence(size_t(chain.input.nch * chain.input.bps) * 1024);
     for (int blocks = 0; sh->a_out_buffer_len < end && blocks < 200; blocks++) {
         std::ranges::fill(silence, silent_byte(chain.input.format));

@@ -325,4 +325,16 @@ TEST_F(AudioDecoding, FiltersGiveTheLastSampleToo) {
     }
 }
 
+// At double speed a filter is ahead of the sound for a moment, behind each of its pieces.
+TEST_F(AudioDecoding, NothingIsLeftWhereFiltersAreAheadAtTheEnd) {
+    ffmpeg("-f lavfi -i sine=500:sample_rate=96000,atrim=end_sample=20476 -c:a flac -f flac " + folder + "sine");
+    open_file file(folder + "sine");
+    float speed = 2;
+    ASSERT_TRUE(af_add(file.sh->afilter.get(), "scaletempo"));
+    ASSERT_TRUE(af_control_any_rev(file.sh->afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &speed));
+    ASSERT_TRUE(file.build());
+    while (mp_decode_audio(file.sh, 1) == 0) file.take();
+    EXPECT_EQ(file.sh->a_out_buffer_len, 0);
+}
+
 }  // namespace
