@@ -301,6 +301,12 @@ bool is_complete(const AVFormatContext& avfc) {
     return playable;
 }
 
+// Headers may tell at which rate Opus was recorded, but it comes out at one only.
+void correct_opus_rates(const AVFormatContext& avfc) {
+    for (const AVStream* st : std::span(avfc.streams, avfc.nb_streams))
+        if (st->codecpar->codec_id == AV_CODEC_ID_OPUS) st->codecpar->sample_rate = 48000;
+}
+
 // For the length of an MPEG stream FFmpeg looks at its end.
 bool find_stream_info(const stream_t& stream, const lavf_priv& priv) {
     std::optional<stream_glance> glance;
@@ -386,6 +392,7 @@ bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
         // Packets are as the container describes them; nobody has to look into them.
         priv.avfc->flags &= ~AVFMT_FLAG_GENPTS;
         priv.avfc->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
+        correct_opus_rates(*priv.avfc);
     } else if (!find_stream_info(*stream, priv)) {
         mp_msg(MSGT_HEADER, MSGL_ERR, "LAVF_header: av_find_stream_info() failed\n");
         return false;

@@ -112,6 +112,14 @@ TEST_F(AudioDecoding, StereoEqualsWhatFfmpegDecodes) {
     }
 }
 
+TEST_F(AudioDecoding, OpusComesAtItsOwnRateWhateverWasRecorded) {
+    const std::string file = folder + "song.webm";
+    ffmpeg("-f lavfi -i sine=500:d=1.001:sample_rate=8000 -c:a libopus " + file);
+    const sound got = decode(file);
+    EXPECT_EQ(got.rate, 48000);
+    EXPECT_EQ(got.heard.size(), reference(file).size());
+}
+
 TEST_F(AudioDecoding, SimpleCodecsNeedNoFfmpeg) {
     const std::pair<const char*, const char*> cases[] = {{"pcm_alaw", "alaw"},
                                                          {"pcm_mulaw", "ulaw"},
