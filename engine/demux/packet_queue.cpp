@@ -187,6 +187,8 @@ void pass_over_subtitle(const demux_stream_t& ds, sh_sub_t& stream, demux_packet
 }
 
 void ds_add_packet(demux_stream_t* ds, demux_packet_ptr packet) {
+    // A picture that was left out: the one before it stays. To decoders it would be the end of the film.
+    if (!packet->len && ds == ds->demuxer->video) return;
     shift_times(*ds, *packet);
     ds->packs++;
     ds->bytes += packet->len;

@@ -47,6 +47,15 @@ TEST(Queues, PeekAtTheNextTime) {
     EXPECT_EQ(ds_get_next_pts(file->video), 2);
 }
 
+TEST(Queues, LeaveOutPicturesThatAreEmpty) {
+    fake_file file({{'v', "a", 1}, {'v', "", 2}, {'v', "b", 3}, {'v', "", 4}});
+    uint8_t* start;
+    EXPECT_EQ(ds_get_packet(file->video, &start), 1);
+    EXPECT_EQ(ds_get_next_pts(file->video), 3);
+    EXPECT_EQ(ds_get_packet(file->video, &start), 1);
+    EXPECT_EQ(ds_get_packet(file->video, &start), -1);
+}
+
 TEST(Queues, KeepSubtitlesUntilTheyAreDue) {
     fake_file file({{'s', "Good morning.", 3, 5}, {'v', "x", 1}});
     uint8_t* start;
