@@ -122,6 +122,9 @@ void frame_cutter::take_frame(byte_span bytes) {
             traits_.width = parser_->width;
             traits_.height = parser_->height;
         }
+        // Of HEVC only the parser knows the rate. The times tell it roughly, but some encoders count something else.
+        const double fps = av_q2d(context_->framerate);
+        if (type_ == ES_HEVC && std::abs(fps - traits_.fps) < 0.1 * traits_.fps) traits_.fps = float(fps);
     }
 
     const bool counts_pictures = type_ == ES_H264 || type_ == ES_HEVC;
