@@ -224,12 +224,14 @@ bool begin_with_sound(demuxer_t& demuxer, lavf_priv& priv, int64_t time) {
         demuxer.audio->queue.front()->pts * AV_TIME_BASE < double(time - LONGEST_PAUSE))
         return false;
     ds_free_packs(demuxer.video);
+    const double earliest = key_time * AV_TIME_BASE - 1, latest = std::max(earliest + 2, double(time));
     while (read_packet(demuxer, priv)) {
         const AVPacket& packet = *priv.packet;
         if (packet.stream_index != demuxer.video->id) {
             deliver_packet(demuxer, priv);
-        } else if (packet.flags & AV_PKT_FLAG_KEY && double(time_of(priv, packet)) >= key_time * AV_TIME_BASE - 1) {
-            return priv.packet_waits = true;
+        } else if (packet.flags & AV_PKT_FLAG_KEY && double(time_of(priv, packet)) >= earliest) {
+            // A later one is another one: that which was found lies before the sound.
+            return priv.packet_waits = double(time_of(priv, packet)) <= latest;
         } else {
             av_packet_unref(priv.packet);
         }

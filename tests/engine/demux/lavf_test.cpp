@@ -96,6 +96,19 @@ TEST(Lavf, SeeksWhereItIsTold) {
     }
 }
 
+TEST(Lavf, FindsThePictureJustBeforeALateSound) {
+    const std::string path = testing::TempDir() + "/late" + std::to_string(getpid()) + ".ogv";
+    const std::string make =
+        "ffmpeg -nostdin -v error -y -f lavfi -i testsrc2=s=32x32:r=25 -itsoffset 2 -f lavfi "
+        "-i sine -t 6 -c:v libtheora -c:a libvorbis ";
+    ASSERT_EQ(std::system((make + path).c_str()), 0);
+    opened_file file(path);
+    ASSERT_TRUE(file);
+    demux_seek(file, 1.5, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+    EXPECT_NEAR(next_pts(file->video), 1.44, 0.001);
+    EXPECT_NEAR(next_pts(file->audio), 2, 0.03);
+}
+
 // Its index names places of pictures only.
 TEST(Lavf, FindsTheSoundOfAFilmWithoutItsPictures) {
     opened_file file(open_stream(VESMIRA_MEDIA "/matroska/two_languages.mkv"), "lavf", -1, -2);
