@@ -114,24 +114,28 @@ int reinit_one(const af_stream_t* s, af_instance_t* af) {
     return af->control(*af, AF_CONTROL_REINIT, &in);
 }
 
+// Puts a converter in front of a filter. It leaves again when it can't do that.
+int insert_converter(af_stream_t* s, af_instance_t* af, const char* name, unsigned command, int wanted) {
+    af_instance_t* const converter = af_prepend(s, af, name);
+    if (!converter) return AF_ERROR;
+    int result = converter->control(*converter, command, &wanted);
+    if (result == AF_OK) result = reinit_one(s, converter);
+    if (result != AF_OK) af_remove(s, converter);
+    return result;
+}
+
 // Puts converters in front of a filter that refused its input and wrote what it wants instead.
 int insert_converters(af_stream_t* s, af_instance_t* af, const af_data_t& wanted) {
     bool inserted = false;
-    int result;
     if (wanted.nch != input_of(s, af).nch) {
-        af_instance_t* converter = af_prepend(s, af, "channels");
-        int channels = wanted.nch;
-        if (!converter) return AF_ERROR;
-        if ((result = converter->control(*converter, AF_CONTROL_CHANNELS, &channels)) != AF_OK) return result;
-        if ((result = reinit_one(s, converter)) != AF_OK) return result;
+        const int result = insert_converter(s, af, "channels", AF_CONTROL_CHANNELS, wanted.nch);
+        if (result != AF_OK) return result;
         inserted = true;
     }
     if (const af_data_t in = input_of(s, af); wanted.format != in.format || wanted.bps != in.bps) {
-        af_instance_t* converter = af_prepend(s, af, "format");
-        int format = wanted.format | af_bits2fmt(wanted.bps * 8);
-        if (!converter) return AF_ERROR;
-        if ((result = converter->control(*converter, AF_CONTROL_FORMAT_FMT, &format)) != AF_OK) return result;
-        if ((result = reinit_one(s, converter)) != AF_OK) return result;
+        const int format = wanted.format | af_bits2fmt(wanted.bps * 8);
+        const int result = insert_converter(s, af, "format", AF_CONTROL_FORMAT_FMT, format);
+        if (result != AF_OK) return result;
         inserted = true;
     }
     if (inserted) return AF_OK;

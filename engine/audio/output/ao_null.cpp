@@ -1,5 +1,5 @@
 // The sound device. It takes any usual rate and channel count, and signed 16-bit samples only: the filter chain
-// converts.
+// converts. Bursts for a receiver, which decodes them, go through as they are.
 //
 // About three quarters of a second wait in the queue, so that sound outlives a busy machine. What needs to be heard at
 // once (pause, a seek) doesn't wait for them: the queue holds or drops them.
@@ -56,14 +56,14 @@ int control(int command, void* argument) {
     return 1;
 }
 
-int init(int rate, int channels, int, int) {
+int init(int rate, int channels, int format, int) {
     if (rate < 1 || channels < 1 || channels > 8) return 0;
     rate = std::min(rate, highest_rate);
     channels = std::max(channels, 2);                  // the device stays open when the sound becomes stereo on its way
     if (channels == 3 || channels == 5) channels = 6;  // of so few speakers, devices have none in the middle
     ao_data.samplerate = rate;
     ao_data.channels = channels;
-    ao_data.format = AF_FORMAT_S16_LE;
+    ao_data.format = format == AF_FORMAT_IEC61937_LE ? format : AF_FORMAT_S16_LE;
     ao_data.bps = rate * channels * 2;
     ao_data.outburst = channels * 1024;
     buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;
@@ -112,7 +112,7 @@ int play(const void* data, int len, int flags) {
     const int samples = len / 2;
     const auto* source = static_cast<const int16_t*>(data);
     std::vector<int16_t> reordered;
-    if (ao_data.channels > 4) {  // the device has the order of WAVE files
+    if (ao_data.channels > 4 && ao_data.format == AF_FORMAT_S16_LE) {  // the device has the order of WAVE files
         reordered.assign(source, source + samples);
         reorder_channel_nch(reordered.data(), AF_CHANNEL_LAYOUT_ENGINE, AF_CHANNEL_LAYOUT_WAVE, ao_data.channels,
                             samples, 2);

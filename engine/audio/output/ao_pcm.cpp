@@ -49,7 +49,7 @@ std::string wave_header(uint32_t length) {
 
 int init(int rate, int channels, int format, int) {
     constexpr int wave_formats[] = {AF_FORMAT_U8,       AF_FORMAT_S16_LE, AF_FORMAT_S24_LE, AF_FORMAT_S32_LE,
-                                    AF_FORMAT_FLOAT_LE, AF_FORMAT_AC3_BE, AF_FORMAT_AC3_LE};
+                                    AF_FORMAT_FLOAT_LE, AF_FORMAT_AC3_BE, AF_FORMAT_AC3_LE, AF_FORMAT_IEC61937_LE};
     ao_pcm_waveheader = 1, fast = 0, data_length = 0;
     ao_outputfilename.clear();
     const m_option_t options[] = {{"waveheader", &ao_pcm_waveheader, &m_type_switch},
@@ -97,8 +97,9 @@ int get_space() {
 
 int play(const void* data, int len, int) {
     std::string samples(static_cast<const char*>(data), size_t(len));
-    reorder_channel_nch(samples.data(), AF_CHANNEL_LAYOUT_ENGINE, AF_CHANNEL_LAYOUT_WAVE, ao_data.channels,
-                        len / sample_bytes(), sample_bytes());
+    if (ao_data.format != AF_FORMAT_IEC61937_LE)
+        reorder_channel_nch(samples.data(), AF_CHANNEL_LAYOUT_ENGINE, AF_CHANNEL_LAYOUT_WAVE, ao_data.channels,
+                            len / sample_bytes(), sample_bytes());
     if (fp.write(samples)) data_length += samples.size();
     return len;
 }

@@ -117,6 +117,14 @@ TEST(FilterChain, TakesFiltersInAndOut) {
     EXPECT_EQ(chain.names(), "scaletempo dummy");
 }
 
+TEST(FilterChain, LeavesCodedSoundAlone) {
+    chain chain(48000, 2, AF_FORMAT_IEC61937_LE);
+    ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_IEC61937_LE));
+    EXPECT_FALSE(af_add(&chain, "volume"));
+    const std::vector<int16_t> burst = {1, 2, 3, 4};
+    EXPECT_EQ(chain.play<int16_t>(burst), burst);
+}
+
 TEST(Format, ConvertsSamples) {
     using bytes = std::vector<uint8_t>;
     const struct {

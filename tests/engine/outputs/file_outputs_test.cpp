@@ -134,6 +134,16 @@ TEST_F(FileOutputs, Ac3KeepsEachChannelInItsPlace) {
     EXPECT_TRUE(contents("bursts") == by_ffmpeg("-i a.ac3 -c copy -spdif_flags be -f spdif"));
 }
 
+TEST_F(FileOutputs, CodedSoundStaysAsItIsForAReceiver) {
+    for (const std::string codec : {"ac3", "dca"}) {  // in the room of two channels, and of eight
+        by_ffmpeg("-i " + surround + " -ac 2 -strict -2 -f matroska -c:a " + codec);
+        std::filesystem::rename("result", "coded.mkv");
+        const std::string bursts = by_ffmpeg("-i coded.mkv -c copy -f spdif -dtshd_rate 768000");
+        ASSERT_EQ(play("-afm spdif -ao pcm", "coded.mkv"), "");
+        EXPECT_TRUE(contents("audiodump.wav").ends_with(bursts)) << codec;
+    }
+}
+
 TEST_F(FileOutputs, WhatCannotBeWrittenFailsTheFileAndSaysWhy) {
     const std::string full = "Writing failed: /dev/full: No space left on device.";
     const std::pair<const char*, std::string> cases[] = {
