@@ -31,6 +31,15 @@ bool is_beyond_us(const track& track) {
     return track.type == ES_FOREIGN || (!track.type && track.seen && is_played(track.kind_by_id));
 }
 
+// Of a stream that doesn't tell it, by the time between two pictures. Steps of whole milliseconds were rounded.
+float rate_by_step(double step) {
+    constexpr double rounding = 0.001, tick = 1 / 90000.;
+    if (std::abs(std::remainder(step, rounding)) < tick / 2)
+        for (const float fps : {24000 / 1001.f, 30000 / 1001.f, 60000 / 1001.f})
+            if (std::abs(1 / fps - step) < rounding) return fps;
+    return float(1 / step);
+}
+
 template <class Record>
 Record& make_with(riff_record<Record>& record, const std::vector<uint8_t>& extra) {
     Record& made = record.make(extra.size());
@@ -191,7 +200,7 @@ void multiplex::describe_video() {
     track* const picture = selected(*demuxer_.video);
     if (!picture) return;
     video_traits& traits = picture->video;
-    if (!traits.fps && picture->smallest_step) traits.fps = float(1 / picture->smallest_step);
+    if (!traits.fps && picture->smallest_step) traits.fps = rate_by_step(picture->smallest_step);
     if (picture->type == ES_AVC) read_avc_record(picture->setup, traits);
     const int64_t limit = tell() + 4 * SURVEY_BYTES;
     const auto gathered = [&] { return std::max(demuxer_.video->packs, demuxer_.audio->packs); };

@@ -189,13 +189,15 @@ TEST(TransportStream, TrueHdIsCutIntoAllItsFrames) {
 TEST(TransportStream, HevcKeepsItsRateWhereTimesWereRounded) {  // to milliseconds, in Matroska
     const std::string path = testing::TempDir() + "rounded" + std::to_string(getpid()), make = "ffmpeg -v error -y ";
     const std::string film =
-        "-f lavfi -i testsrc2=s=176x144:r=24000/1001 -t 1 -c:v libx265 -x265-params log-level=none ";
-    ASSERT_EQ(std::system((make + film + path + ".mkv").c_str()), 0);
-    ASSERT_EQ(std::system((make + "-i " + path + ".mkv -c copy " + path + ".ts").c_str()), 0);
-    const opened_file file(path + ".ts");
-    ASSERT_TRUE(file);
-    EXPECT_STREQ(file->desc->name, "mpegts");
-    EXPECT_FLOAT_EQ(static_cast<sh_video_t*>(file->video->sh)->fps, 24000 / 1001.f);
+        "-f lavfi -i testsrc2=s=176x144:r=24000/1001 -t 1 -c:v libx265 -x265-params log-level=none";
+    for (const char* tells_rate : {"", ":vui-timing-info=0"}) {
+        ASSERT_EQ(std::system((make + film + tells_rate + " " + path + ".mkv").c_str()), 0);
+        ASSERT_EQ(std::system((make + "-i " + path + ".mkv -c copy " + path + ".ts").c_str()), 0);
+        const opened_file file(path + ".ts");
+        ASSERT_TRUE(file);
+        EXPECT_STREQ(file->desc->name, "mpegts");
+        EXPECT_FLOAT_EQ(static_cast<sh_video_t*>(file->video->sh)->fps, 24000 / 1001.f);
+    }
 }
 
 TEST(TransportStream, ProgramsAreChosenAndSwitched) {
