@@ -10,8 +10,10 @@
 #include <sstream>
 #include <thread>
 
+#include "engine/audio/af_format.h"
 #include "engine/base/globals.h"
 #include "engine/base/load_record.h"
+#include "engine/codecs/dec_audio.h"
 #include "engine/control/commands.h"
 #include "engine/control/engine.h"
 #include "engine/control/options.h"
@@ -350,6 +352,23 @@ TEST_F(Playback, SoundThatNobodyCanDecodeGivesWayToAnotherTrack) {
         send(("switch_audio " + std::to_string(1 - left)).c_str());
         EXPECT_TRUE(selects(left));
     }
+}
+
+TEST_F(Playback, SoundForAReceiverGivesWayToATrackThatIsDecoded) {
+    const std::string path = testing::TempDir() + "/coded.mkv";
+    const std::string make = "ffmpeg -nostdin -v error -y -f lavfi -i sine=d=20:sample_rate=48000 -map 0 -map 0 -ac 2 ";
+    ASSERT_EQ(std::system((make + "-c:a:0 ac3 -c:a:1 flac " + path).c_str()), 0);
+    audio_driver_families = {"spdif"};
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, load(path)));
+    EXPECT_EQ(ao_data.format, AF_FORMAT_IEC61937_LE);
+    for (const auto& [id, format] : {std::pair(1, AF_FORMAT_S16_LE), {0, AF_FORMAT_IEC61937_LE}}) {
+        reset_bridge();
+        send(("switch_audio " + std::to_string(id)).c_str());
+        EXPECT_TRUE(wait_for(patience, [id = id](const engine_bridge& bridge) { return bridge.selected_audio == id; }));
+        EXPECT_EQ(ao_data.format, format);
+    }
+    stop_playing();
+    audio_driver_families.clear();
 }
 
 TEST_F(Playback, WithoutAClockSoundAndPicturesStayTogether) {
