@@ -1,5 +1,9 @@
 #include "engine/stream/avformat_input.h"
 
+#include <cstring>
+#include <span>
+#include <utility>
+
 #include "engine/base/cancel_token.h"
 #include "engine/stream/cache.h"
 
@@ -14,6 +18,8 @@ using namespace std::chrono_literals;
 // However little time the packets claim to cover. A queue of the demuxer must be able to take them all.
 constexpr double most_packets = 2000, most_bytes = 24 << 20;
 constexpr double longest_step = 1;  // between time stamps; more is the beginning of another recording
+
+constexpr AVRational dash_time = {1, 90000};  // by which FFmpeg compares tracks
 
 }  // namespace
 
@@ -56,11 +62,30 @@ bool avformat_input::read_from_server(AVPacket& packet) {
     if (lost_) return false;
     read_began_ = engine_now();
     if (*read_began_ - last_long_wait_ > 5s) silent_since_ = *read_began_;
-    const bool read = av_read_frame(&context_, &packet) >= 0;
+    bool read;
+    do read = av_read_frame(&context_, &packet) >= 0;
+    while (!read && leave_ended_subtitles());
+    if (read && packet.pts != AV_NOPTS_VALUE)
+        reached_[packet.stream_index] =
+            av_rescale_q(packet.pts, context_.streams[packet.stream_index]->time_base, dash_time);
     lost_ = is_overdue();
     if (const auto now = engine_now(); now - *read_began_ > 9s) last_long_wait_ = now;
     read_began_.reset();
     return read;
+}
+
+// FFmpeg's DASH reader takes the end of any track for that of the film, and subtitles end with their last line. It
+// reads the track that is furthest behind.
+bool avformat_input::leave_ended_subtitles() {
+    if (strcmp(context_.iformat->name, "dash") != 0) return false;
+    AVStream* ended = nullptr;
+    for (AVStream* stream : std::span(context_.streams, context_.nb_streams))
+        if (stream->discard < AVDISCARD_ALL && (!ended || reached_[stream->index] < reached_[ended->index]))
+            ended = stream;
+    if (!ended || ended->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE) return false;
+    ended->discard = AVDISCARD_ALL;
+    ended_subtitles_.push_back(ended->index);
+    return true;
 }
 
 void avformat_input::read_ahead(double seconds) {
@@ -140,4 +165,6 @@ void avformat_input::forget() {
     waiting_.clear();
     bytes_ = 0;
     ended_ = false;
+    reached_.clear();
+    for (const int index : std::exchange(ended_subtitles_, {})) context_.streams[index]->discard = AVDISCARD_DEFAULT;
 }

@@ -7,9 +7,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <thread>
+#include <vector>
 
 #include "engine/base/av_owned.h"
 #include "engine/base/engine_time.h"
@@ -44,6 +46,7 @@ class avformat_input {
     static int interrupted(void* opaque);
     bool is_overdue() const;
     bool read_from_server(AVPacket& packet);
+    bool leave_ended_subtitles();
     bool take(AVPacket& packet);
     void run();
     void add(av_owned<AVPacket> packet);
@@ -58,6 +61,8 @@ class avformat_input {
     std::optional<clock::time_point> read_began_;
     clock::time_point silent_since_, last_long_wait_;
     std::atomic<bool> lost_ = false, leaving_ = false, over_ = false;
+    std::map<int, int64_t> reached_;    // by each stream since the last seek
+    std::vector<int> ended_subtitles_;  // likewise
 
     std::mutex mutex_;
     std::condition_variable changed_;

@@ -82,6 +82,11 @@ std::string without_numbers(const std::string& list) {
     return result;
 }
 
+// FFmpeg refuses a film with texts that it can't read. Those that it can also have a type that says so.
+std::string without_unknown_texts(const std::string& list) {
+    return replaced(replaced(list, "contentType=\"text\"", ""), "contentType='text'", "");
+}
+
 std::string timelines_of(const std::string& list) {
     return list.substr(std::min(list.find("SegmentTimeline"), list.size()));
 }
@@ -157,7 +162,8 @@ std::string dash_courier::address_of(const std::string& server) {
     return here + std::to_string(found->port);
 }
 
-std::string dash_courier::with_our_addresses(const std::string& list) {
+std::string dash_courier::with_our_addresses(const std::string& given) {
+    const std::string list = without_unknown_texts(given);
     std::string result;
     size_t done = 0;
     for (size_t at = 0; (at = list.find("//", at)) != list.npos; at += 2) {
