@@ -1,14 +1,13 @@
 #include "app/playback/remote_file.h"
 
-#include <QUrl>
-
 #include "app/shell/network_activity.h"
 #include "engine/base/cancel_token.h"
 #include "engine/base/load_record.h"
 #include "engine/stream/stream.h"
+#include "platform/foundation/address.h"
 
 QString remoteFileName(const QString& address) {
-    return QUrl::fromPercentEncoding(address.section('/', -1).section('?', 0, 0).toUtf8()).replace('/', "abz%923");
+    return unescaped(address.section('/', -1).section('?', 0, 0)).replace('/', "abz%923");
 }
 
 RemoteFile fetchRemoteFile(const QString& address, const std::shared_ptr<cancel_token>& cancel,

@@ -13,3 +13,12 @@ QString withoutPassword(const QString& url) {
     const QRegularExpressionMatch match = login.match(url);
     return match.hasMatch() ? match.captured(1) + u'@' + url.mid(match.capturedEnd()) : url;
 }
+
+QString unescaped(const QString& address) {
+    QStringList parts = address.split('/');
+    for (QString& part : parts) {
+        const QByteArray bytes = QByteArray::fromPercentEncoding(part.toUtf8());
+        part = bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString::fromLatin1(bytes);
+    }
+    return parts.join('/');
+}

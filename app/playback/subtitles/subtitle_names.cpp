@@ -1,9 +1,9 @@
 #include "app/playback/subtitles/subtitle_names.h"
 
 #include <QSet>
-#include <QUrl>
 #include <algorithm>
 
+#include "platform/foundation/address.h"
 #include "platform/foundation/paths.h"
 
 namespace {
@@ -33,7 +33,7 @@ QString placeWithoutEnding(const QString& url) {
     QString place = Paths::fromUrl(url);
     if (!Paths::isLocal(url)) {
         if (url.startsWith("http")) place = place.section('?', 0, 0);
-        place = withoutLogin(QUrl::fromPercentEncoding(place.toUtf8()));
+        place = withoutLogin(unescaped(place));
     }
     return folded(place);
 }

@@ -9,6 +9,7 @@
 
 #include "app/data/file_kinds.h"
 #include "app/data/ui_state.h"
+#include "app/playback/remote_file.h"
 #include "app/playback/series_tracks.h"
 #include "app/playback/subtitles/subtitle_files.h"
 
@@ -90,6 +91,20 @@ TEST(SubtitleChoice, GivesEachFilmItsOwnFiles) {
         EXPECT_EQ(marked(subtitlesBeside(folder.filePath(film))), offered) << "beside " << film.toStdString();
         const QString address = "smb://ann:secret@nas/Films/" + QUrl::toPercentEncoding(film);
         EXPECT_EQ(marked(subtitlesOf(address, films, listed)), offered) << "on a server, for " << film.toStdString();
+    }
+}
+
+// The names of old FTP servers aren't UTF-8.
+TEST(SubtitleChoice, TellsNamesInOldAlphabetsApart) {
+    const QString folder = "ftp://nas/Caf%C3%A9/", peace = folder + "%CC%E8%F0", cat = folder + "%CA%EE%F2";
+    const QStringList films{peace + ".mkv", cat + ".mkv"}, files{peace + ".srt", cat + ".en.srt"};
+    for (const int i : {0, 1}) {
+        const QList<FilmSubtitle> found = subtitlesOf(films[i], films, files);
+        ASSERT_EQ(found.size(), 1);
+        EXPECT_EQ(found[0].file, files[i]);
+        // When it has come, only its own name is known.
+        const auto label = subtitleLabel(films[i], remoteFileName(files[i]));
+        EXPECT_TRUE(label && label->language == found[0].label.language) << i;
     }
 }
 
