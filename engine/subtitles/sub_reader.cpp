@@ -81,7 +81,7 @@ void adjust_subs_time(std::vector<subtitle_t>& entries, double second, bool may_
                     entries[k].start += delta - half;
                 following += delta - half;
             }
-            if (entry.end >= following) entry.end = entry.start + std::min(following - 1 - entry.start, most);
+            entry.end = std::min(entry.end, following - 1);
         }
         adjusted += entry.end != before.end;
     }

@@ -129,7 +129,8 @@ TEST(SubtitleTimes, AreMadeToFit) {
     EXPECT_EQ(srt({{500, 600}, {300, 400}}), "300-400 B\n500-600 A\n");
     EXPECT_EQ(srt({{100, 400}, {200, 300}}), "100-199 A\n200-300 B\n");
     EXPECT_EQ(srt({{100, 400}, {100, 300}}), "100-400 A\n100-300 B\n") << "seen together";
-    EXPECT_EQ(srt({{100, 50}}), "100-700 A\n") << "without an end";
+    EXPECT_EQ(srt({{100, 1500}, {1500, 1600}}), "100-1499 A\n1500-1600 B\n") << "a long one";
+    EXPECT_EQ(srt({{100, 50}, {1500, 1600}}), "100-700 A\n1500-1600 B\n") << "without an end";
 
     sub_fps = 25;
     EXPECT_EQ(read("[100][200]A\n", 50), "500-1000 A\n");
