@@ -202,6 +202,7 @@ bool load_subtitles_from(mp_context_t& player, const std::string& path, bool sel
     const std::string set = path.substr(0, std::min(path.rfind('.'), path.size()));
     std::error_code error;
     if (equals_ignoring_case(path.substr(set.size()), ".sub") && std::filesystem::exists(set + ".idx", error)) {
+        if (vo_vobsub && !selects) return true;  // there is room for one set, which may be the one that is shown
         if (!add_vob_subtitle(set, true)) return false;
         const int set = vobsub_set_from_lang(*vo_vobsub, subtitle_languages, vo_vobsub->langidx);
         if (selects) select_subtitles(player, first_vobsub_id + set);

@@ -308,8 +308,12 @@ TEST_F(Drawn, ReachesTheScreenAfterASeekAndInAPause) {
     EXPECT_TRUE(shows(1, false));
     send("pausing sub_select 9001");
     EXPECT_TRUE(shows(1, true));
+    write("b.idx", idx_file);
+    send(("pausing sub_load " + write("b.sub", sub_file) + " 1").c_str());  // another set, which nobody has asked for
     send("pausing seek 2 2");
     EXPECT_TRUE(shows(2, false));
+    send("pausing seek 1 2");
+    EXPECT_TRUE(shows(1, true));
     EXPECT_TRUE(stop_engine(30'000));
     reset_bridge();
 }
