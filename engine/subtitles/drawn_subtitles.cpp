@@ -48,6 +48,13 @@ struct drawn_track {
 };
 drawn_track& drawn = *new drawn_track;
 
+// The colours that subtitles don't name are still those of the one before when a seek has begun anew with their track.
+struct {
+    const sh_sub_t* stream = nullptr;
+    int vobsub_track = -1;
+    spu_colours colours;
+} last_painted;
+
 held_packets& held_by(sh_sub_t& stream) {
     return stream.context ? stream.context.get<held_packets>() : stream.context.make<held_packets>();
 }
@@ -100,6 +107,8 @@ void init_vo_spudec(int film_width, int film_height, const sh_sub_t* stream) {
         vo_spudec = spudec_new_scaled(std::nullopt, 0, std::min(film_height, 576), extradata);
         vo_spudec->larger_frames = {{film_width, film_height}, {1920, 1080}};
     }
+    if (last_painted.stream == drawn.stream && last_painted.vobsub_track == drawn.vobsub_track)
+        vo_spudec->colours = last_painted.colours;
     spudec_set_font_factor(*vo_spudec, font_factor);
     spudec_set_forced_subs_only(*vo_spudec, vo_spudec->forced_subs_only || subtitle_look.forced_subs_only);
 }
@@ -123,6 +132,7 @@ void start_teletext(const sh_sub_t& stream) {
 
 void stop_decoders() {
     if (drawn.stream && drawn.stream->type == 'c') subcc_reset();
+    if (vo_spudec) last_painted = {drawn.stream, drawn.vobsub_track, vo_spudec->colours};
     drawn = {};
     vo_spudec.reset();
     vo_osd_changed(OSDTYPE_SPU);
@@ -222,6 +232,7 @@ void forget_drawn_subtitles(demuxer_t& demuxer) {
 
 void close_drawn_subtitles() {
     stop_decoders();
+    last_painted = {};
     subcc_close();
     vo_vobsub.reset();
 }

@@ -57,13 +57,16 @@ void run_sequence(byte_reader& commands, int64_t time, spu_packet_t& subtitle, b
             case SET_PALETTE:
             case SET_ALPHA: {
                 const int nibbles = commands.be16();
-                for (int i = 0; i < 4; i++) {
+                auto& [palette, alpha] = subtitle.colours;
+                const bool fades = started && subtitle.names_alpha;
+                for (size_t i = 0; i < 4; i++) {
                     const uint8_t nibble = nibbles >> (12 - 4 * i) & 15;
                     if (command == SET_PALETTE)
-                        subtitle.palette[i] = nibble;
+                        palette[i] = nibble;
                     else  // of a fade, the strongest moment counts
-                        subtitle.alpha[i] = started ? std::max(subtitle.alpha[i], nibble) : nibble;
+                        alpha[i] = fades ? std::max(alpha[i], nibble) : nibble;
                 }
+                subtitle.names_alpha |= command == SET_ALPHA;
                 break;
             }
             case SET_AREA:
@@ -92,7 +95,8 @@ void correct_guessed_frame(spudec_handle_t& spu, const osd_planes& image) {
 }
 
 void process_packet(spudec_handle_t& spu, std::vector<uint8_t> bytes, int64_t pts) {
-    spu_packet_t subtitle = {.coded = std::make_shared<const std::vector<uint8_t>>(std::move(bytes))};
+    spu_packet_t subtitle = {.coded = std::make_shared<const std::vector<uint8_t>>(std::move(bytes)),
+                             .colours = spu.colours};
     const std::span<const uint8_t> packet = *subtitle.coded;
     const auto time_of = [&](size_t sequence) { return pts + int64_t(word_at(packet, sequence)) * delay_unit; };
     const std::vector<size_t> starts = sequences_of(packet);
@@ -107,6 +111,7 @@ void process_packet(spudec_handle_t& spu, std::vector<uint8_t> bytes, int64_t pt
         }
         if (started) showings[subtitle.start] = subtitle;
     }
+    spu.colours = subtitle.colours;
     correct_guessed_frame(spu, subtitle.image);
     for (auto& [start, showing] : showings) {
         showing.frame_width = spu.orig_frame_width;
@@ -117,9 +122,10 @@ void process_packet(spudec_handle_t& spu, std::vector<uint8_t> bytes, int64_t pt
 
 // Without a palette, the colours that are seen get greys from dark to bright.
 spu_palette automatic_palette(const spu_packet_t& subtitle, int darkest) {
+    const auto& [colours, alpha] = subtitle.colours;
     std::vector<uint8_t> seen;
-    for (int i = 0; i < 4; i++)
-        if (subtitle.alpha[i] && !std::ranges::count(seen, subtitle.palette[i])) seen.push_back(subtitle.palette[i]);
+    for (size_t i = 0; i < 4; i++)
+        if (alpha[i] && !std::ranges::count(seen, colours[i])) seen.push_back(colours[i]);
     spu_palette palette = {};
     const int step = seen.size() > 1 ? (240 - darkest) / int(seen.size() - 1) : 0;
     for (size_t i = 0; i < seen.size(); i++)
@@ -160,8 +166,8 @@ void spu_decode_image(const spudec_handle_t& spu, spu_packet_t& subtitle) {
     const spu_palette palette = spu.global_palette.value_or(automatic_palette(subtitle, spu.font_start_level));
     uint8_t greys[4], transparencies[4];
     for (size_t i = 0; i < 4; i++) {
-        const uint32_t colour = spu.custom ? (*spu.custom)[i] : palette[subtitle.palette[i]];
-        const int opacity = spu.custom && colour >> 31 ? 0 : subtitle.alpha[i] * 17;
+        const uint32_t colour = spu.custom ? (*spu.custom)[i] : palette[subtitle.colours.palette[i]];
+        const int opacity = spu.custom && colour >> 31 ? 0 : subtitle.colours.alpha[i] * 17;
         greys[i] = uint8_t(std::min(int(colour >> 16 & 255), opacity));
         transparencies[i] = spu_negated(opacity);
     }

@@ -19,6 +19,11 @@ inline int64_t spu_ticks(double seconds) {
 
 using spu_palette = std::array<uint32_t, 16>;  // 0x00YYUUVV
 
+// What a DVD's subtitle makes of its four colours. Those that it doesn't name are as in the one before.
+struct spu_colours {
+    std::array<uint8_t, 4> palette = {}, alpha = {};
+};
+
 // One subtitle.
 struct spu_packet_t {
     int64_t start = 0, end = 0;
@@ -29,7 +34,8 @@ struct spu_packet_t {
     // Those of DVDs stay as they came until they are due; `image` only has their place and size.
     std::shared_ptr<const std::vector<uint8_t>> coded;
     size_t field_start[2] = {};  // of the even and the odd rows
-    uint8_t palette[4] = {}, alpha[4] = {};
+    spu_colours colours;
+    bool names_alpha = false;  // itself
 
     bool counted = false;  // among `subtitles_shown`
 };
@@ -43,6 +49,7 @@ struct spudec_handle_t {
     bool forced_subs_only = false;
 
     std::vector<uint8_t> fragments;
+    spu_colours colours;                                     // of the subtitle that came last
     std::map<int64_t, std::shared_ptr<spu_packet_t>> queue;  // by their starts
     std::shared_ptr<spu_packet_t> visible;
     bool changed = false;

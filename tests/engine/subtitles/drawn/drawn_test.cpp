@@ -44,19 +44,17 @@ class Drawn : public testing::Test {
     std::string folder;
 };
 
+const byte_composer white_box = bytes().add({3, 0x00, 0x10, 4, 0x00, 0xF0});
+
 // An opaque box in the palette's colour 1, shown for a second.
-byte_composer dvd_subtitle(area box) {
+byte_composer dvd_subtitle(area box, const byte_composer& colours = white_box) {
     const auto [x, y, w, h] = box;
     auto runs = bytes();
     for (int row = 0; row < h; row++)
         runs.add({0x51, 0x10, 0x41, 0x00, 0x01});  // runs of each length of code: 1, 4, 16, the rest
-    const size_t show = 4 + runs.size(), hide = show + 24;
+    const size_t show = 4 + runs.size(), hide = show + 18 + colours.size();
     auto packet = bytes().be16(hide + 6).be16(show).add(runs);
-    packet.be16(0)
-        .be16(hide)
-        .add({3, 0x00, 0x10, 4, 0x00, 0xF0, 5})
-        .be(x << 12 | (x + w - 1), 3)
-        .be(y << 12 | (y + h), 3);
+    packet.be16(0).be16(hide).add(colours).u8(5).be(x << 12 | (x + w - 1), 3).be(y << 12 | (y + h), 3);
     return packet.u8(6).be16(4).be16(4).add({1, 0xFF}).be16(88).be16(hide).add({2, 0xFF});
 }
 
@@ -143,6 +141,24 @@ TEST_F(Drawn, ShowsADvdSubtitleAtItsTimeAndPlace) {
     EXPECT_EQ(shown_at(late, 960, 540), area({50, 450, 350, 20}));
     vo_spudec->forced_subs_only = true;
     EXPECT_EQ(shown_at(late, 720, 576), area());
+}
+
+TEST_F(Drawn, TakesColoursThatADvdSubtitleDoesntNameFromTheOneBefore) {
+    const area box = {100, 400, 200, 40};
+    const std::pair<byte_composer, bool> subtitles[] = {
+        {bytes(), false},  // there is none before
+        {white_box, true}, {bytes().add({4, 0x00, 0xF0}), true},     {bytes().add({3, 0x00, 0x10}), true},
+        {bytes(), true},   {bytes().add({1, 4, 0x0F, 0x00}), false},  // it names others, though it is started before
+    };
+    vo_spudec = spudec_new_scaled(std::nullopt, 0, 0, white);
+    int64_t time = 0;
+    for (const auto& [colours, is_seen] : subtitles) {
+        spudec_assemble(*vo_spudec, dvd_subtitle(box, colours), time += 90000);
+        ASSERT_EQ(shown_at(time, 720, 576), is_seen ? box : area()) << time / 90000;
+        if (!is_seen) continue;
+        const osd_planes piece = vo_osd_layer(720, 576)->front();
+        EXPECT_GT(piece.brightness[piece.at(50, 20)], 200) << time / 90000;
+    }
 }
 
 TEST_F(Drawn, OpensVobSubSetsAsTheyCome) {
@@ -287,8 +303,10 @@ TEST_F(Drawn, FindsSubtitleFilesTheBestFirst) {
 
 TEST_F(Drawn, ReachesTheScreenAfterASeekAndInAPause) {
     const turned_clock clock;  // stands: a slow player gives up on its way to a place
-    write("a.idx", idx_file);
-    write("a.sub", sub_file);
+    char later[50];            // one that names no colours
+    snprintf(later, sizeof later, "timestamp: 00:00:04:000, filepos: %09zx\n", sub_file.size());
+    write("a.idx", byte_composer(idx_file).text(later));
+    write("a.sub", byte_composer(sub_file).add(in_program_stream(dvd_subtitle({90, 384, 360, 96}, {}), 1, 90000)));
     const auto send = [](const char* line) { mp_input_queue_cmd(mp_input_parse_cmd(line).value()); };
     const auto shows = [](double pts, bool box) {
         return wait_for_bridge(30'000, [&](const engine_bridge& bridge) {
@@ -312,8 +330,8 @@ TEST_F(Drawn, ReachesTheScreenAfterASeekAndInAPause) {
     send(("pausing sub_load " + write("b.sub", sub_file) + " 1").c_str());  // another set, which nobody has asked for
     send("pausing seek 2 2");
     EXPECT_TRUE(shows(2, false));
-    send("pausing seek 1 2");
-    EXPECT_TRUE(shows(1, true));
+    send("pausing seek 2.6 2");
+    EXPECT_TRUE(shows(2.6, true));
     EXPECT_TRUE(stop_engine(30'000));
     reset_bridge();
 }
