@@ -82,9 +82,17 @@ std::string without_numbers(const std::string& list) {
     return result;
 }
 
-// FFmpeg refuses a film with texts that it can't read. Those that it can also have a type that says so.
-std::string without_unknown_texts(const std::string& list) {
-    return replaced(replaced(list, "contentType=\"text\"", ""), "contentType='text'", "");
+// FFmpeg refuses a film with TTML that isn't in an MP4. It passes over texts that don't say they are some.
+std::string without_ttml_files(const std::string& list) {
+    std::string result;
+    for (size_t done = 0; done < list.size();) {
+        const size_t end = std::min(list.find("<AdaptationSet", done + 1), list.size());
+        const std::string set = list.substr(done, end - done);
+        const bool refused = set.find("application/ttml+xml") != set.npos;
+        result += refused ? replaced(replaced(set, "contentType=\"text\"", ""), "contentType='text'", "") : set;
+        done = end;
+    }
+    return result;
 }
 
 std::string timelines_of(const std::string& list) {
@@ -163,7 +171,7 @@ std::string dash_courier::address_of(const std::string& server) {
 }
 
 std::string dash_courier::with_our_addresses(const std::string& given) {
-    const std::string list = without_unknown_texts(given);
+    const std::string list = without_ttml_files(given);
     std::string result;
     size_t done = 0;
     for (size_t at = 0; (at = list.find("//", at)) != list.npos; at += 2) {
