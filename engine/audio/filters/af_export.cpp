@@ -1,6 +1,8 @@
 // Lets another process watch the sound, through a file that both map into memory. export=FILE:SAMPLES
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -19,15 +21,29 @@ struct shared_header {
 };
 
 struct export_priv {
-    std::string file_name = config_file("tovarin-af_export");
+    std::string file_name;       // empty for the one in our own folder
     int size = 512, filled = 0;  // samples of each channel
     std::vector<int16_t> samples;
     std::shared_ptr<shared_header> shared;
 };
 
+std::string own_file() {
+    mkdir(config_file("").c_str(), 0755);
+    return config_file("tovarin-af_export");
+}
+
+// Emptied, and closed to other filters and programs: a mapped file that one of them shortens ends the process.
+int open_alone(const char* name) {
+    const int file = open(name, O_RDWR | O_CREAT | O_CLOEXEC, 0640);
+    const bool is_taken = file >= 0 && flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (!is_taken && ftruncate(file, 0) == 0) return file;
+    if (file >= 0) close(file);
+    return -1;
+}
+
 std::shared_ptr<shared_header> map_file(const char* name, size_t length) {
     mp_msg(MSGT_AFILTER, MSGL_INFO, "[export] Exporting to file: %s\n", name);
-    const int file = open(name, O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0640);
+    const int file = open_alone(name);
     if (file < 0) {
         mp_msg(MSGT_AFILTER, MSGL_FATAL, "[export] Could not open/create file: %s\n", name);
         return nullptr;
@@ -35,13 +51,16 @@ std::shared_ptr<shared_header> map_file(const char* name, size_t length) {
     // Writing to mapped pages that a full disk has no room for would end the process.
     const bool has_room = posix_fallocate(file, 0, off_t(length)) == 0;
     void* const area = has_room ? mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
-    close(file);
     if (area == MAP_FAILED) {
+        close(file);
         mp_msg(MSGT_AFILTER, MSGL_FATAL, "[export] Could not mmap file %s\n", name);
         return nullptr;
     }
     mp_msg(MSGT_AFILTER, MSGL_INFO, "[export] Memory mapped to file: %s (%p)\n", name, area);
-    return {static_cast<shared_header*>(area), [length](void* mapped) { munmap(mapped, length); }};
+    return {static_cast<shared_header*>(area), [length, file](void* mapped) {
+                munmap(mapped, length);
+                close(file);
+            }};
 }
 
 void start_file(export_priv& s, int channels) {
@@ -49,7 +68,7 @@ void start_file(export_priv& s, int channels) {
     s.samples.assign(size_t(s.size * channels), 0);
     s.filled = 0;
     const size_t data_size = s.samples.size() * sizeof(int16_t);
-    s.shared = map_file(s.file_name.c_str(), sizeof(shared_header) + data_size);
+    s.shared = map_file((s.file_name.empty() ? own_file() : s.file_name).c_str(), sizeof(shared_header) + data_size);
     if (s.shared) *s.shared = {channels, int32_t(data_size), 0};
 }
 

@@ -1,6 +1,7 @@
 // The filters that only a text puts into the chain, measured on tones.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "tests/engine/audio/sound_chain.h"
@@ -133,4 +134,19 @@ TEST(OptionalFilters, ExportPublishesWholeBuffers) {
     EXPECT_EQ(shared.counter, 48u);  // one for each block
     for (size_t i = 0; i < 512; i++) ASSERT_EQ(shared.samples[i % 2][i / 2], played[47 * 2002 + i]);
     EXPECT_EQ(filtered("export=/nowhere/file:-5", 1000, {0.5, 0.25}, 2), played);
+
+    // The second of two with one file has to leave it alone, or the first would write behind its end.
+    chain both(rate, 2, AF_FORMAT_S16_LE);
+    both.cfg.list = {"export=" + path + ":2048", "export=" + path + ":16"};
+    ASSERT_TRUE(both.build(rate, 2, AF_FORMAT_S16_LE));
+    EXPECT_EQ(both.play<int16_t>(played), played);
+    EXPECT_EQ(std::filesystem::file_size(path), 16 + 2048u * 4);
+    remove(path.c_str());
+
+    const std::string folder = path + "-folder";
+    setenv("TOVARIN_HOME", folder.c_str(), 1);
+    filtered("export", 1000, {0.5, 0.25}, 2);
+    unsetenv("TOVARIN_HOME");
+    EXPECT_TRUE(std::filesystem::remove(folder + "/tovarin-af_export"));
+    std::filesystem::remove(folder);
 }
