@@ -91,19 +91,6 @@ int rotate_query_format(vf_instance_t& vf, uint32_t fmt) {
     return known ? vf_next_query_format(vf, fmt) : 0;
 }
 
-int rotate_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t fmt) {
-    int& direction = vf.priv.get<rotate_priv>().direction;
-    if (direction & 4) {
-        if (width >= height) {
-            vf.put_image = vf_next_put_image;
-            if (vf.next->draw_slice) vf.draw_slice = vf_next_draw_slice;
-            return vf_next_config(vf, width, height, d_width, d_height, flags, fmt);
-        }
-        direction &= ~4;
-    }
-    return vf_next_config(vf, height, width, d_height, d_width, flags, fmt);
-}
-
 int rotate_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     mp_image_t* const dmpi = vf_get_image(vf.next, mpi.imgfmt, MP_IMGTYPE_TEMP,
                                           MP_IMGFLAG_ACCEPT_STRIDE | MP_IMGFLAG_OVERWRITE, mpi.h, mpi.w);
@@ -136,6 +123,14 @@ int rotate_put_image(vf_instance_t& vf, mp_image_t& mpi, double pts) {
     }
     if (!planar) dmpi->planes[1] = mpi.planes[1];
     return vf_next_put_image(vf, *dmpi, pts);
+}
+
+int rotate_config(vf_instance_t& vf, int width, int height, int d_width, int d_height, unsigned flags, uint32_t fmt) {
+    const bool passes = vf.priv.get<rotate_priv>().direction & 4 && width >= height;  // until the film changes its size
+    vf.put_image = passes ? vf_next_put_image : rotate_put_image;
+    vf.draw_slice = passes && vf.next->draw_slice ? vf_next_draw_slice : nullptr;
+    if (passes) return vf_next_config(vf, width, height, d_width, d_height, flags, fmt);
+    return vf_next_config(vf, height, width, d_height, d_width, flags, fmt);
 }
 
 int rotate_open(vf_instance_t& vf, const char* args) {

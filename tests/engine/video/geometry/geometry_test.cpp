@@ -235,6 +235,16 @@ TEST_F(geometry, lavc_gives_a_stream_that_ffmpeg_decodes) {
     EXPECT_NEAR(std::ifstream("decoded").ignore(10 * 32 + 7).get(), slope(0, 7, 10), 2);
 }
 
+TEST_F(geometry, rotate_turns_only_high_pictures_also_when_the_film_changes) {
+    open_text("rotate=5");
+    for (const auto& [w, h] : {std::pair(64, 48), std::pair(48, 64), std::pair(64, 48)}) {
+        ASSERT_TRUE(configure(w, h, IMGFMT_YV12));
+        ASSERT_EQ(feed(picture(w, h, IMGFMT_YV12)), 1);
+        EXPECT_EQ(output.w, 64);
+        EXPECT_EQ(output.pictures.back().at(0, 0, 0), w == 64 ? 0 : uint8_t(63 * 48));
+    }
+}
+
 TEST_F(geometry, are_sturdy_in_their_other_modes) {
     for (const char* text : {"tfields=0", "tfields=1", "tinterlace=3", "tinterlace=4", "kerndeint=0:1:1",
                              "kerndeint=0:0:0:1:1", "mcdeint=3", "down3dright=1:2:1", "stereo3d=ab2r:irr"})
