@@ -36,7 +36,7 @@ int avi_check_file(demuxer_t& demuxer) {
 bool has_rare_pixels(const sh_video_t& picture) {
     constexpr uint32_t BI_BITFIELDS = 3;
     const int depth = picture.bih->biBitCount;
-    const bool is_bitmap = picture.format == 0 || picture.bih->biHeight < 0;
+    const bool is_bitmap = (picture.format == 0 && depth != 12) || picture.bih->biHeight < 0;  // 12 bits are YV12
     return picture.av_codec == AV_CODEC_ID_RAWVIDEO &&
            (picture.format == BI_BITFIELDS || (is_bitmap && depth != 16 && depth != 24 && depth != 32));
 }

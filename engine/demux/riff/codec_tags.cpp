@@ -2,7 +2,9 @@
 #include "engine/demux/riff/codec_tags.h"
 
 #include <array>
+#include <cstring>
 #include <span>
+#include <string_view>
 
 #include "engine/base/byte_reader.h"
 #include "engine/demux/stheader.h"
@@ -72,6 +74,7 @@ constexpr codec_tag mp_wav_tags[] = {
     {AV_CODEC_ID_BMV_AUDIO, MKTAG('B', 'M', 'V', 'A')},
     {AV_CODEC_ID_COOK, MKTAG('c', 'o', 'o', 'k')},
     {AV_CODEC_ID_DSICINAUDIO, MKTAG('D', 'C', 'I', 'A')},
+    {AV_CODEC_ID_DTS, 0x86},
     {AV_CODEC_ID_EAC3, MKTAG('E', 'A', 'C', '3')},
     {AV_CODEC_ID_FFWAVESYNTH, MKTAG('F', 'F', 'W', 'S')},
     {AV_CODEC_ID_G723_1, MKTAG('7', '2', '3', '1')},
@@ -196,6 +199,13 @@ AVCodecID wave_codec_id(uint32_t tag, const riff_record<WAVEFORMATEX>& wf) {
     }
 }
 
+// Two codecs have the tag AVRn. Motion JPEG is the usual one.
+bool is_uncompressed_avrn(const riff_record<BITMAPINFOHEADER>& bih) {
+    constexpr std::string_view mark = "1:1";
+    constexpr size_t mark_at = 28;
+    return bih.extra_size() >= mark_at + mark.size() && !memcmp(bih.extra() + mark_at, mark.data(), mark.size());
+}
+
 }  // namespace
 
 uint32_t mp_codec_id2tag(AVCodecID id, uint32_t old_tag, bool audio) {
@@ -221,5 +231,7 @@ AVCodecID mp_stream_codec_id(const sh_common_t& sh, bool audio) {
     if (sh.av_codec) return AVCodecID(sh.av_codec);
     if (audio)
         if (const auto& wf = static_cast<const sh_audio_t&>(sh).wf) return wave_codec_id(sh.format, wf);
-    return mp_tag2codec_id(sh.format, audio);
+    const AVCodecID id = mp_tag2codec_id(sh.format, audio);
+    if (id != AV_CODEC_ID_AVRN || is_uncompressed_avrn(static_cast<const sh_video_t&>(sh).bih)) return id;
+    return AV_CODEC_ID_MJPEG;
 }

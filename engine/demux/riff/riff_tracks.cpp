@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uint16_t EXTENSIBLE = 0xFFFE, EXTENSION_SIZE = 22;
+constexpr uint16_t PCM = 1, EXTENSIBLE = 0xFFFE, EXTENSION_SIZE = 22;
 
 template <class Record>
 void copy_record(std::span<const uint8_t> bytes, riff_record<Record>& record) {
@@ -48,7 +48,7 @@ void read_bitmap_format(byte_reader record, sh_video_t& track) {
     const bool has_palette_behind = int32_t(bih.biCompression) < 2 && bih.biSize == sizeof bih;
     if (has_palette_behind || (bih.biSize > size && bih.biSize > sizeof bih)) bih.biSize = size;
     track.format = bih.biCompression;
-    track.av_codec = mp_tag2codec_id(track.format, false);
+    track.av_codec = mp_stream_codec_id(track, false);
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_video_header(track.bih, MSGL_V);
     name_top_down_bitmap(track);
 }
@@ -58,6 +58,8 @@ void read_wave_format(byte_reader record, sh_audio_t& track) {
     WAVEFORMATEX& wf = *track.wf;
     wf.cbSize = uint16_t(std::min<size_t>(wf.cbSize, track.wf.extra_size()));
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_wave_header(track.wf, MSGL_V);
+    // Some writers leave the tag of plain samples out.
+    if (!wf.wFormatTag && wf.nBlockAlign && wf.nBlockAlign == wf.nChannels * wf.wBitsPerSample / 8) wf.wFormatTag = PCM;
     track.format = wf.wFormatTag;
     if (wf.wFormatTag == EXTENSIBLE && wf.cbSize >= EXTENSION_SIZE) {
         uint8_t* extra = track.wf.extra();

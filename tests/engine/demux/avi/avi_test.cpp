@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "engine/base/ffmpeg.h"
 #include "engine/base/load_record.h"
 #include "tests/support/engine_bridge.h"
 #include "tests/support/reader_checks.h"
@@ -22,6 +23,8 @@ struct composed_avi {
     std::string second_type = "auds";
     int sound_tag = 1;
     bool claims_keys = false;  // for every picture
+    std::string picture_tag = "XVID", picture_setup;
+    int depth = 24;
 
     static byte_composer list(std::string_view type, const byte_composer& content) {
         return bytes().riff_chunk("LIST", bytes().text(type).add(content));
@@ -35,7 +38,8 @@ struct composed_avi {
         return list("strl", content);
     }
     byte_composer headers(uint64_t picture_index = 0, uint64_t sound_index = 0) const {
-        const auto bitmap = bytes().le32(40).le32(16).le32(16).le16(1).le16(24).text("XVID").fill(20);
+        const auto bitmap =
+            bytes().le32(40).le32(16).le32(16).le16(1).le16(depth).text(picture_tag).fill(20).text(picture_setup);
         const auto wave = bytes().le16(sound_tag).le16(1).le32(1000).le32(1000).le16(1).le16(8);
         return list("hdrl", stream_list("vids", 10, 0, bitmap, picture_index)
                                 .add(stream_list(second_type, 1000, 1, wave, sound_index)));
@@ -136,6 +140,26 @@ TEST_F(Avi, LeavesToFfmpegWhatItCantReadUnlessForced) {
         const opened_file forced(avi.file().stream(), "avi");
         ASSERT_TRUE(forced);
         EXPECT_EQ(read_all(forced->video).size(), 20u);
+    }
+}
+
+TEST_F(Avi, KnowsCodecsWhoseTagsFfmpegHasNoneOrTwoFor) {
+    const struct {
+        composed_avi avi;
+        AVCodecID picture, sound;
+    } cases[] = {
+        {{.sound_tag = 0}, AV_CODEC_ID_MPEG4, AV_CODEC_ID_PCM_U8},
+        {{.sound_tag = 0x86}, AV_CODEC_ID_MPEG4, AV_CODEC_ID_DTS},
+        {{.picture_tag = "AVRn"}, AV_CODEC_ID_MJPEG, AV_CODEC_ID_PCM_U8},
+        {{.picture_tag = "AVRn", .picture_setup = std::string(28, ' ') + "1:1"}, AV_CODEC_ID_AVRN, AV_CODEC_ID_PCM_U8},
+        {{.picture_tag = std::string(4, 0), .depth = 12}, AV_CODEC_ID_RAWVIDEO, AV_CODEC_ID_PCM_U8}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        const opened_file file(row.avi.file().stream());
+        ASSERT_TRUE(file);
+        EXPECT_STREQ(file->desc->name, "avi");
+        EXPECT_EQ(file->v_streams[0]->av_codec, row.picture);
+        EXPECT_EQ(file->a_streams[1]->av_codec, row.sound);
     }
 }
 
