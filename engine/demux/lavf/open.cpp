@@ -228,6 +228,9 @@ int lavf_check_preferred_file(demuxer_t& demuxer) {
     };
     // Of several songs in one file, FFmpeg tells one's length and never finds the others in a seek.
     if (may_be_ours("ogg") && ogg_joins_songs(demuxer.stream)) return DEMUXER_TYPE_OGG;
+    // The times of such sound count samples. It takes them for microseconds.
+    if ((may_be_ours("ogg") || may_be_ours("ogg", false)) && ogg_has_directshow_sound(demuxer.stream))
+        return DEMUXER_TYPE_OGG;
     if (may_be_ours("matroska,webm") && mkv_begins_before_zero(demuxer.stream)) return DEMUXER_TYPE_MATROSKA;
     if (may_be_ours("matroska,webm", false) && mkv_states_no_length(demuxer.stream)) return DEMUXER_TYPE_MATROSKA;
     // It takes all of an MPEG system stream for pictures.

@@ -39,5 +39,6 @@ std::string ogg_read_comments(demuxer_t& demuxer, const ogg_track& track);
 // seeking.cpp
 // Is this local file one of songs that follow each other, such as recorded radio? Leaves the stream anywhere.
 bool ogg_joins_songs(stream_t* stream);
-void ogg_scan_granules(demuxer_t& demuxer);  // finds the length; reading goes on as if nothing had been
+bool ogg_has_directshow_sound(stream_t* stream);  // leaves the stream anywhere, too
+void ogg_scan_granules(demuxer_t& demuxer);       // finds the length; reading goes on as if nothing had been
 void demux_ogg_seek(demuxer_t& demuxer, float x, float audio_delay, int flags);

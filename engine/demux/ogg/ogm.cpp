@@ -13,6 +13,7 @@ namespace {
 constexpr double TIME_UNITS = 1e7;  // in a second
 constexpr size_t OGM_HEADER_SIZE = 53;
 constexpr uint16_t AAC_TAG = 0xFF;
+constexpr uint32_t DIRECTSHOW_VIDEO = 0x05589F80, DIRECTSHOW_AUDIO = 0x05589F81;
 
 double rate_by_unit(uint64_t time_unit, double unknown) {
     return time_unit && time_unit <= INT32_MAX ? TIME_UNITS / double(time_unit) : unknown;
@@ -46,6 +47,13 @@ void describe_audio(ogg_stream_format& format, std::span<const uint8_t> wave_for
     read_wave_format(byte_reader(wave_format), sh);
     sh.samplesize = (sh.wf->wBitsPerSample + 7) / 8;
     format.rate = sh.wf->nSamplesPerSec;
+}
+
+// Nothing unless the packet is a header of DirectShow.
+std::optional<uint32_t> directshow_type(std::span<const uint8_t> packet) {
+    constexpr std::string_view MARK = "Direct Show Samples embedded in Ogg";
+    if (packet.size() < 142 || memcmp(packet.data() + 1, MARK.data(), MARK.size())) return {};
+    return byte_reader(packet.subspan(96)).le32();
 }
 
 }  // namespace
@@ -90,18 +98,20 @@ bool read_ogm_header(ogg_stream_format& format, std::span<const uint8_t> packet,
 }
 
 bool read_directshow_header(ogg_stream_format& format, std::span<const uint8_t> packet, int index) {
-    constexpr std::string_view MARK = "Direct Show Samples embedded in Ogg";
-    constexpr uint32_t VIDEO = 0x05589F80, AUDIO = 0x05589F81;
-    if (packet.size() < 142 || memcmp(packet.data() + 1, MARK.data(), MARK.size())) return false;
+    const auto type = directshow_type(packet);
+    if (!type) return false;
     const auto at = [&](size_t offset) { return byte_reader(packet.subspan(offset)); };
-    const uint32_t type = at(96).le32();
-    if (type == VIDEO && packet.size() >= 184)
+    if (type == DIRECTSHOW_VIDEO && packet.size() >= 184)
         describe_video(format, at(68).le32(), at(164).le64(), at(176).le32(), at(180).le32(), at(182).le16());
-    else if (type == AUDIO)
+    else if (type == DIRECTSHOW_AUDIO)
         describe_audio(format, packet.subspan(124));
     else
         mp_msg(MSGT_DEMUX, MSGL_WARN, "Ogg stream %d contains an old header but the header type is unknown\n", index);
     return true;
+}
+
+bool is_directshow_sound(std::span<const uint8_t> packet) {
+    return directshow_type(packet) == DIRECTSHOW_AUDIO;
 }
 
 ogm_packet split_ogm_packet(std::span<const uint8_t> packet) {

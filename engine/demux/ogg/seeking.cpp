@@ -129,6 +129,15 @@ bool ogg_joins_songs(stream_t* stream) {
     return false;
 }
 
+bool ogg_has_directshow_sound(stream_t* stream) {
+    const int64_t limit = stream->start_pos + (64 << 10);
+    ogg_page_finder pages;
+    pages.jump(stream, stream->start_pos);
+    for (auto page = pages.read(stream, limit); page && page->begins_stream(); page = pages.read(stream, limit))
+        if (is_directshow_sound({page->body, size_t(page->body_len)})) return true;
+    return false;
+}
+
 void ogg_scan_granules(demuxer_t& demuxer) {
     auto& priv = demuxer.priv.get<ogg_demux_priv_t>();
     ogg_track* reference = reference_track(demuxer, priv);

@@ -52,6 +52,7 @@ class ogg_stream_format {
 // ogm.cpp: true when the packet is such a header; `format` stays unknown when its type is.
 bool read_ogm_header(ogg_stream_format& format, std::span<const uint8_t> packet, int index);
 bool read_directshow_header(ogg_stream_format& format, std::span<const uint8_t> packet, int index);
+bool is_directshow_sound(std::span<const uint8_t> packet);
 
 struct ogm_packet {
     std::span<const uint8_t> payload;  // empty when the packet is too short

@@ -19,8 +19,10 @@ const reader_case cases[] = {
 };
 INSTANTIATE_TEST_SUITE_P(Ogg, Reader, testing::ValuesIn(cases), reader_case_name);
 
-TEST(Ogg, StaysWithFfmpegUnlessNamedOrJoined) {
+TEST(Ogg, StaysWithFfmpegUnlessNamedOrHardForIt) {
     EXPECT_STREQ(opened_file(folder + "song.ogg")->desc->name, "lavfpref");
+    EXPECT_STREQ(opened_file(folder + "film.ogm")->desc->name, "lavfpref");
+    EXPECT_STREQ(opened_file(folder + "directshow.ogm")->desc->name, "ogg");
     const opened_file theora(open_stream(VESMIRA_MEDIA "/containers/film.ogv"), "ogg");
     EXPECT_FALSE(theora->video->sh);
     EXPECT_FALSE(read_all(theora->audio).empty());
