@@ -14,7 +14,7 @@
 namespace {
 
 const std::string film = VESMIRA_MEDIA "/outputs/film.mkv", colours = VESMIRA_MEDIA "/outputs/colours.nut",
-                  surround = VESMIRA_MEDIA "/outputs/surround.wav";
+                  surround = VESMIRA_MEDIA "/outputs/surround.wav", odd = VESMIRA_MEDIA "/outputs/odd.avi";
 
 std::string contents(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -67,6 +67,7 @@ TEST_F(FileOutputs, HoldThePicturesAndSamplesOfTheFilm) {
     } cases[] = {
         {"-vo yuv4mpeg:file=a.y4m -ao pcm:file=a.wav", film, "-i a.y4m", yuv},
         {"-vo yuv4mpeg:file=a.y4m -ao pcm:file=a.wav -delay 0.3", film, "-i a.wav", pcm},
+        {"-vo yuv4mpeg:file=a.y4m", odd, "-i a.y4m", " -pix_fmt yuvj420p -f rawvideo"},
         {"-vo png:z=1:outdir=shots:prefix=x", colours, "-i shots/x%08d.png", rgb},
         {"-vo tga", colours, "-i %08d.tga", rgb},
         {"-vo pnm:outdir=raw", colours, "-i raw/%08d.ppm", rgb},
