@@ -6,8 +6,7 @@
 enum channel_layout_id {
     AF_CHANNEL_LAYOUT_ENGINE = 0,  // front left, front right, rear left, rear right, centre, low frequencies, sides
     AF_CHANNEL_LAYOUT_WAVE = 2,    // fronts, centre, low frequencies, rears, sides
-    AF_CHANNEL_LAYOUT_LAVC = 3,    // the same
-    AF_CHANNEL_LAYOUT_VORBIS = 4   // front left, centre, front right, rears, low frequencies, sides
+    AF_CHANNEL_LAYOUT_LAVC = 3     // the same
 };
 
 // `samples` counts single samples. Other than 5, 6 or 8 channels stay as they are.

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 #include <array>
+#include <string_view>
 
 #include "engine/audio/af.h"
-#include "engine/audio/reorder_ch.h"
 #include "engine/base/byte_reader.h"
 #include "engine/base/mp_msg.h"
 #include "engine/codecs/audio/replay_gain.h"
@@ -32,6 +32,11 @@ struct tremor_priv {
         vorbis_info_clear(&info);
     }
 };
+
+// Which of a stream's channels goes to each of the engine's, by their number. A single one behind the listener (of
+// seven) goes to both sides there.
+constexpr std::string_view channel_order[AF_NCH + 1] = {"",      "0",      "01",       "021",     "0123",
+                                                        "02341", "023415", "02551634", "02561734"};
 
 using vorbis_headers = std::array<std::span<const uint8_t>, 3>;
 
@@ -70,7 +75,7 @@ bool read_headers(const sh_audio_t& sh, tremor_priv& priv) {
             return false;
         }
     }
-    return priv.info.channels <= AF_NCH && priv.info.rate <= highest_sample_rate;
+    return priv.info.channels > 0 && priv.info.channels <= AF_NCH && priv.info.rate <= highest_sample_rate;
 }
 
 replay_gain read_loudness(const sh_audio_t& sh, const vorbis_comment& header) {
@@ -105,7 +110,7 @@ int init(sh_audio_t& sh) {
                loudness.peak, loudness.scale());
     mp_msg(MSGT_DECAUDIO, MSGL_V, "OggVorbis: Encoded by: %s\n", priv.comments.vendor ? priv.comments.vendor : "");
 
-    sh.channels = info.channels;
+    sh.channels = int(channel_order[info.channels].size());
     sh.samplerate = int(info.rate);
     sh.samplesize = 2;
     sh.sample_format = AF_FORMAT_S16_NE;
@@ -144,19 +149,24 @@ int decode_audio(sh_audio_t& sh, uint8_t* buffer, int minlen, int maxlen) {
     while ((available = vorbis_synthesis_pcmout(&priv.synthesis, &planes)) <= 0)
         if (!decode_packet(sh, priv)) return 0;
     const int frames = std::min(available, maxlen / (2 * sh.channels));
+    const std::string_view order = channel_order[priv.info.channels];
     auto* out = reinterpret_cast<int16_t*>(buffer);
     bool clipped = false;
-    for (int i = 0; i < frames; i++)
-        for (int channel = 0; channel < sh.channels; channel++) {
-            const int64_t value = int64_t(planes[channel][i]) * priv.rg_scale_int >> 15;
-            *out = int16_t(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
-            clipped |= *out++ != value;
+    for (const char channel : order) {
+        const bool is_shared = std::ranges::count(order, channel) > 1;
+        const int scale = is_shared ? priv.rg_scale_int * 45 / 64 : priv.rg_scale_int;  // as loud from both as from one
+        for (int i = 0; i < frames; i++) {
+            const int64_t value = int64_t(planes[channel - '0'][i]) * scale >> 15;
+            int16_t& sample = out[i * sh.channels];
+            sample = int16_t(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
+            clipped |= sample != value;
         }
+        out++;
+    }
     if (clipped) mp_msg(MSGT_DECAUDIO, MSGL_DBG2, "Clipping in frame %ld\n", long(priv.synthesis.sequence));
     mp_msg(MSGT_DECAUDIO, MSGL_DBG2, "\n[decoded: %d / %d ]\n", frames, available);
     vorbis_synthesis_read(&priv.synthesis, frames);
     const int samples = frames * sh.channels;
-    reorder_channel_nch(buffer, AF_CHANNEL_LAYOUT_VORBIS, AF_CHANNEL_LAYOUT_ENGINE, sh.channels, samples, 2);
     sh.pts_bytes += samples * 2;
     return samples * 2;
 }

@@ -246,7 +246,8 @@ TEST_F(AudioDecoding, EachChannelIsHeardWhereItBelongs) {
     }
     for (const char* codec : {"flac -f flac", "libvorbis -q:a 9 -f ogg", "pcm_s16le -f wav"})
         listen(codec, seven, "7.1");
-    listen("libvorbis -q:a 9 -f ogg", five, "5.1", "tremor");
+    for (const auto& [speakers, layout] : {std::pair{&five, "5.1"}, {&six_and_one, "6.1"}, {&seven, "7.1"}})
+        listen("libvorbis -q:a 9 -f ogg", *speakers, layout, "tremor");
     listen("ac3 -b:a 500k -f ac3", cross, "4.0");
     for (const char* codec : {"pcm_s16le -f wav", "pcm_s16be -f mov", "pcm_s16be -f caf"}) listen(codec, cross, "4.0");
     for (const char* codec : {"flac -f flac", "pcm_s16le -f wav", "pcm_s16be -f mov"})
