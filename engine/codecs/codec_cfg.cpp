@@ -9,6 +9,7 @@
 #include <sstream>
 #include <string_view>
 
+#include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/codecs/builtin_codecs.h"
@@ -338,8 +339,17 @@ const codecs_t* find_audio_codec(uint32_t fourcc, uint32_t* fourccmap, const cod
     return find_codec(audio_codecs, fourcc, fourccmap, start, force);
 }
 
+bool load_codec_table() {
+    const auto load = [](const std::string& path) { return !path.empty() && parse_codec_cfg(path.c_str()); };
+    if (load(codecs_file) || load(config_file("codecs.conf")) || load("/usr/local/etc/tovarin/codecs.conf"))
+        return true;
+    if (!parse_codec_cfg(nullptr)) return false;
+    mp_msg(MSGT_CPLAYER, MSGL_V, "Using built-in default codecs.conf.\n");
+    return true;
+}
+
 void list_codecs(bool audio) {
-    if (video_codecs.empty() && audio_codecs.empty()) parse_codec_cfg(nullptr);  // asked for before start-up
+    if (video_codecs.empty() && audio_codecs.empty()) load_codec_table();  // asked for before start-up
     mp_msg(MSGT_CODECCFG, MSGL_INFO, "%s",
            audio ? "ac:     afm:      status:   info:  [lib/dll]\n" : "vc:     vfm:      status:   info:  [lib/dll]\n");
     for (const codecs_t& row : audio ? audio_codecs : video_codecs) {

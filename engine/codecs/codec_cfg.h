@@ -38,6 +38,7 @@ extern int codecs_conf_release;
 extern std::string codecs_file;
 
 int parse_codec_cfg(const char* path);  // null: the built-in tables
+bool load_codec_table();                // the user's, or else the built-in ones
 const codecs_t* find_video_codec(uint32_t fourcc, uint32_t* fourccmap, const codecs_t* start, bool force);
 const codecs_t* find_audio_codec(uint32_t fourcc, uint32_t* fourccmap, const codecs_t* start, bool force);
 void list_codecs(bool audio);

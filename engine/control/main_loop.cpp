@@ -30,17 +30,6 @@ void play_entry(mp_context_t& player) {
     if (player.eof == file_end::failed) tell_player(player_notice::MoviePlayError, engine_load, player.error);
 }
 
-bool common_init() {
-    const auto load_table = [](const std::string& path) { return !path.empty() && parse_codec_cfg(path.c_str()); };
-    if (!load_table(codecs_file) && !load_table(config_file("codecs.conf")) &&
-        !load_table("/usr/local/etc/tovarin/codecs.conf")) {
-        if (!parse_codec_cfg(nullptr)) return false;
-        mp_msg(MSGT_CPLAYER, MSGL_V, "Using built-in default codecs.conf.\n");
-    }
-    subtitles_init();
-    return true;
-}
-
 }  // namespace
 
 command_line_result read_engine_arguments(const std::vector<std::string>& arguments, std::vector<std::string>& files) {
@@ -51,7 +40,8 @@ command_line_result read_engine_arguments(const std::vector<std::string>& argume
 int run_engine(const std::vector<std::string>& files) {
     mp_context_t player;
     for (const std::string& file : files) player.playtree.play_tree_add_file(file);
-    if (!common_init()) return 1;
+    if (!load_codec_table()) return 1;
+    subtitles_init();
 
     engine_owner = std::this_thread::get_id();
     int failures = 0;

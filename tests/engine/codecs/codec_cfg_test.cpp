@@ -75,6 +75,19 @@ TEST_F(codec_file, with_a_mistake_is_rejected_whole) {
     EXPECT_FALSE(read(many));
 }
 
+TEST_F(codec_file, is_what_the_help_lists) {
+    codecs_file = testing::TempDir() + "listed.conf." + std::to_string(getpid());
+    std::ofstream(codecs_file) << row << "info Mine";
+    video_codecs.clear();
+    audio_codecs.clear();
+    testing::internal::CaptureStdout();
+    list_codecs(false);
+    fflush(stdout);
+    EXPECT_TRUE(testing::internal::GetCapturedStdout().ends_with("Mine\n"));
+    std::remove(codecs_file.c_str());
+    codecs_file.clear();
+}
+
 // Every codec that FFmpeg decodes must end up at its decoder, or at no row at all: then FFmpeg is asked.
 TEST_F(codec_file, built_in_rows_lead_to_the_right_decoder) {
     ASSERT_TRUE(parse_codec_cfg(nullptr));
