@@ -225,9 +225,6 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
     mp_msg(MSGT_DECVIDEO, MSGL_V, "VDec: vo config request - %d x %d (preferred colorspace: %s)\n", sh->disp_w,
            sh->disp_h, vo_format_name(preferred_format));
 
-    if (divx_quality && get_video_quality_max(sh) <= 0)
-        if (vf_instance_t* pp = vf_open_filter(sh->vfilter, "pp")) sh->vfilter = pp;
-
     vf_instance_t* output = sh->vfilter;
     while (output->next) output = output->next;
     output->film.high_range = sh->color_curve == AVCOL_TRC_SMPTE2084 || sh->color_curve == AVCOL_TRC_ARIB_STD_B67;

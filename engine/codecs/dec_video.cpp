@@ -16,7 +16,6 @@
 
 std::vector<std::string> video_codec_list, video_driver_families;
 int field_dominance = -1;
-int divx_quality = 0;
 
 namespace {
 

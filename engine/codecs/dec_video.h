@@ -34,7 +34,6 @@ extern const vd_functions_t* const mpcodecs_vd_drivers[];  // ended by null
 
 extern std::vector<std::string> video_codec_list, video_driver_families;
 extern int flip, fullscreen, vidmode, softzoom, vd_use_slices, field_dominance;
-extern int divx_quality;
 extern float movie_aspect;
 extern int vo_gamma_gamma, vo_gamma_brightness, vo_gamma_contrast, vo_gamma_saturation, vo_gamma_hue;
 

@@ -246,6 +246,15 @@ bool read_properties(mp_context_t& player) {
     return true;
 }
 
+// The quality is that of such a filter. The user may have named one.
+vf_instance_t* with_post_processing(vf_instance_t* chain) {
+    if (chain->control(*chain, VFCTRL_QUERY_MAX_PP_LEVEL, nullptr) > 0) return chain;
+    vf_instance_t* const filter = vf_open_filter(chain, "pp");
+    if (!filter) return chain;
+    filter->optional = true;
+    return filter;
+}
+
 }  // namespace
 
 bool reinit_video_chain(mp_context_t& player) {
@@ -277,6 +286,7 @@ bool reinit_video_chain(mp_context_t& player) {
             mp_msg(MSGT_CPLAYER, MSGL_ERR, "ASS: cannot add video filter\n");
     }
     if (sh.vfilter) sh.vfilter = append_filters(sh.vfilter);
+    if (sh.vfilter && auto_quality > 0) sh.vfilter = with_post_processing(sh.vfilter);
     if (sh.vfilter && (player.load.is_mirrored > 0 || player.load.is_flipped > 0))
         if (vf_instance_t* filter = vf_open_filter(sh.vfilter, "mirror", {{"auto", "1"}})) sh.vfilter = filter;
     if (!sh.vfilter) return false;

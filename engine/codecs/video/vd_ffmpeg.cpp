@@ -220,7 +220,7 @@ int init(sh_video_t& sh) {
         ctx.statistics = std::make_unique<frame_statistics>();
         askForPacketSizes(avctx);
     }
-    if (lavc_param_vstats || divx_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
+    if (lavc_param_vstats || auto_quality || !vf_settings.empty()) ask_for_quantisers(avctx);
 
     AVDictionary* options = nullptr;
     const bool opened = set_up_data(sh, avctx, options) && avcodec_open2(&avctx, codec, &options) >= 0;

@@ -66,6 +66,15 @@ TEST(filtered_film, tells_post_processors_how_coarsely_it_was_coded) {
         EXPECT_EQ(last_row("pp7", film) != last_row("softskip", film), tells) << film;
 }
 
+#if __has_include(<libpostproc/postprocess.h>)
+TEST(filtered_film, has_a_quality_without_a_filter_for_it) {
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(play({"-autoq", "4"}).failed);
+    auto_quality = 0;
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("setting quality to 4."), std::string::npos);
+}
+#endif
+
 // Upright stripes, which only combs make uneven. The second film just says that it is interlaced.
 TEST(filtered_film, loses_its_combs_unless_the_user_names_filters) {
     const std::string path = testing::TempDir() + "/stripes.ts";
