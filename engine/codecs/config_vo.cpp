@@ -1,6 +1,7 @@
 // Brings decoder and output together: an image format that both can live with, the filters this takes, and the size at
 // which the film is shown.
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "engine/base/ffmpeg.h"
@@ -283,6 +284,7 @@ int mpcodecs_config_vo(sh_video_t* sh, int w, int h, uint32_t preferred_format) 
                                                    {"hue", vo_gamma_hue}};
     for (const auto& [item, value] : colours)
         if (value != 1000 && !set_video_colors(sh, item, value))
-            mp_msg(MSGT_CPLAYER, MSGL_WARN, "-%s has no effect without the filter eq2.\n", item);
+            mp_msg(MSGT_CPLAYER, MSGL_WARN, "-%s has no effect without the filter %s.\n", item,
+                   std::string_view(item) == "hue" ? "hue" : "eq2");
     return 1;
 }

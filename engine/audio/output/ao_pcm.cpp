@@ -70,7 +70,7 @@ int init(int rate, int channels, int format, int) {
            ao_outputfilename.c_str(), ao_pcm_waveheader ? "WAVE" : "RAW PCM", rate, channels > 1 ? "Stereo" : "Mono",
            af_fmt2str_short(format));
     mp_msg(MSGT_AUDIOOUT, MSGL_INFO,
-           "[AO PCM] Info: Faster dumping is achieved with -benchmark -vc null -vo null -ao pcm:fast\n"
+           "[AO PCM] Info: Faster dumping is achieved with --fast -novideo -ao pcm\n"
            "[AO PCM] Info: To write WAVE files use -ao pcm:waveheader (default).\n");
     if (fp.open(ao_outputfilename) && (!ao_pcm_waveheader || fp.write(wave_header(unknown_length)))) return 1;
     mp_msg(MSGT_AUDIOOUT, MSGL_ERR, "[AO PCM] Failed to open %s for writing!\n", ao_outputfilename.c_str());
