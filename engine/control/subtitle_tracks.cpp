@@ -19,6 +19,7 @@
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd.h"
 #include "engine/subtitles/pictures/vobsub.h"
+#include "engine/subtitles/sub_reader.h"
 #include "engine/subtitles/subtitles.h"
 
 namespace {
@@ -186,6 +187,12 @@ void change_subtitles(mp_context_t& player, int id) {
     subtitleTrackSelected(id);
 }
 
+void dump_selected_file(const mp_context_t& player) {
+    if (!sub_dump_type || player.selected_subtitles < first_file_id) return;
+    const auto& set = player.text_subtitles[size_t(player.selected_subtitles - first_file_id)]->set;
+    if (set) dump_subtitles(sub_dump_type, *set, player.sh_video ? double(player.sh_video->fps) : 0);
+}
+
 }  // namespace
 
 void choose_subtitles(mp_context_t& player) {
@@ -230,6 +237,7 @@ void open_subtitles(mp_context_t& player) {
         select_subtitles(player, named_file);
     else
         choose_subtitles(player);
+    dump_selected_file(player);
 }
 
 void read_subtitles_before(mp_context_t& player, double position) {

@@ -35,8 +35,7 @@ std::shared_ptr<external_subtitle> load_subtitle_file(const std::string& path, d
     std::shared_ptr<sub_data_t> set;
     if (!text.empty() && (!result->track || sub_dump_type || !ass_enabled)) set = sub_read_file(text, fps);
     if (!result->track && set) result->track = ass_read_subdata(*set);
-    if (!ass_enabled) result->set = set;
-    if (set && sub_dump_type) dump_subtitles(sub_dump_type, *set, fps);
+    if (!ass_enabled || sub_dump_type) result->set = set;
     if (result->track) return result;
     mp_msg(MSGT_CPLAYER, quiet ? MSGL_V : MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(path).c_str());
     return nullptr;

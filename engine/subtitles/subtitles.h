@@ -56,7 +56,7 @@ void subtitles_uninit();
 struct external_subtitle {
     std::string path;
     std::shared_ptr<subtitle_track> track;
-    std::shared_ptr<const sub_data_t> set;  // for the on-screen display: only without `ass_enabled`
+    std::shared_ptr<const sub_data_t> set;  // for the on-screen display without `ass_enabled`, and for dumps
 };
 // Reads one in any format, from anywhere. `encoding` is a charset name; empty: the text tells. Null when it can't,
 // after a message unless `quiet`. `cancel` is as for open_stream(). Any thread.

@@ -87,6 +87,13 @@ TEST_F(FileOutputs, HoldThePicturesAndSamplesOfTheFilm) {
     EXPECT_LT(contents("grab.mpg").size(), contents(surround).size());
 }
 
+TEST_F(FileOutputs, DumpsHoldTheSubtitlesThatAreOn) {
+    for (const std::string name : {"first", "second"})
+        std::ofstream(name + ".srt") << "1\n00:00:00,100 --> 00:00:00,300\n" << name << "\n";
+    ASSERT_EQ(play("-sub first.srt,second.srt -dumpsrtsub", film), "");
+    EXPECT_NE(contents("dumpsub.srt").find("first"), std::string::npos);
+}
+
 TEST_F(FileOutputs, PicturesAreCodedAsWellAsAskedFor) {
     const auto size_with = [](const std::string& filter) {
         EXPECT_EQ(play("-ass -vo mpegpes -nosound -vf " + filter, colours), "");
