@@ -304,9 +304,9 @@ const m_option_t engine_options[] = {
     // The on-screen display.
     range("subfont-outline", subtitle_font_thickness, m_type_float, 0, 8),
     range("subfont-blur", subtitle_font_radius, m_type_float, 0, 8),
-    value("subfont-encoding", subtitle_font_encoding, m_type_string),
+    without_effect(value("subfont-encoding", subtitle_font_encoding, m_type_string)),
     range("ffactor", font_factor, m_type_float, 0, 10),
-    toggle("utf8", sub_utf8),
+    without_effect(toggle("utf8", sub_utf8)),
     toggle("unicode", sub_unicode),
     range("subpos", default_subtitle_look.sub_pos, m_type_int, 0, 100),
     range("subalign", default_subtitle_look.sub_alignment, m_type_int, 0, 2),

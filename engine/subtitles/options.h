@@ -27,8 +27,8 @@ extern int subtitle_autoscale;       // text size by the picture's: 1 height, 2 
 extern float osd_font_scale_factor;  // percent of the picture
 extern float subtitle_font_thickness, subtitle_font_radius;  // of the rim around letters, and of its blur
 extern float font_factor;                                    // how dark that rim is
-extern std::string subtitle_font_encoding;                   // empty: codes are Unicode
-extern int sub_utf8, sub_unicode;                            // how bytes become codes; the second: in pairs
+extern std::string subtitle_font_encoding;
+extern int sub_utf8, sub_unicode;  // the second: letters of bitmap fonts are pairs of bytes
 
 // On the on-screen display.
 extern int subtitle_width_percent;  // percent of the width that lines may take

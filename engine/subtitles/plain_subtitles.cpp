@@ -23,7 +23,7 @@ void show_entry_at(const sub_data_t& set, int64_t key) {
         std::ranges::upper_bound(set.subtitles, key, {}, [](const subtitle_t& entry) { return int64_t(entry.start); });
     const bool is_due = key > 0 && next != set.subtitles.begin() && key <= next[-1].end;
     if (!is_due) return show({});
-    subtitle_t plain = {.alignment = next[-1].alignment, .from_file = true};
+    subtitle_t plain = {.alignment = next[-1].alignment};
     for (const std::string& line : next[-1].text) sub_add_text(plain, line, MP_NOPTS_VALUE, true);
     show(plain);
 }

@@ -7,30 +7,6 @@ namespace {
 
 constexpr size_t longest_line = 512;  // bytes
 
-// Every kind of line end becomes "\n".
-std::string without_markup(std::string_view text) {
-    std::string plain;
-    bool in_tag = false, in_braces = false;
-    for (size_t i = 0; i < text.size(); i++) {
-        char c = text[i];
-        if ((c == '<' || c == '\\') && text.substr(i + 1).starts_with(no_code)) {
-            if (!in_tag && !in_braces) plain += c;
-            i += no_code.size();
-        } else if (c == '<' || c == '>') {
-            in_tag = c == '<';
-        } else if (c == '{' || c == '}') {
-            in_braces = c == '{';
-        } else if (!in_tag && !in_braces) {
-            if (c == '\\' && i + 1 < text.size()) {
-                c = text[++i];
-                if (c == 'n' || c == 'N') c = '\n';
-            }
-            plain += c == '\r' || c == '\0' ? '\n' : c;
-        }
-    }
-    return plain;
-}
-
 }  // namespace
 
 void sub_add_text(subtitle_t& entry, std::string_view text, double endpts, bool strip) {
@@ -43,7 +19,7 @@ void sub_add_text(subtitle_t& entry, std::string_view text, double endpts, bool 
     if (entry.text.size() >= SUB_MAX_TEXT) return;
     if (!strip) return add(subassconvert_subrip(text, longest_line));
 
-    const std::string plain = without_markup(text);
+    const std::string plain = ass_plain_text(text);
     for (std::string_view rest = plain; !rest.empty();) {
         if (entry.text.size() >= SUB_MAX_TEXT) {
             mp_msg(MSGT_VIDEOOUT, MSGL_WARN, "Too many subtitle lines\n");

@@ -20,9 +20,8 @@ class subtitle_track;
 inline constexpr int SUB_MAX_TEXT = 12;  // lines of one entry
 struct subtitle_t {
     uint32_t start = 0, end = 0;    // hundredths of a second, or frames
-    std::vector<std::string> text;  // lines
+    std::vector<std::string> text;  // lines, in UTF-8
     uint8_t alignment = 0;          // 0 none, else 1-9 as on a number pad
-    bool from_file = false;         // its bytes are letters as the options say; elsewhere they are UTF-8
     std::vector<double> endpts;     // of the lines that sub_add_text() has added, in seconds
 };
 // Adds the lines of a text, which stay until `endpts`. With `strip` its markup goes, else it becomes that of ASS.

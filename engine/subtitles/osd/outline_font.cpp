@@ -8,10 +8,8 @@
 
 #include "engine/base/globals.h"
 #include "engine/base/mp_msg.h"
-#include "engine/base/text.h"
 #include "engine/subtitles/options.h"
 #include "engine/subtitles/osd/osd_object.h"
-#include "engine/subtitles/sub_reader.h"
 
 namespace {
 
@@ -29,19 +27,6 @@ bool init_freetype() {
     }
     mp_msg(MSGT_OSD, MSGL_V, "init_freetype\n");
     return true;
-}
-
-bool codes_are_unicode() {
-    return subtitle_font_encoding.empty() || equals_ignoring_case(subtitle_font_encoding, "unicode");
-}
-
-bool prepare_charset() {
-    if (codes_are_unicode() || is_known_charset(subtitle_font_encoding)) return true;
-    mp_msg(MSGT_OSD, MSGL_ERR,
-           "Unsupported encoding `%s', use iconv --list to list character sets known on your system.\n",
-           subtitle_font_encoding.c_str());
-    mp_msg(MSGT_OSD, MSGL_ERR, "subtitle font: prepare_charset failed.\n");
-    return false;
 }
 
 int pixels(FT_Pos sixty_fourths) {
@@ -135,15 +120,7 @@ class outline_font : public font_desc_t {
     }
 
   private:
-    FT_UInt index_of(int code) const {
-        if (!codes_are_unicode()) {
-            const std::vector<int> codes =
-                utf8_codes(convert_text(std::string(1, char(code)), subtitle_font_encoding, "UTF-8"));
-            if (code > 255 || codes.size() != 1) return 0;
-            code = codes[0];
-        }
-        return FT_Get_Char_Index(text_->face.get(), FT_ULong(code));
-    }
+    FT_UInt index_of(int code) const { return FT_Get_Char_Index(text_->face.get(), FT_ULong(code)); }
 
     std::optional<glyph_t> render_one_glyph(int code) override {
         const bool is_symbol = code < ' ';
@@ -222,7 +199,7 @@ face_ptr load_sub_face(const std::string& name) {
 }  // namespace
 
 std::unique_ptr<font_desc_t> load_font_ft(const std::string& name, int width, int height, float scale) {
-    if (!init_freetype() || !prepare_charset()) return nullptr;
+    if (!init_freetype()) return nullptr;
     const double measures[] = {100, double(height), double(width), std::hypot(width, height)};
     const auto size_at = [&](double percent) {
         return std::clamp(measures[subtitle_autoscale & 3] * percent / 100, 5.0, 128.0);

@@ -21,23 +21,12 @@ struct screen_line {
     int width = 0;
 };
 
-std::vector<int> codes_of(const std::string& text, bool from_file) {
-    if (!from_file || (sub_utf8 && !sub_unicode)) return utf8_codes(text);
-    std::vector<int> codes;
-    for (size_t i = 0; i < text.size(); i++) {
-        codes.push_back(uint8_t(text[i]));
-        if (sub_unicode && codes.back() >= 0x80 && ++i < text.size())
-            codes.back() = codes.back() << 8 | uint8_t(text[i]);
-    }
-    return codes;
-}
-
 // `room` is how many more codes the subtitle may have.
 std::vector<word> words_of(const std::string& text, font_desc_t& font, int frame_width, size_t& room) {
     std::vector<word> words = {{.length = -font.charspace}};
     int previous = -1;
     bool dropping = false;
-    for (int code : codes_of(text, vo_sub->from_file)) {
+    for (int code : utf8_codes(text)) {
         if (!room) break;
         room--;
         code = std::max(code, 1);

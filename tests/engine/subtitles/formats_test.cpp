@@ -216,7 +216,12 @@ TEST(SubtitleMarkup, IsNotShown) {
         {"<FONT color=#fff>I <3 you</font>", "I <3 you"},
         {"A\\N \\NB\tC\\N", "A\nB C"},
     };
-    for (const auto& [text, expected] : texts) EXPECT_EQ(ass_plain_text(text), expected);
+    for (const auto& [text, expected] : texts) {
+        EXPECT_EQ(ass_plain_text(text), expected);
+        subtitle_t entry;
+        sub_add_text(entry, text, 0, true);
+        EXPECT_EQ(entry.text, split(expected, '\n'));
+    }
     for (const std::string start : {"<i", "\\{\\"}) {
         std::string endless;
         while (endless.size() < 400'000) endless += start;
