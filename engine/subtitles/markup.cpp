@@ -300,10 +300,14 @@ void close_tags(microdvd_tag (&tags)[microdvd_tag::count], limited_text& out) {
 
 // Plain text
 
-// Tags that a converter left because something in them isn't as it should be: nobody wants to read them.
+// Tags that a converter left because something in them isn't as it should be, or because ASS has no such: nobody wants
+// to read them.
 size_t length_of_tag(std::string_view text) {
-    static constexpr std::string_view names[] = {"i", "b", "u", "s", "font", "c", "v", "lang", "ruby", "rt"};
+    static constexpr std::string_view names[] = {"i",    "b",    "u",  "s",      "font", "c",   "v",
+                                                 "lang", "ruby", "rt", "center", "span", "big", "small"};
     std::string_view name = text.substr(1);
+    const size_t time = name.find_first_not_of("0123456789:.");  // when the next words are sung, as "<00:01.200>"
+    if (time != name.npos && time >= 9 && name[time] == '>') return time + 2;
     take(name, "/");
     name = name.substr(0, name.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ"));
     if (std::none_of(std::begin(names), std::end(names), [&](auto one) { return equals_ignoring_case(name, one); }))

@@ -214,6 +214,7 @@ TEST(SubtitleMarkup, IsNotShown) {
         {"\\{\\an8\\}Text \\{aside\\}", "Text {aside}"},
         {"{\\p1}m 0 0 l 100 0{\\p0}Sign{\\pos(3,4)}post", "Signpost"},
         {"<FONT color=#fff>I <3 you</font>", "I <3 you"},
+        {"<center><00:01.200>Hel<00:00:01.500>lo</center> <3>", "Hello <3>"},
         {"A\\N \\NB\tC\\N", "A\nB C"},
     };
     for (const auto& [text, expected] : texts) {
