@@ -24,6 +24,12 @@ bool is_byte_stream(int codec) {
            codec == AV_CODEC_ID_EAC3 || codec == AV_CODEC_ID_DTS || codec == AV_CODEC_ID_AAC_LATM;
 }
 
+// Coded sound would be loud noise, taken for them. Its rate is another.
+bool describes_plain_samples(const WAVEFORMATEX& wf) {
+    return wf.nBlockAlign && wf.nBlockAlign == wf.nChannels * wf.wBitsPerSample / 8 &&
+           wf.nAvgBytesPerSec == uint64_t(wf.nSamplesPerSec) * wf.nBlockAlign;
+}
+
 void select_if_wanted(demux_stream_t* ds, int number, const char* kind) {
     if (ds->id != -1 && ds->id != number) return;
     select_slot(ds, number);
@@ -58,8 +64,7 @@ void read_wave_format(byte_reader record, sh_audio_t& track) {
     WAVEFORMATEX& wf = *track.wf;
     wf.cbSize = uint16_t(std::min<size_t>(wf.cbSize, track.wf.extra_size()));
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_wave_header(track.wf, MSGL_V);
-    // Some writers leave the tag of plain samples out.
-    if (!wf.wFormatTag && wf.nBlockAlign && wf.nBlockAlign == wf.nChannels * wf.wBitsPerSample / 8) wf.wFormatTag = PCM;
+    if (!wf.wFormatTag && describes_plain_samples(wf)) wf.wFormatTag = PCM;  // some writers leave it out
     track.format = wf.wFormatTag;
     if (wf.wFormatTag == EXTENSIBLE && wf.cbSize >= EXTENSION_SIZE) {
         uint8_t* extra = track.wf.extra();

@@ -21,7 +21,7 @@ struct composed_avi {
     bool sound_last = false;
     int sound_size = 100;
     std::string second_type = "auds";
-    int sound_tag = 1;
+    int sound_tag = 1, byte_rate = 1000;
     bool claims_keys = false;  // for every picture
     std::string picture_tag = "XVID", picture_setup;
     int depth = 24;
@@ -40,7 +40,7 @@ struct composed_avi {
     byte_composer headers(uint64_t picture_index = 0, uint64_t sound_index = 0) const {
         const auto bitmap =
             bytes().le32(40).le32(16).le32(16).le16(1).le16(depth).text(picture_tag).fill(20).text(picture_setup);
-        const auto wave = bytes().le16(sound_tag).le16(1).le32(1000).le32(1000).le16(1).le16(8);
+        const auto wave = bytes().le16(sound_tag).le16(1).le32(1000).le32(byte_rate).le16(1).le16(8);
         return list("hdrl", stream_list("vids", 10, 0, bitmap, picture_index)
                                 .add(stream_list(second_type, 1000, 1, wave, sound_index)));
     }
@@ -130,7 +130,8 @@ TEST_F(Avi, ReadsAndSeeksWhateverTheIndexAndTheOrder) {
 }
 
 TEST_F(Avi, LeavesToFfmpegWhatItCantReadUnlessForced) {
-    for (const composed_avi& avi : {composed_avi{.second_type = "txts"}, composed_avi{.sound_tag = 0x7A7A}}) {
+    for (const composed_avi& avi : {composed_avi{.second_type = "txts"}, composed_avi{.sound_tag = 0x7A7A},
+                                    composed_avi{.sound_tag = 0, .byte_rate = 300}}) {
         reset_bridge();
         const opened_file chosen(avi.file().stream());
         ASSERT_TRUE(chosen);
