@@ -75,14 +75,16 @@ bool FileSettingsRecord::change(const QString& key, const std::function<void(Fil
 
 void FileSettingsRecord::remember(const QString& key, const QString& video, const QString& audio, QSize picture) {
     const auto describe = [&](FileSettingsRecord& record) {
-        const QSize before(record[imageWidth].toInt(), record[imageHeight].toInt());
-        // They were chosen for another film that had the same name and length.
-        if (!before.isEmpty() && before != picture) record[skipsLoopFilter] = record[skipsFrames] = "0";
         record[useMultipleThreads] = record.wantsThreads() ? "1" : "0";
-        record[videoFourcc] = video;
-        record[audioFourcc] = audio;
-        record[imageWidth] = QString::number(picture.width());
-        record[imageHeight] = QString::number(picture.height());
+        if (!audio.isEmpty()) record[audioFourcc] = audio;
+        if (!video.isEmpty()) {
+            const QSize before(record[imageWidth].toInt(), record[imageHeight].toInt());
+            // They were chosen for another film that had the same name and length.
+            if (!before.isEmpty() && before != picture) record[skipsLoopFilter] = record[skipsFrames] = "0";
+            record[videoFourcc] = video;
+            record[imageWidth] = QString::number(picture.width());
+            record[imageHeight] = QString::number(picture.height());
+        }
         record[versionNum] = "4";
         for (const Field field : {usePlugin, reserved3, reserved4, reserved5}) record[field] = "0";
     };

@@ -52,6 +52,7 @@ struct FileSettingsRecord {
     static bool change(const QString& key, const std::function<void(FileSettingsRecord&)>& change,
                        const std::optional<FileSettingsRecord>& fresh = {});
     // What a player has found in the file that it has begun: codecs ("0" without one) and the size of the picture.
+    // Where one shows the pictures and another plays the sound, the codec of what it leaves to the other is empty.
     static void remember(const QString& key, const QString& video, const QString& audio, QSize picture);
 
   private:

@@ -72,7 +72,7 @@ bool ask_for_repair();
 
 // What the file with this per-file key turned out to be, told when it starts. Waits for the disk.
 struct found_tracks {
-    std::string video, audio;   // codecs, "0" without one
+    std::string video, audio;   // codecs, "0" without one; no video is told of where only the sound plays
     int width = 0, height = 0;  // luma
 };
 void rememberFile(const std::string& key, const found_tracks& found);

@@ -58,9 +58,9 @@ void drop_unfitting_switches(mp_context_t& player) {
 
 void report_codecs(const mp_context_t& player) {
     const load_record_t& load = player.load;
-    if (load.settings_key.empty() || load.only_play_audio) return;  // half a film says nothing about the whole
+    if (load.settings_key.empty()) return;
     const sh_video_t* video = player.sh_video;
-    rememberFile(load.settings_key, {.video = video_tag(video),
+    rememberFile(load.settings_key, {.video = load.only_play_audio ? "" : video_tag(video),
                                      .audio = audio_tag(player.sh_audio),
                                      .width = video ? video->disp_w : 0,
                                      .height = video ? video->disp_h : 0});

@@ -73,6 +73,7 @@ void MixedPlayback::pictureArrived() {
     if (!std::exchange(soundIsOpen_, true)) {
         seeking_.start();
         sound_.open(item_, target_, adjustments_);
+        rememberMovie(item_, currentPlayer_->info(), false);
     }
     applyAdjustments();
 }

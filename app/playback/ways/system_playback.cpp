@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/data/file_settings_record.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/playback/ways/engine_needs.h"
 #include "engine/control/commands.h"
@@ -125,7 +124,7 @@ void SystemPlayback::playerIsReady() {
 void SystemPlayback::begin() {
     isLoaded_ = true;
     selectTrack(TrackKind::subtitles, item_.firstSubtitles(tracks_));
-    rememberFile();
+    rememberMovie(item_, currentPlayer_->info(), true);
     adjust(adjustments_);
     emit loaded();
 }
@@ -140,19 +139,6 @@ void SystemPlayback::listTracks() {
     if (const MovieTrack* track = info.enabled(MovieTrack::video)) tracks_.select(TrackKind::video, track->id);
     if (const MovieTrack* track = info.enabled(MovieTrack::audio)) tracks_.select(TrackKind::audio, track->id);
     if (const MovieTrack* track = info.enabled(MovieTrack::text)) tracks_.select(TrackKind::subtitles, track->id);
-}
-
-// The place and the encoding of subtitles are only kept for files that have a record.
-void SystemPlayback::rememberFile() {
-    const QString key = QString::fromStdString(item_.configuration.load.settings_key);
-    if (key.isEmpty()) return;
-    runInBackground([key, info = currentPlayer_->info()] {
-        const auto codecOf = [&](MovieTrack::Kind kind) {
-            return info.enabled(kind) ? QString::fromStdString(info.enabled(kind)->codec).toUpper() : "0";
-        };
-        FileSettingsRecord::remember(key, codecOf(MovieTrack::video), codecOf(MovieTrack::audio),
-                                     {info.width, info.height});
-    });
 }
 
 void SystemPlayback::adjust(const Adjustments& adjustments) {

@@ -31,7 +31,6 @@ class SystemPlayback : public Playback {
     void listTracks();
     void begin();
     void readSubtitles(const QString& path, std::function<void(std::optional<int> id)> take);
-    void rememberFile();
     void moved();
     void showDueSubtitle(double position);
     void handOver(Way way);

@@ -4,11 +4,13 @@
 #include <algorithm>
 
 #include "app/data/file_kinds.h"
+#include "app/data/file_settings_record.h"
 #include "app/data/settings_store.h"
 #include "app/playback/ways/engine_needs.h"
 #include "app/playback/ways/play_item.h"
 #include "engine/base/player_bridge.h"
 #include "engine/subtitles/captions.h"
+#include "platform/foundation/background.h"
 
 static_assert(PlayerTracks::captions == captions_track_id);
 
@@ -46,6 +48,18 @@ std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture) {
     shown->pts = picture.time;
     shown->memory = picture.memory;
     return shown;
+}
+
+void rememberMovie(const PlayItem& item, const MovieInfo& info, bool playsSound) {
+    const QString key = QString::fromStdString(item.configuration.load.settings_key);
+    if (key.isEmpty()) return;
+    runInBackground([key, info, playsSound] {
+        const auto codecOf = [&](MovieTrack::Kind kind) {
+            return info.enabled(kind) ? QString::fromStdString(info.enabled(kind)->codec).toUpper() : "0";
+        };
+        FileSettingsRecord::remember(key, codecOf(MovieTrack::video), playsSound ? codecOf(MovieTrack::audio) : "",
+                                     {info.width, info.height});
+    });
 }
 
 bool systemPlayerTakes(const PlayItem& item) {

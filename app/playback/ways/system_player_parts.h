@@ -35,5 +35,8 @@ class PictureCaptions {
 
 std::shared_ptr<const shown_picture> shownPicture(const MoviePicture& picture);
 
+// The place and the encoding of subtitles are only kept for files that have a record.
+void rememberMovie(const PlayItem& item, const MovieInfo& info, bool playsSound);
+
 // Whether it is a file for the system player, and nothing is asked of it that only the engine does.
 bool systemPlayerTakes(const PlayItem& item);

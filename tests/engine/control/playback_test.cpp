@@ -183,9 +183,11 @@ TEST_F(Playback, TellsWhatAFileHolds) {
         stop_playing();
     }
     with_bridge([](engine_bridge& bridge) {
-        ASSERT_EQ(bridge.files.size(), 1u);
-        const auto& [video, audio, width, height] = bridge.files["whole"];
-        EXPECT_EQ(std::tuple(video, audio, width, height), std::tuple("H264", "ffaac", 320, 180));
+        for (const auto& [key, expected] :
+             {std::pair("whole", std::tuple("H264", "ffaac", 320, 180)), {"half", {"", "ffaac", 0, 0}}}) {
+            const auto& [video, audio, width, height] = bridge.files[key];
+            EXPECT_EQ(std::tuple(video, audio, width, height), expected) << key;
+        }
     });
 }
 

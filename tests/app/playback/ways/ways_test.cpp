@@ -7,6 +7,7 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/convert/converting_view_controller.h"
+#include "app/data/file_settings_record.h"
 #include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
@@ -117,6 +118,11 @@ TEST_F(WaysTest, EachFileFindsItsWay) {
         EXPECT_GT(shown.front(), 5.9);
         EXPECT_NEAR(session().length(), 40, 0.1);
         EXPECT_FALSE(session().isAudioOnly());
+        EXPECT_TRUE(eventually([key = session().fileKey()] {
+            const auto record = FileSettingsRecord::load(key);
+            return record && (*record)[FileSettingsRecord::videoFourcc] == "H264" &&
+                   (*record)[FileSettingsRecord::audioFourcc] != "0";
+        })) << "File Details says so";
         screen()->closeScreen();
     }
 }
