@@ -113,10 +113,24 @@ class Remuxer {
         }
         if (!video) return ConversionOutcome::notH264;
         if (!audio) return ConversionOutcome::noAudio;
+        if (program) zero_ = order_.start + beginningOf(*program);
         copies_.push_back({video});
         if (order_.sound) copies_.push_back({audio});
         for (Copy& copy : copies_) copy.from->discard = AVDISCARD_DEFAULT;
         return ConversionOutcome::none;
+    }
+
+    // Programs of one recording may have clocks of their own.
+    int64_t beginningOf(const AVProgram& program) const {
+        std::optional<int64_t> beginning;
+        for (const unsigned index : std::span(program.stream_index, program.nb_stream_indexes)) {
+            const AVStream& stream = *input_->streams[index];
+            const bool isPlayed = libav::isFilm(stream) || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+            if (!isPlayed || stream.start_time == AV_NOPTS_VALUE) continue;
+            const int64_t start = av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q);
+            beginning = std::min(beginning.value_or(start), start);
+        }
+        return beginning.value_or(0);
     }
 
     bool openOutput(const std::string& path) {

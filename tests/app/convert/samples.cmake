@@ -10,6 +10,13 @@ sample(convert/subtitled.mkv -i ${media_folder}/convert/film.mkv -i ${media_fold
 sample(convert/silent.mkv -i ${media_folder}/convert/film.mkv -t 2 -an -c copy)
 sample(convert/plain_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a pcm_s16le)
 sample(convert/foreign_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a wmav2)
+# Two programs, whose clocks are 100 seconds apart.
+sample(convert/rare_keys.mkv -f lavfi -i testsrc2=s=160x90:r=25:d=20 -f lavfi -i sine=d=20 -pix_fmt yuv420p -c:v libx264
+    -preset veryfast -g 150 -bf 2 -sc_threshold 0 -c:a aac -b:a 32k)
+set(later setts=pts=PTS+9000000:dts=DTS+9000000)
+sample(convert/rare_keys.ts -i ${media_folder}/convert/rare_keys.mkv -map 0:v -map 0:a -map 0:v -map 0:a -c copy
+    -bsf:0 ${later} -bsf:1 ${later} -max_interleave_delta 1
+    -program program_num=7:st=0:st=1 -program program_num=9:st=2:st=3)
 
 # For the system player.
 sample(convert/tracks.mp4 -i ${media_folder}/convert/film.mkv -i ${media_folder}/texts/english.srt
