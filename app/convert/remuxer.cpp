@@ -171,11 +171,12 @@ class Remuxer {
     }
 
     // Always backwards: containers without an index land anywhere, and forwards could be behind the key frame wanted.
+    // The first one is decoded before the film begins, so the search for it does, too.
     void seekToStart() {
         int64_t from = zero_ - (run_.beginsBeforeStart ? 0 : second);
         for (int64_t step = 2 * second; run_.beginsBeforeStart; from -= step, step *= 2) {
             seekBefore(from);
-            if (keyFrameComesInTime() || from <= zero_ - order_.start) break;
+            if (keyFrameComesInTime() || from < zero_ - order_.start) break;
         }
         seekBefore(from);
     }

@@ -169,6 +169,7 @@ TEST_F(ConverterTest, ASliceBeginsAtAKeyFrameAndGoesOnToOne) {
         {"convert/film.mkv", "0.000", true, 0, 12},         {"convert/film.mkv", "11.900", false, 0.1, 22},
         {"convert/film.mkv", "15.000", true, -1, 26},       {"convert/open_groups.ts", "15.000", true, -1, 26},
         {"convert/open_groups.ts", "15.000", false, 1, 26}, {"convert/rare_keys.ts", "3.000", true, -3, 18},
+        {"convert/rare_keys.ts", "2.000", true, -2, 18},
     };
     for (const Case& one : cases) {
         SCOPED_TRACE(std::string(one.source) + " " + one.start);
