@@ -67,8 +67,9 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     configuration.hasOnlyDrawnSubtitles =
         !load.vobsub_name.empty() && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
 
-    load.still_arrives = [key = LibraryFiles::recordKey(path)] { return ArrivingFiles::hold(key); };
-    load.lacks_rest = [key = LibraryFiles::recordKey(path)] { return ArrivingFiles::lackRest(key); };
+    const auto recordKey = configuration.recordKey = std::make_shared<PresentKey>(LibraryFiles::recordKey(path));
+    load.still_arrives = [recordKey] { return ArrivingFiles::hold(recordKey->get()); };
+    load.lacks_rest = [recordKey] { return ArrivingFiles::lackRest(recordKey->get()); };
     load.file_size = DiskNames::sizeOf(path).untilKnown(0);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
     load.settings_key = key.toStdString();

@@ -2,14 +2,35 @@
 
 #include <QColor>
 #include <QString>
+#include <memory>
+#include <mutex>
 
 #include "app/data/file_settings_record.h"
 #include "app/playback/track_choice.h"
 #include "engine/base/load_record.h"
 
+// The LibraryFiles::recordKey() of a file, which may move while it plays. Any thread.
+class PresentKey {
+  public:
+    explicit PresentKey(const QString& key) : key_(key) {}
+    QString get() const {
+        const std::lock_guard lock(mutex_);
+        return key_;
+    }
+    void set(const QString& key) {
+        const std::lock_guard lock(mutex_);
+        key_ = key;
+    }
+
+  private:
+    mutable std::mutex mutex_;
+    QString key_;
+};
+
 // All that one item needs to be played, worked out from the user's settings and from what is remembered about the item.
 struct ItemConfiguration {
-    load_record_t load;  // without its serial number
+    load_record_t load;                     // without its serial number
+    std::shared_ptr<PresentKey> recordKey;  // by which that asks about a local file
 
     FileSettingsRecord fileSettings;  // as they were kept; empty texts where they weren't
     QString subtitleEncoding;         // chosen for this file; empty when it never was

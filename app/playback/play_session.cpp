@@ -14,6 +14,7 @@
 #include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
 #include "app/data/folder_locks.h"
+#include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/data/ui_state.h"
@@ -324,12 +325,18 @@ void PlaySession::followFiles(const std::function<QString(const QString& url)>& 
     list_.request.convertedFrom = now(list_.request.convertedFrom);
     list_.chosenFor = now(list_.chosenFor);
     item_.played.convertedFrom = now(item_.played.convertedFrom);
-    const QString url = now(item_.url);
-    if (isClosing_ || url == item_.url) return;
+    if (const QString url = now(item_.url); !isClosing_ && url != item_.url) followItem(url);
+    item_.subtitles.follow(now, fileKey());
+    pending_->subtitles.follow(now, fileKey());
+}
+
+void PlaySession::followItem(const QString& url) {
     ResumeRecords::forget(item_.url);  // what is just being kept goes by the old name
     item_.url = item_.played.url = url;
     load_record_t& load = item_.played.configuration.load;
     if (!load.settings_key.empty()) load.settings_key = FileSettingsRecord::keyOf(url, load.file_size).toStdString();
+    if (const auto& key = item_.played.configuration.recordKey) key->set(LibraryFiles::recordKey(url));
+    if (playback_) playback_->follow(url);
     emit itemMoved();
     emit playbackChanged();
 }

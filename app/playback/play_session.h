@@ -209,6 +209,7 @@ class PlaySession : public QObject {
         SubtitleLoader subtitles;
     };
 
+    void followItem(const QString& url);
     bool keepsPlace() const;
     void stepTo(int index, const std::optional<Known>& known = {});
     void goOnTo(int index, const std::optional<Known>& known = {});  // by itself

@@ -89,9 +89,25 @@ void SubtitleLoader::load(const Beginning& beginning) {
     findNext();
 }
 
+// The way knows them by the names of their copies, which stay when the files get others.
 void SubtitleLoader::use(const QString& name) {
-    for (const QString& file : detected_.keys())
-        if (file.section('/', -1) == name) file_ = file;
+    for (auto file = read_.begin(); file != read_.end(); ++file)
+        if (file->path.section('/', -1) == name) file_ = file.key();
+}
+
+void SubtitleLoader::Beginning::follow(const PresentPath& now, const QString& fileKey) {
+    item.fileKey = fileKey;
+    file = now(file);
+    for (QStringList& places : others)
+        for (QString& place : places) place = now(place);
+}
+
+void SubtitleLoader::follow(const PresentPath& now, const QString& fileKey) {
+    item_.fileKey = fileKey;
+    file_ = now(file_);
+    QHash<QString, Utf8Subtitle> moved;
+    for (auto file = read_.begin(); file != read_.end(); ++file) moved.insert(now(file.key()), *file);
+    read_ = moved;
 }
 
 void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
@@ -120,7 +136,7 @@ void SubtitleLoader::findNext() {
     runInBackground(this, find, [this, turn = turn_](const Found& next) {
         if (turn != turn_) return;
         places_ = next.others;
-        if (next.file.isEmpty()) return detected_.isEmpty() ? emit failed() : void();
+        if (next.file.isEmpty()) return read_.isEmpty() ? emit failed() : void();
         take(next.file, next.copy);
         if (!next.copy.path.isEmpty()) emit found(next.copy.path, false);
         if (turn == turn_) findNext();
@@ -129,8 +145,8 @@ void SubtitleLoader::findNext() {
 
 void SubtitleLoader::take(const QString& file, const Utf8Subtitle& copy) {
     if (file_.isEmpty()) file_ = file;
-    if (!copy.path.isEmpty()) detected_[file] = copy.encoding;
-    unreadable_ = detected_.isEmpty() ? file.section('/', -1) : QString();
+    if (!copy.path.isEmpty()) read_[file] = copy;
+    unreadable_ = read_.isEmpty() ? file.section('/', -1) : QString();
     if (copy.path.isEmpty()) emit failed();
 }
 
@@ -140,7 +156,7 @@ QString SubtitleLoader::encoding() const {
 
 QString SubtitleLoader::encodingText() const {
     if (encoding() != automatic) return TextEncodings::shownName(encoding());
-    const QString detected = detected_.value(file_);
+    const QString detected = read_.value(file_).encoding;
     return detected.isEmpty() ? localized(automatic)
                               : TextEncodings::shownName(detected) + " (" + localized("Auto") + ')';
 }

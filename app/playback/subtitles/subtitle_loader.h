@@ -2,6 +2,7 @@
 
 #include <QHash>
 #include <QObject>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -17,6 +18,7 @@ class cancel_token;
 class SubtitleLoader : public QObject {
     Q_OBJECT
   public:
+    using PresentPath = std::function<QString(const QString& path)>;
     struct Item {
         QString url;
         QList<FilmSubtitle> files;  // beside it, as far as that is known
@@ -32,13 +34,16 @@ class SubtitleLoader : public QObject {
         Utf8Subtitle copy;          // without a path when nothing can be read in it
         QString coming;             // the name of the one to read that a server has
         QList<QStringList> others;  // for each further file those where it may be
+
+        void follow(const PresentPath& now, const QString& fileKey);  // as below
     };
     static Beginning beginningOf(const Item& item);  // waits for the disk, never for a server; any thread
 
     explicit SubtitleLoader(QObject* parent = nullptr);
     ~SubtitleLoader() override;
 
-    void load(const Beginning& beginning);          // all others
+    void load(const Beginning& beginning);                        // all others
+    void follow(const PresentPath& now, const QString& fileKey);  // files have got other names or places
     void use(const QString& name);                  // the user reads this one; the encoding is its own from now on
     void readSubtitlesIn(const QString& encoding);  // the user wants this encoding, now and for this file
 
@@ -57,9 +62,9 @@ class SubtitleLoader : public QObject {
     void nextTurn();
 
     Item item_;
-    QList<QStringList> places_;         // that are still to be looked at
-    QString file_;                      // that the encoding is chosen for
-    QHash<QString, QString> detected_;  // the encoding of each file that could be read
+    QList<QStringList> places_;          // that are still to be looked at
+    QString file_;                       // that the encoding is chosen for
+    QHash<QString, Utf8Subtitle> read_;  // the copy of each file that could be read
     QString unreadable_;
     int turn_ = 0;                          // what belongs to an earlier one comes too late
     std::shared_ptr<cancel_token> cancel_;  // of this turn

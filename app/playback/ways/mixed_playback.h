@@ -15,6 +15,7 @@ class MixedPlayback : public Playback {
 
     void open(const PlayItem& item, double position, const Adjustments& adjustments) override;
     void stop() override;
+    void follow(const QString& url) override { item_.url = url; }
     void adjust(const Adjustments& adjustments) override;
     void seekTo(double position) override;
     void selectTrack(TrackKind kind, int id) override;

@@ -41,6 +41,8 @@ class Playback : public QObject {
     // What open() will probably be called with when this song has ended. A way that can begins it then without a pause.
     virtual void prepare(const PlayItem& next, double position) {}
 
+    virtual void follow(const QString& url) {}  // its file has this name or place now
+
     // At any time, also while the item opens. It tells the whole state, so nobody can get out of step with a pause.
     virtual void adjust(const Adjustments& adjustments) = 0;
 

@@ -7,10 +7,12 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/convert/converting_view_controller.h"
+#include "app/data/arriving_files.h"
 #include "app/data/file_settings_record.h"
 #include "app/data/library_files.h"
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
+#include "app/library/files/path_records.h"
 #include "app/library/library_converter.h"
 #include "app/playback/series_tracks.h"
 #include "app/playback/subtitles/subtitle_label.h"
@@ -208,6 +210,32 @@ TEST_F(WaysTest, SlicesJoinWithoutALostOrRepeatedPicture) {
         EXPECT_TRUE(eventually([] { return !screen(); }));
         EXPECT_FALSE(QDir(inLibrary(".TempMP4Mov")).exists());
     }
+}
+
+TEST_F(WaysTest, AFilmThatGetsAnotherNameGoesOnInAllRespects) {
+    const QString greek = "Greek (ISO 8859-7)";
+    QFile subtitles(inLibrary("before.srt"));
+    ASSERT_TRUE(subtitles.open(QIODevice::WriteOnly));
+    subtitles.write("1\n00:00:00,000 --> 00:00:39,000\n\xE1\n");
+    subtitles.close();
+    const PathRecords::Moves moves{{film("convert/film.mkv", "before.mkv"), inLibrary("after.mkv")},
+                                   {subtitles.fileName(), inLibrary("after.srt")}};
+    playInSlices(moves[0].first, 15);
+    ASSERT_TRUE(playsBy(Way::hybrid));
+    ASSERT_TRUE(showsPast(15));
+    ASSERT_TRUE(eventually([] { return FileSettingsRecord::load(session().fileKey()).has_value(); }));
+
+    for (const auto& [from, to] : moves) ASSERT_TRUE(QFile::rename(from, to));
+    PathRecords::follow(moves);
+    ASSERT_TRUE(eventually([&] { return session().url() == moves[0].second; }));
+    ArrivingFiles::set({}, {"/after.mkv"});
+    EXPECT_TRUE(session().item().configuration.load.lacks_rest());
+    ArrivingFiles::set({});
+    session().absoluteSeek(1);
+    EXPECT_TRUE(eventually([this] { return shown.back() < 10; }));
+    session().readSubtitlesIn(greek);
+    EXPECT_TRUE(eventually([] { return screen()->subtitleLabel()->text() == "\u03B1"; }));
+    EXPECT_EQ((*FileSettingsRecord::load(session().fileKey()))[FileSettingsRecord::encodingMethod], greek);
 }
 
 TEST_F(WaysTest, PicturesGoOnWhenTheSoundIsOver) {
