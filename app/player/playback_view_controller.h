@@ -153,8 +153,10 @@ class PlaybackViewController : public ViewController {
     QList<Touch> onFilm(const TouchEvent& event) const;
     void handleTap(const Touch& touch);
     void dragged(const Touch& touch);
+    QRectF subtitleUnderFinger();
     QRect pauseArea() const;
     void showPauseArea();
+    Orientation subtitleOrientation();
     void placeSubtitles();
     void placeSeekLabel();
     void showSubtitleLabel(bool visible = true);

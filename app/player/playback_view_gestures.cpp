@@ -85,19 +85,29 @@ void PlaybackViewController::touchesMoved(const TouchEvent& event) {
     }
 }
 
-// A finger on the subtitle moves it, and goes on moving it until it leaves its surroundings: then it seeks.
+// One on a second screen is found at the same height here.
+QRectF PlaybackViewController::subtitleUnderFinger() {
+    if (subtitleLabel_->text().isEmpty()) return {};
+    const double scale = double(view()->height()) / subtitleLabel_->parentWidget()->height();
+    return {0, subtitleLabel_->y() * scale, double(view()->width()), subtitleLabel_->height() * scale};
+}
+
+// A finger on the subtitle moves it, and goes on moving it until it leaves its surroundings: then it seeks. It also
+// does where it moves sideways on one that isn't seen here.
 void PlaybackViewController::dragged(const Touch& touch) {
     const QPointF position = touch.in(view()), delta = position - touchStart_;
-    const QRectF subtitle = subtitleLabel_->text().isEmpty() ? QRectF() : QRectF(subtitleLabel_->geometry());
-    if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ || isPictureLent() || subtitle.isEmpty() ||
+    const SeekBar& seekView = *controls_->seekView;
+    const QRectF subtitle = subtitleUnderFinger();
+    if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ || subtitle.isEmpty() ||
+        (isPictureLent() && slideSeek_.target(delta, seekView.maximum())) ||
         position.y() + nearSubtitle < subtitle.top() || position.y() - nearSubtitle > subtitle.bottom())
         isInSubtitleArea_ = false;
 
-    const SeekBar& seekView = *controls_->seekView;
     if (isInSubtitleArea_) {
         if (touch.tapCount > 0) return;  // no finger taps without a tremble
         const double top = (position.y() - subtitle.height() / 2) / view()->height();
-        subtitlePlace_.setTop(orientation(), std::max(0.5, top * SubtitlePlace::screenHeight(orientation())));
+        const Orientation turn = subtitleOrientation();
+        subtitlePlace_.setTop(turn, std::max(0.5, top * SubtitlePlace::screenHeight(turn)));
         placeSubtitles();
         const bool wouldSeek = useAdvancedSeekGesture_ && slideSeek_.target(delta, seekView.maximum());
         seekTimeLabel_->setText(wouldSeek ? localized("Finger in Subtitle Area") : QString());
@@ -211,12 +221,16 @@ double PlaybackViewController::subtitleScale() const {
     return scale < 1 ? std::sqrt(scale) : scale;
 }
 
+Orientation PlaybackViewController::subtitleOrientation() {
+    return isPictureLent() ? Orientation::Landscape : orientation();
+}
+
 void PlaybackViewController::placeSubtitles() {
     const QRect whole = playerView_->parentWidget()->rect();
     const int width = whole.width(), height = whole.height();
     const bool covered = !hiddenControl_ && !isPictureLent();
     const QRect room = covered ? controls_->freeArea() : whole;
-    const Orientation turn = isPictureLent() ? Orientation::Landscape : orientation();
+    const Orientation turn = subtitleOrientation();
     subtitleLabel_->setFontSize(subtitlePlace_.fontSize() * subtitleScale());
     const int needed = std::min(subtitleLabel_->heightForWidth(width), room.height());
     int top = int(subtitlePlace_.top(turn) * height / SubtitlePlace::screenHeight(turn));

@@ -137,6 +137,30 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     EXPECT_NEAR(label->y(), y, 1);
 }
 
+TEST_F(GesturesTest, SubtitlesOnASecondScreenFollowTheFinger) {
+    start();
+    View television;
+    television.resize(2048, 1536);
+    television.show();
+    screen->lendPicture(&television);
+    ass_event_t event;
+    event.Text = "Seen from the sofa";
+    EngineBridge::listener()->showSubtitles({event});
+    const SubtitleLabel* label = screen->subtitleLabel();
+    const QPoint before = label->geometry().center(), on(500, before.y() / 2);
+    slide(on, {10, -200});
+    EXPECT_NEAR(label->geometry().center().y(), before.y() - 400, 3);
+    lift(on + QPoint(10, -200));
+    EXPECT_TRUE(commands().empty());
+
+    // Nobody sees it here, so it keeps no finger from seeking.
+    const QPoint there = on + QPoint(0, -200);
+    slide(there, {25, 0});
+    lift(there + QPoint(25, 0));
+    EXPECT_EQ(command(), "pausing_keep seek 75 2");
+    screen->closeScreen();
+}
+
 TEST_F(GesturesTest, TheFingerThatStaysAfterAPinchDoesntSeek) {
     start();
     QPointingDevice* device = QTest::createTouchDevice();
