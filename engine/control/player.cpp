@@ -184,7 +184,7 @@ void report_position(mp_context_t& player) {
     if (demux_control(player.demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) {
         engine_length = length * growth(player);
     }
-    if (position == 0 || std::abs(position - player.reported_position) <= 0.5) return;
+    if (std::abs(position - player.reported_position) <= 0.5) return;
     player.reported_position = position;
     if (engine_length <= 0) engine_length = demuxer_get_time_length(player.demuxer);
     position_moved();

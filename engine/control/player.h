@@ -104,7 +104,8 @@ struct file_state_t {
     int selected_subtitles = -1;
     int known_tracks = 0;                                        // the demuxer's `tracks_told` when the choice was made
     bool sound_is_chosen = false, subtitles_are_chosen = false;  // by somebody, in this file
-    double reported_position = -1;                               // the last that the screen was told
+    // The last that the screen was told. It expects the beginning, unless somebody has sought that.
+    double reported_position = -0.5;
 };
 
 struct mp_context_t : file_state_t {

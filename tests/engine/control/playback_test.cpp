@@ -113,6 +113,9 @@ TEST_F(Playback, SeeksWhilePaused) {
     EXPECT_GE(last_pts(), 1);
     for (int i = 0; i < 3; i++) send("pausing_keep seek 0.4 0");
     ASSERT_TRUE(shows(2.2)) << "steps add up, however quickly they come";
+    const int told = with_bridge([](engine_bridge& bridge) { return bridge.slider_updates; });
+    send("pausing_keep seek 0 2");
+    EXPECT_TRUE(wait_for(patience, [=](const engine_bridge& bridge) { return bridge.slider_updates > told; }));
     send("pausing_keep seek 2.999 2");
     ASSERT_TRUE(shows(2.999)) << "the last picture";
     send("pausing_keep seek 2 2");
