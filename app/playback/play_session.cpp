@@ -145,7 +145,7 @@ std::optional<int> PlaySession::List::afterFailure(const std::function<bool(cons
 void PlaySession::play(const PlayRequest& request, const FolderPass& pass) {
     if (isClosing_) return;
     leaveItem();
-    list_ = {.request = request, .order = PlayOrder(int(request.playlist.size()))};
+    list_ = {.request = request, .order = PlayOrder(int(request.playlist.size())), .pass = pass};
     unlocked_ = std::make_unique<UnlockedFiles>([this] { lookForLocks(); }, pass);
     lookForLocks();
     openItem(request.index);

@@ -37,6 +37,7 @@ class PlaySession : public QObject {
     // In place of the list before. FolderDoor has opened its first item. The others are asked for at their turn, and
     // one that lies in a locked folder is passed over.
     void play(const PlayRequest& request, const FolderPass& pass = {});
+    FolderPass pass() const { return list_.pass; }  // for another list that goes on with this one
     void playNext();
     void playPrev();
     void close();
@@ -141,6 +142,7 @@ class PlaySession : public QObject {
     struct List {  // since play()
         PlayRequest request;
         PlayOrder order;
+        FolderPass pass;                    // of who has opened it
         QHash<QString, ListedItem> listed;  // those that came out of playlists, by their address
         int listsInARow = 0, failuresInARow = 0;
         // Of the login of each server: many refusals in a row shut out the whole device.

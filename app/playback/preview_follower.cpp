@@ -20,6 +20,7 @@ void PreviewFollower::continueFromPreview(const QString& wholeFile) {
         BackgroundConversion::wholeFileOf(session_.url()) != wholeFile)
         return;
     const bool paused = session_.isPaused();
-    session_.play({.playlist = {wholeFile}, .start = session_.position(), .conversionKind = ConversionKind::wholeFile});
+    session_.play({.playlist = {wholeFile}, .start = session_.position(), .conversionKind = ConversionKind::wholeFile},
+                  session_.pass());
     session_.setPaused(paused);
 }

@@ -5,18 +5,22 @@
 #include <future>
 #include <set>
 
+#include "app/convert/background_conversion.h"
 #include "app/data/arriving_files.h"
 #include "app/data/folder_locks.h"
+#include "app/data/passcodes.h"
 #include "app/data/passwords.h"
 #include "app/data/resume_records.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/play_order.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/now_playing_bar.h"
+#include "app/shell/passcode_gate_view_controller.h"
 #include "platform/audio/sound_queue.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/label.h"
+#include "platform/ui/controls/text_field.h"
 #include "platform/ui/layers/alert.h"
 #include "tests/app/player/player_test_screen.h"
 
@@ -150,6 +154,35 @@ TEST_F(PlaybackTest, PassesOverWhatIsLocked) {
     loaded();
     notify(Notice::MoviePlayedDone);
     EXPECT_FALSE(delegate->playbackScreen());
+}
+
+TEST_F(PlaybackTest, WhoMaySeeAPreviewMaySeeItsFilm) {
+    QDir().mkpath(LibraryFiles::libraryFolder() + "/Secret");
+    PropertyList& locks = PropertyList::at(LibraryFiles::lockedFoldersFile());
+    locks.setMap({{"/Secret", "1"}});
+    Passcodes::set(PasscodeOf::folders, "1234");
+    const auto unlock = qScopeGuard([&] {
+        locks.setMap({});
+        Passcodes::set(PasscodeOf::folders, {});
+    });
+    FolderPass pass;
+    auto* gate = new PasscodeGateViewController([&](const FolderPass& given) { pass = given; });
+    window.root()->present(gate);
+    auto* field = gate->view()->findChild<TextField*>();
+    field->setText("1234");
+    emit field->returned();
+    ASSERT_TRUE(pass.isGood());
+
+    const QString whole = film("Secret/a.mp4");
+    PlaySession session;
+    session.play({.playlist = {film("Secret/a_Preview.mp4")}, .conversionKind = ConversionKind::preview}, pass);
+    opened();
+    emit BackgroundConversion::shared().completed(whole);
+    opened();
+    touch::settle(200);  // the disk would have told by now that it is locked
+    EXPECT_EQ(session.url(), whole);
+    EXPECT_EQ(session.playlist(), QStringList{whole});
+    session.close();
 }
 
 TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
