@@ -1,8 +1,9 @@
 #include "engine/control/player.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <limits>
 #include <utility>
 
@@ -81,11 +82,15 @@ bool wants_picture(const mp_context_t& player) {
     return player.sh_video && !player.video_ended && player.screen.has_room() && !outruns_sound(player);
 }
 
+void watch_growth(mp_context_t& player) {
+    if (FILE* const file = std::fopen(local_path(player.filename).c_str(), "rbe"))
+        player.growing_file = {file, std::fclose};
+}
+
 // 0 when the disk doesn't tell.
 int64_t size_so_far(const mp_context_t& player) {
-    std::error_code error;
-    const auto size = std::filesystem::file_size(local_path(player.filename), error);
-    return error ? 0 : int64_t(size);
+    struct stat info;
+    return player.growing_file && fstat(fileno(player.growing_file.get()), &info) == 0 ? int64_t(info.st_size) : 0;
 }
 
 // Whoever reads up to the end of a download gets torn frames there. After a seek there is no other way to find out
@@ -414,6 +419,7 @@ void play_file(mp_context_t& player, const std::string& place) {
     if (open_file(player)) {
         player.playtree.file_found();
         player.is_arriving = player.load.still_arrives();
+        if (player.is_arriving || player.load.lacks_rest()) watch_growth(player);
         open_subtitles(player);
         engine_has_only_sound = !player.sh_video;
         engine_can_seek = player.demuxer->seekable;

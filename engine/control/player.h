@@ -1,5 +1,6 @@
 // The playing of one file, from its stream to its end. Engine thread only.
 #pragma once
+#include <cstdio>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -56,6 +57,8 @@ struct file_state_t {
     bool paused = false;
     bool is_starved = false;   // the film stands still because its source is too slow
     bool is_arriving = false;  // the file is being downloaded, or was when its reader looked for more
+    // Its growth is watched by a handle, since it may get another name. Only for such files.
+    std::shared_ptr<FILE> growing_file;
     struct missing_part {
         double place;  // where the film stands until it is there
         int64_t size;  // that the file probably has by then
