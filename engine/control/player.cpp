@@ -83,12 +83,14 @@ bool wants_picture(const mp_context_t& player) {
 }
 
 void watch_growth(mp_context_t& player) {
+    if (player.growing_file) return;
     if (FILE* const file = std::fopen(local_path(player.filename).c_str(), "rbe"))
         player.growing_file = {file, std::fclose};
 }
 
 // 0 when the disk doesn't tell.
-int64_t size_so_far(const mp_context_t& player) {
+int64_t size_so_far(mp_context_t& player) {
+    watch_growth(player);  // nobody may have known of the download when the film began
     struct stat info;
     return player.growing_file && fstat(fileno(player.growing_file.get()), &info) == 0 ? int64_t(info.st_size) : 0;
 }
@@ -397,6 +399,7 @@ void uninit_player(mp_context_t& player, unsigned parts) {
         current_module = "free_stream";
         free_stream(player.stream);
         player.stream = nullptr;
+        player.growing_file.reset();
     }
 }
 

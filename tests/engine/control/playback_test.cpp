@@ -531,10 +531,14 @@ TEST_F(Playback, TheRestOfADownloadIsAwaited) {
         const std::string whole = VESMIRA_MEDIA "/containers/" + name, path = testing::TempDir() + "/arriving_" + name;
         std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
         std::filesystem::resize_file(path, std::filesystem::file_size(whole) / 2);
-        std::atomic<bool> arrives = true;
+        const bool told_late = name == "film.webm";
+        std::atomic<bool> arrives = !told_late;
         reset_bridge();
         const unsigned serial = load(path, {.still_arrives = [&] { return arrives.load(); }});
         ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+        arrives = true;
+        const std::string now = told_late ? path : testing::TempDir() + "/renamed_" + name;
+        std::filesystem::rename(path, now);
         if (seek) send(seek);
         EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, seek ? 1 : 2));
         EXPECT_GT(engine_position, seek ? 2.4 : 0);
@@ -542,11 +546,16 @@ TEST_F(Playback, TheRestOfADownloadIsAwaited) {
         const double seen = with_bridge([](engine_bridge& bridge) { return bridge.last_pts - bridge.first_pts; });
         EXPECT_TRUE(seek || std::abs(seen - engine_position) < 0.2) << seen << ": pictures and sound stop together";
         std::ifstream rest(whole, std::ios::binary);
-        rest.seekg(std::streamoff(std::filesystem::file_size(path)));
-        std::ofstream(path, std::ios::binary | std::ios::app) << rest.rdbuf();
+        rest.seekg(std::streamoff(std::filesystem::file_size(now)));
+        std::ofstream(now, std::ios::binary | std::ios::app) << rest.rdbuf();
+        const auto is_there = [](const engine_bridge& bridge) { return bridge.last_pts > 2.4; };
+        EXPECT_TRUE(!seek || wait_for(patience, is_there)) << "more than this place has come";
         arrives = false;
         EXPECT_TRUE(notice(player_notice::MoviePlayedDone, serial));
         EXPECT_NEAR(engine_position, 3, 0.1);
+        std::error_code closed;
+        for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd"))
+            EXPECT_NE(std::filesystem::read_symlink(open, closed), now) << "its disk couldn't be taken out";
     };
     for (const char* name : {"film.mkv", "film.webm"}) wait_for_rest(name, "seek 2.5 2");
     for (const char* name : {"film.mkv", "film.ts"}) wait_for_rest(name, nullptr);
