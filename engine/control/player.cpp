@@ -236,8 +236,11 @@ bool decode_ahead(mp_context_t& player) {
 // A server that tells no length closes the connection behind the film's last byte, as if it were lost.
 bool is_whole(const mp_context_t& player) {
     constexpr double rest = 1;  // second, since pictures and sound seldom end together
-    const double length = engine_length;
-    return player.stream->end_pos <= 0 && length > rest && playing_position(player) > length - rest;
+    const stream_t& stream = *player.stream;
+    if (stream.error.empty() || stream.end_pos > 0) return stream.error.empty();
+    const double length = engine_length, heard = player.heard.started() ? player.heard.written() - player.start_pts : 0;
+    if (length > rest) return std::max(playing_position(player), heard) > length - rest;
+    return stream.cache && stream.cache->begins_anew();
 }
 
 // Everything is out. A file that gave neither picture nor sound hasn't been played.

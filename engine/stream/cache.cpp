@@ -291,7 +291,7 @@ bool stream_cache::wait_until_open(stream_t& reader, int& file_format) {
     reader.avformat_url = backend_->avformat_url;
     reader.error = error_;
     file_format = file_format_;
-    return !has_ended() || error_.empty();
+    return !has_ended() || error_.empty() || here_.length() > 0;
 }
 
 // Files grow, and servers come back.
@@ -403,6 +403,16 @@ int stream_cache::control(int command, void* argument) {
     });
     if (argument && result > 0) memcpy(argument, answer->bytes, argument_size(command));
     return result;
+}
+
+bool stream_cache::begins_anew() {
+    lock_t lock(mutex_);
+    return ask(lock, [this](lock_t& lock) {
+        lock.unlock();
+        const bool result = ::begins_anew(*backend_);
+        lock.lock();
+        return int(result);
+    });
 }
 
 void stream_cache::resize(int64_t size, int64_t seek_limit) {

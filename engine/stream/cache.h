@@ -38,6 +38,7 @@ class stream_cache {
     int read(stream_t& reader, uint8_t* destination, int size);
     bool seek(stream_t& reader, int64_t position);
     int control(int command, void* argument);
+    bool begins_anew();  // as in backends.h
     void resize(int64_t size, int64_t seek_limit);
     bool is_ready(int64_t bytes);
     int64_t position();

@@ -30,6 +30,7 @@ struct network_priv {
     std::string url;
     AVIOContext* io = nullptr;
     std::vector<uint8_t> peeked;  // read to learn what it is, not delivered yet
+    std::vector<uint8_t> head;    // of what has no length
     bool at_end = false;          // sought there, and nobody has read since
     bool ended = false;
     bool has_flowed = false;  // anything, on this connection
@@ -160,6 +161,14 @@ int network_control(stream_t& stream, int command, void* argument) {
     auto& priv = stream.priv.get<network_priv>();
     priv.io->eof_reached = priv.io->error = 0;
     return avio_seek_time(priv.io, 0, std::llround(*static_cast<double*>(argument) * 1000), 0) >= 0;
+}
+
+int unsized_fill_buffer(stream_t& stream, uint8_t* buffer, int size) {
+    constexpr size_t telling = 16 << 10;  // some broadcasts begin with the same headers
+    const int count = network_fill_buffer(stream, buffer, size);
+    auto& head = stream.priv.get<network_priv>().head;
+    if (count > 0) head.insert(head.end(), buffer, buffer + std::min(size_t(count), telling - head.size()));
+    return count;
 }
 
 // The connection below the protocol, to learn what FFmpeg doesn't tell. Null when there is none.
@@ -362,6 +371,7 @@ bool network_open(stream_t& stream, int& file_format) {
         stream.seek = network_seek;
     }
     if (priv.io->seekable & AVIO_SEEKABLE_TIME) stream.control = network_control;
+    if (!stream.end_pos && address.scheme.starts_with("http")) stream.fill_buffer = unsized_fill_buffer;
     stream.keeps_head = true;
     return true;
 }
@@ -371,6 +381,19 @@ const char* const protocols[] = {"ffmpeg", "http",  "https", "ftp",       "mms",
                                  "rtp",    "rtsp",  "hls",   "applehttp", nullptr};
 
 }  // namespace
+
+bool begins_anew(stream_t& backend) {
+    if (backend.fill_buffer != unsized_fill_buffer) return false;
+    auto& priv = backend.priv.get<network_priv>();
+    const bool hung_up = priv.io && priv.io->error == AVERROR(EIO);
+    if (!hung_up || priv.head.empty() || !option_of(priv.io, "icy_metadata_headers").empty()) return false;
+    std::vector<uint8_t> head(priv.head.size());
+    priv.reading_since = engine_now();  // somebody waits
+    const bool came = connect(backend) >= 0 && avio_read(priv.io, head.data(), int(head.size())) == int(head.size());
+    priv.reading_since.reset();
+    avio_closep(&priv.io);
+    return came && head == priv.head;
+}
 
 const stream_info_t stream_info_network = {
     .info = "Network", .name = "network", .protocols = protocols, .remote = true, .open = network_open};

@@ -6,7 +6,8 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /half/FILE (the same, and the other half never comes),
 /silent/FILE (no answer), /drop/FILE (at most 300,000 bytes a connection), /auth/FILE (anna:geheim),
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
-/unsized/FILE (neither length nor ranges), /misled/FILE (another range than the one asked for),
+/unsized/FILE (neither length nor ranges), /channel/FILE (the same, and it has gone on whenever somebody comes),
+/misled/FILE (another range than the one asked for),
 /once/FILE (at most 300,000 bytes, and nothing for those who come again),
 /trouble/CODE/FILE, /trouble/page/FILE and /trouble/nameless/FILE (300,000 bytes; then three times that status, or a
 login page, which need not be called one; then the rest),
@@ -85,8 +86,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location=f"file://{folder}/{name}")
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
-        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "named", "script", "tape", "member",
-                       "new", "misled", "once", "plenty", "guarded", "packed"):
+        if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "channel", "named", "script", "tape",
+                       "member", "new", "misled", "once", "plenty", "guarded", "packed"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -97,12 +98,14 @@ class Handler(http.server.BaseHTTPRequestHandler):
         size = file.seek(0, os.SEEK_END)
         asked = re.match(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
         start, status, headers = 0, 200, {}
-        if asked and way not in ("plain", "unsized"):
+        if way == "channel":
+            start = 188 * 100 * sum(self.path in line for line in log)
+        elif asked and way not in ("plain", "unsized"):
             start = 0 if way == "misled" else int(asked[1])
             if start >= size:
                 return self.send(416, b"")
             status, headers["Content-Range"] = 206, f"bytes {start}-{size - 1}/{size}"
-        if way not in ("plain", "unsized"):
+        if way not in ("plain", "unsized", "channel"):
             headers["Accept-Ranges"] = "bytes"
         if way == "named":
             headers["Content-Disposition"] = "attachment; filename=x; filename*=UTF-8''..%2F.%D0%AF%20b.avi"
@@ -115,7 +118,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "tape":
             headers["Content-Type"] = "video/dv"
         file.seek(start)
-        self.send(status, b"", -1 if way == "unsized" else size - start, **headers)
+        self.send(status, b"", -1 if way in ("unsized", "channel") else size - start, **headers)
         left = {"stall": size // 2, "half": size // 2 - start, "drop": 300_000, "once": 300_000}.get(way, size)
         while left > 0 and (piece := file.read(min(left, 65536))):
             left -= len(piece)

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -512,16 +513,19 @@ TEST_F(Playback, AFilmWhoseServerIsLostStandsWhereTheLastSeekLed) {
     EXPECT_NEAR(engine_position, 2.4, 0.1);
 }
 
-// Such a server just closes the connection at the end.
+// Such a server just closes the connection at the end. So does one whose broadcast breaks off.
 TEST_F(Playback, AFilmWhoseServerTellsNoLengthEndsWhereItsPicturesDo) {
-    const std::string folder = testing::TempDir() + "/unsized", whole = VESMIRA_MEDIA "/containers/film.mkv";
+    const std::string folder = testing::TempDir() + "/unsized", media = VESMIRA_MEDIA "/containers/film";
     std::filesystem::create_directory(folder);
-    for (const char* name : {"/whole.mkv", "/cut.mkv"})
-        std::filesystem::copy_file(whole, folder + name, std::filesystem::copy_options::overwrite_existing);
-    std::filesystem::resize_file(folder + "/cut.mkv", std::filesystem::file_size(whole) / 2);
+    for (const char* name : {"/whole.mkv", "/cut.mkv", "/film.ts"})
+        std::filesystem::copy_file(media + strrchr(name, '.'), folder + name,
+                                   std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::resize_file(folder + "/cut.mkv", std::filesystem::file_size(folder + "/cut.mkv") / 2);
     const local_server http("http", folder);
     EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(http.url("unsized/whole.mkv"))));
     EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("unsized/cut.mkv"))));
+    EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(http.url("unsized/film.ts"))));
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("channel/film.ts"))));
 }
 
 // Whether somebody has sought what isn't there yet, or the film was quicker than its download.

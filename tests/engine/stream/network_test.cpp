@@ -345,6 +345,12 @@ TEST_F(Network, ListsAreNotMedia) {
     EXPECT_EQ(stream_read_char(radio.get()), '#');
 }
 
+// The connection closes behind its last byte, perhaps before anybody has looked.
+TEST_F(Network, AShortFileWithoutALengthOpens) {
+    std::ofstream(folder->folder() + "/short") << "#EXTM3U\n1.mkv\n";
+    for (int i = 0; i < 30; i++) ASSERT_EQ(failure(http->url("unsized/short")), "It opened.") << i;
+}
+
 TEST_F(Network, HttpsServersMustProveWhoTheyAre) {
     const local_server https("https", folder->folder());
     const std::string url = https.url("a b%2541.bin");
