@@ -18,9 +18,17 @@ std::string login_of(const address_t& address) {
     return text.c_str();
 }
 
+int port_of(const address_t& address) {
+    return address.port >= 0 ? address.port : address.scheme == "https" ? 443 : 80;
+}
+
+bool are_one_server(const address_t& one, const address_t& other) {
+    return one.scheme == other.scheme && equals_ignoring_case(one.host, other.host) && port_of(one) == port_of(other);
+}
+
 // The head of the answer to the same request that FFmpeg has just made.
 std::string ask(const address_t& address, const std::string& cookies, const std::string& site,
-                const AVIOInterruptCB& interrupt) {
+                const AVIOInterruptCB& interrupt, bool shows_login = false) {
     AVDictionary* options = nullptr;
     add_network_options(address.text(), &options, site);
     const size_t fragment = address.path.find('#');
@@ -30,17 +38,17 @@ std::string ask(const address_t& address, const std::string& cookies, const std:
     for (const auto& [name, option] : {std::pair("User-Agent", "user_agent"), {"Referer", "referer"}})
         if (const auto* entry = av_dict_get(options, option, nullptr, 0))
             request += std::string(name) + ": " + entry->value + "\r\n";
-    if (address.has_user) request += "Authorization: Basic " + login_of(address) + "\r\n";
+    if (shows_login) request += "Authorization: Basic " + login_of(address) + "\r\n";
     std::string shown;
     for (const std::string& line : split(cookies, '\n'))
         if (!line.empty()) shown += (shown.empty() ? "" : "; ") + line.substr(0, line.find(';'));
-    request += "Cookie: " + shown + "\r\n\r\n";
+    if (!shown.empty()) request += "Cookie: " + shown + "\r\n";
+    request += "\r\n";
 
-    const bool is_safe = address.scheme == "https";
-    const int port = address.port >= 0 ? address.port : is_safe ? 443 : 80;
-    const std::string host = address_t{.host = address.host, .port = port}.server();
+    const std::string transport = address.scheme == "https" ? "tls://" : "tcp://";
+    const std::string host = address_t{.host = address.host, .port = port_of(address)}.server();
     AVIOContext* io = nullptr;
-    avio_open2(&io, ((is_safe ? "tls://" : "tcp://") + host).c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
+    avio_open2(&io, (transport + host).c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
     av_dict_free(&options);
     if (!io) return {};
     avio_write(io, reinterpret_cast<const uint8_t*>(request.data()), int(request.size()));
@@ -53,7 +61,13 @@ std::string ask(const address_t& address, const std::string& cookies, const std:
         head.append(bytes, bytes + size);
     }
     avio_closep(&io);
-    return head.substr(0, head.find("\r\n\r\n"));
+    head.resize(std::min(head.find("\r\n\r\n"), head.size()));
+    if (!address.has_user || shows_login) return head;
+    // It travels in the clear, so only a server that knows no other way gets it.
+    const auto offers = [&](const std::string& way) {
+        return lower_case(head).find("\nwww-authenticate: " + way) != head.npos;
+    };
+    return offers("basic") && !offers("digest") ? ask(address, cookies, site, interrupt, true) : head;
 }
 
 bool is_of_web(const address_t& address) {
@@ -83,10 +97,11 @@ int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& i
         const std::string logins = can_ask ? browser_cookies(address, stream) : "";
         const std::string cookies = logins + stream.cookies.shown_to(address);
         if (!cookies.empty()) av_dict_set(&options, "cookies", cookies.c_str(), 0);
-        if (!logins.empty()) av_dict_set(&options, "max_redirects", "0", 0);
+        const bool goes_alone = !logins.empty() || (can_ask && is_of_web(address) && address.has_user);
+        if (goes_alone) av_dict_set(&options, "max_redirects", "0", 0);
         const int result = open(url, &options);
         av_dict_free(&options);
-        if (result != AVERROR(EIO) || logins.empty() || i == most_redirections) return result;
+        if (result != AVERROR(EIO) || !goes_alone || i == most_redirections) return result;
 
         std::string next, given;
         for (const std::string& line : split(ask(address, cookies, stream.origin.site, interrupt), '\n')) {
@@ -96,7 +111,15 @@ int open_web_address(std::string url, stream_t& stream, const AVIOInterruptCB& i
         }
         stream.cookies.take(address, given);
         can_ask = !next.empty();
-        if (can_ask) url = decryption + (has_scheme(next) ? next : address_beside(address.text(), next));
+        if (!can_ask) continue;
+        if (!has_scheme(next)) next = address_beside(address.text(), next);
+        address_t there = address_t::parse(next);
+        if (address.has_user && !there.has_user && are_one_server(address, there)) {
+            there.user = address.user, there.password = address.password;
+            there.has_user = true, there.has_password = address.has_password;
+            next = there.text();
+        }
+        url = decryption + next;
     }
 }
 

@@ -1,6 +1,7 @@
 // How FFmpeg opens addresses of the web for us. It shows the cookies that it has been given to each server that it is
-// sent on to, and to those whose names only end alike. So while there are any of the web browser's, it isn't sent on:
-// we go to the next address by ourselves, with what that may see.
+// sent on to, and to those whose names only end alike. A login it forgets on the way, even if that leads to the same
+// server. So with a login, or cookies of the web browser's, it isn't sent on: we go to the next address by ourselves,
+// with what that may see.
 #pragma once
 #include <functional>
 #include <string>

@@ -16,7 +16,8 @@ login page, which need not be called one; then the rest),
 /packed/FILE (with gzip, though nobody asks; ranges count the bytes of the pack),
 /new/FILE (ten seconds old), /page/ANYTHING (a real one), /member/FILE (one too, without the cookie member=anna),
 /guarded/FILE (for those whom a page of this server has sent, or the site of its mirror),
-/redirect/FILE (sets that cookie), /on/FILE (doesn't), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
+/redirect/FILE (sets that cookie), /on/FILE (doesn't), /full/FILE and /away/FILE (lead to full addresses, the second one
+to another name of this server), /moving/FILE (leads to /drop/FILE, every third time to where nobody is),
 /mirror/FILE (at another server of the same site), /error/CODE. Any other path is a file, with ranges. /log tells what
 was asked.
 FTP: anonymous, guest (no password), anna:geheim, or "old@home" with "a@b:c/d%41", who can't resume; names need not be UTF-8.
@@ -74,6 +75,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(302, b"", Location="/" + name, **{"Set-Cookie": "member=anna; path=/"})
         if way == "on":
             return self.send(302, b"", Location="/" + name)
+        if way in ("full", "away"):
+            there = host if way == "full" else "localhost:" + host.partition(":")[2]
+            return self.send(302, b"", Location=f"http://{there}/{name}")
         if way == "moving":
             is_gone = sum("/moving/" in line for line in log) % 3 == 2
             return self.send(302, b"", Location="http://127.0.0.1:1/" if is_gone else "/drop/" + name)

@@ -118,6 +118,15 @@ TEST_F(Network, MmsServersAreAskedByTheProtocolOfTheLoadRecord) {
     EXPECT_NE(text.find("song.wma"), text.npos) << text;
 }
 
+TEST_F(Network, ALoginIsShownAgainWhereItsServerLeadsToItself) {
+    for (const char* way : {"on/auth/", "full/auth/"}) {
+        const stream_ptr stream(open_stream(address(way, "anna:geheim")));
+        ASSERT_TRUE(stream) << way;
+        compare_random_reads(*stream, sample(), 5, 100);
+    }
+    EXPECT_EQ(failure(address("away/auth/", "anna:geheim")), "The user name or the password is wrong.");
+}
+
 // A server that says nothing more keeps quiet for a minute, our own patience ends after ten seconds.
 TEST_F(Network, StoppingNeverWaitsForTheServer) {
     for (const char* way : {"silent/", "stall/"}) {
