@@ -33,9 +33,13 @@ struct network_priv {
     std::vector<uint8_t> head;    // of what has no length
     bool at_end = false;          // sought there, and nobody has read since
     bool ended = false;
-    bool has_flowed = false;  // anything, on this connection
+    bool has_flowed = false;      // anything, on this connection
+    bool hangs_up_first = false;  // where a visitor gets one connection at a time
     std::optional<engine_time::time_point> reading_since;
     ~network_priv() { avio_closep(&io); }
+    bool is_http() const { return address.scheme.starts_with("http"); }
+    // With a login FFmpeg has to begin at the beginning, or it isn't told how to show it.
+    bool can_begin_anywhere() const { return is_http() && !address.has_user; }
 };
 
 // After a gap in the radio link, an old connection may take half a minute to go on. A new one does so at once. Where
@@ -79,11 +83,24 @@ int connect(stream_t& stream, int64_t offset = 0) {
     });
 }
 
-int reconnect(stream_t& stream) {
-    const int result = connect(stream);
-    if (result < 0 || !has_lost_its_way(stream)) return result;
-    avio_closep(&stream.priv.get<network_priv>().io);
-    return AVERROR_INVALIDDATA;
+// What FFmpeg calls an answer that begins elsewhere than was asked; newer releases call losses the same.
+bool is_misplaced(int64_t result) {
+    return result == AVERROR(EPERM) || (LIBAVFORMAT_VERSION_MAJOR > 61 && result == AVERROR(EIO));
+}
+
+int64_t reconnect(stream_t& stream, int64_t position) {
+    auto& priv = stream.priv.get<network_priv>();
+    int result = -1;
+    if (priv.can_begin_anywhere()) result = connect(stream, position);
+    if (result >= 0) priv.io->pos = position;
+    const bool moves_on = result < 0 && is_misplaced(result);
+    if (moves_on) result = connect(stream);
+    if (result < 0) return result;
+    if (has_lost_its_way(stream)) {
+        avio_closep(&priv.io);
+        return AVERROR_INVALIDDATA;
+    }
+    return moves_on ? avio_seek(priv.io, position, SEEK_SET) : position;
 }
 
 // Who reads on at the end asks whether the file has grown.
@@ -140,14 +157,18 @@ bool network_seek(stream_t& stream, int64_t position) {
     if (priv.at_end) return true;
     if (has_lost_its_way(stream)) avio_closep(&priv.io);
     int64_t result = -1;
-    if (priv.io) {
+    const bool is_connected = priv.io;
+    if (priv.io && !priv.hangs_up_first) {
         priv.io->eof_reached = priv.io->error = 0;
+        if (priv.has_flowed && priv.can_begin_anywhere()) priv.reading_since = engine_now();
         result = avio_seek(priv.io, position, SEEK_SET);
+        priv.reading_since.reset();
     }
-    // An interrupted connection may be beyond repair.
+    // An interrupted connection may be beyond repair. And FFmpeg keeps it until a new one is answered, for which some
+    // servers have the visitor wait.
     if (result < 0 && !interrupted(&stream)) {
-        result = reconnect(stream);
-        if (result >= 0) result = avio_seek(priv.io, position, SEEK_SET);
+        result = reconnect(stream, position);
+        priv.hangs_up_first |= is_connected && result >= 0 && priv.can_begin_anywhere();
     }
     if (result < 0 && result != AVERROR_EXIT) stream.error = failure_of(int(result), priv.address, stream);
     // FFmpeg would go on with the old one, and what is still under way there looks like a sign of life.

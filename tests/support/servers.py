@@ -8,6 +8,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /circle/ANYTHING (leads to itself), /astray/FILE (leads to one of this computer),
 /unsized/FILE (neither length nor ranges), /channel/FILE (the same, and it has gone on whenever somebody comes),
 /misled/FILE (another range than the one asked for),
+/alone/FILE (refuses everybody until the visitor before has hung up),
 /once/FILE (at most 300,000 bytes, and nothing for those who come again),
 /trouble/CODE/FILE, /trouble/page/FILE and /trouble/nameless/FILE (300,000 bytes; then three times that status, or a
 login page, which need not be called one; then the rest),
@@ -33,6 +34,7 @@ import urllib.parse
 
 kind, folder = sys.argv[1:3]
 log = []
+visitor = threading.Lock()
 
 
 class Handler(http.server.BaseHTTPRequestHandler):
@@ -60,6 +62,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(403, b"Where from?")
         if way == "once" and sum("/once/" in line for line in log) > 1:
             return self.send(503, b"No more.")
+        if way == "alone" and not visitor.acquire(blocking=False):
+            return self.send(503, b"Later.")
         if way == "trouble":
             trouble, _, name = name.partition("/")
             asked = sum(self.path in line for line in log)
@@ -91,7 +95,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "channel", "named", "script", "tape",
-                       "member", "new", "misled", "once", "plenty", "guarded", "packed"):
+                       "member", "alone", "new", "misled", "once", "plenty", "guarded", "packed"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -129,7 +133,13 @@ class Handler(http.server.BaseHTTPRequestHandler):
             try:
                 self.wfile.write(piece)
             except OSError:
-                return
+                break
+        if way == "alone":
+            try:
+                self.connection.recv(1)
+            except OSError:
+                pass
+            visitor.release()
         if way in ("stall", "half"):
             self.wfile.flush()
             time.sleep(60)

@@ -147,6 +147,13 @@ TEST_F(Network, StoppingNeverWaitsForTheServer) {
     }
 }
 
+TEST_F(Network, SomeServersTakeOneConnectionAtATime) {
+    const stream_ptr stream(open_stream(address("alone/")));
+    ASSERT_TRUE(stream);
+    clock.run(5);
+    compare_random_reads(*stream, sample(), 6, 100);
+}
+
 TEST_F(Network, AStreamHeedsOnlyItsOwnToken) {
     abort_engine_waits();
     const auto cancel = std::make_shared<cancel_token>();
