@@ -35,6 +35,7 @@ struct network_priv {
     bool ended = false;
     bool has_flowed = false;      // anything, on this connection
     bool hangs_up_first = false;  // where a visitor gets one connection at a time
+    bool wants_all = false;       // of servers that don't cope with ranges
     std::optional<engine_time::time_point> reading_since;
     ~network_priv() { avio_closep(&io); }
     bool is_http() const { return address.scheme.starts_with("http"); }
@@ -78,6 +79,7 @@ int connect(stream_t& stream, int64_t offset = 0) {
         av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
         if (!stream.fill_buffer && !priv.url.starts_with("udp")) allow_for_waking_up(options);
         if (offset) av_dict_set_int(options, "offset", offset, 0);
+        if (priv.wants_all) av_dict_set(options, "seekable", "0", 0);
         av_dict_set(options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
         return avio_open2(&priv.io, url.c_str(), AVIO_FLAG_READ, &interrupt, options);
     });
@@ -360,7 +362,13 @@ bool network_open(stream_t& stream, int& file_format) {
     auto& priv = stream.priv.make<network_priv>();
     priv.address = address;
     priv.url = address.text();
-    if (const int result = connect(stream); result < 0) {
+    int result = connect(stream);
+    // FFmpeg asks for a range even when it wants all. Some servers refuse that; others don't tell the whole length
+    // then, which it takes for 0.
+    const bool is_refused = result == AVERROR_HTTP_OTHER_4XX, seems_empty = result >= 0 && avio_size(priv.io) == 0;
+    priv.wants_all = priv.is_http() && (is_refused || seems_empty);
+    if (priv.wants_all) result = connect(stream);
+    if (result < 0) {
         stream.error = explained(result, address, stream);
         return false;
     }

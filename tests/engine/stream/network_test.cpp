@@ -60,7 +60,8 @@ TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
     load_record_t linked;
     linked.origin.site = http->url("page.html?from=home");
     EXPECT_TRUE(stream_ptr(open_stream(address("guarded/"), nullptr, nullptr, nullptr, linked)));
-    for (const std::string& url : {address("plain/"), address("auth/", "anna:geheim"), "ffmpeg://" + address("")}) {
+    for (const std::string& url : {address("plain/"), address("starred/"), address("unranged/"),
+                                   address("auth/", "anna:geheim"), "ffmpeg://" + address("")}) {
         const stream_ptr stream(open_stream(url));
         ASSERT_TRUE(stream) << url;
         std::vector<uint8_t> got(sample().size() + 1);
