@@ -105,7 +105,8 @@ Failure network_failure(int code, const address_t& address) {
         {AVERROR(EACCES), FailureCode::wrongLogin},
         {AVERROR(EPERM), FailureCode::requestRefused},  // -1, which FFmpeg gives when it knows no better
         {AVERROR(ENOENT), FailureCode::notOnServer},
-        {AVERROR(EIO), FailureCode::serverLost},  // FFmpeg also says so when nobody has that name
+        {AVERROR(ENOSYS), FailureCode::notStreamable},  // where only everything can be had
+        {AVERROR(EIO), FailureCode::serverLost},        // FFmpeg also says so when nobody has that name
         {AVERROR_EXIT, FailureCode::stopped},
         {AVERROR_INVALIDDATA, FailureCode::senselessAnswer},
         {AVERROR_PROTOCOL_NOT_FOUND, FailureCode::unplayableAddress},

@@ -40,7 +40,7 @@ struct network_priv {
     ~network_priv() { avio_closep(&io); }
     bool is_http() const { return address.scheme.starts_with("http"); }
     // With a login FFmpeg has to begin at the beginning, or it isn't told how to show it.
-    bool can_begin_anywhere() const { return is_http() && !address.has_user; }
+    bool can_begin_anywhere() const { return is_http() && !address.has_user && !wants_all; }
 };
 
 // After a gap in the radio link, an old connection may take half a minute to go on. A new one does so at once. Where
@@ -90,8 +90,12 @@ bool is_misplaced(int64_t result) {
     return result == AVERROR(EPERM) || (LIBAVFORMAT_VERSION_MAJOR > 61 && result == AVERROR(EIO));
 }
 
+// Where a server gives only everything, what is near can be reached by reading.
+constexpr int64_t near_enough = 32 << 20;
+
 int64_t reconnect(stream_t& stream, int64_t position) {
     auto& priv = stream.priv.get<network_priv>();
+    if (priv.wants_all && position > near_enough) return AVERROR(ENOSYS);
     int result = -1;
     if (priv.can_begin_anywhere()) result = connect(stream, position);
     if (result >= 0) priv.io->pos = position;
@@ -102,7 +106,12 @@ int64_t reconnect(stream_t& stream, int64_t position) {
         avio_closep(&priv.io);
         return AVERROR_INVALIDDATA;
     }
-    return moves_on ? avio_seek(priv.io, position, SEEK_SET) : position;
+    if (!moves_on) return position;
+    const int64_t there = avio_seek(priv.io, position, SEEK_SET);
+    const bool promised_ranges = priv.is_http() && !priv.wants_all && is_misplaced(there) && !interrupted(&stream);
+    if (!promised_ranges) return there;
+    priv.wants_all = true;
+    return reconnect(stream, position);
 }
 
 // Who reads on at the end asks whether the file has grown.
@@ -160,7 +169,8 @@ bool network_seek(stream_t& stream, int64_t position) {
     if (has_lost_its_way(stream)) avio_closep(&priv.io);
     int64_t result = -1;
     const bool is_connected = priv.io;
-    if (priv.io && !priv.hangs_up_first) {
+    const bool may_read_on = !priv.wants_all || !priv.io || position - avio_tell(priv.io) <= near_enough;
+    if (priv.io && !priv.hangs_up_first && may_read_on) {
         priv.io->eof_reached = priv.io->error = 0;
         if (priv.has_flowed && priv.can_begin_anywhere()) priv.reading_since = engine_now();
         result = avio_seek(priv.io, position, SEEK_SET);

@@ -9,6 +9,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /unsized/FILE (neither length nor ranges), /channel/FILE (the same, and it has gone on whenever somebody comes),
 /misled/FILE (another range than the one asked for),
 /starred/FILE (with ranges, but the whole length isn't told), /unranged/FILE (refuses them),
+/promised/FILE (says that it has them, and sends everything),
 /alone/FILE (refuses everybody until the visitor before has hung up),
 /once/FILE (at most 300,000 bytes, and nothing for those who come again),
 /trouble/CODE/FILE, /trouble/page/FILE and /trouble/nameless/FILE (300,000 bytes; then three times that status, or a
@@ -96,7 +97,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "channel", "named", "script", "tape",
-                       "member", "alone", "starred", "unranged", "new", "misled", "once", "plenty", "guarded", "packed"):
+                       "member", "alone", "starred", "unranged", "promised", "new", "misled", "once", "plenty",
+                       "guarded", "packed"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")
@@ -111,7 +113,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             start = 188 * 100 * sum(self.path in line for line in log)
         elif asked and way == "unranged":
             return self.send(416, b"")
-        elif asked and way not in ("plain", "unsized"):
+        elif asked and way not in ("plain", "unsized", "promised"):
             start = 0 if way == "misled" else int(asked[1])
             if start >= size:
                 return self.send(416, b"")
