@@ -10,7 +10,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /misled/FILE (another range than the one asked for),
 /starred/FILE (with ranges, but the whole length isn't told), /unranged/FILE (refuses them),
 /promised/FILE (says that it has them, and sends everything),
-/alone/FILE (refuses everybody until the visitor before has hung up),
+/alone/FILE (refuses everybody until the visitor before has hung up), /hasty/FILE (refuses the first visitor),
 /once/FILE (at most 300,000 bytes, and nothing for those who come again),
 /trouble/CODE/FILE, /trouble/page/FILE and /trouble/nameless/FILE (300,000 bytes; then three times that status, or a
 login page, which need not be called one; then the rest),
@@ -66,6 +66,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.send(503, b"No more.")
         if way == "alone" and not visitor.acquire(blocking=False):
             return self.send(503, b"Later.")
+        if way == "hasty" and sum("/hasty/" in line for line in log) == 1:
+            return self.send(429, b"Later.")
         if way == "trouble":
             trouble, _, name = name.partition("/")
             asked = sum(self.path in line for line in log)
@@ -97,8 +99,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "channel", "named", "script", "tape",
-                       "member", "alone", "starred", "unranged", "promised", "new", "misled", "once", "plenty",
-                       "guarded", "packed"):
+                       "member", "alone", "starred", "unranged", "promised", "hasty", "new", "misled", "once",
+                       "plenty", "guarded", "packed"):
             way, name = "", self.path[1:]
         try:
             file = open(os.path.join(folder, urllib.parse.unquote(name)), "rb")

@@ -49,10 +49,11 @@ class Network : public testing::Test {
 };
 
 TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
-    for (const char* way : {"", "drop/", "redirect/", "moving/", "promised/"}) {
+    for (const char* way : {"", "drop/", "redirect/", "moving/", "promised/", "hasty/"}) {
         const stream_ptr stream(open_stream(address(way)));
         ASSERT_TRUE(stream) << way;
         EXPECT_EQ(stream->end_pos, int64_t(sample().size()));
+        EXPECT_TRUE(stream->flags & MP_STREAM_SEEK) << way;
         compare_random_reads(*stream, sample(), 1, 300);
         EXPECT_TRUE(stream_enable_cache(stream.get(), 600'000, 300'000, 0));
         compare_random_reads(*stream, sample(), 2, 300);
