@@ -1,10 +1,13 @@
 #include "app/data/settings_store.h"
 
+#include <QCoreApplication>
 #include <algorithm>
 #include <thread>
 
 #include "app/data/library_files.h"
 #include "platform/foundation/address.h"
+#include "platform/foundation/main_thread.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 
 namespace {
@@ -85,6 +88,13 @@ QVariant defaultOf(const Setting& setting) {
     return QString::fromLatin1(setting.value);
 }
 
+bool store(const QString& key, const QVariant& value) {
+    if (key == u"FtpMode")  // the store has this setting under two names
+        return SettingsStore::file().setValues({{key, value}, {"FTPPassive", value.toInt() == 1 ? "0" : "1"}});
+    return SettingsStore::file().setValue(
+        key, value.typeId() == QMetaType::QString ? withoutPassword(value.toString()) : value);
+}
+
 }  // namespace
 
 namespace SettingsStore {
@@ -123,12 +133,16 @@ bool isOn(const QString& key) {
 }
 
 bool set(const QString& key, const QVariant& value) {
-    if (key == u"FtpMode")  // the store has this setting under two names
-        return file().setValues({{key, value}, {"FTPPassive", value.toInt() == 1 ? "0" : "1"}});
-    return file().setValue(key, value.typeId() == QMetaType::QString ? withoutPassword(value.toString()) : value);
+    if (!store(key, value)) return false;
+    MainThread::post(qApp, [key] { NotificationCenter::defaultCenter().post(noticeOf(key)); });
+    return true;
 }
 bool setOn(const QString& key, bool on) {
     return set(key, QString(on ? "1" : "0"));
+}
+
+QString noticeOf(const QString& key) {
+    return "SettingChanged " + key;
 }
 
 }  // namespace SettingsStore

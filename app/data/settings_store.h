@@ -6,7 +6,8 @@
 class PropertyList;
 
 // The user's settings, by key: "1" and "0" for switches, otherwise the chosen text as its list shows it, and a few
-// whole numbers. Everybody reads a setting when it is needed, so that a change counts from then on. Any thread.
+// whole numbers. Everybody reads a setting when it is needed, so that a change counts from then on; a screen that has
+// already shown what it says hears of the change. Any thread.
 namespace SettingsStore {
 
 // Makes the store at the first start, and gives an older one the keys that it lacks.
@@ -21,6 +22,9 @@ bool isOn(const QString& key);
 // False when it couldn't be kept. An invalid value removes the key; an address loses its password.
 bool set(const QString& key, const QVariant& value);
 bool setOn(const QString& key, bool on);
+
+// The notice that this setting has been set, on the main thread.
+QString noticeOf(const QString& key);
 
 PropertyList& file();
 

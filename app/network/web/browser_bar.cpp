@@ -8,7 +8,7 @@ constexpr int gap = measure::unit, fieldHeight = 36, searchWidth = 160;
 
 }  // namespace
 
-BrowserBar::BrowserBar(bool hasSearch, QWidget* parent)
+BrowserBar::BrowserBar(QWidget* parent)
     : View(parent),
       backButton(new Button("back", localized("Back"), ButtonStyle::Bar, this)),
       forwardButton(new Button("disclosure", localized("Next Page"), ButtonStyle::Bar, this)),
@@ -16,7 +16,6 @@ BrowserBar::BrowserBar(bool hasSearch, QWidget* parent)
       urlField(new TextField(this)),
       searchField(new TextField(this)),
       refreshButton(new Button("refresh", localized("Refresh"), ButtonStyle::Bar, this)),
-      hasSearch_(hasSearch),
       busy_(new ActivityIndicator(ActivityIndicator::Size::Small, this)),
       line_(new Separator(this)) {
     urlField->setAccessibleName(localized("Address"));
@@ -26,8 +25,14 @@ BrowserBar::BrowserBar(bool hasSearch, QWidget* parent)
     searchField->setAccessibleName(localized("Search"));
     searchField->setPlaceholder("Google");
     searchField->setLeadingIcon("search");
-    searchField->setVisible(hasSearch);
+    searchField->hide();
     refreshButton->setIconSize(20);
+}
+
+void BrowserBar::setHasSearch(bool hasSearch) {
+    hasSearch_ = hasSearch;
+    searchField->setVisible(hasSearch);
+    setNeedsLayout();
 }
 
 void BrowserBar::setLoading(bool loading) {

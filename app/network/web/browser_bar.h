@@ -6,9 +6,10 @@
 // The controls above a web page. It only lays them out: in one line, or in two where it is narrow and has a search.
 class BrowserBar : public View {
   public:
-    BrowserBar(bool hasSearch, QWidget* parent);
+    explicit BrowserBar(QWidget* parent);
 
-    void setLoading(bool loading);  // a turning sign takes the place of the refresh button
+    void setHasSearch(bool hasSearch);  // which may need another height
+    void setLoading(bool loading);      // a turning sign takes the place of the refresh button
     int heightForWidth(int width) const override;
 
     Button* const backButton;
@@ -24,7 +25,7 @@ class BrowserBar : public View {
   private:
     bool hasTwoLines(int width) const { return hasSearch_ && width < measure::narrow; }
 
-    const bool hasSearch_;
+    bool hasSearch_ = false;
     ActivityIndicator* const busy_;
     Separator* const line_;
 };

@@ -21,6 +21,7 @@
 #include "app/network/web/media_links.h"
 #include "app/network/web/play_address.h"
 #include "platform/foundation/localization.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/net/web_view.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/layers/alert.h"
@@ -80,6 +81,7 @@ BrowserViewController::BrowserViewController() : startURL_(SettingsStore::text("
 }
 
 BrowserViewController::~BrowserViewController() {
+    NotificationCenter::defaultCenter().removeObserver(this);
     delete browserView_;  // while there still is somebody for it to ask
     if (offer_) offer_->dismiss();
 }
@@ -115,6 +117,7 @@ void BrowserViewController::viewDidLoad() {
         if (fills) showNotice(localized("%1\nfills the screen").arg(host), "web");  // it may look like any other
     });
     connect(browserView_, &WebView::touched, this, [this] {
+        isUsed_ = true;
         sinceWish_.invalidate();
         leadingPage_ = browserView_->url();
     });
@@ -124,12 +127,14 @@ void BrowserViewController::viewDidLoad() {
                               Qt::WidgetWithChildrenShortcut);
     leaveKey_->setEnabled(false);
 
-    bar_ = new BrowserBar(!SettingsStore::text("BrowserSearchAddress").isEmpty(), view());
+    bar_ = new BrowserBar(view());
     connect(bar_->backButton, &Button::tapped, browserView_, &WebView::goBack);
     connect(bar_->forwardButton, &Button::tapped, browserView_, &WebView::goForward);
     connect(bar_->refreshButton, &Button::tapped, browserView_, &WebView::reload);
     connect(bar_->bookmarkButton, &Button::tapped, this, &BrowserViewController::bookmark);
     connect(bar_->searchField, &TextField::returned, this, &BrowserViewController::search);
+    for (TextField* field : {bar_->urlField, bar_->searchField})
+        connect(field, &TextField::edited, this, [this] { isUsed_ = true; });
     connect(bar_->urlField, &TextField::ended, browserView_, [this] { showPage(true); });
     connect(bar_->urlField, &TextField::returned, this, [this] {
         const QString typed = bar_->urlField->text().trimmed();
@@ -147,6 +152,13 @@ void BrowserViewController::viewDidLoad() {
     for (Label* label : {hintTitle_, hintDetail_}) label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     showHint(localized("Web Browser"), localized("Type an address above. Links to films can be played or downloaded."));
     pageChanged();
+
+    showSearch();
+    auto& notices = NotificationCenter::defaultCenter();
+    notices.addObserver(this, SettingsStore::noticeOf("BrowserSearchAddress"),
+                        [this](const Notification&) { showSearch(); });
+    notices.addObserver(this, SettingsStore::noticeOf("BrowserStartPage"),
+                        [this](const Notification&) { startPageChanged(); });
 }
 
 void BrowserViewController::viewWillAppear() {
@@ -200,6 +212,14 @@ void BrowserViewController::fillScreen(bool fills) {
 
 // Going somewhere
 
+// Whoever has got further keeps his page, and what he has typed.
+void BrowserViewController::startPageChanged() {
+    const bool isEmpty = browserView_->isBlank() && bar_->urlField->text().isEmpty();
+    if (isUsed_ && !isEmpty) return;
+    startURL_ = SettingsStore::text("BrowserStartPage");
+    if (isVisible()) openStartURL();
+}
+
 void BrowserViewController::openStartURL() {
     if (startURL_ == shownAddress()) return;
     showAddress(completed(startURL_));
@@ -244,6 +264,7 @@ void BrowserViewController::search() {
 }
 
 void BrowserViewController::bookmark() {
+    isUsed_ = true;
     if (!shownAddress().isEmpty()) startURL_ = shownAddress();
     auto* bookmarks = new BookmarkViewController(startURL_);
     auto* popover = new Popover(new NavigationController(bookmarks), this);
@@ -362,6 +383,11 @@ void BrowserViewController::showHost() {
     input->setCursorPosition(0);
     input->grab({0, 0, 1, 1});  // it scrolls no further than it must, beginning where it was drawn last
     input->setCursorPosition(int(upToHost.match(input->text()).capturedLength()));
+}
+
+void BrowserViewController::showSearch() {
+    bar_->setHasSearch(!SettingsStore::text("BrowserSearchAddress").isEmpty());
+    viewDidLayout();
 }
 
 void BrowserViewController::showHint(const QString& title, const QString& detail) {

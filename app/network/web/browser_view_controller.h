@@ -33,6 +33,7 @@ class BrowserViewController : public PaneViewController {
     bool keyPressed(QKeyEvent* event) override;
 
   private:
+    void startPageChanged();
     void openStartURL();
     void open(const QString& typed);
     void load(const QUrl& url);
@@ -50,13 +51,15 @@ class BrowserViewController : public PaneViewController {
     void showPage(bool mayCome);
     void showAddress(const QString& address);
     void showHost();
+    void showSearch();
     void showHint(const QString& title, const QString& detail);
     QString shownAddress() const;
 
-    QString startURL_;  // to be shown when the pane appears; it follows the pages, and never has a password
-    QUrl login_;        // the last address that had one
-    QUrl leadingPage_;  // or its frame, from which one gets further; none where the address was typed
-    QUrl shownPage_;    // by the address field, unless somebody types there
+    QString startURL_;     // to be shown when the pane appears; it follows the pages, and never has a password
+    QUrl login_;           // the last address that had one
+    QUrl leadingPage_;     // or its frame, from which one gets further; none where the address was typed
+    QUrl shownPage_;       // by the address field, unless somebody types there
+    bool isUsed_ = false;  // somebody has done something here
     DownloadPermission downloadPermission_;
     BrowserBar* bar_ = nullptr;
     WebView* browserView_ = nullptr;

@@ -226,6 +226,37 @@ TEST_F(WebTest, PagesFillTheScreenAndWaitForTheirReader) {
     openSources();
 }
 
+TEST_F(WebTest, ANewStartPageComesWhereNobodyHasGoneFurther) {
+    for (const char* page : {"first.html", "second.html", "third.html"}) serve(page, "<html>Welcome</html>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    const WebView* page = screen->browserView();
+    const auto hasSearch = [&] {
+        return std::ranges::any_of(screen->view()->findChildren<TextField*>(), [](const TextField* field) {
+            return field->accessibleName() == u"Search" && field->isVisible();
+        });
+    };
+    EXPECT_FALSE(hasSearch());
+    SettingsStore::set("BrowserSearchAddress", url("search"));
+    SettingsStore::set("BrowserStartPage", url("first.html"));
+    EXPECT_TRUE(shows(page, url("first.html")));
+    EXPECT_TRUE(hasSearch());
+
+    openMenu("Playlists");
+    SettingsStore::set("BrowserStartPage", url("second.html"));
+    touch::settle();
+    EXPECT_EQ(page->url(), url("first.html")) << "nobody sees it";
+    tap(screens().menuViewController()->view(), "Web");
+    EXPECT_TRUE(shows(page, url("second.html")));
+
+    enter(screen->view(), url("first.html"));
+    ASSERT_TRUE(shows(page, url("first.html")));
+    SettingsStore::set("BrowserStartPage", url("third.html"));
+    touch::settle(500);
+    EXPECT_EQ(page->url(), url("first.html")) << "somebody reads it";
+    openSources();
+}
+
 TEST_F(WebTest, PagesMayAskButNotForEver) {
     serve("page.html", "<html>Welcome</html>");
     serve("trap.html", "<html><script>setInterval(() => location = 'film.avi', 100)</script></html>");
