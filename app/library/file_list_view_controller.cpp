@@ -283,7 +283,8 @@ void FileListViewController::takeOwnRows() {
 void FileListViewController::setWaiting(bool waiting) {
     if (std::exchange(isWaiting_, waiting) == waiting) return;
     waiting ? busy_->start() : busy_->stop();
-    show();
+    placeIndicator();
+    showEmptyText();
 }
 
 void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {

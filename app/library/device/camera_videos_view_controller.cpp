@@ -10,15 +10,10 @@ CameraVideosViewController::CameraVideosViewController() {
                  localized("Videos in your folder for pictures appear here.") + "\n\n" + pathOf(MediaFolder::pictures));
 }
 
-void CameraVideosViewController::viewDidLoad() {
-    DeviceListViewController::viewDidLoad();
-    readCameraVideos();
-}
-
-void CameraVideosViewController::readCameraVideos() {
+void CameraVideosViewController::readLibrary() {
     read(readCameraRoll, [this](const std::optional<QList<CameraVideoEntry>>& videos) {
-        makeRows(videos.value_or(QList<CameraVideoEntry>()));
-        if (!videos) showDeniedAccessAlert();
+        if (videos) return makeRows(*videos);
+        if (!std::exchange(wasDenied_, true)) showDeniedAccessAlert();
     });
 }
 

@@ -12,15 +12,15 @@ class CameraVideosViewController : public DeviceListViewController {
     CameraVideosViewController();
 
   protected:
-    void viewDidLoad() override;
+    void readLibrary() override;
     void openFile(const FileEntry& file) override;
     void fillCell(FileCell& cell, const FileEntry& entry) override;
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override { return {{entry.name, entry.path}}; }
 
   private:
-    void readCameraVideos();
     void makeRows(const QList<CameraVideoEntry>& videos);
     void showDeniedAccessAlert();
 
     QHash<QString, QByteArray> thumbnails_;  // by address
+    bool wasDenied_ = false;
 };

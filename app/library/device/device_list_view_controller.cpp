@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 
 #include "app/library/playlists/choose_playlist_view_controller.h"
+#include "app/shell/shared_state.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/text_order.h"
 
@@ -15,15 +16,40 @@ DeviceListViewController::~DeviceListViewController() {
     *gone_ = true;
 }
 
+void DeviceListViewController::viewDidLoad() {
+    FileListViewController::viewDidLoad();
+    readLibrary();
+    // The camera is another application, which may have covered this one.
+    connect(SharedState::shared(), &SharedState::enteredForeground, this, [this] {
+        if (isVisible()) readAgain();
+    });
+}
+
+void DeviceListViewController::viewWillAppear() {
+    FileListViewController::viewWillAppear();
+    readAgain();
+}
+
+void DeviceListViewController::setEditing(bool editing) {
+    if (editing == isEditing()) return;
+    FileListViewController::setEditing(editing);
+    readAgain();
+}
+
+void DeviceListViewController::readAgain() {
+    if (!isUnderWay_ && !isEditing()) readLibrary();
+}
+
 void DeviceListViewController::setRows(const QList<FileEntry>& rows) {
-    rows_ = rows;
-    if (table()) readRows();
+    const QList<FileEntry> before = std::exchange(rows_, rows);
+    rows_.removeIf([this](const FileEntry& row) { return leftOut_.contains(row.path); });
+    if (table()) rows_ == before ? table()->refresh() : readRows();
 }
 
 void DeviceListViewController::leaveOut(const QList<FileEntry>& rows) {
     const QStringList paths = pathsOf(rows);
-    const QSet<QString> gone(paths.begin(), paths.end());
-    rows_.removeIf([&](const FileEntry& row) { return gone.contains(row.path); });
+    leftOut_.unite({paths.begin(), paths.end()});
+    rows_.removeIf([this](const FileEntry& row) { return leftOut_.contains(row.path); });
     removeRows(paths);
 }
 

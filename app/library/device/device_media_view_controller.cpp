@@ -40,6 +40,9 @@ void DeviceMediaViewController::viewDidLoad() {
     if (const auto songs = DeviceSongs::snapshotInMemory()) makeRows(*songs);
     DeviceListViewController::viewDidLoad();
     if (isGroupList()) setRightItems({});
+}
+
+void DeviceMediaViewController::readLibrary() {
     const auto show = [this](const QList<DeviceSongEntry>& songs) {
         if (songs != snapshot_) makeRows(songs);
     };

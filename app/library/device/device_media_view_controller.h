@@ -15,6 +15,7 @@ class DeviceMediaViewController : public DeviceListViewController {
 
   protected:
     void viewDidLoad() override;
+    void readLibrary() override;
     void openFile(const FileEntry& file) override;
     void fillCell(FileCell& cell, const FileEntry& entry) override;
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;

@@ -247,6 +247,41 @@ TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
     EXPECT_EQ(Playlists::all().first().items, (QList<PlaylistItem>{{"b.mov", video.albumVideoURL}}));
 }
 
+TEST_F(DeviceListsTest, ShowWhatHasComeWhenTheyAreSeenAgain) {
+    const auto comeBack = [this] {
+        openMenu("Playlists");
+        tap(screens().menuViewController()->view(), "Sources");
+        finishWork();
+    };
+    put("level.mov", pictures + "/a.mov");
+    openSource("Camera Videos");
+    EXPECT_EQ(rows(table()), "a.mov");
+    put("level.mov", pictures + "/b.mov");
+    comeBack();
+    EXPECT_EQ(rows(table()), "a.mov, b.mov");
+    put("level.mov", pictures + "/c.mov");
+    app->enteredForeground();
+    finishWork();
+    EXPECT_EQ(rows(table()), "a.mov, b.mov, c.mov");
+
+    put("a.flac", music + "/a.flac");
+    put("b.ogg", music + "/b.ogg");
+    openSource("iPod Library");
+    go("Albums");
+    go("Blue");
+    top<ViewController>()->setEditing(true);
+    go("Second");
+    tap(top<ViewController>()->view(), "Delete files");
+    ASSERT_TRUE(answer("OK"));
+    go("Last");
+    put("c.m4a", music + "/c.m4a");
+    comeBack();
+    EXPECT_EQ(top<FileListViewController>()->selectedFiles().size(), 1) << "whoever chooses isn't disturbed";
+    top<ViewController>()->setEditing(false);
+    finishWork();
+    EXPECT_EQ(rows(table()), "First, Last") << "what was taken out stays out";
+}
+
 TEST_F(DeviceListsTest, TellWhenTheFolderForPicturesCantBeRead) {
     QDir(pictures).removeRecursively();
     openSource("Camera Videos");
@@ -255,6 +290,9 @@ TEST_F(DeviceListsTest, TellWhenTheFolderForPicturesCantBeRead) {
     openSource("Camera Videos");
     EXPECT_EQ(rows(table()), "");
     EXPECT_TRUE(answer("Close"));
+    app->enteredForeground();
+    finishWork();
+    EXPECT_FALSE(answer("Close")) << "once is enough";
     QFile::remove(pictures);
 }
 
