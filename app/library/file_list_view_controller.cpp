@@ -187,6 +187,7 @@ void FileListViewController::viewDidLoad() {
     notices.addObserver(this, FolderLocks::changed, [this](const Notification&) { readRows(); });
     notices.addObserver(this, Disks::hasAnswered,
                         [this](const Notification&) { reading_ ? void(reading_->isOutdated = true) : lookAgain(); });
+    if (!hasOwnOrder_) takeLastOrder();
     readRows();
     updateSegments();  // a disk may take long to tell the rows
 }
@@ -223,11 +224,6 @@ void FileListViewController::readRows() {
     searchDelay_.stop();
     if (hasOwnOrder_) return takeOwnRows();
     if (reading_) reading_->cancelled = true;
-    PropertyList& state = uiState();
-    if (!state.contains("SortWayKey") || !state.contains("AscFlagKey"))
-        state.setValues({{"SortWayKey", state.value("SortWayKey", 0)}, {"AscFlagKey", state.value("AscFlagKey", 1)}});
-    sortWay_.column = SortColumn(std::clamp(state.value("SortWayKey").toInt(), 0, sortColumnCount - 1));
-    sortWay_.ascending = state.value("AscFlagKey", 1).toInt() != 0;
     for (int i = 0; i < sortColumnCount; i++)
         ascending_[i] = SortColumn(i) == SortColumn::Name || SortColumn(i) == SortColumn::Kind;
     ascending_[int(sortWay_.column)] = sortWay_.ascending;
@@ -455,6 +451,14 @@ void FileListViewController::showPictures(const FileEntry& first, const FolderPa
 }
 
 // Order
+
+void FileListViewController::takeLastOrder() {
+    PropertyList& state = uiState();
+    if (!state.contains("SortWayKey") || !state.contains("AscFlagKey"))
+        state.setValues({{"SortWayKey", state.value("SortWayKey", 0)}, {"AscFlagKey", state.value("AscFlagKey", 1)}});
+    sortWay_.column = SortColumn(std::clamp(state.value("SortWayKey").toInt(), 0, sortColumnCount - 1));
+    sortWay_.ascending = state.value("AscFlagKey", 1).toInt() != 0;
+}
 
 void FileListViewController::setSortOrder(SortColumn column, bool ascending) {
     sortWay_ = {column, ascending};

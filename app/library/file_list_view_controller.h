@@ -31,7 +31,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
 
     // Reads the rows anew, or searches anew. Nothing is chosen afterwards.
     void readRows();
-    // The choice holds for all lists.
+    // The choice holds for this list, and for all that are opened from now on.
     void setSortOrder(SortColumn column, bool ascending);
 
     void setEditing(bool editing) override;
@@ -102,6 +102,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
 
     static bool isPlaying(const FileEntry& entry);
     int buttonColumns() const;
+    void takeLastOrder();
     void sortColumnTapped(int column);
     void takeOwnRows();
     void arrived(const std::shared_ptr<Reading>& reading);

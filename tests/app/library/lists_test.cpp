@@ -125,6 +125,26 @@ TEST_F(ListsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {
     app->window()->resize(size);
 }
 
+TEST_F(ListsTest, KeepTheirOrderWhateverIsChosenInOthers) {
+    write("a.avi", "1");
+    write("b.avi", "22");
+    write("Series/c.avi", "1");
+    write("Series/d.avi", "22");
+    LibraryFolderViewController* library = open();
+    ASSERT_TRUE(shows("Series a.avi b.avi"));
+    tapRow(table, "Series");
+    list = top<LibraryFolderViewController>();
+    list->setSortOrder(SortColumn::Size, false);
+    ASSERT_TRUE(shows("d.avi c.avi"));
+    list->navigationController()->pop();
+    list = library;
+    write("e.avi", "333");
+    EXPECT_TRUE(shows("Series a.avi b.avi e.avi"));
+    open();
+    EXPECT_TRUE(shows("e.avi b.avi a.avi Series")) << "the last choice counts for those that are opened anew";
+    list->setSortOrder(SortColumn::Name, true);
+}
+
 TEST_F(ListsTest, SayThatTheirFolderIsGone) {
     write("Series/More/a.avi");
     open();
