@@ -347,6 +347,12 @@ void FileListViewController::show() {
     table_->reload();
 }
 
+void FileListViewController::renameRows(const std::function<QString(const FileEntry&)>& nameOf) {
+    for (FileEntry& entry : shownFiles_) entry.name = nameOf(entry);
+    sortRows(shownFiles_, sortWay_.column, sortWay_.ascending);
+    show();
+}
+
 void FileListViewController::removeRows(const QStringList& paths) {
     const QSet<QString> gone(paths.begin(), paths.end());
     QList<RowIndex> rows;

@@ -76,6 +76,8 @@ class FileListViewController : public PaneViewController, protected TableSource 
     // For lists that are filled bit by bit: the screen never waits for rows, and shows that more are coming.
     void setWaitsForRows(bool waits) { waitsForRows_ = waits; }
     void setRowsAreComing(bool coming);
+    // The rows are the same, but are called otherwise. What is chosen stays chosen.
+    void renameRows(const std::function<QString(const FileEntry& entry)>& nameOf);
     // Takes rows away that are gone.
     void removeRows(const QStringList& paths);
     static Button* makeEditButton(const char* icon, const QString& title, const QString& accessibleName);

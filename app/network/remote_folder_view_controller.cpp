@@ -126,6 +126,20 @@ FileListViewController::Rows RemoteFolderViewController::rowsFor(const QString& 
     };
 }
 
+void RemoteFolderViewController::rename(const std::function<QString(const FileEntry&)>& nameOf) {
+    if (entry_) setTitle(nameOf(*entry_));
+    const auto renameAll = [&](QList<FileEntry>& entries) {
+        for (FileEntry& entry : entries) entry.name = nameOf(entry);
+    };
+    renameAll(allFiles_);
+    {
+        const std::lock_guard lock(arrivals_->mutex);
+        renameAll(arrivals_->entries);
+    }
+    renameRows(nameOf);
+    if (isReading() || (isSearching() && !isEditing())) readRows();
+}
+
 // Rows
 
 void RemoteFolderViewController::fillCell(FileCell& cell, const FileEntry& entry) {
@@ -150,6 +164,7 @@ QList<PlaylistItem> RemoteFolderViewController::playlistItemsOf(const FileEntry&
 void RemoteFolderViewController::openFolder(const FileEntry& folder) {
     RemoteFolderViewController* screen = screenFor(folder_->subfolder(folder));
     screen->setTitle(folder.name);
+    screen->entry_ = folder;
     connect(screen, &RemoteFolderViewController::guestRefused, this, &RemoteFolderViewController::guestRefused);
     connect(screen, &RemoteFolderViewController::loggedIn, this, [this](const Login& login) {
         folder_ = folder_->as(login);  // for its neighbours

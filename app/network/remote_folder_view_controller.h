@@ -30,6 +30,9 @@ class RemoteFolderViewController : public FileListViewController {
     // The screen for the next level.
     virtual RemoteFolderViewController* screenFor(std::shared_ptr<const RemoteFolder> folder) const = 0;
 
+    // The server's files are the same, but are read otherwise.
+    void rename(const std::function<QString(const FileEntry& entry)>& nameOf);
+
     void viewDidLoad() override;
     Rows rowsFor(const QString& search) override;
     void openFile(const FileEntry& file) override;
@@ -47,6 +50,7 @@ class RemoteFolderViewController : public FileListViewController {
     void askForLoginBecause(const QString& reason);
 
     std::shared_ptr<const RemoteFolder> folder_;
+    std::optional<FileEntry> entry_;   // that it is in the folder above, if this screen has come from there
     std::optional<Login> typedLogin_;  // until it has proved right
     const std::optional<int> streamType_;
     QList<FileEntry> allFiles_;  // all of them, as they came

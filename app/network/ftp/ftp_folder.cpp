@@ -62,8 +62,8 @@ std::optional<RemoteFolder::Failure> FtpFolder::list(const Report& report, std::
     FtpClient::Request request = requestFor(server_, ftpCurrentPath_, login_);
     request.isActive = SettingsStore::isOn("FtpMode");
 
-    const QByteArray charset = FtpNames::serverCharset();
     const auto pass = [&](const QList<FtpListingEntry>& found) {
+        const QByteArray charset = FtpNames::serverCharset();
         QList<FileEntry> entries;
         for (const FtpListingEntry& entry : found) {
             entries.append({addressOf(entry.name), FtpNames::decoded(entry.name, charset),

@@ -9,6 +9,7 @@ class FtpFolderViewController : public RemoteFolderViewController {
     explicit FtpFolderViewController(const ServerRecord& server);  // its first level
 
   protected:
+    void viewDidLoad() override;
     RemoteFolderViewController* screenFor(std::shared_ptr<const RemoteFolder> folder) const override;
     QString footerText(int section) override;
 

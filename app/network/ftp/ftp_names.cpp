@@ -17,6 +17,10 @@ QString decoded(const QByteArray& bytes, const QByteArray& charset) {
     return TextEncodings::decode(bytes, "windows-1252").value_or(QString::fromLatin1(bytes));
 }
 
+QString ofAddress(const QString& address, const QByteArray& charset) {
+    return decoded(QByteArray::fromPercentEncoding(address.section(u'/', -1).toLatin1()), charset);
+}
+
 QByteArray bytesOfStored(const QString& path) {
     static const QRegularExpression escaped("^(?:[-A-Za-z0-9._~/]|%[0-9A-F]{2})*+$");
     if (escaped.match(path).hasMatch()) return QByteArray::fromPercentEncoding(path.toLatin1());

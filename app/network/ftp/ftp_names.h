@@ -11,6 +11,8 @@ QByteArray serverCharset();
 // As Windows-1252 where the bytes aren't valid in the charset.
 QString decoded(const QByteArray& bytes, const QByteArray& charset = serverCharset());
 
+QString ofAddress(const QString& address, const QByteArray& charset);  // its last part
+
 // The bytes of a path, or a part of one, from the download list. Older versions stored them as readable text.
 QByteArray bytesOfStored(const QString& path);
 

@@ -86,6 +86,38 @@ TEST_F(FtpTest, AServerIsAddedBrowsedPlayedAndDownloadedFrom) {
     EXPECT_FALSE(stores().contains("a@b") || stores().contains("a%40b"));
 }
 
+TEST_F(FtpTest, AnotherEncodingCountsForTheListsThatAreOpen) {
+    serve("\xCA\xE8\xED\xEE/\xDF.avi", film);
+    serve("\xCA\xE8\xED\xEE/b.avi", film);
+    ServerLists::save({"FTP", "Attic", "127.0.0.1", QString::number(server.port())});
+    openSources();
+    tapRow(sources->table(), "Attic");
+    ASSERT_EQ(listing(), "File Listing Successful: Êèíî, film.avi");
+    RemoteFolderViewController* first = browser();
+    tapRow(first->table(), "Êèíî");
+    ASSERT_EQ(listing(), "File Listing Successful: b.avi, ß.avi");
+    browser()->setEditing(true);
+    tapRow(browser()->table(), "ß.avi");
+
+    SettingsStore::set("FTPEncodingKey", "Cyrillic (Windows-1251)");
+    EXPECT_EQ(listing(), "File Listing Successful: b.avi, Я.avi");
+    EXPECT_EQ(browser()->title(), "Кино");
+    EXPECT_TRUE(says(browser()->view(), "Cyrillic (Windows-1251)"));
+    EXPECT_EQ(browser()->selectedFiles().value(0).name, "Я.avi");
+    browser()->setEditing(false);
+    tap(row(browser()->table(), "Я.avi"), "Download");
+    EXPECT_EQ(outcome(), "whole");
+    EXPECT_EQ(filesIn(), "Я.avi");
+
+    browser()->navigationController()->pop();
+    EXPECT_EQ(browser(), first);
+    type(first->view(), "кин");
+    SettingsStore::set("FTPEncodingKey", "Unicode (UTF-8)");
+    EXPECT_TRUE(waitFor([&] { return first->shownFiles().isEmpty(); })) << "nothing is called so any more";
+    SettingsStore::set("FTPEncodingKey", "Cyrillic (Windows-1251)");
+    EXPECT_TRUE(waitFor([&] { return first->shownFiles().size() == 1; }));
+}
+
 TEST_F(FtpTest, PhotosOpenInTheViewerWithTheirNeighbours) {
     for (const char* name : {"/a 100%.jpg", "/b.png"}) QImage(40, 30, QImage::Format_RGB32).save(served.path() + name);
     ServerLists::save({"FTP", "Attic", "127.0.0.1", QString::number(server.port())});
