@@ -81,6 +81,12 @@ void SourcesViewController::viewDidLoad() {
     NotificationCenter::defaultCenter().addObserver(this, "ServerSettingsChangedKey",
                                                     [this](const Notification&) { serverSettingsChanged(); });
     connect(discovery_.get(), &DiscoveredHosts::changed, this, &SourcesViewController::hostsChanged);
+    NotificationCenter::defaultCenter().addObserver(this, SettingsStore::noticeOf("AutoDiscover"),
+                                                    [this](const Notification&) { discover(); });
+    discover();
+}
+
+void SourcesViewController::discover() {
     if (SettingsStore::isOn("AutoDiscover") && SmbTurns::canDiscover()) discovery_->startSearch();
 }
 

@@ -28,6 +28,7 @@ class SourcesViewController : public PaneViewController, private TableSource {
   private:
     enum Section { local, remote, discovered };
 
+    void discover();  // if the user wants that
     const FixedSource* fixedAt(RowIndex row) const;
     std::optional<int> savedAt(RowIndex row) const;
     const ServerRecord& serverAt(RowIndex row) const;

@@ -87,6 +87,13 @@ TEST_F(DiscoveryTest, HostsAppearAndLoginsThatWorkAreRemembered) {
     EXPECT_EQ(listing(), "Network error: ");
     EXPECT_FALSE(ServerLists::remembered("CELLAR"));
 
+    SettingsStore::setOn("AutoDiscover", false);
+    touch::settle();
+    EXPECT_FALSE(SmbState::isLoading);
+    SettingsStore::setOn("AutoDiscover", true);
+    EXPECT_TRUE(waitFor([] { return bool(SmbState::isLoading); })) << "the pane that is open searches, too";
+    EXPECT_TRUE(waitFor([&] { return found() == "CELLAR, Attic"; })) << found();
+
     openMenu("Playlists");
     const SmbState::Activity::Scope busy(SmbState::isTransferring);
     openSources();
