@@ -22,7 +22,9 @@ Label* addLabel(View* parent, TextStyle style) {
 
 PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     setTouchThrough(true);
-    setColors(Theme::current().palette().overFilm());
+    const auto takeColors = [this] { setColors(Theme::current().palette().overFilm()); };
+    connect(&Theme::current(), &Theme::changed, this, takeColors);  // which may come while a song plays on
+    takeColors();
     for (View*& panel : panels_) panel = new FilmPanel(this);
 
     closeButton = addButton("close", "Close");

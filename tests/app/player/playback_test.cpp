@@ -774,6 +774,18 @@ TEST_F(PlaybackTest, PlaysOnInTheBackground) {
     EXPECT_EQ(ResumeRecords::find(film("a.mkv"))->position, 100);
 }
 
+TEST_F(PlaybackTest, FollowsTheThemeInTheBackground) {
+    open({"a.mkv"});
+    loaded();
+    touch::tap(screen->controls()->playlistButton);
+    const Palette before = Theme::current().palette();
+    Palette other = before;
+    other.accent = Qt::yellow;
+    Theme::current().setPalette(other);
+    EXPECT_EQ(ThemeColor(ColorRole::Accent).in(screen->controls()->seekView), QColor(Qt::yellow));
+    Theme::current().setPalette(before);
+}
+
 TEST_F(PlaybackTest, KeepsAListOfWhatWasPlayed) {
     PropertyList& list = PropertyList::at(LibraryFiles::recentlyPlayedFile());
     PropertyList& locked = PropertyList::at(LibraryFiles::lockedFoldersFile());
