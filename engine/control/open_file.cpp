@@ -70,7 +70,9 @@ bool read_playlist(mp_context_t& player) {
     }
     if (!is_playlist) return false;
     current_module = "handle_playlist";
-    add_list(player, parse_playlist(stream));
+    std::vector<play_tree_entry> entries;
+    const Failure problem = read_playlist(stream, entries);
+    problem.empty() ? add_list(player, std::move(entries)) : fail(player, problem);
     return true;
 }
 

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr int most_lists_in_a_row = 1000;
-constexpr size_t most_entries = 100'000;
+constexpr size_t most_entries = 500'000;
 
 std::string with_blanks(std::string_view name) {
     constexpr std::string_view escape = "Quendar%20";

@@ -39,7 +39,8 @@ class play_tree_t {
 // looked for beside the playlist. One that lies on a server may only name what lies on servers. Empty when it is none
 // of these forms.
 std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address);
-std::vector<play_tree_entry> parse_playlist(stream_t* stream);
+// Empty, or why this list can't be used.
+Failure read_playlist(stream_t* stream, std::vector<play_tree_entry>& entries);
 // The same for the names that a container refers to.
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address);
 // What lies in these folders, unless the list itself does.

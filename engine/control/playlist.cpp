@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr size_t largest_playlist = 4 << 20;
+// Providers have lists of a hundred thousand stations and more. Tags and tiny lines take up many times their size.
+constexpr size_t usual_playlist = 4 << 20, largest_playlist = 64 << 20, most_line_ends = 2 << 20;
 
 // A place named by a playlist, seen from where the playlist lies.
 std::string resolved(std::string place, const std::string& playlist) {
@@ -28,12 +29,12 @@ std::string resolved(std::string place, const std::string& playlist) {
     return address_beside(playlist, place);
 }
 
-std::vector<std::string> lines_of(const std::string& text) {
-    std::vector<std::string> lines;
+std::vector<std::string_view> lines_of(std::string_view text) {
+    std::vector<std::string_view> lines;
     for (size_t start = 0; start < text.size();) {
         const size_t end = std::min(text.find_first_of("\r\n", start), text.size());
-        if (const std::string_view line = trimmed(std::string_view(text).substr(start, end - start)); !line.empty())
-            lines.emplace_back(line);
+        if (const std::string_view line = trimmed(text.substr(start, end - start)); !line.empty())
+            lines.push_back(line);
         start = end + 1;
     }
     return lines;
@@ -165,7 +166,7 @@ std::vector<play_tree_entry> parse_smil(const std::string& text, const std::stri
 
 std::map<int, std::string> numbered_values(const std::string& text, std::string_view key) {
     std::map<int, std::string> values;
-    for (const std::string& line : lines_of(text)) {
+    for (const std::string_view line : lines_of(text)) {
         if (!starts_ignoring_case(line, key)) continue;
         int number = 0;
         const char* end = line.data() + line.size();
@@ -200,10 +201,10 @@ std::string title_of(std::string_view line) {
 std::vector<play_tree_entry> parse_lines(const std::string& text, const std::string& address) {
     std::vector<play_tree_entry> entries;
     std::string title;
-    for (const std::string& line : lines_of(text)) {
+    for (const std::string_view line : lines_of(text)) {
         if (starts_ignoring_case(line, "#EXTINF:")) title = title_of(line);
         if (!line.starts_with('#'))
-            entries.push_back({.places = {resolved(line, address)}, .title = std::exchange(title, {})});
+            entries.push_back({.places = {resolved(std::string(line), address)}, .title = std::exchange(title, {})});
     }
     return entries;
 }
@@ -248,6 +249,18 @@ bool is_text(std::string_view text) {
     return std::none_of(text.begin(), text.end(), [](unsigned char c) { return c < 32 && !strchr("\t\r\n\f", c); });
 }
 
+// What tells the form of a list, in lower case.
+std::string head_of(const std::string& text) {
+    return lower_case(trimmed(text).substr(0, 1024));
+}
+
+bool may_be_large(const std::string& text) {
+    const std::string head = head_of(text);
+    const bool has_tags = head.find("<asx") != head.npos || head.find("<smil") != head.npos;
+    const auto line_ends = std::ranges::count_if(text, [](char c) { return c == '\r' || c == '\n'; });
+    return !has_tags && size_t(line_ends) <= most_line_ends;
+}
+
 std::string extension_of(const std::string& name) {
     std::string path = name;
     if (has_scheme(name)) path = name.substr(0, name.find_first_of("?#"));
@@ -272,8 +285,7 @@ bool looks_like_playlist(const std::string& name, const std::string& first_bytes
 std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address) {
     const std::string text = as_text(bytes);
     if (!is_text(text)) return {};
-    const std::string_view start = trimmed(text);
-    const std::string head = lower_case(start.substr(0, 1024));
+    const std::string head = head_of(text);
     std::vector<play_tree_entry> entries;
     if (head.starts_with("[playlist]"))
         entries = parse_numbered(text, address, "File");
@@ -296,15 +308,18 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
     return entries;
 }
 
-std::vector<play_tree_entry> parse_playlist(stream_t* stream) {
-    std::string text;
+Failure read_playlist(stream_t* stream, std::vector<play_tree_entry>& entries) {
+    std::string bytes;
     char block[4096];
-    while (text.size() < largest_playlist) {
-        const int read = stream_read(stream, block, sizeof block);
-        if (read <= 0) break;
-        text.append(block, size_t(read));
+    for (int read; (read = stream_read(stream, block, sizeof block)) > 0;) {
+        const bool was_usual = bytes.size() <= usual_playlist;
+        bytes.append(block, size_t(read));
+        if (bytes.size() > largest_playlist) return FailureCode::longPlaylist;
+        if (was_usual && bytes.size() > usual_playlist && !is_text(as_text(bytes))) return {};  // it may never end
     }
-    return parse_playlist(text, stream->url);
+    if (bytes.size() > usual_playlist && !may_be_large(as_text(bytes))) return FailureCode::longPlaylist;
+    entries = parse_playlist(bytes, stream->url);
+    return {};
 }
 
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address) {

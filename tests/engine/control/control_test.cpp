@@ -19,6 +19,7 @@
 #include "engine/control/play_tree.h"
 #include "engine/demux/demuxer.h"
 #include "engine/demux/small_containers/rawvideo.h"
+#include "engine/stream/stream.h"
 #include "engine/subtitles/eosd.h"
 #include "engine/video/vf.h"
 
@@ -195,6 +196,33 @@ TEST(Playlists, AreReadInEveryForm) {
     EXPECT_TRUE(looks_like_playlist("x", "  [PlayList]\n"));
     EXPECT_FALSE(looks_like_playlist("x.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:10\n"));
     EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));
+}
+
+TEST(Playlists, AreReadWholeOrNotAtAll) {
+    const auto repeated = [](std::string_view part, size_t size) {
+        std::string text;
+        while (text.size() < size) text += part;
+        return text;
+    };
+    constexpr size_t usual = 4 << 20;
+    const std::string station = "#EXTINF:-1 tvg-logo=\"http://h/logos/1.png\",Station\nhttp://h/live/station.ts\n";
+    const struct {
+        const char* what;
+        std::string list;
+        size_t entries;
+        FailureCode problem;
+    } cases[] = {
+        {"stations", repeated(station, 2 * usual), 2 * usual / station.size() + 1, FailureCode::none},
+        {"tags", "<asx>" + repeated("<a>", usual), 0, FailureCode::longPlaylist},
+        {"tiny lines", repeated("a\n", usual + 2), 0, FailureCode::longPlaylist},
+        {"sound", std::string(usual + 1, '\1'), 0, FailureCode::none},
+    };
+    for (const auto& [what, list, wanted, problem] : cases) {
+        const stream_ptr stream(new_memory_stream(reinterpret_cast<const uint8_t*>(list.data()), int(list.size())));
+        std::vector<play_tree_entry> entries;
+        EXPECT_EQ(read_playlist(stream.get(), entries).code, problem) << what;
+        EXPECT_EQ(entries.size(), wanted) << what;
+    }
 }
 
 TEST(Options, CommandLineAndConfigurationFile) {
