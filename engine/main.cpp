@@ -167,7 +167,7 @@ void tell_prefill(double percent) {
     mp_msg(MSGT_CACHE, MSGL_STATUS, "\rCache: %5.1f %% ", percent);
 }
 void tell_player(player_notice, unsigned, const Failure&) {}
-bool takePlaylist(const std::vector<playlist_entry>&) {
+bool takePlaylist(const std::vector<playlist_entry>&, const Failure&) {
     return false;
 }
 void addVideoTrack(int, const char*) {}

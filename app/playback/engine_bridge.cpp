@@ -10,9 +10,11 @@
 #include "app/data/file_settings_record.h"
 #include "engine/control/engine.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/web_cookies.h"
+#include "platform/ui/layers/alert.h"
 
 namespace {
 
@@ -108,7 +110,7 @@ void tell_player(player_notice notice, unsigned serial, const Failure& failure) 
     });
 }
 
-bool takePlaylist(const std::vector<playlist_entry>& entries) {
+bool takePlaylist(const std::vector<playlist_entry>& entries, const Failure& missing) {
     QList<ListedItem> items;
     for (const playlist_entry& entry : entries) {
         // A file's other names are guesses; the one that is there is known by its own.
@@ -121,7 +123,10 @@ bool takePlaylist(const std::vector<playlist_entry>& entries) {
                                 : QString::fromStdString(places[0]);
         items.append({QString::fromStdString(entry.title), url, {places.begin() + 1, places.end()}});
     }
-    tell([items](EngineListener& listener) { listener.playlistFound(items); });
+    tell([items, missing](EngineListener& listener) {
+        listener.playlistFound(items);
+        if (!missing.empty()) showNotice(localized(missing), "close");
+    });
     return true;
 }
 

@@ -39,12 +39,12 @@ enum class player_notice {
 void tell_player(player_notice notice, unsigned serial, const Failure& failure = {});
 
 // The file was a playlist. True when the screen plays its entries by itself, each by a load of its own: the engine is
-// done then, and posts no notice.
+// done then, and posts no notice. `missing` says why there are only the first ones.
 struct playlist_entry {
     std::string title;                // empty when the list doesn't tell
     std::vector<std::string> places;  // of the same thing; the next one is for when one doesn't open
 };
-bool takePlaylist(const std::vector<playlist_entry>& entries);
+bool takePlaylist(const std::vector<playlist_entry>& entries, const Failure& missing = {});
 
 // Tracks, reported while a file opens and also later. The name may be null.
 void addVideoTrack(int id, const char* name);

@@ -40,12 +40,15 @@ bool open_source(mp_context_t& player) {
     return true;
 }
 
-void add_list(mp_context_t& player, std::vector<play_tree_entry> entries) {
+// `missing` says why there are only the first ones.
+void add_list(mp_context_t& player, std::vector<play_tree_entry> entries, const Failure& missing = {}) {
+    if (!missing.empty())
+        mp_msg(MSGT_CPLAYER, MSGL_ERR, "%s: %s\n", masked_url(player.filename).c_str(), missing.text().c_str());
     if (player.entry.load) {
         leave_out_closed_places(entries, player.entry.load->closed_folders, player.filename);
         std::vector<playlist_entry> offered;
         for (const play_tree_entry& entry : entries) offered.push_back({entry.title, entry.places});
-        if (!offered.empty() && takePlaylist(offered)) {
+        if (!offered.empty() && takePlaylist(offered, missing)) {
             player.eof = file_end::stopped;
             return;
         }
@@ -71,8 +74,8 @@ bool read_playlist(mp_context_t& player) {
     if (!is_playlist) return false;
     current_module = "handle_playlist";
     std::vector<play_tree_entry> entries;
-    const Failure problem = read_playlist(stream, entries);
-    problem.empty() ? add_list(player, std::move(entries)) : fail(player, problem);
+    const Failure missing = read_playlist(stream, entries);
+    add_list(player, std::move(entries), missing);
     return true;
 }
 

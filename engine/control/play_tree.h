@@ -39,7 +39,7 @@ class play_tree_t {
 // looked for beside the playlist. One that lies on a server may only name what lies on servers. Empty when it is none
 // of these forms.
 std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std::string& address);
-// Empty, or why this list can't be used.
+// Empty, or why only the first entries are there.
 Failure read_playlist(stream_t* stream, std::vector<play_tree_entry>& entries);
 // The same for the names that a container refers to.
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address);

@@ -311,15 +311,19 @@ std::vector<play_tree_entry> parse_playlist(const std::string& bytes, const std:
 Failure read_playlist(stream_t* stream, std::vector<play_tree_entry>& entries) {
     std::string bytes;
     char block[4096];
-    for (int read; (read = stream_read(stream, block, sizeof block)) > 0;) {
+    for (int read; bytes.size() <= largest_playlist && (read = stream_read(stream, block, sizeof block)) > 0;) {
         const bool was_usual = bytes.size() <= usual_playlist;
         bytes.append(block, size_t(read));
-        if (bytes.size() > largest_playlist) return FailureCode::longPlaylist;
         if (was_usual && bytes.size() > usual_playlist && !is_text(as_text(bytes))) return {};  // it may never end
     }
-    if (bytes.size() > usual_playlist && !may_be_large(as_text(bytes))) return FailureCode::longPlaylist;
+    const bool is_usual = bytes.size() <= usual_playlist || !may_be_large(as_text(bytes));
+    const size_t room = is_usual ? usual_playlist : largest_playlist;
+    const bool is_cut = bytes.size() > room;
+    if (is_cut) bytes.resize(room);
     entries = parse_playlist(bytes, stream->url);
-    return {};
+    if (!is_cut) return {};
+    if (!entries.empty()) entries.pop_back();  // it may be half of one
+    return FailureCode::longPlaylist;
 }
 
 std::vector<play_tree_entry> referenced_entries(const std::vector<std::string>& names, const std::string& address) {

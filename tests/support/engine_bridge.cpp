@@ -47,7 +47,7 @@ void tell_player(player_notice notice, unsigned serial, const Failure& failure) 
     });
 }
 
-bool takePlaylist(const std::vector<playlist_entry>&) {
+bool takePlaylist(const std::vector<playlist_entry>&, const Failure&) {
     return false;
 }
 

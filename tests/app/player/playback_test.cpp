@@ -519,8 +519,11 @@ TEST_F(PlaybackTest, SaysThatAFilmWaitsForItsDownload) {
 
 TEST_F(PlaybackTest, StepsThroughThePlaylistThatWasOpened) {
     open({"0", "radio.m3u", "2"}, 1);
-    takePlaylist({{"Rain", {"http://127.0.0.1/a"}}, {"", {"http://127.0.0.1/b", "http://127.0.0.1/c"}}});
+    takePlaylist({{"Rain", {"http://127.0.0.1/a"}}, {"", {"http://127.0.0.1/b", "http://127.0.0.1/c"}}},
+                 FailureCode::longPlaylist);
     EXPECT_EQ(nameOf(opened()), "a 0");
+    const QList<Label*> labels = window.findChildren<Label*>();
+    EXPECT_TRUE(std::ranges::count(labels, "This playlist is too long.", &Label::text)) << "its beginning plays";
     EXPECT_EQ(screen->session().title(), "Rain");
     EXPECT_EQ(screen->controls()->itemNumberLabel->text(), "2 / 4");
     screen->session().playNext();

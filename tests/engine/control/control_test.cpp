@@ -198,7 +198,7 @@ TEST(Playlists, AreReadInEveryForm) {
     EXPECT_FALSE(looks_like_playlist("x.mp3", "ID3"));
 }
 
-TEST(Playlists, AreReadWholeOrNotAtAll) {
+TEST(Playlists, LackOnlyTheEndOfVeryLongOnes) {
     const auto repeated = [](std::string_view part, size_t size) {
         std::string text;
         while (text.size() < size) text += part;
@@ -206,21 +206,22 @@ TEST(Playlists, AreReadWholeOrNotAtAll) {
     };
     constexpr size_t usual = 4 << 20;
     const std::string station = "#EXTINF:-1 tvg-logo=\"http://h/logos/1.png\",Station\nhttp://h/live/station.ts\n";
+    const std::string tagged = "<entry><title>" + std::string(1000, 'a') + "</title><ref href=\"http://h/a\"/></entry>";
     const struct {
         const char* what;
         std::string list;
         size_t entries;
-        FailureCode problem;
+        FailureCode missing;
     } cases[] = {
         {"stations", repeated(station, 2 * usual), 2 * usual / station.size() + 1, FailureCode::none},
-        {"tags", "<asx>" + repeated("<a>", usual), 0, FailureCode::longPlaylist},
-        {"tiny lines", repeated("a\n", usual + 2), 0, FailureCode::longPlaylist},
+        {"tags", "<asx>" + repeated(tagged, usual), usual / tagged.size() - 1, FailureCode::longPlaylist},
+        {"tiny lines", "a\nb\n" + repeated("#\n", usual), 1, FailureCode::longPlaylist},
         {"sound", std::string(usual + 1, '\1'), 0, FailureCode::none},
     };
-    for (const auto& [what, list, wanted, problem] : cases) {
+    for (const auto& [what, list, wanted, missing] : cases) {
         const stream_ptr stream(new_memory_stream(reinterpret_cast<const uint8_t*>(list.data()), int(list.size())));
         std::vector<play_tree_entry> entries;
-        EXPECT_EQ(read_playlist(stream.get(), entries).code, problem) << what;
+        EXPECT_EQ(read_playlist(stream.get(), entries).code, missing) << what;
         EXPECT_EQ(entries.size(), wanted) << what;
     }
 }
