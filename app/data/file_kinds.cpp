@@ -63,6 +63,9 @@ bool FileKinds::isPictureName(const QString& name) {
 bool FileKinds::isArchiveName(const QString& name) {
     return endsWith(name, archives);
 }
+bool FileKinds::isKnownName(const QString& name) {
+    return isFilmName(name) || isMusicName(name) || !playsWithItsFolder(name);
+}
 bool FileKinds::isPlayable(const QString& name) {
     return !isSubtitleName(name) && !isPictureName(name) && !isArchiveName(name);
 }

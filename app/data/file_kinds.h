@@ -10,7 +10,8 @@ bool isMusicName(const QString& name);
 bool isSubtitleName(const QString& name);
 bool isPictureName(const QString& name);
 bool isArchiveName(const QString& name);
-bool isPlayable(const QString& name);  // the player may know how to open it
+bool isKnownName(const QString& name);  // one of these, or a document or a list: "Heat.1995" has a point, but no ending
+bool isPlayable(const QString& name);   // the player may know how to open it
 // A list made of a folder takes films, music, and files whose kind nobody knows. Texts, documents and lists of other
 // files play only when they are tapped themselves.
 bool playsWithItsFolder(const QString& name);

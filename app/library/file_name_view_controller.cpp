@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <cerrno>
 
+#include "app/data/file_kinds.h"
 #include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
@@ -26,6 +27,13 @@ QString makeOrMove(const QString& oldPath, const QString& path) {
     PathRecords::follow({{oldPath, path}});
     FileOperations::renameSubtitles(oldPath, path);
     return {};
+}
+
+// Whoever has emptied the field has typed no ending, though there may be a point in "Heat.1995". Another one that we
+// know is meant, and so is what stands behind the old one.
+bool lacksEnding(const QString& typed, const QString& oldName) {
+    if (DiskNames::endingOf(typed).isEmpty()) return true;
+    return FileKinds::isKnownName(oldName) && !FileKinds::isKnownName(typed) && !typed.startsWith(oldName);
 }
 
 }  // namespace
@@ -55,9 +63,7 @@ qsizetype FileNameViewController::replaceable() const {
 }
 
 void FileNameViewController::save(const QString& typed) {
-    // Whoever has emptied the field has typed no ending.
-    const bool lacksEnding = !isFolder_ && DiskNames::endingOf(typed).isEmpty();
-    const QString name = lacksEnding ? typed + DiskNames::endingOf(oldName_) : typed;
+    const QString name = !isFolder_ && lacksEnding(typed, oldName_) ? typed + DiskNames::endingOf(oldName_) : typed;
     if (name == oldName_) return saved({});
     const QString path = parentFolderPath_ + u'/' + name;
     const QString oldPath = oldName_.isEmpty() ? QString() : parentFolderPath_ + u'/' + oldName_;

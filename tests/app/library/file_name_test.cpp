@@ -116,6 +116,26 @@ TEST_F(NewNameTest, IsAlsoThatOfItsSubtitles) {
     EXPECT_TRUE(there().contains("Other.srt")) << "it is the other film's too";
 }
 
+TEST_F(NewNameTest, KeepsTheEndingThatSaysWhatAFileIs) {
+    const struct {
+        const char *before, *typed, *after;
+    } cases[] = {
+        {"Film.mkv", "Heat.1995", "Heat.1995.mkv"}, {"Film.en.srt", "Heat.de", "Heat.de.srt"},
+        {"Film.mkv", "Film.MP4", "Film.MP4"},       {"Film.mkv", "Film.mkv.old", "Film.mkv.old"},
+        {"Notes.txt", "Film.srt", "Film.srt"},      {"Disc.bin", "Disc.img", "Disc.img"},
+        {"download", "Film.v2", "Film.v2"},
+    };
+    const QDir folder(root + "/A/B");
+    for (const auto& [before, typed, after] : cases) {
+        QFile(folder.filePath(before)).open(QIODevice::WriteOnly);
+        save(FileNameViewController::forRename(folder.filePath(before)), typed);
+        EXPECT_EQ(folder.entryList(QDir::Files), QStringList(after)) << before << " as " << typed;
+        QFile::remove(folder.filePath(after));
+    }
+    save(FileNameViewController::forRename(root + "/AB", true), "No. 1.mkv.2");
+    EXPECT_TRUE(QDir(root + "/No. 1.mkv.2").exists());
+}
+
 TEST_F(NewNameTest, IsSeenWholeAboveAKeyboard) {
     window.resize(720, 108);  // what a phone held sideways has left
     FileNameViewController* dialog = FileNameViewController::forNewFolder(root);
