@@ -106,6 +106,26 @@ bool moveWithLocks(const QString& from, const QString& to, const QString& origin
     return false;
 }
 
+// What tells a file from others of its name. Behind a film's there may be more than an ending: ".en.srt".
+QStringList endingsOf(const QStringList& paths) {
+    QStringList endings;
+    QSet<QString> films;
+    for (const QString& path : paths) {
+        const QString ending = isAnyFolder(path) ? QString() : DiskNames::endingOf(path.section(u'/', -1));
+        endings.append(ending);
+        if (FileKinds::isFilmName(ending)) films.insert(path.chopped(ending.size()));
+    }
+    for (qsizetype i = 0; i < paths.size(); i++) {
+        const QString place = paths[i].chopped(endings[i].size());
+        const qsizetype folder = place.lastIndexOf(u'/') + 1;
+        qsizetype end = place.size();
+        while (end > folder && !films.contains(place.left(end))) end--;
+        const bool isOfFilm = end > folder && !endings[i].isEmpty() && TrackLabel::ofAddition(place.mid(end));
+        if (isOfFilm) endings[i] = paths[i].mid(end);
+    }
+    return endings;
+}
+
 QString arrive(const QString& folder, const QString& name, const QString& path, const QString& original) {
     // What isn't UTF-8 keeps its bytes, since our spelling of it is a guess.
     const QByteArray old = DiskNames::pathOnDisk(path), bytes = old.mid(old.lastIndexOf('/') + 1);
@@ -143,9 +163,7 @@ QString moveFromOtherDisk(const QString& folder, const QString& name, const QStr
 namespace FileOperations {
 
 QStringList freeNames(const QString& folder, const QStringList& paths) {
-    QStringList endings;
-    for (const QString& path : paths)
-        endings.append(isAnyFolder(path) ? QString() : DiskNames::endingOf(path.section(u'/', -1)));
+    const QStringList endings = endingsOf(paths);
     const auto withoutEnding = [&](qsizetype i) { return paths[i].chopped(endings[i].size()); };
     QMap<QString, QStringList> together;
     for (qsizetype i = 0; i < paths.size(); i++) together[withoutEnding(i)].append(endings[i]);
