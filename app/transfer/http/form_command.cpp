@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "app/data/library_paths.h"
+#include "app/library/files/file_operations.h"
 #include "app/transfer/shared_library.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
@@ -28,8 +29,12 @@ QString FormCommand::carryOut(const QString& folder) const {
         return localized("The folder \"%1\" couldn't be made. Try another name.").arg(name);
     }
     if (verb_ == "renameFile") {
-        const QString oldName = fields_.value("ID");
-        if (name == oldName || SharedLibrary::rename(pathOfName(folder, oldName), path)) return {};
+        const QString oldName = fields_.value("ID"), oldPath = pathOfName(folder, oldName);
+        if (name == oldName) return {};
+        if (SharedLibrary::rename(oldPath, path)) {
+            FileOperations::renameSubtitles(oldPath, path);
+            return {};
+        }
         qWarning("Error Rename file by client: %s", qPrintable(path));
         return localized("\"%1\" couldn't be renamed. Try another name.").arg(oldName);
     }

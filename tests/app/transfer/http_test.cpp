@@ -47,8 +47,10 @@ TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
     EXPECT_EQ(ask("", {"-F", "note=x", "-F", "file=@" + sample + ";filename=film.mkv"}), "{success:1}");
     EXPECT_EQ(read(at("A b+/film.mkv")), read(sample));
     EXPECT_TRUE(ask("", {"-d", "renameFile=film.mkv&ID=" + escaped(awkward)}).contains("couldn't be renamed"));
+    write(at("A b+/" + awkward.chopped(4) + ".en.srt"), "words");
     ask("", {"-d", "renameFile=new.mkv&ID=" + escaped(awkward)});
     EXPECT_EQ(read(at("A b+/new.mkv")), read(sample));
+    EXPECT_EQ(read(at("A b+/new.en.srt")), "words");
     EXPECT_EQ(upload("film.mkv"), "{success:2}");
     EXPECT_EQ(read(at("film.mkv")), "old");
     ask("", {"-d", "deleteFile=film.mkv&ID=&folder=%2F"});
