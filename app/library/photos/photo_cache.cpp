@@ -6,6 +6,8 @@
 #include <span>
 
 #include "app/data/library_files.h"
+#include "app/data/passwords.h"
+#include "app/data/resume_records.h"
 #include "app/playback/remote_file.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disks.h"
@@ -53,8 +55,17 @@ PictureFile fetched(const PictureFile& file, const std::stop_token& stop, Failur
         if (file.bytes.isEmpty() && !Disks::answers(file.path)) failure = FailureCode::diskAway;
         return file;
     }
-    const RemoteFile remote = fetchRemoteFile(file.path, stop);
+    // Playlists keep addresses without their passwords. A refused one isn't sent again: that could shut us out.
+    const Credentials::Account account = Passwords::accountOf(file.path);
+    const bool lacksPassword = !account.user.isEmpty() && Passwords::writtenIn(file.path).isEmpty();
+    if (lacksPassword && Passwords::isRefused(account)) {
+        failure = FailureCode::wrongLogin;
+        return file;
+    }
+    const RemoteFile remote = fetchRemoteFile(withStoredPassword(file.path), stop);
     failure = remote.failure;
+    if (lacksPassword && failure.isLoginRefusal())
+        noteRefusedPassword(file.path, failure.code == FailureCode::wrongLogin);
     return remote.bytes.isEmpty() ? file : PictureFile(remoteFileName(file.path), remote.bytes);
 }
 

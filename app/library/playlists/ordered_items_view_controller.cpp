@@ -1,14 +1,18 @@
 #include "app/library/playlists/ordered_items_view_controller.h"
 
+#include <QCoreApplication>
 #include <QUrl>
 
 #include "app/data/device_songs.h"
 #include "app/data/file_kinds.h"
+#include "app/data/passwords.h"
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
+#include "app/library/photos/photo_view_controller.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/player/smb_turns.h"
 #include "app/player/system_player_view_controller.h"
+#include "app/shell/password_question.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
@@ -34,6 +38,22 @@ QString placeOf(const QString& path) {
 
 QString shownTitle(const PlaylistItem& item) {
     return FileKinds::isDeviceLibraryAddress(item.title) ? DeviceSongs::titleOfSong(item.address) : item.title;
+}
+
+// Those of the list, from the one in this row on.
+void showPictures(const QList<PlaylistItem>& items, int row) {
+    const QString first = addressOf(items[row]);
+    if (const Credentials::Account account = Passwords::accountOf(first); Passwords::isRefused(account, first)) {
+        askForRefusedPassword(account, items[row].title, qApp, [=] { showPictures(items, row); });
+        return;
+    }
+    QStringList pictures;
+    int index = 0;
+    for (int i = 0; i < items.size(); i++) {
+        if (i == row) index = int(pictures.size());
+        if (FileKinds::isPictureName(items[i].title)) pictures.append(addressOf(items[i]));
+    }
+    PhotoViewController::present(pictures, index);
 }
 
 void openPlayer(const PlayRequest& request) {
@@ -146,7 +166,9 @@ TableCell* OrderedItemsViewController::cellForRow(TableView& table, RowIndex row
 
 void OrderedItemsViewController::rowTapped(RowIndex row) {
     table_->deselect();
-    if (isEditing() || !FileKinds::isPlayable(items_[row.row].title)) return;
+    if (isEditing()) return;
+    if (FileKinds::isPictureName(items_[row.row].title)) return showPictures(items_, row.row);
+    if (!FileKinds::isPlayable(items_[row.row].title)) return;
     if (streamOf(items_[row.row].address) == smbShare && !SmbTurns::mayPlayFromList()) return;
     openPlayer(requestFor(items_, row.row, userPlaylist()));
 }

@@ -6,7 +6,7 @@
 #include "platform/ui/tables/table_view.h"
 
 // Things to play in the order that the user gives them: the items of a playlist, or what was played lately. A tap plays
-// one, with all others as its playlist; those in locked folders only after their passcode.
+// one, with all others as its playlist, or shows a picture; those in locked folders only after their passcode.
 class OrderedItemsViewController : public PaneViewController, private TableSource {
     Q_OBJECT
   public:

@@ -1,6 +1,7 @@
 #include "app/library/playlists/playlists.h"
 
 #include "app/data/passcodes.h"
+#include "app/data/passwords.h"
 #include "app/data/resume_records.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/library/playlists/playlist_view_controller.h"
@@ -136,6 +137,27 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     player()->showPlaylist();
     touch::settle();
     EXPECT_EQ(marked(playlists) + '/' + marked(films), "/") << "it comes from elsewhere this time";
+}
+
+TEST_F(PlaylistsTest, ShowTheirPictures) {
+    Playlists::add("Trip");
+    const QString onServer = "ftp://me@host/3.png";
+    Playlists::append(Playlists::all()[0].id,
+                      {{"1.png", "/1.png"}, {"a.avi", "/a.avi"}, {"2.png", "/2.png"}, {"3.png", onServer}});
+    openMenu("Playlists");
+    tapRow(pane(), "Trip");
+    TableView* list = top<PlaylistViewController>()->table();
+    tapRow(list, "2.png");
+    const auto* viewer = qobject_cast<NavigationController*>(screens().presented());
+    ASSERT_TRUE(viewer);
+    EXPECT_EQ(viewer->top()->title(), "2 of 3");
+    screens().dismiss();
+
+    Passwords::noteRefusal(Passwords::accountOf(onServer));
+    tapRow(list, "3.png");
+    EXPECT_TRUE(says(app->window(), "The server asks for the password of me@host."));
+    tap(app->window(), "Cancel");
+    EXPECT_FALSE(screens().presented());
 }
 
 TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {

@@ -10,11 +10,13 @@
 #include <filesystem>
 
 #include "app/data/passcodes.h"
+#include "app/data/passwords.h"
 #include "app/library/photos/photo_view_controller.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/media/pictures/picture_file.h"
 #include "tests/app/library/device/device_test_screen.h"
 #include "tests/support/disk.h"
+#include "tests/support/local_server.h"
 
 namespace {
 
@@ -311,6 +313,20 @@ TEST_F(PhotosTest, WhoseServerIsAwaySayWhyAndComeWhenItIsBack) {
     EXPECT_EQ(cache.failure(address).code, FailureCode::connectionRefused);
     ASSERT_TRUE(server.listen(QHostAddress::LocalHost, port));
     EXPECT_TRUE(touch::waitFor([&] { return !cache.image(address).value_or(QImage()).isNull(); }, patience));
+}
+
+TEST_F(PhotosTest, InPlaylistsComeWithThePasswordThatIsKept) {
+    const local_server server("ftp", QFileInfo(sample("flag.png")).path().toStdString());
+    const QString address = QString::fromStdString(server.url("flag.png", "anna"));
+    const Credentials::Account account = Passwords::accountOf(address);
+    for (const char* password : {"wrong", "geheim"}) {
+        Passwords::keep(account, password);
+        PhotoCache cache;
+        cache.want({address}, {320, 240});
+        ASSERT_TRUE(touch::waitFor([&] { return cache.image(address).has_value(); }, patience));
+        EXPECT_EQ(cache.image(address)->isNull(), Passwords::isRefused(account, address)) << password;
+    }
+    EXPECT_FALSE(Passwords::isRefused(account, address));
 }
 
 TEST_F(PhotosTest, ZoomedIntoAreSharpOnceTheirDiskHasAwoken) {
