@@ -30,7 +30,9 @@ std::vector<Entry> entries(const QString& folder) {
 }
 
 bool rename(const QString& from, const QString& to) {
-    if (!canChange(from) || !canChange(to) || !FileOperations::move(from, to)) return false;
+    if (!canChange(from) || !canChange(to)) return false;
+    if (from == to) return true;
+    if (!FileOperations::move(from, to)) return false;
     PathRecords::follow({{from, to}});
     return true;
 }

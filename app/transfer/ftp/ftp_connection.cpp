@@ -21,6 +21,15 @@ QString withoutLinks(const QString& path) {
     return error ? path : DiskNames::pathAsText(place.c_str());
 }
 
+// Listings show names composed, whatever the disk has.
+QString nameOnDisk(const QString& folder, const QString& listed) {
+    const QString decomposed = listed.normalized(QString::NormalizationForm_D);
+    const auto isThere = [&](const QString& name, bool untilKnown) {
+        return DiskNames::exists(LibraryPaths::confine(folder, name)).untilKnown(untilKnown);
+    };
+    return decomposed != listed && !isThere(listed, true) && isThere(decomposed, false) ? decomposed : listed;
+}
+
 }  // namespace
 
 FtpConnection::FtpConnection(const TcpSocket& socket, FtpServer& server, std::atomic<bool>& isLoggedIn)
@@ -104,23 +113,16 @@ bool FtpConnection::clientGaveUp() {
 
 // Paths
 
-QString FtpConnection::resolved(const QString& name) const {
+QString FtpConnection::rootedPath(const QString& name) const {
     QString path = name.startsWith(u'/') ? baseDir_ : currentDir_;
     for (const QString& step : name.split(u'/', Qt::SkipEmptyParts)) {
         if (step == ".." && path == baseDir_) return {};
         if (step == "..")
             path = path.section(u'/', 0, -2);
         else if (step != ".")
-            path += u'/' + step;
+            path += u'/' + nameOnDisk(path, step);
     }
     return LibraryPaths::confine(path, {});
-}
-
-// Listings show names composed, whatever the disk has.
-QString FtpConnection::rootedPath(const QString& name) const {
-    const QString asSent = resolved(name), decomposed = resolved(name.normalized(QString::NormalizationForm_D));
-    const bool isThere = DiskNames::exists(asSent).untilKnown(true);
-    return !isThere && DiskNames::exists(decomposed).untilKnown(false) ? decomposed : asSent;
 }
 
 QString FtpConnection::visibleCurrentDir() const {

@@ -32,7 +32,6 @@ class FtpConnection {
     bool clientGaveUp();
 
     QString rootedPath(const QString& name) const;  // empty when it is hidden or outside the library
-    QString resolved(const QString& name) const;
     QString visibleCurrentDir() const;
     bool changedCurrentDirectoryTo(const QString& name);
 

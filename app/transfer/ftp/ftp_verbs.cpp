@@ -173,8 +173,8 @@ void FtpConnection::doRnfr(const QString& name) {
 
 void FtpConnection::doRnto(const QString& name) {
     // A link on the way to it may have changed since.
-    const QString from = rnfrFilename_.isEmpty() ? QString() : resolved(rnfrFilename_.mid(baseDir_.size()) + u'/');
-    if (SharedLibrary::rename(from, resolved(name))) return sendMessage("250 RNTO command successful.");
+    const QString from = rnfrFilename_.isEmpty() ? QString() : rootedPath(rnfrFilename_.mid(baseDir_.size()) + u'/');
+    if (SharedLibrary::rename(from, rootedPath(name))) return sendMessage("250 RNTO command successful.");
     qCDebug(ftpLog, "RNTO failed %s", qPrintable(name));
     sendMessage("550 RNTO command failed.");
 }

@@ -5,6 +5,7 @@
 #include <QTcpServer>
 #include <QUrl>
 
+#include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
 #include "app/transfer/ftp/ftp_password.h"
 #include "app/transfer/ftp/ftp_server.h"
@@ -79,6 +80,22 @@ TEST_F(FtpServerTest, ReachesNamesThatArentUtf8) {
     EXPECT_EQ(ran.code, 0);
     EXPECT_EQ(ran.output, "Ирония судьбы 2.avi\nИрония судьбы.avi\nold namea\nb/\n");
     EXPECT_EQ(curl({"--list-only", url("")}).output.trimmed(), "film.mkv");
+}
+
+TEST_F(FtpServerTest, FindsWhatAMacHasNamedByItsWholePath) {
+    const QString folder = QString("Größe").normalized(QString::NormalizationForm_D);
+    QDir(root).mkpath(folder + "/Müller");
+    logIn();
+    for (const char* line : {"RNFR /film.mkv", "RNTO /Größe/Müller/é.mkv", "MKD /Größe/Neü", "CWD /Größe/Müller/../Neü",
+                             "RNFR /Größe/Müller/é.mkv", "RNTO é.mkv"})
+        EXPECT_NE(say(line).left(1), "5") << line;
+    const QString film = at(folder + "/Neü/é.mkv");
+    EXPECT_EQ(read(film), "old");
+
+    ResumeRecords::save(film, {600, 3600});
+    say("RNFR é.mkv");
+    EXPECT_EQ(say("RNTO é.mkv").left(3), "250");
+    EXPECT_TRUE(ResumeRecords::find(film)) << "it hasn't taken the place of another one";
 }
 
 TEST_F(FtpServerTest, TakesBlanksForPartsOfNames) {
