@@ -1,8 +1,12 @@
 #include "app/library/photos/photo_view_controller.h"
 
+#include <QCoreApplication>
 #include <QKeyEvent>
 
+#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
+#include "app/playback/remote_file.h"
+#include "app/shell/password_question.h"
 #include "app/shell/shared_state.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/keep_awake.h"
@@ -26,7 +30,13 @@ PhotoList::Photos photosOf(const QStringList& paths) {
 }  // namespace
 
 void PhotoViewController::present(const QStringList& paths, int curIndex, const FolderPass& pass) {
-    FolderDoor::openAll({paths[curIndex]}, pass, [paths, curIndex](const FolderPass& pass) {
+    const QString& first = paths[curIndex];
+    const Credentials::Account account = Passwords::accountOf(first);
+    if (Passwords::isRefused(account, first) && Passwords::writtenIn(first).isEmpty()) {
+        askForRefusedPassword(account, remoteFileName(first), qApp, [=] { present(paths, curIndex, pass); });
+        return;
+    }
+    FolderDoor::openAll({first}, pass, [paths, curIndex](const FolderPass& pass) {
         auto* viewer = new PhotoViewController(paths, curIndex, pass);
         viewer->setSlideTime(SettingsStore::number("PhotoSlideTime"));
         auto* navigation = new NavigationController(viewer);

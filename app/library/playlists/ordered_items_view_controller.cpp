@@ -1,18 +1,15 @@
 #include "app/library/playlists/ordered_items_view_controller.h"
 
-#include <QCoreApplication>
 #include <QUrl>
 
 #include "app/data/device_songs.h"
 #include "app/data/file_kinds.h"
-#include "app/data/passwords.h"
 #include "app/library/file_cell.h"
 #include "app/library/file_list_view_controller.h"
 #include "app/library/photos/photo_view_controller.h"
 #include "app/library/playlists/choose_playlist_view_controller.h"
 #include "app/player/smb_turns.h"
 #include "app/player/system_player_view_controller.h"
-#include "app/shell/password_question.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
@@ -42,11 +39,6 @@ QString shownTitle(const PlaylistItem& item) {
 
 // Those of the list, from the one in this row on.
 void showPictures(const QList<PlaylistItem>& items, int row) {
-    const QString first = addressOf(items[row]);
-    if (const Credentials::Account account = Passwords::accountOf(first); Passwords::isRefused(account, first)) {
-        askForRefusedPassword(account, items[row].title, qApp, [=] { showPictures(items, row); });
-        return;
-    }
     QStringList pictures;
     int index = 0;
     for (int i = 0; i < items.size(); i++) {

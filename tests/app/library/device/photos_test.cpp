@@ -329,6 +329,19 @@ TEST_F(PhotosTest, InPlaylistsComeWithThePasswordThatIsKept) {
     EXPECT_FALSE(Passwords::isRefused(account, address));
 }
 
+TEST_F(PhotosTest, OfAServerThatHasRefusedUsComeAfterAQuestion) {
+    const local_server server("ftp", QFileInfo(sample("flag.png")).path().toStdString());
+    const QString address = QString::fromStdString(server.url("flag.png", "guest"));
+    Passwords::noteRefusal(Passwords::accountOf(address));
+    PhotoViewController::present({address}, 0);
+    EXPECT_FALSE(screens().presented());
+    tap(app->window(), "Connect");  // without a password, as the server's list has it
+    const auto* navigation = qobject_cast<NavigationController*>(screens().presented());
+    ASSERT_TRUE(navigation);
+    pager = qobject_cast<PhotoViewController*>(navigation->top())->pager();
+    EXPECT_FALSE(shown().isNull());
+}
+
 TEST_F(PhotosTest, ZoomedIntoAreSharpOnceTheirDiskHasAwoken) {
     const QString disk = root + "/disk", image = root + "/image", photo = root + "/photo.png";
     QDir().mkpath(disk);
