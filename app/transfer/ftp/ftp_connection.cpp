@@ -21,13 +21,20 @@ QString withoutLinks(const QString& path) {
     return error ? path : DiskNames::pathAsText(place.c_str());
 }
 
-// Listings show names composed, whatever the disk has.
-QString nameOnDisk(const QString& folder, const QString& listed) {
-    const QString decomposed = listed.normalized(QString::NormalizationForm_D);
-    const auto isThere = [&](const QString& name, bool untilKnown) {
+// Listings show names composed, whatever the disk has. Where one is missing, nobody needs to look for those below it.
+QString pathOfListed(const QString& path, const QString& root) {
+    const auto isThere = [](const QString& folder, const QString& name, bool untilKnown) {
         return DiskNames::exists(LibraryPaths::confine(folder, name)).untilKnown(untilKnown);
     };
-    return decomposed != listed && !isThere(listed, true) && isThere(decomposed, false) ? decomposed : listed;
+    QString found = root;
+    bool isMissing = false;
+    for (const QString& listed : path.mid(root.size()).split(u'/', Qt::SkipEmptyParts)) {
+        const QString decomposed = listed.normalized(QString::NormalizationForm_D);
+        const bool isOther = !isMissing && decomposed != listed && !isThere(found, listed, true);
+        isMissing = isMissing || (isOther && !isThere(found, decomposed, false));
+        found += u'/' + (isOther && !isMissing ? decomposed : listed);
+    }
+    return found;
 }
 
 }  // namespace
@@ -120,9 +127,9 @@ QString FtpConnection::rootedPath(const QString& name) const {
         if (step == "..")
             path = path.section(u'/', 0, -2);
         else if (step != ".")
-            path += u'/' + nameOnDisk(path, step);
+            path += u'/' + step;
     }
-    return LibraryPaths::confine(path, {});
+    return LibraryPaths::confine(pathOfListed(path, baseDir_), {});
 }
 
 QString FtpConnection::visibleCurrentDir() const {

@@ -96,6 +96,7 @@ TEST_F(FtpServerTest, FindsWhatAMacHasNamedByItsWholePath) {
     say("RNFR é.mkv");
     EXPECT_EQ(say("RNTO é.mkv").left(3), "250");
     EXPECT_TRUE(ResumeRecords::find(film)) << "it hasn't taken the place of another one";
+    EXPECT_EQ(say("SIZE " + QByteArray("/ü").repeated(5000)).left(3), "550") << "the disk was asked for each part";
 }
 
 TEST_F(FtpServerTest, TakesBlanksForPartsOfNames) {
