@@ -6,9 +6,11 @@
 
 #include <cerrno>
 #include <cstring>
+#include <map>
 #include <numeric>
 #include <system_error>
 
+#include "app/library/files/file_operations.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/disks.h"
 
@@ -91,6 +93,10 @@ void compareFiles(const fs::path& from, const fs::path& to, const std::function<
     }
 }
 
+QString placeBelow(const fs::path& folder, const fs::path& path) {
+    return DiskNames::pathAsText(path.c_str()).mid(DiskNames::pathAsText(folder.c_str()).size());
+}
+
 }  // namespace
 
 DiskCopy::DiskCopy(const QString& original) : original_(DiskNames::pathOnDisk(original).toStdString()) {
@@ -114,20 +120,34 @@ quint64 DiskCopy::size() const {
     });
 }
 
-std::string DiskCopy::nameIn(const fs::path& folder, const std::string& name) {
-    const QByteArray bytes = QByteArray::fromStdString(name);
-    if (!bytes.isValidUtf8()) return name;
-    return DiskNames::nameIn(QString::fromStdString(folder.native()), QString::fromUtf8(bytes)).toStdString();
+// `disk` is an empty folder there. What lies in a folder is named together, since what belongs together by its name is
+// to stay so. What isn't UTF-8 keeps its bytes.
+void DiskCopy::nameCopy(const QString& disk) {
+    struct Folder {
+        const Entry* itself = nullptr;
+        std::vector<Entry*> inside;
+    };
+    std::map<std::string, Folder> folders;  // each before those in it
+    for (Entry& entry : entries_) {
+        if (S_ISDIR(entry.type)) folders[entry.place].itself = &entry;
+        if (!entry.place.empty()) folders[entry.place.substr(0, entry.place.rfind('/'))].inside.push_back(&entry);
+    }
+    const auto nameOf = [](const Entry* entry) { return QByteArray(fs::path(entry->place).filename().c_str()); };
+    for (const auto& [place, folder] : folders) {
+        const QString path = DiskNames::pathAsText((original_.native() + place).c_str());
+        QStringList paths;
+        for (const Entry* entry : folder.inside)
+            if (nameOf(entry).isValidUtf8()) paths.append(path + u'/' + QString::fromUtf8(nameOf(entry)));
+        QStringList names = FileOperations::freeNames(disk, paths, true);
+        for (Entry* entry : folder.inside) {
+            const QByteArray name = nameOf(entry), now = name.isValidUtf8() ? names.takeFirst().toUtf8() : name;
+            entry->copy = folder.itself->copy + '/' + now.toStdString();
+        }
+    }
 }
 
 bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 bytes)>& progress) {
     const fs::path copy(path.toStdString());
-    const auto placeOf = [&](const Entry& entry) {
-        fs::path place = copy;
-        for (const fs::path& name : fs::path(entry.place).relative_path())
-            place /= nameIn(copy.parent_path(), name.native());
-        return place;
-    };
     const auto report = [&](size_t bytes) {
         if (!progress(bytes)) fail(ECANCELED);
     };
@@ -135,10 +155,11 @@ bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 b
         if (error_ != 0) fail(error_);
         if (access(original_.parent_path().c_str(), W_OK) != 0) fail();  // it couldn't be taken away afterwards
         if (quint64(Disks::roomAt(DiskNames::pathAsText(copy.parent_path().c_str()))) < size()) fail(ENOSPC);
+        nameCopy(DiskNames::pathAsText(copy.parent_path().c_str()));
         for (const Entry& entry : entries_) {
-            const fs::path from = original_.native() + entry.place, to = placeOf(entry);
+            const fs::path from = original_.native() + entry.place, to = copy.native() + entry.copy;
             if (S_ISDIR(entry.type)) {
-                fs::create_directory(to);
+                if (!fs::create_directory(to)) fail(EEXIST);
             } else if (S_ISLNK(entry.type)) {
                 fs::copy_symlink(from, to);
             } else if (S_ISREG(entry.type)) {
@@ -149,7 +170,10 @@ bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 b
         }
         waitForDisk(copy.parent_path());
         for (const Entry& entry : entries_) {
-            if (S_ISREG(entry.type)) compareFiles(original_.native() + entry.place, placeOf(entry), report);
+            const fs::path from = original_.native() + entry.place, to = copy.native() + entry.copy;
+            if (S_ISREG(entry.type)) compareFiles(from, to, report);
+            if (!entry.place.empty() && from.filename() != to.filename())
+                renamed_.append({placeBelow(original_, from), placeBelow(copy, to)});
         }
         return true;
     } catch (const std::system_error& error) {

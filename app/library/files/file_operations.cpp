@@ -96,9 +96,21 @@ bool isAnyFolder(const QString& path) {
     return DiskNames::isSurely(DiskNames::Kind::folder, path);
 }
 
-// `original` is where it comes from, if not from `from`: its locks go along. `place` is where `to` will be on the disk.
-bool moveWithLocks(const QString& from, const QString& to, const QString& original, const QByteArray& place) {
-    const std::optional<QStringList> locks = PathRecords::lockAhead(original, to);
+// Where something comes from.
+struct Origin {
+    QString path;
+    PathRecords::Moves renamed = {};  // what has got another name in it on its way, by its places below both
+
+    PathRecords::Moves movesTo(const QString& target) const {
+        PathRecords::Moves moves{{path, target}};
+        for (const auto& [place, now] : renamed) moves.append({path + place, target + now});
+        return moves;
+    }
+};
+
+// The locks of its origin go along. `place` is where `to` will be on the disk.
+bool moveWithLocks(const QString& from, const QString& to, const Origin& origin, const QByteArray& place) {
+    const std::optional<QStringList> locks = PathRecords::lockAhead(origin.movesTo(to));
     if (locks && FileOperations::moveBytes(DiskNames::pathOnDisk(from), place)) return true;
     const int error = locks ? errno : EIO;
     if (locks) PathRecords::unlock(*locks);
@@ -126,20 +138,20 @@ QStringList endingsOf(const QStringList& paths) {
     return endings;
 }
 
-QString arrive(const QString& folder, const QString& name, const QString& path, const QString& original) {
+QString arrive(const QString& folder, const QString& name, const QString& path, const Origin& origin) {
     // What isn't UTF-8 keeps its bytes, since our spelling of it is a guess.
     const QByteArray old = DiskNames::pathOnDisk(path), bytes = old.mid(old.lastIndexOf('/') + 1);
     const QByteArray place = DiskNames::pathOnDisk(folder) + '/' + bytes;
-    if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, original, place))
+    if (!bytes.isValidUtf8() && moveWithLocks(path, folder + u'/' + name, origin, place))
         return DiskNames::pathAsText(place);
     for (QString target = folder + u'/' + name;; target = FileOperations::freePath(folder, name, isAnyFolder(path))) {
-        if (moveWithLocks(path, target, original, newPlace(target))) return target;
+        if (moveWithLocks(path, target, origin, newPlace(target))) return target;
         if (errno != EEXIST) return {};
     }
 }
 
 QString moveFromOtherDisk(const QString& folder, const QString& name, const QString& path,
-                          const std::function<bool(quint64)>& progress) {
+                          const PathRecords::Moves& planned, const std::function<bool(quint64)>& progress) {
     // A link to the other disk, or what holds it, is the way there: nobody would find the files again.
     if ((folder + u'/').startsWith(path + u'/')) {
         errno = EINVAL;
@@ -148,13 +160,16 @@ QString moveFromOtherDisk(const QString& folder, const QString& name, const QStr
     DiskCopy copy(path);
     const WorkFolder work(folder);
     if (!work.isReady()) return {};
-    const std::string place = work.path().toStdString(), old = DiskNames::pathOnDisk(path).toStdString();
-    const std::string unseen = place + '/' + DiskCopy::nameIn(place, old.substr(old.rfind('/') + 1));
-    if (!copy.copyTo(QByteArray::fromStdString(unseen), progress)) return {};
-    const QString target =
-        arrive(folder, DiskNames::nameIn(folder, name), DiskNames::pathAsText(QByteArray::fromStdString(unseen)), path);
-    if (target.isEmpty() || !copy.removeOriginal(target)) return {};
-    PathRecords::follow({{path, target}});  // now, since the next one may take long
+    const QByteArray old = DiskNames::pathOnDisk(path), bytes = old.mid(old.lastIndexOf('/') + 1);
+    const QByteArray unseen = work.path().toUtf8() + '/' + (bytes.isValidUtf8() ? name.toUtf8() : bytes);
+    if (!copy.copyTo(unseen, progress)) return {};
+    const Origin origin{path, copy.renamed()};
+    const QString target = arrive(folder, name, DiskNames::pathAsText(unseen), origin);
+    if (target.isEmpty()) return {};
+    const PathRecords::Moves moves = origin.movesTo(target);
+    if (target != folder + u'/' + name || moves.size() > 1) PathRecords::announce(planned + moves);
+    if (!copy.removeOriginal(target)) return {};
+    PathRecords::follow(moves);  // now, since the next one may take long
     return target;
 }
 
@@ -162,7 +177,11 @@ QString moveFromOtherDisk(const QString& folder, const QString& name, const QStr
 
 namespace FileOperations {
 
-QStringList freeNames(const QString& folder, const QStringList& paths) {
+QStringList freeNames(const QString& folder, const QStringList& paths, bool isOnOtherDisk) {
+    // Those with Windows' rules don't tell "A" from "a" either.
+    const bool hasRules = isOnOtherDisk && DiskNames::nameIn(folder, "?") != u"?";
+    const auto nameThere = [&](const QString& name) { return hasRules ? DiskNames::nameIn(folder, name) : name; };
+    const auto alike = [&](const QString& name) { return hasRules ? name.toCaseFolded() : name; };
     const QStringList endings = endingsOf(paths);
     const auto withoutEnding = [&](qsizetype i) { return paths[i].chopped(endings[i].size()); };
     QMap<QString, QStringList> together;
@@ -173,14 +192,15 @@ QStringList freeNames(const QString& folder, const QStringList& paths) {
         const QString start = path.section(u'/', -1);
         QString& free = starts[path] = start;
         const auto isTaken = [&](const QString& ending) {
-            return given.contains(free + ending) || exists(newPlace(folder + u'/' + free + ending));
+            const QString name = nameThere(free + ending);
+            return given.contains(alike(name)) || exists(newPlace(folder + u'/' + name));
         };
         for (int number = 2; std::ranges::any_of(ofThese, isTaken); number++)
             free = start + u' ' + QString::number(number);
-        for (const QString& ending : ofThese) given.insert(free + ending);
+        for (const QString& ending : ofThese) given.insert(alike(nameThere(free + ending)));
     }
     QStringList names;
-    for (qsizetype i = 0; i < paths.size(); i++) names.append(starts[withoutEnding(i)] + endings[i]);
+    for (qsizetype i = 0; i < paths.size(); i++) names.append(nameThere(starts[withoutEnding(i)] + endings[i]));
     return names;
 }
 
@@ -193,7 +213,7 @@ QString freePath(const QString& folder, const QString& name, bool isOfFolder) {
 }
 
 bool move(const QString& from, const QString& to) {
-    return moveWithLocks(from, to, from, DiskNames::pathOnDisk(to));
+    return moveWithLocks(from, to, {from}, DiskNames::pathOnDisk(to));
 }
 
 bool moveBytes(const QByteArray& from, const QByteArray& to) {
@@ -208,7 +228,7 @@ bool moveBytes(const QByteArray& from, const QByteArray& to) {
 }
 
 QString moveInto(const QString& folder, const QString& name, const QString& path) {
-    return arrive(folder, name, path, path);
+    return arrive(folder, name, path, {path});
 }
 
 void renameSubtitles(const QString& film, const QString& now) {
@@ -246,11 +266,16 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         coming.append(paths[i]);
         places.append(all[i]);
     }
-    const QStringList names = freeNames(folder, coming);
+    QStringList names;
     Pasted pasted;
     PathRecords::Moves planned, moves;
-    for (qsizetype i = 0; i < coming.size(); i++) planned.append({coming[i], folder + u'/' + names[i]});
-    PathRecords::announce(planned);
+    const auto plan = [&](qsizetype first, bool isOnOtherDisk) {
+        names = names.first(first) + freeNames(folder, coming.mid(first), isOnOtherDisk);
+        planned.resize(first);
+        for (qsizetype i = first; i < coming.size(); i++) planned.append({coming[i], folder + u'/' + names[i]});
+        PathRecords::announce(planned);
+    };
+    plan(0, false);
     quint64 toCopy = 0, copied = 0;
     const auto report = [&](quint64 bytes) {
         copied += bytes;
@@ -266,8 +291,9 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         if (errno == EXDEV) {
             if (toCopy == 0) {
                 for (const QString& next : coming.mid(i)) toCopy += 2 * DiskCopy(next).size();
+                plan(i, true);
             }
-            if (!moveFromOtherDisk(folder, names[i], path, report).isEmpty()) continue;
+            if (!moveFromOtherDisk(folder, names[i], path, planned, report).isEmpty()) continue;
         }
         if (pasted.left.isEmpty() || errno == ECANCELED) pasted.error = errno;
         pasted.left.append(path);

@@ -11,8 +11,9 @@ namespace FileOperations {
 // "Season.1 2".
 QString freePath(const QString& folder, const QString& name, bool isOfFolder = false);
 // The same for several files and folders at once, which are there, but names only. What belongs together by its name
-// gets the same number, or a film would lose its subtitles to another one.
-QStringList freeNames(const QString& folder, const QStringList& paths);
+// gets the same number, or a film would lose its subtitles to another one. Another disk may refuse some names: there
+// they get others that it takes.
+QStringList freeNames(const QString& folder, const QStringList& paths, bool isOnOtherDisk = false);
 
 // On one disk. False when there is something at `to` already, or it can't be done: errno says why, and everything is as
 // before. PathRecords::follow() is to be called afterwards.

@@ -78,14 +78,15 @@ QString moved(const QString& key, const Places& places) {
     return key;
 }
 
-std::optional<QStringList> lockAhead(const QString& from, const QString& to) {
+std::optional<QStringList> lockAhead(const Moves& moves) {
     PropertyList* locks = existing(LibraryFiles::lockedFoldersFile());
     if (!locks) return QStringList();
-    const Places move{{LibraryFiles::recordKey(from), LibraryFiles::recordKey(to)}};
+    Places keys;
+    for (const auto& [from, to] : moves) keys.insert(LibraryFiles::recordKey(from), LibraryFiles::recordKey(to));
     QStringList added;
     const bool kept = locks->changeMap([&](QVariantMap& folders) {
         for (const QString& folder : folders.keys()) {
-            const QString soon = moved(folder, move);
+            const QString soon = moved(folder, keys);
             if (folders.contains(soon)) continue;
             folders.insert(soon, folders.value(folder));
             added.append(soon);

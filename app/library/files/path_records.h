@@ -15,7 +15,7 @@ using Moves = QList<std::pair<QString, QString>>;  // from, to
 // Before something moves: what is locked gets its locks at the new place too, since we may be ended before follow() is
 // called. Answers the new ones, for unlock() if it doesn't move after all. Without an answer they couldn't be kept, and
 // it must not move.
-std::optional<QStringList> lockAhead(const QString& from, const QString& to);
+std::optional<QStringList> lockAhead(const Moves& moves);
 void unlock(const QStringList& locks);
 
 // After files or folders have moved or got other names; for a folder also what is in it. If that is done again, some

@@ -294,6 +294,33 @@ TEST_F(FileOperationsTest, LeavesOutTheSignsThatACardRefuses) {
     EXPECT_EQ(read(path("card/Who.avi")) + read(path("card/Who.srt")) + read(path("card/Series 1/1 Me.avi")),
               "filmfilmfilm");
     EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("card"));
+
+    EXPECT_TRUE(QFile::remove(path("card/Who.srt")));
+    EXPECT_TRUE(FileOperations::paste({write("Who:.avi"), write("Who:.srt")}, path("card")).left.isEmpty());
+    EXPECT_EQ(read(path("card/Who 2.avi")) + read(path("card/Who 2.srt")), "filmfilm") << "not those of the other one";
+}
+
+TEST_F(FileOperationsTest, WhatACardRenamesStaysLockedAndKnown) {
+    const WindowsCard card(path("card"));
+    if (!card.isMounted()) GTEST_SKIP() << "may not mount";
+    write("Series/My: own?/1.avi");
+    Passcodes::setLocked(path("Series/My: own?"), true);
+    const QString late = path("Series/My: own?/2: Late.avi"), now = path("card/Series 2/My own/2 Late.avi");
+    const auto addLate = [&](double) { return !write(late).isEmpty(); };
+    EXPECT_EQ(FileOperations::paste({path("Series")}, path("card"), addLate).left, QStringList(path("Series")));
+    EXPECT_EQ(read(path("card/Series/My own/1.avi")), "film");
+    EXPECT_TRUE(Passcodes::isLocked(path("card/Series/My own")) && Passcodes::isLocked(path("Series/My: own?")));
+
+    for (const char* name : {"Cover.jpg", "cover.jpg", "Late.avi", "Late.srt", "Late?.avi", "Late?.srt"})
+        write(path("Series/") + name, name);
+    ResumeRecords::save(late, {600, 3600});
+    EXPECT_TRUE(FileOperations::paste({path("Series")}, path("card")).left.isEmpty());
+    EXPECT_TRUE(Passcodes::isLocked(path("card/Series 2/My own")));
+    EXPECT_EQ(ResumeRecords::find(now).value_or(ResumeRecord()).position, 600);
+    QByteArrayList formerNames;
+    for (const char* name : {"Cover.jpg", "cover 2.jpg", "Late.avi", "Late.srt", "Late 2.avi", "Late 2.srt"})
+        formerNames.append(read(path("card/Series 2/") + name));
+    EXPECT_EQ(formerNames.join(' '), "Cover.jpg cover.jpg Late.avi Late.srt Late?.avi Late?.srt");
 }
 
 // A library that reaches over two disks, as with a memory card.
