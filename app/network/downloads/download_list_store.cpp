@@ -112,8 +112,19 @@ Credentials::Account DownloadListStore::accountOf(const DownloadRecord& record) 
     return account;
 }
 
+void DownloadListStore::saveOnce(const std::function<void()>& changes) {
+    isSavedLater_ = true;
+    changes();
+    isSavedLater_ = false;
+    if (std::exchange(hasChanged_, false)) save();
+}
+
 void DownloadListStore::save() {
     MainThread::assertCurrent();
+    if (isSavedLater_) {
+        hasChanged_ = true;
+        return;
+    }
     QVariantList ours, late;
     for (const DownloadRecord& row : rows_) {
         ours.append(written(row));

@@ -24,11 +24,14 @@ class DownloadListStore {
     void removeIf(const std::function<bool(const DownloadRecord&)>& which);
 
     void save();  // once more, where a full disk has refused a change
+    // What changes meanwhile is stored at its end.
+    void saveOnce(const std::function<void()>& changes);
 
     // Whose password a row needs; playlists and downloads from one server share it.
     static Credentials::Account accountOf(const DownloadRecord& record);
 
   private:
     QList<DownloadRecord> rows_;
+    bool isSavedLater_ = false, hasChanged_ = false;
     QSet<QString> paths_;  // of rows that we have read or written; the disk may come later, with more of them
 };

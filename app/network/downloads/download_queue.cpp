@@ -173,11 +173,13 @@ void DownloadQueue::deleteFile(const std::function<void()>& work) {
 
 // What a transfer has open stays open, so it goes on.
 void DownloadQueue::follow(const PathRecords::Places& places) {
-    for (const DownloadRecord& row : QList(rows())) {
-        const QString folder = row.filePath.section(u'/', 0, -2), name = row.filePath.mid(folder.size());
-        rename(row.filePath,
-               row.hasFile ? PathRecords::moved(row.filePath, places) : PathRecords::moved(folder, places) + name);
-    }
+    store_.saveOnce([&] {
+        for (const DownloadRecord& row : QList(rows())) {
+            const QString folder = row.filePath.section(u'/', 0, -2), name = row.filePath.mid(folder.size());
+            rename(row.filePath,
+                   row.hasFile ? PathRecords::moved(row.filePath, places) : PathRecords::moved(folder, places) + name);
+        }
+    });
 }
 
 void DownloadQueue::clearCompleted() {
@@ -276,13 +278,15 @@ bool DownloadQueue::awaitServer(const QString& filePath, const Failure& failure,
 }
 
 void DownloadQueue::networkChanged() {
-    for (const DownloadRecord& waiting : QList(rows())) {
-        if (waiting.status != DownloadQueued) continue;
-        store_.change(waiting.filePath, [](DownloadRecord& row) {
-            row.patience.hurry();
-            row.pause = {};
-        });
-    }
+    store_.saveOnce([&] {
+        for (const DownloadRecord& waiting : QList(rows())) {
+            if (waiting.status != DownloadQueued) continue;
+            store_.change(waiting.filePath, [](DownloadRecord& row) {
+                row.patience.hurry();
+                row.pause = {};
+            });
+        }
+    });
     startWaiting();
 }
 

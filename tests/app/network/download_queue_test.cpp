@@ -11,6 +11,7 @@
 #include "app/network/downloads/downloads_view_controller.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/disks.h"
+#include "platform/foundation/notification_center.h"
 #include "platform/foundation/property_list.h"
 #include "tests/app/network/network_test_screen.h"
 #include "tests/support/disk.h"
@@ -155,6 +156,21 @@ TEST_F(DownloadQueueTest, GoesOnInAFileThatIsMoved) {
     EXPECT_FALSE(ArrivingFiles::lackRest(moved));
     EXPECT_EQ(contentOf(root + moved), film);
     EXPECT_EQ(queue->rows().size(), 1);
+}
+
+TEST_F(DownloadQueueTest, AFolderOfManyMovesAtOnce) {
+    ASSERT_TRUE(QDir(root).mkdir("Films"));
+    SettingsStore::set("DownloadPath", "/Films");
+    bytes.release(30);
+    for (const char* name : {"a.avi", "b.avi", "c.avi"}) add(name);
+    ASSERT_TRUE(waitFor([&] { return queue->isIdle(); }));
+    int changes = 0;
+    NotificationCenter::defaultCenter().addObserver(&changes, "NewDownloadFile", [&](auto&&) { changes++; });
+    ASSERT_TRUE(QDir(root).rename("Films", "Seen"));
+    PathRecords::follow({{root + "/Films", root + "/Seen"}});
+    EXPECT_TRUE(reaches("/Seen/a.avi", DownloadCompleted) && queue->find("/Seen/b.avi") && queue->find("/Seen/c.avi"));
+    EXPECT_EQ(changes, 1) << "each stores the whole list";
+    NotificationCenter::defaultCenter().removeObserver(&changes);
 }
 
 TEST_F(DownloadQueueTest, TheTwentyFirstWaitsForItsTurn) {
