@@ -79,31 +79,41 @@ void DownloadListStore::look() {
 }
 
 const DownloadRecord* DownloadListStore::find(const QString& filePath) const {
-    const auto found = std::ranges::find(rows_, filePath, &DownloadRecord::filePath);
-    return found == rows_.end() ? nullptr : &*found;
+    const auto place = places_.constFind(filePath);
+    return place == places_.cend() ? nullptr : &rows_[*place];
+}
+
+void DownloadListStore::index() {
+    places_.clear();
+    for (qsizetype i = 0; i < rows_.size(); i++) places_.insert(rows_[i].filePath, i);
 }
 
 QString DownloadListStore::freeKey(const QString& wanted) const {
     QString key = wanted;
-    for (int number = 1; find(key); number++) key = numbered(wanted, number);
+    for (int number = 1; places_.contains(key); number++) key = numbered(wanted, number);
     return key;
 }
 
 void DownloadListStore::append(const DownloadRecord& record) {
+    places_.insert(record.filePath, rows_.size());
     rows_.append(record);
     save();
 }
 
 void DownloadListStore::change(const QString& filePath, const std::function<void(DownloadRecord&)>& edit) {
-    const QString key = filePath;  // it may be the row's own, and change
-    for (DownloadRecord& row : rows_) {
-        if (row.filePath == key) edit(row);
+    if (const auto place = places_.constFind(filePath); place != places_.cend()) {
+        const qsizetype i = *place;
+        places_.erase(place);
+        edit(rows_[i]);
+        places_.insert(rows_[i].filePath, i);
     }
     save();
 }
 
 void DownloadListStore::removeIf(const std::function<bool(const DownloadRecord&)>& which) {
-    if (rows_.removeIf(which)) save();
+    if (!rows_.removeIf(which)) return;
+    index();
+    save();
 }
 
 Credentials::Account DownloadListStore::accountOf(const DownloadRecord& record) {
@@ -135,15 +145,20 @@ void DownloadListStore::save() {
         late = list;
         list += ours;
     });
-    const qsizetype before = rows_.size();
+    QList<DownloadRecord> older;
     for (const QVariant& row : late) {
         DownloadRecord record = read(row.toMap());
         if (!record.hasFile) record.filePath = freeKey(record.filePath);
-        if (find(record.filePath)) continue;  // it stays in the file until the next start
+        if (places_.contains(record.filePath)) continue;  // it stays in the file until the next start
         paths_.insert(pathIn(row));
-        rows_.insert(rows_.size() - before, record);
+        places_.insert(record.filePath, older.size());
+        older.append(record);
     }
-    if (rows_.size() > before) return save();
+    if (!older.isEmpty()) {
+        rows_ = older + rows_;
+        index();
+        return save();
+    }
     QSet<QString> growing, paused;
     for (const DownloadRecord& row : rows_)
         if (row.hasFile && row.status != DownloadCompleted)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QHash>
 #include <QSet>
 #include <functional>
 
@@ -31,7 +32,10 @@ class DownloadListStore {
     static Credentials::Account accountOf(const DownloadRecord& record);
 
   private:
+    void index();
+
     QList<DownloadRecord> rows_;
+    QHash<QString, qsizetype> places_;  // among them, by their `filePath`, which no two share
     bool isSavedLater_ = false, hasChanged_ = false;
     QSet<QString> paths_;  // of rows that we have read or written; the disk may come later, with more of them
 };
