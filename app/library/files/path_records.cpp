@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QSet>
 
 #include "app/data/file_settings_record.h"
 #include "app/data/folder_locks.h"
@@ -23,6 +24,15 @@ using LibraryPaths::isAtOrIn;
 using PathRecords::moved;
 using PathRecords::Places;
 
+// The one of these that the key is, or lies in: the innermost, if there are several.
+template <class Keys>
+auto findHolder(const QString& key, const Keys& keys) {
+    auto found = keys.constEnd();
+    for (qsizetype end = key.size(); end > 0 && found == keys.constEnd(); end = key.lastIndexOf(u'/', end - 1))
+        found = keys.constFind(key.left(end));
+    return found;
+}
+
 // Changes the places in these records, and what they are called where that is the file's own name.
 void moveRecords(QVariantList& records, const Places& places, const char* placeKey, const char* nameKey = nullptr) {
     for (QVariant& one : records) {
@@ -37,10 +47,10 @@ void moveRecords(QVariantList& records, const Places& places, const char* placeK
 
 // What stands at the new places belonged to files that are gone.
 void dropReplaced(QVariantList& records, const Places& places, const char* placeKey) {
+    const QSet<QString> taken(places.begin(), places.end());
     records.removeIf([&](const QVariant& record) {
         const QString place = record.toMap().value(placeKey).toString();
-        return moved(place, places) == place &&
-               std::any_of(places.begin(), places.end(), [&](const QString& now) { return isAtOrIn(place, now); });
+        return moved(place, places) == place && findHolder(place, taken) != taken.constEnd();
     });
 }
 
@@ -72,10 +82,8 @@ PropertyList& announced() {
 namespace PathRecords {
 
 QString moved(const QString& key, const Places& places) {
-    for (qsizetype end = key.size(); end > 0; end = key.lastIndexOf(u'/', end - 1)) {
-        if (const auto place = places.find(key.left(end)); place != places.end()) return *place + key.mid(end);
-    }
-    return key;
+    const auto place = findHolder(key, places);
+    return place == places.constEnd() ? key : *place + key.mid(place.key().size());
 }
 
 std::optional<QStringList> lockAhead(const Moves& moves) {
