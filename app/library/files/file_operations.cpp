@@ -55,6 +55,13 @@ bool isIn(const QByteArray& path, const QByteArray& folder) {
            parent.st_dev == status.st_dev && parent.st_ino == status.st_ino;
 }
 
+bool isOnDiskOf(const QByteArray& path, const QByteArray& folder) {
+    struct stat status {
+    }, there{};
+    return lstat(path.constData(), &status) == 0 && stat(folder.constData(), &there) == 0 &&
+           status.st_dev == there.st_dev;
+}
+
 // To be asked before the first one goes: how a name is spelled may depend on the others.
 QByteArrayList placesOf(const QStringList& paths) {
     QByteArrayList places;
@@ -266,16 +273,14 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         coming.append(paths[i]);
         places.append(all[i]);
     }
-    QStringList names;
+    // All at once, also where some come from this disk and others don't: what belongs together is to stay so.
+    const bool isOnOtherDisk =
+        std::ranges::any_of(places, [&](const QByteArray& place) { return !isOnDiskOf(place, folderPlace); });
+    const QStringList names = freeNames(folder, coming, isOnOtherDisk);
     Pasted pasted;
     PathRecords::Moves planned, moves;
-    const auto plan = [&](qsizetype first, bool isOnOtherDisk) {
-        names = names.first(first) + freeNames(folder, coming.mid(first), isOnOtherDisk);
-        planned.resize(first);
-        for (qsizetype i = first; i < coming.size(); i++) planned.append({coming[i], folder + u'/' + names[i]});
-        PathRecords::announce(planned);
-    };
-    plan(0, false);
+    for (qsizetype i = 0; i < coming.size(); i++) planned.append({coming[i], folder + u'/' + names[i]});
+    PathRecords::announce(planned);
     quint64 toCopy = 0, copied = 0;
     const auto report = [&](quint64 bytes) {
         copied += bytes;
@@ -291,7 +296,6 @@ Pasted paste(const QStringList& paths, const QString& folder, const std::functio
         if (errno == EXDEV) {
             if (toCopy == 0) {
                 for (const QString& next : coming.mid(i)) toCopy += 2 * DiskCopy(next).size();
-                plan(i, true);
             }
             if (!moveFromOtherDisk(folder, names[i], path, planned, report).isEmpty()) continue;
         }

@@ -382,6 +382,12 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     EXPECT_EQ(read(path("card/Series/1.avi")), "edited");
     EXPECT_EQ(read(path("Series/1.avi")), film);
 
+    // A search finds them on both.
+    const QStringList found{write("a/2.avi"), write("card/3.avi"), write("a/2.srt")};
+    write("b/2.avi");
+    EXPECT_TRUE(FileOperations::paste(found, path("b")).left.isEmpty());
+    EXPECT_EQ(filesIn("b"), "2 2.avi 2 2.srt 2.avi 3.avi") << "not those of the other film";
+
     SmallDisk full(2048);
     if (!full.isMounted()) return;
     pasted = FileOperations::paste({path("Series/1.avi")}, full.path(), [](double) {
