@@ -17,6 +17,7 @@
 #include "engine/stream/backends.h"
 #include "engine/stream/ffmpeg_io.h"
 #include "engine/stream/web_address.h"
+#include "platform/decoding/ffmpeg_versions.h"
 #include "platform/failures/server_answers.h"
 
 extern "C" {
@@ -373,7 +374,8 @@ bool network_open(stream_t& stream, int& file_format) {
     priv.address = address;
     priv.url = address.text();
     int result = connect(stream);
-    if (result == AVERROR_HTTP_OTHER_4XX) result = connect(stream);  // perhaps only the visitor before was still there
+    // Perhaps only the visitor before was still there.
+    if (result == AVERROR_HTTP_OTHER_4XX || result == tooManyRequests) result = connect(stream);
     // FFmpeg asks for a range even when it wants all. Some servers refuse that; others don't tell the whole length
     // then, which it takes for 0.
     const bool is_refused = result == AVERROR_HTTP_OTHER_4XX, seems_empty = result >= 0 && avio_size(priv.io) == 0;

@@ -29,6 +29,13 @@ inline void copySideData(const AVStream& from, AVStream& to) {
 #endif
 }
 
+// What a server answers to whom it finds too hasty. Older releases don't tell it from other refusals.
+#ifdef AVERROR_HTTP_TOO_MANY_REQUESTS
+constexpr int tooManyRequests = AVERROR_HTTP_TOO_MANY_REQUESTS;
+#else
+constexpr int tooManyRequests = AVERROR_HTTP_OTHER_4XX;
+#endif
+
 inline bool isInterlaced(const AVFrame& frame) {
 #if LIBAVUTIL_VERSION_INT >= AV_VERSION_INT(58, 7, 100)
     return frame.flags & AV_FRAME_FLAG_INTERLACED;
