@@ -105,7 +105,9 @@ ScrollView::ScrollView(QWidget* parent)
     : View(parent), pan_(new PanRecognizer(this, Qt::Vertical)), indicator_(new Indicator(this)) {
     setFocusPolicy(Qt::TabFocus);
     new TypingInSight(this);
-    pan_->beginsAtOnce = [this] { return std::abs(x_.velocity) + std::abs(y_.velocity) > 60 && isMoving(); };
+    pan_->beginsAtOnce = [this] {
+        return isThrown_ && isMoving() && std::abs(x_.velocity) + std::abs(y_.velocity) > 60;
+    };
     connect(pan_, &PanRecognizer::panBegan, this, [this] {
         stopMotion();
         dragging_ = true;
@@ -237,6 +239,7 @@ void ScrollView::scrollToShow(const QRectF& rect, bool animated) {
 
 // A thrown list slides until it rests or meets its end, from where it is pulled back.
 void ScrollView::release(QPointF velocity) {
+    isThrown_ = true;
     const QPointF home = kept(offset_);
     auto begin = [&](Axis& axis, double offset, double home, double speed, double size) {
         axis = {.velocity = speed, .target = home, .homing = offset != home};
@@ -259,6 +262,7 @@ void ScrollView::release(QPointF velocity) {
 
 void ScrollView::home(QPointF target) {
     if (target == offset_ && !isMoving()) return;
+    isThrown_ = false;
     x_.homing = y_.homing = true;
     x_.target = target.x();
     y_.target = target.y();

@@ -74,6 +74,7 @@ class ScrollView : public View {
     int topInset_ = 0;
     bool dragging_ = false;
     bool paging_ = false;
+    bool isThrown_ = false;  // by a finger, so the next one stops it; a click after wheel or keys means what is there
     Axis x_, y_;
     QBasicTimer motion_;
     double lastStep_ = 0;  // the moment of it

@@ -222,6 +222,13 @@ TEST(TableView, AnswersKeysAndWheel) {
     EXPECT_EQ(rows->tapped, QList<int>{1}) << "row 2 refuses";
 
     touch::wheel(rows->table, 1);
+    {
+        touch::StoppedTime time;
+        time.pass(50);
+        ASSERT_TRUE(touch::waitFor([&] { return rows->table->offset().y() > 0; }));
+        touch::tap(rows->table, QPoint(300, 400));
+        EXPECT_EQ(rows->tapped.size(), 2) << "unlike a finger, a click doesn't only stop the list";
+    }
     EXPECT_TRUE(touch::waitFor([&] { return rows->table->offset().y() >= 99; }));
 }
 
