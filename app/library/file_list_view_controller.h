@@ -92,6 +92,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     int rowCount(int section) override { return int(shownFiles_.size()); }
     int rowHeight(RowIndex row) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
+    QString rowKey(RowIndex row) override { return shownFiles_[row.row].path; }
     void rowTapped(RowIndex row) override;
 
   private:

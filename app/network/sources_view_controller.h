@@ -46,6 +46,7 @@ class SourcesViewController : public PaneViewController, private TableSource {
     QWidget* headerView(int section) override;
     QString footerText(int section) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
+    QString rowKey(RowIndex row) override { return row.section == discovered ? serverAt(row).host : QString(); }
     void rowTapped(RowIndex row) override;
     EditStyle editStyle(RowIndex row) override { return savedAt(row) ? EditStyle::Delete : EditStyle::None; }
     void deleteRow(RowIndex row) override;

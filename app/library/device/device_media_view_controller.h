@@ -18,6 +18,10 @@ class DeviceMediaViewController : public DeviceListViewController {
     void readLibrary() override;
     void openFile(const FileEntry& file) override;
     void fillCell(FileCell& cell, const FileEntry& entry) override;
+    // A group has the address of its first song, which becomes another one while the library is read.
+    QString rowKey(RowIndex row) override {
+        return isGroupList() ? shownFiles()[row.row].name : DeviceListViewController::rowKey(row);
+    }
     QList<PlaylistItem> playlistItemsOf(const FileEntry& entry) override;
     QList<Button*> makeEditButtons() override;
     void sortRows(QList<FileEntry>& rows, SortColumn column, bool ascending) const override;

@@ -100,5 +100,5 @@ class TableCell : public View {
     bool separator_ = true;
     Place place_;
     QByteArray kind_;
-    QString shown_;  // the text of the row that the table has given to it last
+    QString shown_;  // the row that the table has given to it last: its key, or else its text
 };

@@ -199,8 +199,8 @@ TableCell* TableView::Private::filledCell(RowIndex row) {
     TableCell* cell = source->cellForRow(*table, row);
     if (cell->parentWidget() != table) table->adopt(cell, "");
     cell->setSeparator(separators);
-    const QString text = cell->textLabel()->text();
-    if (std::exchange(cell->shown_, text) != text) changed.push_back(cell);
+    const QString key = source->rowKey(row), shown = key.isEmpty() ? cell->textLabel()->text() : key;
+    if (std::exchange(cell->shown_, shown) != shown) changed.push_back(cell);
     return cell;
 }
 
@@ -225,7 +225,11 @@ void TableView::Private::place() {
             wanted.push_back({i, row});
         }
     }
-    if (drag && cells.contains(drag->from)) wanted.push_back(drag->from);  // the finger is on it
+    // What a finger is on stays, however far the list moves meanwhile.
+    if (drag && cells.contains(drag->from)) wanted.push_back(drag->from);
+    for (const auto& [finger, row] : pressed) {
+        if (cells.contains(row)) wanted.push_back(row);
+    }
     std::sort(wanted.begin(), wanted.end());
     wanted.erase(std::unique(wanted.begin(), wanted.end()), wanted.end());
 

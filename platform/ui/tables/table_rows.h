@@ -101,6 +101,8 @@ struct TableView::Private {
 
     // Fingers on rows: a tap, a swipe that offers to delete, a handle that moves.
     std::optional<RowIndex> release(int finger);  // the row that it has pressed
+    std::optional<RowIndex> find(const QString& shown, RowIndex before) const;
+    void keep(const std::map<RowIndex, TableCell*>& held);  // cells under fingers, after the rows have changed
     Button* removeButton(TableCell* cell);
     void watchSwipes();
     void setSwipe(double width, bool closes = false);

@@ -51,6 +51,37 @@ std::optional<RowIndex> TableView::Private::release(int finger) {
     return press.mapped();
 }
 
+// Where the row is now that a cell has shown there.
+std::optional<RowIndex> TableView::Private::find(const QString& shown, RowIndex before) const {
+    if (has(before)) {
+        const QString key = source->rowKey(before);
+        if (key.isEmpty() || key == shown) return before;  // without a key, its text will tell
+    }
+    for (RowIndex row; row.section < int(sections.size()); row = {row.section + 1, 0}) {
+        for (; has(row); ++row.row) {
+            if (const QString key = source->rowKey(row); !key.isEmpty() && key == shown) return row;
+        }
+    }
+    return {};
+}
+
+void TableView::Private::keep(const std::map<RowIndex, TableCell*>& held) {
+    const auto before = std::exchange(pressed, {});
+    for (const auto& [row, cell] : held) {
+        const auto now = find(cell->shown_, row);
+        if (!now || cells.contains(*now)) {
+            changed.push_back(cell);
+            recycle(cell);
+            continue;
+        }
+        pool.prepend(cell);  // the first of its kind there, so the same one comes back
+        cells[*now] = filledCell(*now);
+        for (const auto& [finger, one] : before) {
+            if (one == row) pressed[finger] = *now;
+        }
+    }
+}
+
 void TableView::Private::setSwipe(double width, bool closes) {
     swipe = std::max(0.0, width);
     if (!confirm) {

@@ -7,6 +7,7 @@
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/animation.h"
 #include "platform/ui/tables/table_rows.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -55,12 +56,14 @@ void TableView::setSource(TableSource* source) {
 void TableView::reload() {
     MainThread::assertCurrent();
     d->closeGaps();
-    d->pressed.clear();
     d->endSwipe();
     d->dropDrag();
-    for (const auto& [row, cell] : std::exchange(d->cells, {})) d->recycle(cell);
+    std::map<RowIndex, TableCell*> held;
+    for (const auto& [row, cell] : std::exchange(d->cells, {}))
+        TouchRouter::instance().isOn(cell) ? void(held[row] = cell) : d->recycle(cell);
     d->build();
     if (d->source) d->measureRows();
+    d->keep(held);
     if (selected_ && !d->has(*selected_)) selected_.reset();
     if (d->focused && !d->has(*d->focused)) d->focused.reset();
     setContentSize(QSizeF(width(), d->source ? d->height : 0));

@@ -31,6 +31,9 @@ class TableSource {
     // A view of your own instead of the header's text; the table owns it from then on, and asks again at each reload.
     virtual QWidget* headerView(int section) { return nullptr; }
 
+    // What no other row has. By it a row is found that is under a finger while the table is reloaded, wherever it is by
+    // then. Without a key it is only known again in its old place, by its text.
+    virtual QString rowKey(RowIndex row) { return {}; }
     virtual bool canTap(RowIndex row) { return true; }
     // The row stays selected until deselect(), which suits a row whose pane stays open; call it for the others.
     virtual void rowTapped(RowIndex row) {}
@@ -57,7 +60,8 @@ class TableView : public ScrollView {
     ~TableView() override;
 
     void setSource(TableSource* source);  // must outlive the table, or be reset to null
-    void reload();                        // keeps the place and the selection as far as the rows are still there
+    // Keeps the place and the selection as far as the rows are still there, and a finger on the row that it is on.
+    void reload();
     // The rows are the same, but not what they say: nothing flickers, and what is on screen stays there. Whatever has
     // begun goes on: a finger on a row, rows on the move.
     void refresh();

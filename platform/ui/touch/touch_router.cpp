@@ -17,6 +17,10 @@ double distance(QPointF a, QPointF b) {
     return std::hypot(a.x() - b.x(), a.y() - b.y());
 }
 
+bool isAtOrIn(const View* one, const View* view) {
+    return one && (one == view || view->isAncestorOf(one));
+}
+
 // Where children can be seen through a view, what lies behind it is found too. What fades out is no longer there, but a
 // screen that slides away covers what is behind it to the last: nobody means what can't be seen yet.
 QWidget* deepestAt(QWidget* widget, QPoint position) {
@@ -273,11 +277,13 @@ void TouchRouter::cancel(const std::function<bool(const Finger&)>& which) {
 void TouchRouter::letGo(const View* view, bool taken) {
     // It may be another finger's tap that takes the view away, and the second half of a double click is still to come.
     const auto before = std::tuple(lastTap_, tappedScreen_, tapped_);
-    cancel([view, taken](const Finger& finger) {
-        const View* on = taken ? finger.place : finger.view;
-        return on && (on == view || view->isAncestorOf(on));
-    });
+    cancel([view, taken](const Finger& finger) { return isAtOrIn(taken ? finger.place : finger.view, view); });
     std::tie(lastTap_, tappedScreen_, tapped_) = before;
+}
+
+bool TouchRouter::isOn(const View* view) const {
+    return std::ranges::any_of(
+        fingers_, [view](const Finger& finger) { return !finger.isEnding && isAtOrIn(finger.view, view); });
 }
 
 // Whoever is told may delete views and recognizers, or take fingers over: look everything up anew each time.

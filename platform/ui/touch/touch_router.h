@@ -21,6 +21,7 @@ class TouchRouter {
     void forget(GestureRecognizer* recognizer);
     // Cancels the fingers that came down on this view or in it; those that a recognizer has taken over only if `taken`.
     void letGo(const View* view, bool taken = false);
+    bool isOn(const View* view) const;  // whether a finger came down on it or in it, and still means it
     void appeared(const View* view);
     void forgetTaps() { lastTap_ = {}; }  // the next tap counts as the first
 

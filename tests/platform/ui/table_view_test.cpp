@@ -19,6 +19,7 @@ class Rows : public ViewController, public TableSource {
         cell->setText(names[row.row]);
         return cell;
     }
+    QString rowKey(RowIndex row) override { return hasKeys ? names[row.row] : QString(); }
     bool canTap(RowIndex row) override { return row.row != refused; }
     void rowTapped(RowIndex row) override { tapped.append(row.row); }
     EditStyle editStyle(RowIndex) override { return EditStyle::Delete; }
@@ -43,6 +44,7 @@ class Rows : public ViewController, public TableSource {
     QMap<int, int> heights;  // of those that are higher
     QList<int> tapped;
     int refused = -1;
+    bool hasKeys = false;
     TableView* table = nullptr;
 
   protected:
@@ -155,6 +157,36 @@ TEST(TableView, KeepsAFingerToTheRowThatItMeant) {
     });
     tapWhile(touch::inWindow(button, {10, 20}), [&] { rows->table->scrollToRow({0, 40}, false); });
     EXPECT_EQ(presses, 0);
+}
+
+TEST(TableView, KeepsAFingerToItsRowWhileOthersComeAndGo) {
+    const struct {
+        bool hasKeys;
+        int come, goes;  // above the one that is tapped, and anywhere
+        const char* tapped;
+    } cases[] = {
+        {false, 0, 9, "Row 2"}, {false, 1, 9, ""}, {true, 1, 9, "Row 2"}, {true, 40, 9, "Row 2"}, {true, 3, 2, ""}};
+    for (const auto& [hasKeys, come, goes, tapped] : cases) {
+        auto* rows = new Rows(10);
+        rows->hasKeys = hasKeys;
+        touch::Window window(rows);
+        int presses = 0;
+        Button* button = touch::cell(rows->table, {0, 3})->addButton("play", "Play");
+        QObject::connect(button, &Button::tapped, [&] { ++presses; });
+        touch::settle();
+        const auto tapWhileTheyChange = [&](QPoint place) {
+            QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, place);
+            rows->names.removeAt(goes);
+            for (int i = 0; i < come; ++i) rows->names.prepend(QStringLiteral("New %1").arg(rows->names.size()));
+            rows->table->reload();
+            QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, place);
+        };
+        tapWhileTheyChange({100, 150});
+        EXPECT_EQ(rows->tapped.isEmpty() ? "" : rows->names[rows->tapped.first()], tapped) << hasKeys << come << goes;
+        if (come != 1) continue;
+        tapWhileTheyChange(touch::inWindow(button, {10, 20}));
+        EXPECT_EQ(presses, hasKeys);
+    }
 }
 
 TEST(TableView, RefreshesWhatIsOnScreenWhereItStands) {
