@@ -5,6 +5,7 @@
 #include <QPainter>
 
 #include "platform/ui/screens/app_window.h"
+#include "platform/ui/touch/scroll_view.h"
 
 namespace {
 
@@ -126,7 +127,8 @@ bool OverlayLayer::focusNextPrevChild(bool next) {
 }
 
 void OverlayLayer::keyPressEvent(QKeyEvent* event) {
-    if (event->key() == Qt::Key_Escape || event->key() == Qt::Key_Back) escape();
+    const bool escapes = event->key() == Qt::Key_Escape || event->key() == Qt::Key_Back;
+    escapes ? escape() : ScrollView::offerKey(window(), event);
     event->accept();  // nothing behind it hears keys
 }
 

@@ -5,6 +5,7 @@
 
 #include "platform/ui/accessibility.h"
 #include "platform/ui/layers/presentation_layer.h"
+#include "platform/ui/touch/scroll_view.h"
 
 namespace {
 
@@ -83,7 +84,7 @@ void AppWindow::keyPressEvent(QKeyEvent* event) {
         return;
     }
     if (root_ && root_->offerKey(event)) return;
-    event->ignore();
+    ScrollView::offerKey(this, event);
 }
 
 bool AppWindow::focusNextPrevChild(bool next) {

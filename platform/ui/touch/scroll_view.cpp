@@ -1,5 +1,6 @@
 #include "platform/ui/touch/scroll_view.h"
 
+#include <QCursor>
 #include <QKeyEvent>
 #include <QLayout>
 #include <QPainter>
@@ -11,6 +12,7 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/touch/gestures.h"
 #include "platform/ui/touch/moment.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -340,6 +342,16 @@ void ScrollView::wheelEvent(QWheelEvent* event) {
     const bool notch = !fine && angle.y() % 120 == 0 && angle.x() % 120 == 0;
     setOffset(target, notch);
     event->accept();
+}
+
+void ScrollView::offerKey(QWidget* window, QKeyEvent* event) {
+    QWidget* widget = TouchRouter::viewAt(window, QCursor::pos());
+    for (; widget && !widget->isWindow(); widget = widget->parentWidget()) {
+        auto* list = qobject_cast<ScrollView*>(widget);
+        if (list && list->pan_->isEnabled() && list->end(Qt::Vertical) > 0)
+            return list->ScrollView::keyPressEvent(event);
+    }
+    event->ignore();
 }
 
 void ScrollView::keyPressEvent(QKeyEvent* event) {

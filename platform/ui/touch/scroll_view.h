@@ -32,6 +32,9 @@ class ScrollView : public View {
     bool isDragging() const { return dragging_; }
     bool isMoving() const { return motion_.isActive(); }
 
+    // For keys that nobody wanted: they move the list under the pointer. No row is chosen by that.
+    static void offerKey(QWidget* window, QKeyEvent* event);
+
   signals:
     void scrolled(QPointF offset);  // below 0 while pulled past the start
     void dragBegan();

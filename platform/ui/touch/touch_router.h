@@ -13,6 +13,7 @@ class GestureRecognizer;
 class TouchRouter {
   public:
     static TouchRouter& instance();
+    static View* viewAt(QWidget* window, QPointF position);  // null over a screen that leaves
 
     // True if the event was one of touch; `receiver` is the view that Qt gave it to.
     bool handle(View* receiver, QEvent* event);
@@ -57,7 +58,6 @@ class TouchRouter {
     static void takeKeyboard(QWidget* receiver, QPointF position);
     static QWidget* screenOf(View* view);
     static QList<GestureRecognizer*> recognizersAround(View* view);  // innermost first
-    static View* viewAt(QWidget* window, QPointF position);          // null over a screen that leaves
 
     QList<Finger> fingers_;
     qint64 moment_ = 0;  // when the fingers did what they are doing

@@ -264,6 +264,20 @@ TEST(TableView, AnswersKeysAndWheel) {
     EXPECT_TRUE(touch::waitFor([&] { return rows->table->offset().y() >= 99; }));
 }
 
+TEST(TableView, LeavesNoKeyUnheardUnderThePointer) {
+    auto *rows = new Rows(100), *sheet = new Rows(100);
+    touch::Window window(rows);
+    window.setFocus();  // as after a click on a row
+    QCursor::setPos(window.mapToGlobal(window.rect().center()));
+    for (Rows* list : {rows, sheet}) {
+        if (list == sheet) rows->present(sheet, Presentation::FormSheet);
+        touch::rest();
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return, Qt::Key_Space, Qt::Key_End}) touch::key(&window, key);
+        EXPECT_TRUE(touch::waitFor([&] { return list->shown().last() == u"Row 99"; }));
+        EXPECT_TRUE(list->tapped.isEmpty()) << "nobody has chosen a row";
+    }
+}
+
 TEST(TableView, SurvivesASourceThatChangedMoreThanItSays) {
     auto* rows = new Rows(8);
     touch::Window window(rows);
