@@ -26,6 +26,7 @@ BrowserBar::BrowserBar(QWidget* parent)
     searchField->setPlaceholder("Google");
     searchField->setLeadingIcon("search");
     searchField->hide();
+    for (TextField* field : {urlField, searchField}) field->setSelectsOnBegin(true);
     refreshButton->setIconSize(20);
 }
 

@@ -135,7 +135,11 @@ void BrowserViewController::viewDidLoad() {
     connect(bar_->searchField, &TextField::returned, this, &BrowserViewController::search);
     for (TextField* field : {bar_->urlField, bar_->searchField})
         connect(field, &TextField::edited, this, [this] { isUsed_ = true; });
-    connect(bar_->urlField, &TextField::ended, browserView_, [this] { showPage(true); });
+    connect(bar_->urlField, &TextField::ended, browserView_, [this] {
+        showPage(true);
+        // Who looks an address up in another window comes back to what was selected.
+        if (view()->isActiveWindow()) showHost();
+    });
     connect(bar_->urlField, &TextField::returned, this, [this] {
         const QString typed = bar_->urlField->text().trimmed();
         bar_->urlField->endEditing();

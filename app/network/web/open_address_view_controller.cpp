@@ -14,6 +14,7 @@ void OpenAddressViewController::viewDidLoad() {
     addressField_->setKeyboard(Keyboard::Url);
     addressField_->setLeadingIcon("open-url");
     addressField_->setClearButton(true);
+    addressField_->setSelectsOnBegin(true);
     connect(addressField_, &TextField::returned, this, &OpenAddressViewController::playTyped);
     connect(addressField_, &TextField::edited, this,
             [this](const QString& text) { showBeginningWith(text, Qt::CaseInsensitive); });

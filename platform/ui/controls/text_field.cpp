@@ -165,6 +165,10 @@ void TextField::setClearsOnBegin(bool clears) {
     clearsOnBegin_ = clears;
 }
 
+void TextField::setSelectsOnBegin(bool selects) {
+    selectsOnBegin_ = selects;
+}
+
 void TextField::setFilter(std::function<bool(const QString&)> filter) {
     input_->setValidator(filter ? new FilterValidator(std::move(filter), input_) : nullptr);
 }
@@ -182,7 +186,8 @@ bool TextField::isEditing() const {
 }
 
 void TextField::selectAll() {
-    input_->selectAll();
+    const int length = int(text().size());
+    input_->setSelection(length, -length);  // backwards, so that its beginning is seen
 }
 
 void TextField::updateClearButton() {
@@ -229,12 +234,19 @@ void TextField::paintEvent(QPaintEvent* event) {
     painter.drawRoundedRect(QRectF(rect()).adjusted(1, 1, -1, -1), cornerRadius() - 1, cornerRadius() - 1);
 }
 
+bool TextField::beginByFinger() {
+    const bool selects = selectsOnBegin_ && !isEditing();
+    beginEditing();
+    if (selects) selectAll();
+    return selects;
+}
+
 // A mouse talks to the input itself, a finger to us.
 void TextField::touchesBegan(const TouchEvent& event) {
     constexpr int longPress = 500;
     const QPoint place = event.touches.first().position.toPoint();
     held_.after(longPress, "menu", [this, place] {
-        beginEditing();
+        beginByFinger();
         new LiftedFinger(showMenu(place), place);
     });
 }
@@ -248,8 +260,7 @@ void TextField::touchesEnded(const TouchEvent& event) {
     const bool isTap = held_.isPending("menu") && finger.tapCount > 0;
     held_.cancelAll();
     if (!isTap) return;
-    beginEditing();
-    input_->setCursorPosition(input_->cursorPositionAt(finger.in(input_).toPoint()));
+    if (!beginByFinger()) input_->setCursorPosition(input_->cursorPositionAt(finger.in(input_).toPoint()));
     QGuiApplication::inputMethod()->show();  // somebody may have sent the keys away
     ScreenKeyboard::show();
 }
@@ -282,13 +293,20 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
     } else if (event->type() == QEvent::ContextMenu) {
+        if (std::exchange(isBeginning_, false)) selectAll();
         showMenu(static_cast<QContextMenuEvent*>(event)->globalPos());
+        return true;
+    } else if (event->type() == QEvent::MouseButtonRelease && std::exchange(isBeginning_, false)) {
+        input_->event(event);  // first, or what is selected would count as copied
+        const bool isClick = static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton && !input_->hasSelectedText();
+        if (isClick) selectAll();
         return true;
     } else if (event->type() == QEvent::FocusIn) {
         // Coming back from its own menu or from another window isn't the beginning.
         const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
         const bool returns = reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason;
         if (clearsOnBegin_ && !returns) input_->clear();
+        isBeginning_ = selectsOnBegin_ && reason == Qt::MouseFocusReason;
         ScreenKeyboard::show();
         updateClearButton();
         update();

@@ -27,6 +27,9 @@ class TextField : public View {
     void setTrailingView(QWidget* view);  // owned by the field; a unit, a button...
     void setClearButton(bool clearButton);
     void setClearsOnBegin(bool clears);
+    // For a text that is replaced more often than changed: the first tap selects it all, the next one places the
+    // cursor.
+    void setSelectsOnBegin(bool selects);
     // Decides about each change, typed or pasted, before it is made: false keeps the old text.
     void setFilter(std::function<bool(const QString& text)> filter);
 
@@ -56,6 +59,7 @@ class TextField : public View {
     bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
+    bool beginByFinger();  // whether everything is selected now
     void updateColors();
     void updateClearButton();
     QMenu* showMenu(QPoint place);  // on the desktop
@@ -66,7 +70,9 @@ class TextField : public View {
     Button* clear_ = nullptr;
     bool clearButton_ = false;
     bool clearsOnBegin_ = false;
-    DelayedCalls held_;  // by a finger
+    bool selectsOnBegin_ = false;
+    bool isBeginning_ = false;  // by a mouse button that is still down
+    DelayedCalls held_;         // by a finger
     std::function<bool(const QString&)> filter_;
 };
 

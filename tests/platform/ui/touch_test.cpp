@@ -392,6 +392,39 @@ TEST(TextField, AnswersFingersAsItDoesTheMouse) {
     menu()->close();
 }
 
+TEST(TextField, IsReplacedAfterTheFirstTapAndChangedAfterTheSecond) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* field = new TextField(screen->view());
+    field->setGeometry(20, 20, 600, 44);
+    field->setSelectsOnBegin(true);
+    field->setText("http://films.example/lake.mp4");
+    field->show();
+    const QPoint place = touch::inWindow(field->input(), {60, 20});
+    const auto selectedAfter = [&](const std::function<void()>& tap) {
+        TouchRouter::instance().forgetTaps();
+        tap();
+        if (QWidget* menu = QApplication::activePopupWidget()) menu->close();
+        return field->input()->selectedText();
+    };
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto touchIt = [&] {
+        QTest::touchEvent(window.windowHandle(), device).press(1, place);
+        QTest::touchEvent(window.windowHandle(), device).release(1, place);
+    };
+    const auto click = [&](Qt::MouseButton button) {
+        return [&, button] { QTest::mouseClick(window.windowHandle(), button, {}, place); };
+    };
+    for (const std::function<void()>& tap :
+         {std::function<void()>(touchIt), {click(Qt::LeftButton)}, {click(Qt::RightButton)}}) {
+        EXPECT_EQ(selectedAfter(tap), field->text());
+        field->input()->setCursorPosition(3);
+        EXPECT_EQ(selectedAfter(tap), "");
+        EXPECT_EQ(selectedAfter(click(Qt::RightButton)), "") << "\"Paste\" adds to what is there by now";
+        field->endEditing();
+    }
+}
+
 TEST(Accessibility, NamesAndWorksTheControls) {
     auto* screen = new ViewController;
     touch::Window window(screen);
