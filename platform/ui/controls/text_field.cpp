@@ -235,7 +235,7 @@ void TextField::paintEvent(QPaintEvent* event) {
 }
 
 bool TextField::beginByFinger() {
-    const bool selects = selectsOnBegin_ && !isEditing();
+    const bool selects = std::exchange(isBeginning_, false) || (selectsOnBegin_ && !isEditing());
     beginEditing();
     if (selects) selectAll();
     return selects;
@@ -292,6 +292,13 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
     if (event->type() == QEvent::KeyPress) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab) TouchRouter::instance().setUsesKeyboard(true);
+        isBeginning_ = false;
+        // From what was selected backwards, Qt would go to the second letter.
+        const bool leaves = static_cast<QKeyEvent*>(event)->matches(QKeySequence::MoveToNextChar);
+        if (leaves && selectsOnBegin_ && input_->hasSelectedText()) {
+            input_->setCursorPosition(input_->selectionEnd());
+            return true;
+        }
     } else if (event->type() == QEvent::ContextMenu) {
         if (std::exchange(isBeginning_, false)) selectAll();
         showMenu(static_cast<QContextMenuEvent*>(event)->globalPos());
@@ -306,7 +313,9 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
         const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
         const bool returns = reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason;
         if (clearsOnBegin_ && !returns) input_->clear();
-        isBeginning_ = selectsOnBegin_ && reason == Qt::MouseFocusReason;
+        // But the click that brings the window back doesn't place the cursor either, while everything is selected.
+        const bool isWhole = reason == Qt::ActiveWindowFocusReason && input_->selectedText() == text();
+        isBeginning_ = selectsOnBegin_ && (reason == Qt::MouseFocusReason || isWhole);
         ScreenKeyboard::show();
         updateClearButton();
         update();

@@ -71,7 +71,7 @@ class TextField : public View {
     bool clearButton_ = false;
     bool clearsOnBegin_ = false;
     bool selectsOnBegin_ = false;
-    bool isBeginning_ = false;  // by a mouse button that is still down
+    bool isBeginning_ = false;  // the next click selects everything
     DelayedCalls held_;         // by a finger
     std::function<bool(const QString&)> filter_;
 };

@@ -418,6 +418,14 @@ TEST(TextField, IsReplacedAfterTheFirstTapAndChangedAfterTheSecond) {
     for (const std::function<void()>& tap :
          {std::function<void()>(touchIt), {click(Qt::LeftButton)}, {click(Qt::RightButton)}}) {
         EXPECT_EQ(selectedAfter(tap), field->text());
+        {
+            touch::Window other;  // where a new address is looked up
+        }
+        window.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+        EXPECT_EQ(selectedAfter(tap), field->text()) << "a tap may be the way back";
+        touch::key(&window, Qt::Key_Right);
+        EXPECT_EQ(field->input()->cursorPosition(), field->text().size());
         field->input()->setCursorPosition(3);
         EXPECT_EQ(selectedAfter(tap), "");
         EXPECT_EQ(selectedAfter(click(Qt::RightButton)), "") << "\"Paste\" adds to what is there by now";
