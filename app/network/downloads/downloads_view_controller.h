@@ -37,6 +37,7 @@ class DownloadsViewController : public ViewController, private TableSource {
     QString headerText(int section) override;
     int rowHeight(RowIndex row) override;
     TableCell* cellForRow(TableView& table, RowIndex row) override;
+    QString rowKey(RowIndex row) override { return filePaths_[row.section][row.row]; }
     bool canTap(RowIndex row) override { return false; }
 
     std::array<QStringList, 2> filePaths_;  // of the rows, by section

@@ -270,6 +270,28 @@ TEST_F(DownloadQueueTest, ItsListHasRoomForWhatEachRowWaitsFor) {
     screen->dismiss();
 }
 
+TEST_F(DownloadQueueTest, DeletesTheOneThatWasPressedThoughAnotherWithItsNameHasGone) {
+    QStringList paths;
+    for (const char* folder : {"/1", "/2", "/3"}) {
+        SettingsStore::set("DownloadPath", folder);
+        paths.append(add("a.avi"));
+    }
+    openMenu("Downloader");
+    auto* screen = screens().menuViewController()->view()->findChild<DownloadsViewController*>();
+    touch::rest();
+    QWidget* button = touch::button(touch::cell(screen->table(), {0, 1}), "Delete");
+    const QPoint place = touch::inWindow(button, button->rect().center());
+    QTest::mousePress(button->window()->windowHandle(), Qt::LeftButton, {}, place);
+    queue->remove(paths[0]);
+    ASSERT_TRUE(waitFor([&] { return screen->table()->rowCount(0) == 2; }));
+    QTest::mouseRelease(button->window()->windowHandle(), Qt::LeftButton, {}, place);
+    touch::rest();
+    touch::tap(touch::button(button->window(), "OK"));
+    EXPECT_FALSE(queue->find(paths[1]));
+    EXPECT_TRUE(queue->find(paths[2]));
+    screen->dismiss();
+}
+
 TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkIsNotWhole) {
     total = 12;
     bytes.release(10);
