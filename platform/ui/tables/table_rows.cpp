@@ -228,7 +228,7 @@ void TableView::Private::place() {
     // What a finger is on stays, however far the list moves meanwhile.
     if (drag && cells.contains(drag->from)) wanted.push_back(drag->from);
     for (const auto& [finger, row] : pressed) {
-        if (cells.contains(row)) wanted.push_back(row);
+        if (has(row)) wanted.push_back(row);
     }
     std::sort(wanted.begin(), wanted.end());
     wanted.erase(std::unique(wanted.begin(), wanted.end()), wanted.end());

@@ -76,6 +76,7 @@ void TableView::Private::keep(const std::map<RowIndex, TableCell*>& held) {
         }
         pool.prepend(cell);  // the first of its kind there, so the same one comes back
         cells[*now] = filledCell(*now);
+        if (cells[*now] != cell) changed.push_back(cell);  // a row of another kind is there now
         for (const auto& [finger, one] : before) {
             if (one == row) pressed[finger] = *now;
         }

@@ -15,7 +15,7 @@ class Rows : public ViewController, public TableSource {
     int rowCount(int) override { return names.size(); }
     int rowHeight(RowIndex row) override { return heights.value(row.row, measure::row); }
     TableCell* cellForRow(TableView& table, RowIndex row) override {
-        auto* cell = table.cell("row");
+        auto* cell = table.cell(names[row.row] == oneOfAKind ? "other" : "row");
         cell->setText(names[row.row]);
         return cell;
     }
@@ -45,6 +45,7 @@ class Rows : public ViewController, public TableSource {
     QList<int> tapped;
     int refused = -1;
     bool hasKeys = false;
+    QString oneOfAKind;  // the row with a cell of its own
     TableView* table = nullptr;
 
   protected:
@@ -163,12 +164,13 @@ TEST(TableView, KeepsAFingerToItsRowWhileOthersComeAndGo) {
     const struct {
         bool hasKeys;
         int come, goes;  // above the one that is tapped, and anywhere
-        const char* tapped;
-    } cases[] = {
-        {false, 0, 9, "Row 2"}, {false, 1, 9, ""}, {true, 1, 9, "Row 2"}, {true, 40, 9, "Row 2"}, {true, 3, 2, ""}};
-    for (const auto& [hasKeys, come, goes, tapped] : cases) {
+        const char *tapped, *oneOfAKind = "";
+    } cases[] = {{false, 0, 9, "Row 2"}, {false, 1, 9, ""},      {false, 1, 9, "", "Row 2"},
+                 {true, 1, 9, "Row 2"},  {true, 40, 9, "Row 2"}, {true, 3, 2, ""}};
+    for (const auto& [hasKeys, come, goes, tapped, oneOfAKind] : cases) {
         auto* rows = new Rows(10);
         rows->hasKeys = hasKeys;
+        rows->oneOfAKind = oneOfAKind;
         touch::Window window(rows);
         int presses = 0;
         Button* button = touch::cell(rows->table, {0, 3})->addButton("play", "Play");
