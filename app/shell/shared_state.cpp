@@ -1,5 +1,6 @@
 #include "app/shell/shared_state.h"
 
+#include <QCoreApplication>
 #include <QEvent>
 #include <QScreen>
 #include <QWindow>
@@ -50,6 +51,8 @@ void SharedState::makeWindow(RootViewController* root) {
     window_ = std::make_unique<AppWindow>();
     window_->setWindowTitle("Vesmira");
     placeWindow();
+    // Before a film leaves the full screen, after which the window gets its own size back too late for us.
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { lastSize_ = window_->normalGeometry().size(); });
     window_->setRoot(rootController_);
     connect(this, &SharedState::networkActivityChanged, root->menuViewController(),
             &MenuViewController::showNetworkActivity);
@@ -66,8 +69,11 @@ void SharedState::showWindow() {
 void SharedState::placeWindow() {
     const QVariantMap last = uiState().map();
     const QSize size(last.value("WindowWidth", 1024).toInt(), last.value("WindowHeight", 768).toInt());
-    const QSize screen = window_->screen()->availableSize(), frame(16, 48);
-    isScreenSmall_ = size.boundedTo(screen - frame) != size;
+    const QSize screen = window_->screen()->availableSize(), frame(16, 48), most = screen * 3 / 4;
+    // Beside another window, it was as high or as wide as the screen.
+    const bool wasBeside = last.contains("WindowWidth") && size.boundedTo(screen) == size &&
+                           (size.width() <= most.width() || size.height() <= most.height());
+    isScreenSmall_ = !wasBeside && size.boundedTo(screen - frame) != size;
     window_->resize(size.boundedTo(screen));
     placedSize_ = window_->size();
     if (isScreenSmall_ || last.value("WindowMaximized").toBool()) window_->setWindowState(Qt::WindowMaximized);
@@ -76,10 +82,10 @@ void SharedState::placeWindow() {
 void SharedState::rememberWindow() {
     QVariantMap now;
     if (!isScreenSmall_) now.insert("WindowMaximized", window_->isMaximized());
-    const QSize size = window_->normalGeometry().size();
-    if (size != placedSize_) {  // else it is still what the user chose, or as much of it as this screen shows
-        now.insert("WindowWidth", size.width());
-        now.insert("WindowHeight", size.height());
+    // Else it is still what the user chose, or as much of it as this screen shows.
+    if (lastSize_.isValid() && lastSize_ != placedSize_) {
+        now.insert("WindowWidth", lastSize_.width());
+        now.insert("WindowHeight", lastSize_.height());
     }
     uiState().setValues(now);
 }

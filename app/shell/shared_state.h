@@ -63,8 +63,8 @@ class SharedState : public QObject {
     std::unique_ptr<AppWindow> window_;
     RootViewController* rootController_ = nullptr;
     PlaybackViewController* playbackScreen_ = nullptr;
-    QSize placedSize_;
-    bool isScreenSmall_ = false;  // for the window and its frame
+    QSize placedSize_, lastSize_;  // of the window at the start and, once we quit, at the end
+    bool isScreenSmall_ = false;   // for the window and its frame
     int transfers_ = 0;
     QTimer disappearance_;  // of the window
     std::unique_ptr<KeepAwake> awake_;
