@@ -100,13 +100,12 @@ int main(int argc, char** argv) {
     QStringList addresses;
     for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument.toLatin1()));
 
-    if (SingleInstance::handOver(addresses)) return 0;
+    Application delegate;
+    if (SingleInstance::handOver(addresses, delegate)) return 0;
     leaveInTime(application);
     leaveWithDesktop();
-    Application delegate;
     delegate.launch(addresses);
     Goodbye goodbye;
     delegate.window()->installEventFilter(&goodbye);
-    SingleInstance::answerFor(delegate);
     return application.exec();
 }

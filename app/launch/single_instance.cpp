@@ -48,40 +48,40 @@ bool isOurBuild(uint process) {
     return !theirs.exists() || theirs.lastModified().toSecsSinceEpoch() == ours.lastModified().toSecsSinceEpoch();
 }
 
-bool canMeet() {
-    return !qEnvironmentVariableIsSet("VESMIRA_HOME") && hasSessionBus();
-}
-
-}  // namespace
-
-namespace SingleInstance {
-
-bool handOver(const QStringList& addresses) {
-    if (!canMeet()) return false;
-    QDBusConnection bus = QDBusConnection::sessionBus();
-    if (!bus.isConnected() || !bus.interface()->isServiceRegistered(service)) return false;
+bool isTakenOver(const QStringList& addresses, QDBusConnection& bus) {
     QDBusMessage call = QDBusMessage::createMethodCall(service, path, "org.freedesktop.Application",
                                                        addresses.isEmpty() ? "Activate" : "Open");
     if (!addresses.isEmpty()) call << addresses;
     call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable, qEnvironmentVariable(olderVariable))}};
-    constexpr int patience = 3000;  // with one that hangs
+    constexpr int patience = 10'000;  // with one that still starts, from a disk that has just woken up, or hangs
     if (bus.call(call, QDBus::Block, patience).type() != QDBusMessage::ReplyMessage) return false;
     if (!isOurBuild(bus.interface()->servicePid(service)))
         qWarning("Another build of Vesmira is open and answers instead. Close it to start this one.");
     return true;
 }
 
-void answerFor(Application& application) {
-    if (!canMeet()) return;
+}  // namespace
+
+namespace SingleInstance {
+
+// The bus gives the name to one alone, however many ask at once.
+bool handOver(const QStringList& addresses, Application& application) {
+    if (qEnvironmentVariableIsSet("VESMIRA_HOME") || !hasSessionBus()) return false;
     QDBusConnection bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected()) return false;
     new ApplicationAdaptor(application);
-    if (!bus.registerObject(path, &application) || !bus.registerService(service)) return;
+    bus.registerObject(path, &application);
+    if (!bus.registerService(service)) {
+        if (isTakenOver(addresses, bus)) return true;
+        if (!bus.registerService(service)) return false;  // it hangs; one that was leaving is gone by now
+    }
     // The next start needn't wait for our end. Nor do we for the bus.
     QObject::connect(qApp, &QCoreApplication::aboutToQuit, [bus] {
         constexpr char daemon[] = "org.freedesktop.DBus";
         bus.send(QDBusMessage::createMethodCall(daemon, "/org/freedesktop/DBus", daemon, "ReleaseName")
                  << QString(service));
     });
+    return false;
 }
 
 }  // namespace SingleInstance

@@ -8,9 +8,8 @@ class Application;
 // application, so that they can hand it files too. With a library of its own ($VESMIRA_HOME) each stands alone.
 namespace SingleInstance {
 
-// True when another Vesmira runs already and has taken these over.
-bool handOver(const QStringList& addresses);
-// From now on, takes over what others are asked to open.
-void answerFor(Application& application);
+// True when another Vesmira, which may still be starting, takes these over. Else there is none, and this application
+// takes over what others are asked to open, once its event loop runs.
+bool handOver(const QStringList& addresses, Application& application);
 
 }  // namespace SingleInstance

@@ -194,8 +194,8 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     const QString folder = LibraryFiles::libraryFolder();
     qunsetenv("VESMIRA_HOME");  // with a library of its own, each start stands alone
     Application delegate;
+    ASSERT_FALSE(SingleInstance::handOver({}, delegate));
     delegate.launch();
-    SingleInstance::answerFor(delegate);
     const auto startAgain = [&](const QStringList& words) {
         const QString program = QCoreApplication::applicationDirPath() + "/vesmira";
         return runProgram("env",
