@@ -24,12 +24,25 @@
 
 namespace {
 
+QByteArray absolute(const QByteArray& path) {
+    std::error_code error;
+    return QByteArray::fromStdString(std::filesystem::absolute(path.toStdString(), error));
+}
+
 // As others understand it, whatever folder they are in.
 QString complete(const QByteArray& argument) {
     if (argument.contains("://")) return QString::fromUtf8(argument);
-    std::error_code error;
-    const std::string path = std::filesystem::absolute(argument.toStdString(), error);
-    return "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
+    return "file://" + absolute(argument).toPercentEncoding("/");
+}
+
+// File managers start us in the film's folder, and as long as anybody is there, its stick can't be ejected.
+void leaveFolder() {
+    for (const char* place : {"VESMIRA_HOME", "TOVARIN_HOME", "TMPDIR", "SSL_CERT_FILE"}) {
+        const QByteArray path = qgetenv(place);
+        if (path.startsWith('/')) continue;
+        path.isEmpty() ? qunsetenv(place) : qputenv(place, absolute(path));
+    }
+    (void)!chdir("/");
 }
 
 int askedToLeave[2];  // a pipe: handlers of signals may write to it
@@ -99,6 +112,7 @@ int main(int argc, char** argv) {
     arguments.process(words);
     QStringList addresses;
     for (const QString& argument : arguments.positionalArguments()) addresses.append(complete(argument.toLatin1()));
+    leaveFolder();
 
     Application delegate;
     if (SingleInstance::handOver(addresses, delegate)) return 0;

@@ -238,6 +238,21 @@ TEST(LaunchTest, NobodyWhoNeverAnswersKeepsItFromLeaving) {
     close(end);
 }
 
+TEST(LaunchTest, DoesntStayWhereItWasStarted) {
+    const QString stick = LibraryFiles::storeFile("stick");
+    ASSERT_TRUE(QDir().mkpath(stick));
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("VESMIRA_HOME", "own");
+    QProcess vesmira;
+    vesmira.setProcessEnvironment(environment);
+    vesmira.setWorkingDirectory(stick);
+    vesmira.start(QCoreApplication::applicationDirPath() + "/vesmira");
+    EXPECT_TRUE(touch::waitFor([&] { return QFile::exists(stick + "/own/Documents"); }));
+    EXPECT_EQ(QFile::symLinkTarget(QString("/proc/%1/cwd").arg(vesmira.processId())), "/");
+    vesmira.terminate();
+    EXPECT_TRUE(touch::waitFor([&] { return vesmira.state() == QProcess::NotRunning; }));
+}
+
 TEST(LaunchTest, EndsInPeaceWithItsDesktop) {
     QProcess desktop, vesmira;
     desktop.start("Xvfb", {"-displayfd", "1"});
