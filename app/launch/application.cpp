@@ -3,6 +3,8 @@
 #include <QRegularExpression>
 #include <QShortcut>
 #include <QTimer>
+#include <algorithm>
+#include <functional>
 #include <iterator>
 #include <sstream>
 
@@ -101,6 +103,12 @@ Sorted sorted(const QStringList& addresses) {
             if (!isLocal) found.request.remoteStreamType = otherAddress;
         }
     }
+    // Subtitles and texts that were marked together with films only play when there is nothing else.
+    const auto plays = [](const QString& target) {
+        return !Paths::isLocal(target) || FileKinds::playsWithItsFolder(target);
+    };
+    QStringList& playlist = found.request.playlist;
+    if (std::ranges::any_of(playlist, plays)) playlist.removeIf(std::not_fn(plays));
     return found;
 }
 

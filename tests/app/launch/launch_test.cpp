@@ -213,7 +213,7 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     QTcpServer silent;  // so that the player waits
     silent.listen(QHostAddress::LocalHost);
     const QString address = QString("http://127.0.0.1:%1/a.mkv").arg(silent.serverPort());
-    EXPECT_EQ(startAgain({address, "50% off #1.mkv"}).code, 0);
+    EXPECT_EQ(startAgain({address, "50% off #1.mkv", "50% off #1.srt"}).code, 0);
     ASSERT_TRUE(touch::waitFor([&] { return delegate.playbackScreen(); }));
     EXPECT_EQ(delegate.playbackScreen()->playlist(), (QStringList{address, folder + "/50% off #1.mkv"}));
 }
