@@ -219,9 +219,20 @@ void PhotoPager::touchesEnded(const TouchEvent& event) {
     zoomTo(zoom() > 1 ? 1 : std::max(tapZoom, zoomView_->fillingZoom()), finger.in(this));
 }
 
+// One photo for each notch of a wheel, and for each swipe on a trackpad, however far it goes. Wayland says where a
+// swipe begins. X11 doesn't, and tells of both alike, but a trackpad hardly ever moves by whole notches.
 void PhotoPager::wheelEvent(QWheelEvent* event) {
     constexpr int notch = 120;
+    constexpr quint64 swipesApart = 100;  // milliseconds
     if (zoom() > 1) return;
-    wheelAngle_ += event->angleDelta().x() + event->angleDelta().y();
-    if (std::abs(wheelAngle_) >= notch) emit steppedBy(std::exchange(wheelAngle_, 0) < 0 ? 1 : -1);
+    const int angle = event->angleDelta().x() + event->angleDelta().y();
+    const Qt::ScrollPhase phase = event->phase();
+    const quint64 rested = event->timestamp() - std::exchange(wheelTurned_, event->timestamp());
+    if (phase == Qt::NoScrollPhase ? rested > swipesApart : phase == Qt::ScrollBegin) isSwipe_ = hasStepped_ = false;
+    if (phase != Qt::NoScrollPhase || (!event->pixelDelta().isNull() && angle % notch != 0)) isSwipe_ = true;
+    if (isSwipe_ && hasStepped_) return;
+    wheelAngle_ += angle;
+    if (std::abs(wheelAngle_) < notch) return;
+    hasStepped_ = true;
+    emit steppedBy(std::exchange(wheelAngle_, 0) < 0 ? 1 : -1);
 }

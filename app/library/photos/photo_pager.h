@@ -55,8 +55,10 @@ class PhotoPager : public ScrollView {
     DelayedCalls delayed_;
     QSize pageSize_;
     int centerIndex_ = 0;
-    int direction_ = 1;  // of the last move
-    int wheelAngle_ = 0;
+    int direction_ = 1;   // of the last move
+    int wheelAngle_ = 0;  // since the last step
+    quint64 wheelTurned_ = 0;
+    bool isSwipe_ = false, hasStepped_ = false;  // what the wheel has told since it last rested
     double zoomAtPinch_ = 1;
     QPointF pinchedPlace_;  // in the picture; it stays between the fingers
 };

@@ -199,6 +199,40 @@ TEST_F(PhotosTest, StayUnderTheFingersUntilTheLastOneLeaves) {
     EXPECT_GT(pager->zoom(), 1.5);
 }
 
+TEST_F(PhotosTest, TurnByTheNotchAndByTheSwipe) {
+    for (int i = 1; i <= 9; i++) put("flag.jpg", root + QString("/%1.jpg").arg(i));
+    open("1.jpg");
+    const struct {
+        const char* hand;
+        Qt::ScrollPhase phase;
+        QPoint pixels, angle;
+        int times, photo;  // that it leads to
+    } cases[] = {
+        {"two notches", Qt::NoScrollPhase, {}, {0, -120}, 2, 3},
+        {"as X11 tells them", Qt::NoScrollPhase, {0, -120}, {0, -120}, 2, 5},
+        {"one of a fine wheel", Qt::NoScrollPhase, {}, {0, -30}, 4, 6},
+        {"two fingers under Wayland", Qt::ScrollUpdate, {-5, 0}, {-60, 0}, 20, 7},
+        {"their momentum", Qt::ScrollMomentum, {-5, 0}, {-60, 0}, 20, 7},
+        {"back again", Qt::ScrollUpdate, {5, 0}, {60, 0}, 20, 6},
+        {"under X11", Qt::NoScrollPhase, {-40, 0}, {-40, 0}, 20, 7},
+        {"once more", Qt::NoScrollPhase, {-40, 0}, {-40, 0}, 20, 8},
+    };
+    const QPointF centre = pager->rect().center();
+    quint64 now = 1000;
+    const auto turn = [&](QPoint pixels, QPoint angle, Qt::ScrollPhase phase) {
+        QWheelEvent event(centre, pager->mapToGlobal(centre), pixels, angle, {}, {}, phase, false);
+        event.setTimestamp(now += 10);
+        QCoreApplication::sendEvent(pager, &event);
+    };
+    for (const auto& [hand, phase, pixels, angle, times, photo] : cases) {
+        now += 200;
+        if (phase == Qt::ScrollUpdate) turn({}, {}, Qt::ScrollBegin);
+        for (int i = 0; i < times; i++) turn(pixels, angle, phase);
+        if (phase == Qt::ScrollUpdate) turn({}, {}, Qt::ScrollEnd);
+        EXPECT_EQ(pager->centerIndex() + 1, photo) << hand;
+    }
+}
+
 TEST_F(PhotosTest, CanBeReadHoweverLongTheyAre) {
     QImage(300, 9000, QImage::Format_Grayscale8).save(root + "/chat.png");
     open("chat.png");
