@@ -114,9 +114,3 @@ bool FilmWindow::eventFilter(QObject* object, QEvent* event) {
             this, [this] { setFullScreen(true); }, Qt::QueuedConnection);
     return QObject::eventFilter(object, event);
 }
-
-void showPointer(QWidget* screen, bool shown) {
-    const Qt::CursorShape shape = shown ? Qt::ArrowCursor : Qt::BlankCursor;
-    screen->setCursor(shape);
-    if (QWindow* window = screen->window()->windowHandle()) window->setCursor(shape);
-}

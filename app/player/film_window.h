@@ -7,7 +7,6 @@
 class AppWindow;
 class KeepAwake;
 class PlaySession;
-class QWidget;
 
 // What a film does to the main window: it gives it its name and, where the window was maximised, as on phones, the
 // whole screen. Afterwards the window is what it was. And as long as it plays, the device stays awake. It belongs to
@@ -36,7 +35,3 @@ class FilmWindow : public QObject {
     bool isInside_ = false, awaitsMaximum_ = false;
     bool wasMaximized_ = false, madeFullScreen_ = false;
 };
-
-// Over a film's screen. Widgets alone would go on showing the arrow after a click in a list has opened the film, until
-// the mouse moves.
-void showPointer(QWidget* screen, bool shown);

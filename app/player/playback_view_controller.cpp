@@ -209,7 +209,6 @@ void PlaybackViewController::viewWillAppear() {
 }
 
 void PlaybackViewController::viewDidAppear() {
-    // Widgets only hear of a mouse that moves without a button when all of them ask for it.
     window_ = view()->window()->windowHandle();
     if (window_) window_->installEventFilter(this);
 }

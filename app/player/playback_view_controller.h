@@ -4,10 +4,10 @@
 #include <QPointer>
 #include <QSet>
 #include <QStringList>
-#include <cmath>
 #include <memory>
 
 #include "app/playback/play_session.h"
+#include "app/player/film_mouse.h"
 #include "app/player/panels/tracks_view_controller.h"
 #include "app/player/slide_seek.h"
 #include "app/player/subtitle_place.h"
@@ -175,10 +175,8 @@ class PlaybackViewController : public ViewController {
     int seekSeconds_ = 10;
 
     // Gestures
-    double mouseMoved_ = -INFINITY;  // the last moment when it did
-    std::optional<QPoint> pointer_;  // where it rests in the view; nowhere after a finger, or outside the window
-    bool shownByMouse_ = false;      // the controls, and no click has followed yet
-    QSet<int> fingers_;              // on the film; others may be on the controls
+    FilmMouse mouse_{*this};
+    QSet<int> fingers_;  // on the film; others may be on the controls
     QPointF touchStart_;
     double pinchDistance_ = 0;  // between two fingers
     bool isInSubtitleArea_ = true;

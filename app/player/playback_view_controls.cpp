@@ -129,12 +129,11 @@ void PlaybackViewController::toggleControls(bool automatic) {
     if (hiddenControl_) {
         controls_->setHidesExtraControls(true);
         animation::fadeOut(controls_);
-        shownByMouse_ = false;
         if (allowPauseTouchGesture_) showPauseArea();
     } else {
         animation::fadeIn(controls_);
     }
-    showPointer(view(), !hiddenControl_);
+    mouse_.show(!hiddenControl_);
     placeSubtitles();
 }
 
@@ -144,9 +143,8 @@ void PlaybackViewController::hideControlsAfter(int milliseconds) {
         const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld() ||
                           std::ranges::any_of(controls_->buttons(), &Button::isPressed);
         const bool asks = question_ || (popController_ && popController_->isVisible());
-        const bool pointedAt = pointer_ && controls_->covers(*pointer_);
         const bool isRemoteControl = !session_.capabilities().picture;
-        if (held || asks || pointedAt || isRemoteControl || session_.isPaused() || !session_.isLoaded())
+        if (held || asks || mouse_.restsOn(controls_) || isRemoteControl || session_.isPaused() || !session_.isLoaded())
             hideControlsAfter(milliseconds);
         else
             toggleControls(true);

@@ -157,7 +157,7 @@ void PlaybackViewController::handleTap(const Touch& touch) {
         pausedByTap_ = pauses && pauseArea().contains(touch.in(view()).toPoint(), true);
         if (pausedByTap_)
             togglePause();
-        else if (!std::exchange(shownByMouse_, false))  // the hand that came to call them doesn't mean them to go
+        else if (!mouse_.clicksFirst())
             delayed_.after(secondTap, "toggle", [this] { toggleControls(); });
     }
 }
@@ -193,20 +193,9 @@ bool PlaybackViewController::eventFilter(QObject* object, QEvent* event) {
         if (calls) toggleControls();
         if (calls || delayed_.isPending("autohide")) hideControlsAfter(controlsStay);
     }
-    if (event->type() == QEvent::Leave || event->type() == QEvent::TouchBegin) pointer_.reset();
-    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
-        // Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
-        const double now = presentMoment();
-        const bool goesOn = now - std::exchange(mouseMoved_, now) < 300;
-        pointer_.reset();
-        if (goesOn) {
-            pointer_ = view()->mapFromGlobal(static_cast<QMouseEvent*>(event)->globalPosition()).toPoint();
-            if (hiddenControl_) {
-                toggleControls();
-                shownByMouse_ = true;
-            }
-            hideControlsAfter(mouseRests);
-        }
+    if (mouse_.moves(event)) {
+        if (hiddenControl_) toggleControls();
+        hideControlsAfter(mouseRests);
     }
     return ViewController::eventFilter(object, event);
 }

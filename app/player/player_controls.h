@@ -55,8 +55,7 @@ class PlayerControls : public View {
     void hideScrubbingSpeed();
 
     QList<Button*> buttons() const;
-    bool isAtSide(const QWidget* button) const;                                  // on one of the panels beside the film
-    bool covers(QPoint position) const { return childAt(position) != nullptr; }  // with a panel or a button
+    bool isAtSide(const QWidget* button) const;  // on one of the panels beside the film
     // The room between the bars, for panels that come and go.
     QRect freeArea() const { return freeArea_; }
 

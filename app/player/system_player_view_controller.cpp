@@ -116,7 +116,6 @@ void SystemPlayerViewController::viewWillAppear() {
     filmWindow_->enter();
 }
 
-// Widgets only hear of a mouse that moves without a button when all of them ask for it.
 void SystemPlayerViewController::viewDidAppear() {
     if (QWindow* window = view()->window()->windowHandle()) window->installEventFilter(this);
 }
@@ -291,26 +290,24 @@ void SystemPlayerViewController::leaveWhenClosed() {
 void SystemPlayerViewController::showControls(bool shown) {
     if (std::exchange(showsControls_, shown) != shown) {
         shown ? animation::fadeIn(controls_) : animation::fadeOut(controls_);
-        showPointer(view(), shown);
+        mouse_.show(shown);
         placeSubtitle();
     }
     if (!shown) return;
     delayed_.after(controlsStay, "autohide", [this] {
         const bool isWatched = session_.isLoaded() && !session_.isPaused() && !session_.isAudioOnly();
-        showControls(!isWatched || trackPopover_ || seekView_->isSeeking() || volumeView_->isHeld());
+        const bool isUsed =
+            trackPopover_ || seekView_->isSeeking() || volumeView_->isHeld() || mouse_.restsOn(controls_);
+        showControls(!isWatched || isUsed);
     });
 }
 
 void SystemPlayerViewController::touchesEnded(const TouchEvent&) {
-    if (session_.isLoaded()) showControls(!showsControls_);
+    if (session_.isLoaded() && !mouse_.clicksFirst()) showControls(!showsControls_);
 }
 
-// Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
 bool SystemPlayerViewController::eventFilter(QObject* object, QEvent* event) {
-    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::NoButton) {
-        if (mouse_.isValid() && mouse_.elapsed() < 300) showControls(true);
-        mouse_.start();
-    }
+    if (mouse_.moves(event)) showControls(true);
     if (event->type() == QEvent::KeyPress) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (showsControls_ || key == Qt::Key_Tab || key == Qt::Key_Backtab) showControls(true);

@@ -1,10 +1,10 @@
 // The system movie player's own screen: one item, and the few controls that it takes to watch it.
 #pragma once
 
-#include <QElapsedTimer>
 #include <memory>
 
 #include "app/playback/play_session.h"
+#include "app/player/film_mouse.h"
 #include "app/player/panels/tracks_view_controller.h"
 #include "app/shell/folder_door.h"
 #include "platform/ui/delayed_calls.h"
@@ -83,6 +83,6 @@ class SystemPlayerViewController : public ViewController {
     Button *backButton_ = nullptr, *playPauseButton_ = nullptr, *forwardButton_ = nullptr;
     Slider* volumeView_ = nullptr;
     bool showsControls_ = true;
-    QElapsedTimer mouse_;  // since it last moved
+    FilmMouse mouse_{*this};
     DelayedCalls delayed_;
 };

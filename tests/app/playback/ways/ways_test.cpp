@@ -421,6 +421,24 @@ TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
     EXPECT_FALSE(SystemPlayerViewController::playBySystemPlayer(film("convert/film.mkv")));
 }
 
+TEST_F(WaysTest, TheMoviePlayerScreenKeepsItsButtonsForTheMouse) {
+    auto* player = SystemPlayerViewController::playBySystemPlayer(film("convert/tracks.mp4"));
+    ASSERT_TRUE(eventually([&] { return player->session().position() > 0; }));
+    const QWidget* pause = touch::button(player->view(), "Pause");
+    ASSERT_TRUE(pause);
+    touch::tap(player->view(), {300, 300});
+    ASSERT_TRUE(eventually([&] { return !pause->isVisible(); }));
+    {
+        const touch::StoppedTime time;
+        for (int x = 300; x < 304; ++x) QTest::mouseMove(player->view()->window()->windowHandle(), {x, 300});
+    }
+    EXPECT_TRUE(pause->isVisible());
+    touch::tap(player->view(), {303, 300});
+    touch::rest();
+    EXPECT_TRUE(pause->isVisible()) << "after the click that follows the move";
+    player->session().close();
+}
+
 TEST_F(WaysTest, AWindowThatIsHiddenForAMomentIsStillInFront) {
     SharedState& app = *RunningApp::delegate;
     const auto show = [&](bool shown) {
