@@ -1,8 +1,12 @@
 #include "app/player/film_keys.h"
 
-#include <Qt>
+#include <QKeyEvent>
 
-FilmKey filmKeyOf(int qtKey) {
+#include "platform/ui/held_key.h"
+
+namespace {
+
+FilmKey meaningOf(int qtKey) {
     switch (qtKey) {
         case Qt::Key_Space:
         case Qt::Key_K:
@@ -36,4 +40,13 @@ FilmKey filmKeyOf(int qtKey) {
         default:
             return FilmKey::none;
     }
+}
+
+}  // namespace
+
+FilmKey filmKeyOf(const QKeyEvent* event) {
+    using enum FilmKey;
+    const FilmKey key = meaningOf(event->key());
+    const bool goesOn = key == none || key == back || key == forward || key == louder || key == quieter;
+    return isHeld(event) && !goesOn ? done : key;
 }

@@ -355,7 +355,7 @@ void PlaybackViewController::escape() {
 
 bool PlaybackViewController::keyPressed(QKeyEvent* event) {
     constexpr double volumeStep = 0.05;
-    switch (filmKeyOf(event->key())) {
+    switch (filmKeyOf(event)) {
         case FilmKey::pause:
             togglePause();
             break;
@@ -385,6 +385,8 @@ bool PlaybackViewController::keyPressed(QKeyEvent* event) {
             break;
         case FilmKey::close:
             closeScreen();
+            break;
+        case FilmKey::done:
             break;
         case FilmKey::none:
             return false;

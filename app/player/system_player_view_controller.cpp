@@ -318,7 +318,7 @@ bool SystemPlayerViewController::eventFilter(QObject* object, QEvent* event) {
 // It shows a single item, so there is no next one.
 bool SystemPlayerViewController::keyPressed(QKeyEvent* event) {
     const bool isFull = view()->window()->isFullScreen();
-    switch (filmKeyOf(event->key())) {
+    switch (filmKeyOf(event)) {
         case FilmKey::pause:
             playPauseButton_->click();
             break;
@@ -342,6 +342,8 @@ bool SystemPlayerViewController::keyPressed(QKeyEvent* event) {
             break;
         case FilmKey::close:
             session_.close();
+            break;
+        case FilmKey::done:
             break;
         default:
             return false;

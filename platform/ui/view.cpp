@@ -8,6 +8,7 @@
 #include <QWheelEvent>
 
 #include "platform/foundation/main_thread.h"
+#include "platform/ui/held_key.h"
 #include "platform/ui/screens/view_controller.h"
 #include "platform/ui/touch/gestures.h"
 #include "platform/ui/touch/touch_router.h"
@@ -207,6 +208,9 @@ bool View::event(QEvent* event) {
                 event->accept();
             }
             return true;
+        case QEvent::KeyRelease:
+            keyLifted(static_cast<QKeyEvent*>(event));
+            break;
         case QEvent::NativeGesture:
         case QEvent::Wheel:
             if (pinchFromDesktop(event)) {

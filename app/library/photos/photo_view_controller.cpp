@@ -12,6 +12,7 @@
 #include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/animation.h"
+#include "platform/ui/held_key.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/app_window.h"
 #include "platform/ui/screens/navigation_controller.h"
@@ -105,7 +106,7 @@ bool PhotoViewController::keyPressed(QKeyEvent* event) {
             nextButton_->click();
             return true;
         case Qt::Key_Space:
-            playButton_->click();
+            if (!isHeld(event)) playButton_->click();
             return true;
         case Qt::Key_Escape:
         case Qt::Key_Back:

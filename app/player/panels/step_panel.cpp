@@ -17,6 +17,7 @@ StepPanel::StepPanel(const QString& name, double oneStep, QWidget* parent)
     for (int i = 0; i < 4; ++i) {
         const double step = steps[i].step;
         steps_[i] = new Button(steps[i].title, ButtonStyle::Plain, this);
+        steps_[i]->setRepeats(true);
         steps_[i]->setAccessibleName(QString("%1 %2").arg(name).arg(step));
         connect(steps_[i], &Button::tapped, this, [this, step] { emit stepped(step); });
     }

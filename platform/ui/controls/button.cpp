@@ -6,6 +6,7 @@
 
 #include "platform/ui/controls/label.h"
 #include "platform/ui/controls/name_tip.h"
+#include "platform/ui/held_key.h"
 
 namespace {
 
@@ -138,7 +139,7 @@ void Button::touchesCancelled(const TouchEvent&) {
 
 void Button::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
-        click();
+        if (repeats_ || !isHeld(event)) click();
     } else {
         event->ignore();
     }

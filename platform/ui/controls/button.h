@@ -25,6 +25,7 @@ class Button : public View {
     void setFont(const QFont& font);
     void setColor(const ThemeColor& color);
     void setStacked(bool stacked);  // icon above the title, as in menus at the side or the bottom
+    void setRepeats(bool repeats) { repeats_ = repeats; }  // as long as a key is held on it; others are tapped once
     bool isActive() const { return active_; }
     void setActive(bool active);  // shown in the accent: this is on, or this is where you are
     bool isPressed() const { return pressed_; }
@@ -56,6 +57,7 @@ class Button : public View {
     ButtonStyle style_;
     ThemeColor color_ = QColor();
     bool stacked_ = false;
+    bool repeats_ = false;
     bool active_ = false;
     bool pressed_ = false;
     bool down_ = false;

@@ -5,6 +5,7 @@
 #include <QPixmapCache>
 
 #include "platform/ui/animation.h"
+#include "platform/ui/held_key.h"
 
 namespace {
 
@@ -91,7 +92,7 @@ void SwitchControl::touchesCancelled(const TouchEvent&) {}
 
 void SwitchControl::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
-        toggle();
+        if (!isHeld(event)) toggle();
     } else {
         event->ignore();
     }

@@ -335,6 +335,30 @@ TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {
     EXPECT_TRUE(screen->controls()->isVisible()) << "until the next tap";
 }
 
+TEST_F(GesturesTest, AKeyThatIsHeldSeeksOnButPausesOnce) {
+    start();
+    const auto hold = [&](int key) {
+        for (const bool again : {false, true, true}) {
+            QKeyEvent event(QEvent::KeyPress, key, {}, {}, again);
+            QCoreApplication::sendEvent(window.windowHandle(), &event);
+        }
+    };
+    hold(Qt::Key_Space);
+    EXPECT_TRUE(screen->session().isPaused());
+    hold(Qt::Key_F);
+    EXPECT_TRUE(window.isFullScreen());
+    hold(Qt::Key_Escape);
+    EXPECT_FALSE(window.isFullScreen());
+    ASSERT_TRUE(screen) << "it has only left the full screen";
+    commands();
+    hold(Qt::Key_Right);
+    EXPECT_GT(commands().size(), 1);
+
+    screen->controls()->playPauseButton->setFocus();
+    hold(Qt::Key_Return);
+    EXPECT_FALSE(screen->session().isPaused());
+}
+
 TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
     film("odd.srt");
     open({"odd.mkv"});
