@@ -48,6 +48,7 @@ PlayerControls::PlayerControls(QWidget* parent) : View(parent) {
     shareButton = addButton("share", "Share");
     shareButton->setAccessibleDescription(localized("Share screen to facebook twitter"));
     playPauseButton->setIconSize(36);
+    for (Button* button : {backButton, forwardButton}) button->setRepeats(true);
 
     seekView = new SeekBar(this);
     volumeView = new Slider(this);

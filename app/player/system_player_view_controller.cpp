@@ -142,6 +142,7 @@ void SystemPlayerViewController::makeControls() {
     playPauseButton_ = addButton("pause", "Pause", bottomBar_, [this] { session_.togglePause(); });
     forwardButton_ = addButton("forward", "Play forward", bottomBar_, [this] { session_.relativeSeek(step); });
     playPauseButton_->setIconSize(36);
+    for (Button* button : {backButton_, forwardButton_}) button->setRepeats(true);
     titleLabel_ = new Label({}, TextStyle::Detail, topBar_);
     titleLabel_->setAlignment(Qt::AlignCenter);
     titleLabel_->setColor(ColorRole::Text);

@@ -357,6 +357,10 @@ TEST_F(GesturesTest, AKeyThatIsHeldSeeksOnButPausesOnce) {
     screen->controls()->playPauseButton->setFocus();
     hold(Qt::Key_Return);
     EXPECT_FALSE(screen->session().isPaused());
+    screen->controls()->forwardButton->setFocus();
+    commands();
+    hold(Qt::Key_Return);
+    EXPECT_GT(commands().size(), 1);
 }
 
 TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
