@@ -6,6 +6,7 @@
 
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/animation.h"
+#include "platform/ui/held_key.h"
 #include "platform/ui/tables/table_rows.h"
 #include "platform/ui/touch/touch_router.h"
 
@@ -314,7 +315,7 @@ void TableView::keyPressEvent(QKeyEvent* event) {
         case Qt::Key_Enter:
         case Qt::Key_Space:
             if (!d->focused) return event->ignore();
-            tap(*d->focused);
+            if (!isHeld(event)) tap(*d->focused);
             break;
         case Qt::Key_Escape:
             if (!d->swiped) return event->ignore();

@@ -251,6 +251,8 @@ TEST(TableView, AnswersKeysAndWheel) {
     rows->table->setFocus(Qt::TabFocusReason);
     touch::key(rows->table, Qt::Key_Down);
     touch::key(rows->table, Qt::Key_Return);
+    QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, {}, true);
+    QCoreApplication::sendEvent(rows->table, &held);
     touch::key(rows->table, Qt::Key_Down);
     touch::key(rows->table, Qt::Key_Return);
     EXPECT_EQ(rows->tapped, QList<int>{1}) << "row 2 refuses";
