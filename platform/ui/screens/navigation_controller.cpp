@@ -8,6 +8,7 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/controls/text_field.h"
+#include "platform/ui/held_key.h"
 #include "platform/ui/touch/gestures.h"
 #include "platform/ui/touch/scroll_view.h"
 
@@ -340,8 +341,9 @@ void NavigationController::viewDidLayout() {
 
 bool NavigationController::keyPressed(QKeyEvent* event) {
     const bool cancelKey = event->key() == Qt::Key_Escape || event->key() == Qt::Key_Back;
-    if (cancelKey && top() && cancelInside(*top())) return true;
     const bool backKey = cancelKey || (event->key() == Qt::Key_Left && event->modifiers() & Qt::AltModifier);
+    if (backKey && isHeld(event)) return true;  // it has led back already, or closed a film
+    if (cancelKey && top() && cancelInside(*top())) return true;
     if (!backKey || !canGoBack()) return false;
     back();
     return true;

@@ -54,9 +54,13 @@ TEST_F(Screens, ComeAndGoWithTheirNavigation) {
     touch::key(&window, Qt::Key_Escape);
     EXPECT_EQ(navigation->top()->title(), "A") << "the last screen stays";
 
-    // With a finger from the left edge.
     navigation->push(new Screen("B"));
     touch::rest();
+    QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, {}, {}, true);
+    QCoreApplication::sendEvent(window.windowHandle(), &held);
+    EXPECT_EQ(navigation->top()->title(), "B") << "it has closed what was before it";
+
+    // With a finger from the left edge.
     touch::drag(navigation->view(), {5, 300}, {300, 300}, 100, false);
     QTest::qWait(20);
     QTest::mouseMove(window.windowHandle(), {60, 300});
