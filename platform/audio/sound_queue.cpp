@@ -1,42 +1,25 @@
 #include "platform/audio/sound_queue.h"
 
-#define SDL_MAIN_HANDLED
-#include <SDL.h>
-
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <condition_variable>
-#include <cstring>
 #include <mutex>
 #include <numbers>
 #include <thread>
 
+#include "platform/audio/sound_device.h"
 #include "platform/audio/sound_volume.h"
 
 namespace {
 
 std::atomic<float> volume = 1;
+std::atomic<bool> isMusic = false;
 
 constexpr int64_t kSecond = 1'000'000'000;
 constexpr int64_t kNever = INT64_MIN / 4;
-// What the device asks for at a time is 40 ms: a busy machine may be that late. (Where SDL has to keep the time itself,
-// it counts whole milliseconds.)
-constexpr int kBlocksPerSecond = 25;
-// A device that SDL has paused is still fed with silence, so it is closed. Not for a short pause: opening takes time.
+// A device that is paused is still fed with silence, so it is closed. Not for a short pause: opening takes time.
 constexpr std::chrono::seconds kRestAfter(3);
 constexpr std::chrono::seconds kLookEvery(1);  // whether the device is still there
-constexpr int64_t kStuckAfter = 5 * kSecond;   // without a request, as when PipeWire has ended: SDL doesn't notice
-
-std::mutex sdlDevices;  // SDL's list of them has no lock
-int sdlStarts = 0;      // which end all devices, and give out their numbers anew
-
-// SDL has no way to tell PulseAudio what sounds, but that looks here when SDL connects: for each device, or (2.32) once
-// for all. Other threads may read the environment at any moment: the entry is made before there are any, and only its
-// last letters change.
-char pulseRole[] = "PULSE_PROP_media.role=video";
-[[maybe_unused]] const int pulseRoleIsThere = putenv(pulseRole);
-std::atomic<bool> isMusic = false;
 
 // False when it was ended before.
 bool sleepFor(std::chrono::seconds time, const std::stop_token& end) {
@@ -44,18 +27,6 @@ bool sleepFor(std::chrono::seconds time, const std::stop_token& end) {
     std::unique_lock lock(mutex);
     std::condition_variable_any().wait_for(lock, end, time, [] { return false; });
     return !end.stop_requested();
-}
-
-int64_t now() {
-    return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
-bool initSdl() {
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    SDL_SetHint(SDL_HINT_APP_NAME, "Vesmira");
-    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, isMusic ? "Music" : "Movie");  // as PipeWire calls them
-    std::ranges::copy(std::string_view(isMusic ? "music" : "video"), std::end(pulseRole) - sizeof("video"));
-    return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
 }  // namespace
@@ -68,108 +39,13 @@ void setSoundVolume(float wanted) {
     volume = std::clamp(wanted, 0.f, 1.f);
 }
 
+bool soundIsMusic() {
+    return isMusic;
+}
+
 void setSoundIsMusic(bool wanted) {
     isMusic = wanted;
 }
-
-class SoundQueue::SdlDevice : public Device {
-  public:
-    // Who asks again and again only gets a device that is known to be there: libraries complain about others.
-    explicit SdlDevice(SoundQueue& queue, bool again = false) : queue_(queue) {
-        SDL_AudioSpec wanted = {};
-        wanted.freq = queue.rate_;
-        wanted.format = AUDIO_S16LSB;
-        wanted.channels = uint8_t(queue.channels_);
-        wanted.samples = uint16_t(std::max(queue.rate_ / kBlocksPerSecond, 64));
-        wanted.callback = [](void* queue, uint8_t* out, int length) {
-            auto& self = *static_cast<SoundQueue*>(queue);
-            self.play(reinterpret_cast<int16_t*>(out), length / (2 * self.channels_));
-        };
-        wanted.userdata = &queue;
-        const std::lock_guard lock(sdlDevices);
-        const auto open = [&] {
-            if (initSdl() && !silenceIsWanted() && (!again || SDL_GetNumAudioDevices(0) != 0))
-                id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
-            return id_ || silenceIsWanted();
-        };
-        if (!open() && SDL_WasInit(SDL_INIT_AUDIO) && !awaitsDevice()) {  // perhaps the sound server was restarted
-            SDL_QuitSubSystem(SDL_INIT_AUDIO);
-            sdlStarts++;
-            open();
-        }
-        start_ = sdlStarts;
-        if (silenceIsWanted()) return;
-        if (!id_) {
-            problem_ = SDL_GetError();
-            return;
-        }
-        // SDL doesn't tell what waits behind it: two blocks in ALSA's ring, none in a file, elsewhere one.
-        const std::string driver = SDL_GetCurrentAudioDriver();
-        blocks_ = driver == "disk" ? 0 : driver == "alsa" ? 2 : 1;
-        frames_ = wanted.samples;
-    }
-    ~SdlDevice() override {
-        const std::lock_guard lock(sdlDevices);
-        if (id_ && start_ == sdlStarts) SDL_CloseAudioDevice(id_);
-    }
-    void start() {
-        queue_.latency_ = queue_.duration(blocks_ * frames_);
-        queue_.nextHeard_ = now() + queue_.latency_;
-        SDL_PauseAudioDevice(id_, 0);
-    }
-    bool isLost() const override {
-        if (now() - queue_.nextHeard_ > kStuckAfter) return true;
-        const std::lock_guard lock(sdlDevices);
-        return start_ != sdlStarts || SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED;
-    }
-    bool opened() const { return id_ != 0; }
-    const std::string& problem() const { return problem_; }
-    // Somebody asked for silence, and SilentDevice keeps better time than SDL's.
-    static bool silenceIsWanted() {
-        const char* driver = SDL_GetCurrentAudioDriver();
-        return driver && !strcmp(driver, "dummy");
-    }
-
-  private:
-    // The server is there, but has nothing to play on. SDL hears of what comes; started anew it would crash.
-    static bool awaitsDevice() {
-        const char* driver = SDL_GetCurrentAudioDriver();
-        return driver && !strcmp(driver, "pulseaudio") && SDL_GetNumAudioDevices(0) == 0;
-    }
-
-    SoundQueue& queue_;
-    SDL_AudioDeviceID id_ = 0;
-    int start_ = 0, blocks_ = 0, frames_ = 0;
-    std::string problem_;
-};
-
-class SoundQueue::SilentDevice : public Device {
-  public:
-    SilentDevice(SoundQueue& queue, bool isWanted) : isWanted_(isWanted) {
-        const int frames = std::max(queue.rate_ / kBlocksPerSecond, 1);
-        const int64_t block = queue.duration(frames);
-        queue.latency_ = block;  // as if one waited in a device: the thread may wake up late
-        queue.nextHeard_ = now() + block;
-        thread_ = std::jthread([&queue, frames, block](std::stop_token stop) {
-            std::vector<int16_t> nobody(size_t(frames) * queue.channels_);
-            std::mutex mutex;
-            std::unique_lock lock(mutex);
-            std::condition_variable_any wake;
-            for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested();) {
-                queue.play(nobody.data(), frames);
-                next += std::chrono::nanoseconds(block);
-                wake.wait_until(lock, stop, next, [] { return false; });
-            }
-        });
-    }
-
-    bool isLost() const override { return !isWanted_; }
-    bool isSilent() const override { return true; }
-
-  private:
-    const bool isWanted_;
-    std::jthread thread_;
-};
 
 SoundQueue::SoundQueue(int rate, int channels, int capacity)
     : rate_(rate),
@@ -186,29 +62,24 @@ SoundQueue::SoundQueue(int rate, int channels, int capacity)
 }
 
 void SoundQueue::openDevice() {
-    auto device = std::make_unique<SdlDevice>(*this);
-    problem_ = device->problem();
-    use(std::move(device));
+    problem_.clear();
+    auto device = openSdlDevice(*this, problem_);
+    use(device ? std::move(device) : openSilence(*this, false));
 }
 
-void SoundQueue::use(std::unique_ptr<SdlDevice> device) {
+void SoundQueue::use(std::unique_ptr<SoundDevice> device) {
     device_.reset();
-    given_ = 0;
-    if (device->opened()) {
-        device->start();
-        device_ = std::move(device);
-    } else {
-        device_ = std::make_unique<SilentDevice>(*this, SdlDevice::silenceIsWanted());
-    }
+    device_ = std::move(device);
+    device_->start();
 }
 
 void SoundQueue::keepDevice() {
     keeper_ = std::jthread([this](const std::stop_token& end) {
         while (sleepFor(kLookEvery, end)) {
             if (!device_->isLost()) continue;
-            if (!device_->isSilent()) device_.reset();  // before SDL gives its number to the next one
-            auto next = std::make_unique<SdlDevice>(*this, true);
-            if (next->opened() || !device_) use(std::move(next));
+            if (!device_->isSilent()) use(openSilence(*this, false));  // before SDL gives its number to the next one
+            std::string problem;
+            if (auto next = openSdlDevice(*this, problem, true)) use(std::move(next));
         }
     });
 }
@@ -243,7 +114,7 @@ int SoundQueue::write(const int16_t* samples, int frames) {
 }
 
 double SoundQueue::delay() const {
-    const int64_t time = now(), ahead = epoch_ + duration(written_) - time;
+    const int64_t time = soundTime(), ahead = epoch_ + duration(written_) - time;
     // After a start, a reset or a pause, what is queued has to wait for the device's next request.
     const int64_t lead = paused_ ? 0 : std::max<int64_t>(nextHeard_ - time, 0), waiting = queued();
     return double(std::max(ahead, waiting ? lead + duration(waiting) : 0)) / kSecond;
@@ -272,8 +143,14 @@ void SoundQueue::reset() {
     if (resting_) read_ = written_.load();  // or there'd be no room left after a few times
 }
 
-void SoundQueue::play(int16_t* out, int frames) {
-    const int64_t heard = clock(frames);
+void SoundQueue::begin(int64_t heard) {
+    nextHeard_ = heard;
+    playing_ = false;
+    smoothing_ = 0;
+    std::ranges::fill(last_, int16_t(0));
+}
+
+void SoundQueue::play(int16_t* out, int frames, int64_t heard) {
     const int64_t dropped = dropped_, read = std::max(read_.load(std::memory_order_relaxed), dropped);
     const bool jumped = read != read_.load(std::memory_order_relaxed);
     const int64_t waiting = written_.load(std::memory_order_acquire) - read;
@@ -312,19 +189,6 @@ void SoundQueue::soften(int16_t* out, int frames) {
         }
     }
     gain_ = wanted;
-}
-
-// When the first of the next frames will be heard. A request can't come before the device has room, but it may come
-// late: then the device still has something left, unless it's later than that.
-int64_t SoundQueue::clock(int frames) {
-    const int64_t played = duration(given_), started = now() - played, late = started - started_;
-    if (given_ == 0 || late < 0 || late > latency_) {
-        started_ = started;
-    } else {
-        started_ += late / 64;  // clocks drift
-    }
-    given_ += frames;
-    return started_ + played + latency_;
 }
 
 // Passes frames on, and where they don't continue the last ones, starts from there and fades the difference out.

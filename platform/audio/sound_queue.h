@@ -14,6 +14,8 @@
 #include <thread>
 #include <vector>
 
+#include "platform/audio/sound_device.h"
+
 class SoundQueue {
   public:
     // Opens the device and starts it. Never fails: when no device opens, the queue empties at the same pace in silence,
@@ -33,24 +35,19 @@ class SoundQueue {
 
     const std::string& problem() const { return problem_; }
 
-    struct Device {
-        virtual ~Device() = default;
-        virtual bool isLost() const = 0;  // there may be a better one now
-        virtual bool isSilent() const { return false; }
-    };
+    // For the device. On its thread, it asks for the next frames and tells when the first of them will be heard.
+    int rate() const { return rate_; }
+    int channels() const { return channels_; }
+    int64_t duration(int64_t frames) const;  // nanoseconds
+    void play(int16_t* out, int frames, int64_t heard);
+    void begin(int64_t heard);  // what comes next doesn't continue what was played before, which went elsewhere
 
   private:
-    class SdlDevice;
-    class SilentDevice;
-
     void openDevice();
-    void use(std::unique_ptr<SdlDevice> device);  // or silence, when it hasn't opened
+    void use(std::unique_ptr<SoundDevice> device);
     void keepDevice();
-    int64_t duration(int64_t frames) const;
 
     // The device's thread.
-    void play(int16_t* out, int frames);
-    int64_t clock(int frames);
     void join(int16_t* out, int frames, bool seam);
     void soften(int16_t* out, int frames);
 
@@ -70,15 +67,13 @@ class SoundQueue {
     std::atomic<bool> silent_ = true;
 
     // The device thread's.
-    bool playing_ = false;             // its last frame came from the queue
-    std::vector<int16_t> last_;        // that frame
-    std::vector<float> step_;          // what is being smoothed, by channel
-    int smoothing_ = 0;                // frames that this still takes
-    float gain_;                       // of its last frame
-    int64_t given_ = 0, started_ = 0;  // frames given to the device, and when it began with the first
-    int64_t latency_ = 0;              // from a request to its first frame being heard
+    bool playing_ = false;       // its last frame came from the queue
+    std::vector<int16_t> last_;  // that frame
+    std::vector<float> step_;    // what is being smoothed, by channel
+    int smoothing_ = 0;          // frames that this still takes
+    float gain_;                 // of its last frame
 
     std::string problem_;
-    std::unique_ptr<Device> device_;  // its thread ends before anything above goes; null while it rests
+    std::unique_ptr<SoundDevice> device_;  // its thread ends before anything above goes; null while it rests
     std::jthread keeper_;  // has the device to itself, until the owner ends it: in a pause closes it, else replaces it
 };

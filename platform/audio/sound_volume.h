@@ -8,3 +8,4 @@ void setSoundVolume(float volume);
 // Whether what plays next is a song, not a film: sound servers silence both during a call. It counts for devices that
 // open from now on. Any thread.
 void setSoundIsMusic(bool isMusic);
+bool soundIsMusic();
