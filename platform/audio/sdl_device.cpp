@@ -3,10 +3,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <mutex>
-#include <string_view>
 
 #include "platform/audio/sound_device.h"
 #include "platform/audio/sound_queue.h"
@@ -19,17 +17,10 @@ constexpr int64_t kStuckAfter = 5'000'000'000;  // without a request, as when Pi
 std::mutex sdlDevices;  // SDL's list of them has no lock
 int sdlStarts = 0;      // which end all devices, and give out their numbers anew
 
-// SDL has no way to tell PulseAudio what sounds, but that looks here when SDL connects: for each device, or (2.32) once
-// for all. Other threads may read the environment at any moment: the entry is made before there are any, and only its
-// last letters change.
-char pulseRole[] = "PULSE_PROP_media.role=video";
-[[maybe_unused]] const int pulseRoleIsThere = putenv(pulseRole);
-
 bool initSdl() {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_APP_NAME, "Vesmira");
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, soundIsMusic() ? "Music" : "Movie");  // as PipeWire calls them
-    std::ranges::copy(std::string_view(soundIsMusic() ? "music" : "video"), std::end(pulseRole) - sizeof("video"));
     return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
@@ -37,12 +28,6 @@ bool initSdl() {
 bool silenceIsWanted() {
     const char* driver = SDL_GetCurrentAudioDriver();
     return driver && !strcmp(driver, "dummy");
-}
-
-// The server is there, but has nothing to play on. SDL hears of what comes; started anew it would crash.
-bool awaitsDevice() {
-    const char* driver = SDL_GetCurrentAudioDriver();
-    return driver && !strcmp(driver, "pulseaudio") && SDL_GetNumAudioDevices(0) == 0;
 }
 
 class SdlDevice : public SoundDevice {
@@ -65,7 +50,7 @@ class SdlDevice : public SoundDevice {
                 id_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
             return id_ || silenceIsWanted();
         };
-        if (!open() && SDL_WasInit(SDL_INIT_AUDIO) && !awaitsDevice()) {  // perhaps the sound server was restarted
+        if (!open() && SDL_WasInit(SDL_INIT_AUDIO)) {  // perhaps there is another way now
             SDL_QuitSubSystem(SDL_INIT_AUDIO);
             sdlStarts++;
             open();

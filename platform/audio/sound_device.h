@@ -15,7 +15,12 @@ class SoundDevice {
     virtual bool isSilent() const { return false; }
 };
 
-// What SDL finds, or silence that somebody has asked for. Null with a problem when nothing opens. Who asks
+// PulseAudio's, or PipeWire's in its place. It says how late they are, and keeps the pace in silence as long as the
+// server hangs or somebody else holds what it plays on. Null without a server, or where SDL_AUDIODRIVER asks for
+// something else.
+std::unique_ptr<SoundDevice> openServerDevice(SoundQueue& queue);
+
+// What is left: ALSA, a file, or silence that somebody has asked for. Null with a problem when nothing opens. Who asks
 // again and again only gets a device that is known to be there: libraries complain about others.
 std::unique_ptr<SoundDevice> openSdlDevice(SoundQueue& queue, std::string& problem, bool again = false);
 

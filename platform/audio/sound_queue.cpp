@@ -62,8 +62,9 @@ SoundQueue::SoundQueue(int rate, int channels, int capacity)
 }
 
 void SoundQueue::openDevice() {
+    auto device = openServerDevice(*this);
     problem_.clear();
-    auto device = openSdlDevice(*this, problem_);
+    if (!device) device = openSdlDevice(*this, problem_);
     use(device ? std::move(device) : openSilence(*this, false));
 }
 
@@ -78,8 +79,10 @@ void SoundQueue::keepDevice() {
         while (sleepFor(kLookEvery, end)) {
             if (!device_->isLost()) continue;
             if (!device_->isSilent()) use(openSilence(*this, false));  // before SDL gives its number to the next one
+            auto next = openServerDevice(*this);
             std::string problem;
-            if (auto next = openSdlDevice(*this, problem, true)) use(std::move(next));
+            if (!next) next = openSdlDevice(*this, problem, true);
+            if (next) use(std::move(next));
         }
     });
 }

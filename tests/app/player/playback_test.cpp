@@ -16,7 +16,7 @@
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/player/now_playing_bar.h"
 #include "app/shell/passcode_gate_view_controller.h"
-#include "platform/audio/sound_queue.h"
+#include "platform/audio/sound_volume.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/label.h"
@@ -196,18 +196,14 @@ TEST_F(PlaybackTest, IgnoresNoticesOfTheItemBefore) {
 }
 
 TEST_F(PlaybackTest, AFilmBehindASongIsOneFromItsFirstMoment) {
-    const auto toldToPulseAudio = [] {
-        SoundQueue(44100, 2, 100);
-        return qgetenv("PULSE_PROP_media.role");
-    };
     open({"a.mp3", "b.mkv"});
-    EXPECT_EQ(toldToPulseAudio(), "music");
+    EXPECT_TRUE(soundIsMusic()) << "it sounds on during a call";
     engine_has_only_sound = true;
     loaded();
     EXPECT_TRUE(screen->session().isAudioOnly());
     screen->session().playNext();
     EXPECT_FALSE(screen->session().isAudioOnly()) << "or it would play on behind a photo";
-    EXPECT_EQ(toldToPulseAudio(), "video");
+    EXPECT_FALSE(soundIsMusic());
 }
 
 TEST_F(PlaybackTest, AnotherListChangesNothingOfTheFilmBefore) {
