@@ -47,7 +47,9 @@ bool isExpected() {
 // Nothing here waits for the server: it is spoken to on a thread that sleeps until there is an answer.
 class ServerDevice : public SoundDevice {
   public:
-    explicit ServerDevice(SoundQueue& queue) : queue_(queue), loop_(pa_mainloop_new()) { connect(); }
+    explicit ServerDevice(SoundQueue& queue) : queue_(queue), loop_(pa_mainloop_new()) {
+        connect(PA_CONTEXT_NOAUTOSPAWN);
+    }
 
     void start() override {
         answered_ = soundTime();
@@ -72,7 +74,7 @@ class ServerDevice : public SoundDevice {
         std::this_thread::sleep_for(std::chrono::nanoseconds(unheard));  // or the softened end is cut off
     }
 
-    void connect() {
+    void connect(pa_context_flags_t flags) {
         tryAt_ = soundTime() + kTryEvery;
         tryStreamAt_ = 0;
         stream_.reset();
@@ -83,7 +85,7 @@ class ServerDevice : public SoundDevice {
         pa_proplist_sets(ours.get(), PA_PROP_APPLICATION_ID, "org.vesmira.Vesmira");
         pa_proplist_sets(ours.get(), PA_PROP_APPLICATION_ICON_NAME, "org.vesmira.Vesmira");
         context_.reset(pa_context_new_with_proplist(pa_mainloop_get_api(loop_.get()), nullptr, ours.get()));
-        if (context_) pa_context_connect(context_.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
+        if (context_) pa_context_connect(context_.get(), nullptr, flags, nullptr);
     }
 
     // Looks after the connection and its stream. True while there is one that the device plays.
@@ -96,7 +98,7 @@ class ServerDevice : public SoundDevice {
                 turnsUsAway = lastThere == kNotYet;
                 isLost_ = true;
             } else if (now > tryAt_) {
-                connect();
+                connect(PA_CONTEXT_NOFLAGS);  // starts it, where the system leaves that to its clients
             }
             return false;
         }
