@@ -229,9 +229,10 @@ std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool mayBeLoc
         const TrackChoice ofSeries = SeriesTracks::of(url);
         found.tracks = isNews ? ofSeries.orElse(found.tracks) : found.tracks.orElse(ofSeries);
         if (!item.local) found.subtitles = subtitlesOf(item.url, films, listed);
+        const QHash<QString, QString> encodings{{QString(), found.subtitleEncoding}};
         known.subtitles =
             SubtitleLoader::beginningOf({item.url, found.subtitles, QString::fromStdString(found.load.settings_key),
-                                         found.subtitleEncoding, found.tracks, found.load.origin});
+                                         encodings, found.tracks, found.load.origin});
         if (const QString& copy = known.subtitles.copy.path; !copy.isEmpty())
             found.load.subtitle_files = {DiskNames::pathOnDisk(copy).toStdString()};
         return known;
@@ -792,7 +793,7 @@ void PlaySession::selectTrack(TrackKind kind, int id) {
     TrackChoice& chosen = item_.played.configuration.tracks;
     chosen.take(kind, tracks(), item().url);
     SeriesTracks::keep(list_.chosenFor = url(), chosen);
-    if (id >= PlayerTracks::firstFile) pending_->subtitles.use(opening_.tracks.nameOf(kind, id));
+    if (id >= PlayerTracks::firstFile) pending_->subtitles.keepEncoding();
 }
 
 void PlaySession::readSubtitlesIn(const QString& encoding) {
@@ -813,7 +814,7 @@ void PlaySession::takeSubtitleFile(const QString& path, bool isWanted) {
     isWanted |= item_.takesSubtitles && item().configuration.tracks.wantsFile(name, all, item().url);
     if (!playback_->addSubtitleFile(path, isWanted)) return;
     opening_.subtitleFiles << name;
-    item_.subtitles.item.encoding = subtitleLoader().encoding();  // for a way that takes over
+    item_.subtitles.item = subtitleLoader().item();  // for a way that takes over
     takeTracks();
     emit subtitleFileAdded();
 }
@@ -833,6 +834,8 @@ void PlaySession::takeNoSubtitleFile() {
 
 void PlaySession::takeTracks() {
     opening_.tracks = playback_->tracks();
+    if (const int id = opening_.tracks.selectedSubID; id >= PlayerTracks::firstFile)
+        pending_->subtitles.use(opening_.tracks.nameOf(TrackKind::subtitles, id));
     if (const QString& file = pending_->subtitles.unreadable(); !file.isEmpty())
         opening_.tracks.addTextSubTrack(PlayerTracks::unreadable, file);
     emit tracksChanged();

@@ -25,6 +25,17 @@ Utf8Subtitle readable(const QString& file, const QString& encoding, OtherCopies 
     return {};
 }
 
+template <typename Value>
+QHash<QString, Value> moved(const QHash<QString, Value>& files, const SubtitleLoader::PresentPath& now) {
+    QHash<QString, Value> moved;
+    for (auto file = files.begin(); file != files.end(); ++file) moved.insert(now(file.key()), *file);
+    return moved;
+}
+
+QString encodingOf(const QString& file, const SubtitleLoader::Item& item, bool isFirst) {
+    return item.encodings.value(file, isFirst ? item.encodings.value({}) : QString());
+}
+
 struct Found {
     QString file;
     Utf8Subtitle copy;
@@ -42,7 +53,7 @@ Found findIn(QList<QStringList> places, const SubtitleLoader::Item& item, bool i
         const QString file = isLocal ? next.value(0) : fetchSubtitle(next, cancel, others, item.origin);
         if (file.isEmpty() || (isLocal && isVobSub(file))) continue;  // the engine opens those by itself
         if (isVobSub(file)) return {file, {.path = file}, places};
-        const Utf8Subtitle copy = readable(file, isFirst ? item.encoding : QString(), others);
+        const Utf8Subtitle copy = readable(file, encodingOf(file, item, isFirst), others);
         if (!copy.path.isEmpty()) return {file, copy, places};
         // Such a text may tell who made the film, and some web servers answer any address with a page.
         const bool isMeant = !file.endsWith(".txt", Qt::CaseInsensitive) && !item.files.isEmpty();
@@ -95,27 +106,35 @@ void SubtitleLoader::use(const QString& name) {
         if (file->path.section('/', -1) == name) file_ = file.key();
 }
 
+void SubtitleLoader::keepEncoding() const {
+    if (item_.fileKey.isEmpty()) return;
+    const QString chosen = item_.encodings.value(file_), kept = chosen.isEmpty() ? "0" : chosen;
+    FileSettingsRecord::change(item_.fileKey,
+                               [&](FileSettingsRecord& record) { record[FileSettingsRecord::encodingMethod] = kept; });
+}
+
+void SubtitleLoader::Item::follow(const PresentPath& now, const QString& key) {
+    fileKey = key;
+    encodings = moved(encodings, now);
+}
+
 void SubtitleLoader::Beginning::follow(const PresentPath& now, const QString& fileKey) {
-    item.fileKey = fileKey;
+    item.follow(now, fileKey);
     file = now(file);
     for (QStringList& places : others)
         for (QString& place : places) place = now(place);
 }
 
 void SubtitleLoader::follow(const PresentPath& now, const QString& fileKey) {
-    item_.fileKey = fileKey;
+    item_.follow(now, fileKey);
     file_ = now(file_);
-    QHash<QString, Utf8Subtitle> moved;
-    for (auto file = read_.begin(); file != read_.end(); ++file) moved.insert(now(file.key()), *file);
-    read_ = moved;
+    read_ = moved(read_, now);
 }
 
 void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
     nextTurn();
-    item_.encoding = encoding;
-    if (!item_.fileKey.isEmpty())
-        FileSettingsRecord::change(
-            item_.fileKey, [&](FileSettingsRecord& record) { record[FileSettingsRecord::encodingMethod] = encoding; });
+    item_.encodings[file_] = encoding;
+    keepEncoding();
     if (file_.isEmpty()) return findNext();
     runInBackground(
         this, [file = file_, encoding] { return readable(file, encoding, OtherCopies::stay); },
@@ -144,14 +163,18 @@ void SubtitleLoader::findNext() {
 }
 
 void SubtitleLoader::take(const QString& file, const Utf8Subtitle& copy) {
-    if (file_.isEmpty()) file_ = file;
+    if (file_.isEmpty()) {
+        file_ = file;
+        item_.encodings[file] = encodingOf(file, item_, true);
+    }
     if (!copy.path.isEmpty()) read_[file] = copy;
     unreadable_ = read_.isEmpty() ? file.section('/', -1) : QString();
     if (copy.path.isEmpty()) emit failed();
 }
 
 QString SubtitleLoader::encoding() const {
-    return item_.encoding.isEmpty() || item_.encoding == "0" ? automatic : item_.encoding;
+    const QString chosen = item_.encodings.value(file_);
+    return chosen.isEmpty() || chosen == "0" ? automatic : chosen;
 }
 
 QString SubtitleLoader::encodingText() const {

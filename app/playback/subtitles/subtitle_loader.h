@@ -23,9 +23,12 @@ class SubtitleLoader : public QObject {
         QString url;
         QList<FilmSubtitle> files;  // beside it, as far as that is known
         QString fileKey;            // of its settings; empty for what isn't a file
-        QString encoding;           // chosen for it earlier; empty when it never was
+        // Chosen for each subtitle file; under no name what is kept for the film, until its file is found.
+        QHash<QString, QString> encodings;
         TrackChoice choice;
         web_origin origin;
+
+        void follow(const PresentPath& now, const QString& key);  // as below
     };
     // What is known before the item opens, so that it begins with the right subtitles.
     struct Beginning {
@@ -44,11 +47,13 @@ class SubtitleLoader : public QObject {
 
     void load(const Beginning& beginning);                        // all others
     void follow(const PresentPath& now, const QString& fileKey);  // files have got other names or places
-    void use(const QString& name);                  // the user reads this one; the encoding is its own from now on
-    void readSubtitlesIn(const QString& encoding);  // the user wants this encoding, now and for this file
+    void use(const QString& name);                                // this one is read now
+    void keepEncoding() const;                                    // of the file that is read, for the next time
+    void readSubtitlesIn(const QString& encoding);                // the user wants this encoding, now and for this file
 
-    QString encoding() const;      // as it is stored: "Auto Detect" or one of the list
-    QString encodingText() const;  // as people read it, with what was detected
+    QString encoding() const;                   // as it is stored: "Auto Detect" or one of the list
+    QString encodingText() const;               // as people read it, with what was detected
+    const Item& item() const { return item_; }  // for another way that goes on with it
     // The name of the item's only subtitle file while nothing can be read in it; another encoding may help.
     const QString& unreadable() const { return unreadable_; }
 

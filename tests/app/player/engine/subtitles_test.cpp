@@ -41,18 +41,30 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
 
     // Several languages: one is shown, the others are there.
     const auto says = [](const char* text) { return "1\n00:00:00,000 --> 00:00:09,000\n" + QByteArray(text) + '\n'; };
-    write("two.ru.srt", says("Da"));
-    write("two.en.srt", says("Yes"));
+    write("two.ru.srt", says("\x84\xE0"));  // in an alphabet that nobody guesses
+    write("two.en.srt", says("Café"));
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/two.mkv");
     PlaybackViewController::play({.playlist = {folder + "/two.mkv"}});
     screen->session().togglePause();
-    EXPECT_TRUE(shows("Yes"));
-    const auto russian = [&] { return screen->session().tracks().subtitleTracks.indexOf("two.ru.srt"); };
-    ASSERT_TRUE(touch::waitFor([&] { return russian() > 0; }));
-    EXPECT_TRUE(shows("Yes"));
-    screen->session().selectTrack(TrackKind::subtitles,
-                                  screen->session().tracks().subtitleTracks[russian() - 1].toInt());
-    EXPECT_TRUE(shows("Da"));
+    EXPECT_TRUE(shows("Café"));
+    const auto place = [&](const char* name) { return screen->session().tracks().subtitleTracks.indexOf(name); };
+    const auto choose = [&](const char* name) {
+        ASSERT_TRUE(touch::waitFor([&] { return place(name) > 0; }));
+        screen->session().selectTrack(TrackKind::subtitles,
+                                      screen->session().tracks().subtitleTracks[place(name) - 1].toInt());
+    };
+    ASSERT_TRUE(touch::waitFor([&] { return place("two.ru.srt") > 0; }));
+    EXPECT_TRUE(shows("Café"));
+    choose("two.ru.srt");
+    screen->session().readSubtitlesIn("Cyrillic (Mac)");
+    EXPECT_TRUE(shows("Да"));
+    screen->session().switchTo(Way::engine, 0);
+    EXPECT_TRUE(shows("Да")) << "when the film is opened anew";
+    EXPECT_TRUE(touch::waitFor([&] { return screen->session().subtitleLoader().encoding() == "Cyrillic (Mac)"; }));
+    choose("two.en.srt");
+    PlaybackViewController::play({.playlist = {folder + "/two.mkv"}});
+    screen->session().togglePause();
+    EXPECT_TRUE(shows("Café")) << "that encoding was for the other file";
 
     write("far.ssa", "Dialogue: 0,0:00:00.00,0:00:09.00,Default,,0,0,0,,From afar\n");
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/far.mkv");
@@ -64,7 +76,7 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     PlaybackViewController::play(
         {.playlist = {there("two.mkv")}, .subtitles = {there("two.ru.srt"), there("two.en.srt")}});
     screen->session().togglePause();
-    EXPECT_TRUE(shows("Yes")) << "of those that the server's list showed";
+    EXPECT_TRUE(shows("Café")) << "of those that the server's list showed";
 
     SeriesTracks::keep(there("far.mkv"), {{}, "file:[fr]"});
     PlaybackViewController::play({.playlist = {there("far.mkv")}, .subtitles = {there("far.fr.srt")}});
