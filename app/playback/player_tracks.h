@@ -14,6 +14,7 @@ struct PlayerTracks {
 
     static constexpr int unknown = -100;
     static constexpr int unreadable = -2;     // a subtitle file that waits for another encoding
+    static constexpr int firstDrawn = 9000;   // of a set of pictures beside the film, which only the engine shows
     static constexpr int captions = 9900;     // those inside the pictures, in every way; listed once some are met
     static constexpr int firstFile = 10'000;  // subtitle files count from here, in every way
     int selectedVideoID = unknown, selectedAudioID = unknown, selectedSubID = unknown;

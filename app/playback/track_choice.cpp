@@ -1,6 +1,7 @@
 #include "app/playback/track_choice.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 
 namespace {
@@ -12,6 +13,10 @@ struct Offer {
     bool isFile = false;
     int id = -1;
 };
+
+bool isDrawnFile(const Offer& offer) {
+    return offer.id >= PlayerTracks::firstDrawn && offer.id < PlayerTracks::captions;
+}
 
 QList<Offer> offersIn(TrackKind kind, const PlayerTracks& tracks, const QString& film) {
     const QStringList& list = tracks.of(kind);
@@ -56,6 +61,12 @@ std::optional<int> inLanguage(const QString& language, const QList<Offer>& offer
     return closest({{language}, true}, offers);
 }
 
+std::optional<int> understood(const QList<Offer>& offers) {
+    for (const QString& language : systemLanguages())
+        if (const auto id = inLanguage(language, offers)) return id;
+    return {};
+}
+
 TrackLabel labelOf(int id, const QList<Offer>& offers) {
     const auto offer = std::ranges::find(offers, id, &Offer::id);
     return offer == offers.end() ? TrackLabel() : offer->label;
@@ -69,15 +80,16 @@ int usualSound(const QList<Offer>& offers, int preferred) {
     return preferred;
 }
 
-// A file beside a film was put there to be read. Of the film's own subtitles nobody needs any in a language that he
-// knows no better than the one that he hears.
+// A file beside a film was put there to be read, texts rather than pictures. Of the film's own subtitles nobody needs
+// any in a language that he knows no better than the one that he hears.
 int usualSubtitles(const QList<Offer>& offers, int preferred, const QString& heard) {
-    QList<Offer> files = offers, own = offers;
+    QList<Offer> files = offers, drawn = offers, own = offers;
     files.removeIf([](const Offer& offer) { return !offer.isFile; });
-    own.removeIf([](const Offer& offer) { return offer.isFile; });
-    for (const QString& language : systemLanguages())
-        if (const auto id = inLanguage(language, files)) return *id;
+    drawn.removeIf(std::not_fn(isDrawnFile));
+    own.removeIf([](const Offer& offer) { return offer.isFile || isDrawnFile(offer); });
+    if (const auto id = understood(files)) return *id;
     if (const auto id = closest({{}, true}, files)) return *id;
+    if (const auto id = understood(drawn)) return *id;
     bool isUnderstood = false;
     for (const QString& language : systemLanguages()) {
         isUnderstood = languageDistance(language, heard).has_value();
@@ -85,6 +97,7 @@ int usualSubtitles(const QList<Offer>& offers, int preferred, const QString& hea
         if (const auto id = inLanguage(language, own)) return *id;
     }
     if (!files.isEmpty()) return files[0].id;
+    if (!drawn.isEmpty()) return std::ranges::count(drawn, preferred, &Offer::id) ? preferred : drawn[0].id;
     if (!isUnderstood) return preferred;
     if (const auto id = closest({{heard, TrackLabel::forced}}, own)) return *id;
     // The film may prefer those of another sound.

@@ -52,7 +52,8 @@ QString marked(const QList<FilmSubtitle>& files, const TrackChoice& choice = {})
     return names.join(", ");
 }
 
-// Tracks as the players name them, with a star before the one that is selected. A dash has no name.
+// Tracks as the players name them, with a star before the one that is selected. A dash has no name, and what follows a
+// tilde is of a set of pictures beside the film.
 PlayerTracks tracks(const QString& sounds, const QString& subtitles = {}) {
     PlayerTracks tracks;
     int id = 0;
@@ -61,9 +62,9 @@ PlayerTracks tracks(const QString& sounds, const QString& subtitles = {}) {
         tracks.addAudioTrack(id++, name.remove('*'));
     }
     for (QString name : subtitles.split(", ", Qt::SkipEmptyParts)) {
-        const bool isSelected = name.startsWith('*'), isFile = name.endsWith("srt");
-        name.remove('*');
-        const int number = id++ + (isFile ? PlayerTracks::firstFile : 0);
+        const bool isSelected = name.startsWith('*'), isFile = name.endsWith("srt"), isDrawn = name.contains('~');
+        name.remove('*').remove('~');
+        const int number = id++ + (isFile ? PlayerTracks::firstFile : isDrawn ? PlayerTracks::firstDrawn : 0);
         isFile ? tracks.addTextSubTrack(number, name) : tracks.addSubTrack(number, name == "-" ? QString() : name);
         if (isSelected) tracks.selectedSubID = number;
     }
@@ -139,6 +140,9 @@ TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {
         {"*ger", "ger, Film.fr.srt", "German / Film.fr.srt"},  // somebody has put it there
         {"*fre", "ger, Film.srt", "French / Film.srt"},
         {"*fre", "ger, Film.fr.srt", "French / German"},
+        {"*ger", "*~fre, ~eng", "German / English"},
+        {"*ger", "fre, ~ita, *~fre", "German / French 2"},
+        {"*ger", "~ger, Film.srt", "German / Film.srt"},
     };
     for (const auto& [sounds, subtitles, begins] : cases)
         EXPECT_EQ(chosen({}, tracks(sounds, subtitles), "/Films/Film.mkv"), begins) << sounds << " / " << subtitles;
