@@ -36,13 +36,19 @@ std::string name_of(const vobsub_track& track) {
     return track.language.empty() ? "VobSub" : track.language;
 }
 
+std::vector<listed_track> tracks_in_set() {
+    std::vector<listed_track> tracks;
+    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++)
+        if (const vobsub_track& track = vo_vobsub->tracks[i]; !track.entries.empty())
+            tracks.push_back({first_vobsub_id + int(i), name_of(track)});
+    return tracks;
+}
+
 std::vector<listed_track> all_tracks(const mp_context_t& player) {
     std::vector<listed_track> tracks;
     for (const sh_sub_t* sh : player.demuxer->s_streams)
         if (sh) tracks.push_back({sh->sid, name_on_screen(*sh)});
-    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++)
-        if (const vobsub_track& track = vo_vobsub->tracks[i]; !track.entries.empty())
-            tracks.push_back({first_vobsub_id + int(i), name_of(track)});
+    std::ranges::move(tracks_in_set(), std::back_inserter(tracks));
     if (subcc_announced()) tracks.push_back({captions_track_id, "CC"});
     for (size_t i = 0; i < player.text_subtitles.size(); i++)
         tracks.push_back({first_file_id + int(i), mp_basename(player.text_subtitles[i]->path)});
@@ -65,11 +71,7 @@ void use_captions(bool on) {
 bool add_vob_subtitle(const std::string& name, bool named) {
     vo_vobsub = vobsub_open(name, spudec_ifo, named);
     if (!vo_vobsub && named) mp_msg(MSGT_CPLAYER, MSGL_ERR, "Cannot load subtitles '%s'.\n", masked_url(name).c_str());
-    for (size_t i = 0; vo_vobsub && i < vo_vobsub->tracks.size(); i++) {
-        const vobsub_track& track = vo_vobsub->tracks[i];
-        if (track.entries.empty()) continue;
-        addSubTrack(first_vobsub_id + int(i), name_of(track).c_str());
-    }
+    for (const listed_track& track : tracks_in_set()) addSubTrack(track.id, track.name.c_str());
     return vo_vobsub != nullptr;
 }
 
@@ -108,15 +110,21 @@ int named_track(const demuxer_t& demuxer, int id) {
     return id;
 }
 
+int preferred_in_set() {
+    const int preferred = vobsub_id >= 0 ? vobsub_id : vo_vobsub->langidx;
+    return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, subtitle_languages, preferred);
+}
+
 // What lies beside the film comes first, then what the film prefers.
 int usual_id(mp_context_t& player) {
     if (player.demuxer->sub->non_interleaved) return preferred_track(*player.demuxer);
     if (!player.text_subtitles.empty()) return first_file_id;
-    if (vo_vobsub) {
-        const int preferred = vobsub_id >= 0 ? vobsub_id : vo_vobsub->langidx;
-        return first_vobsub_id + vobsub_set_from_lang(*vo_vobsub, subtitle_languages, preferred);
-    }
+    if (vo_vobsub) return preferred_in_set();
     return preferred_track(*player.demuxer);
+}
+
+std::string sound_of(const mp_context_t& player) {
+    return player.sh_audio ? name_on_screen(*player.sh_audio) : "";
 }
 
 int first_id(mp_context_t& player) {
@@ -128,8 +136,15 @@ int first_id(mp_context_t& player) {
         const int slot = slot_of(*player.demuxer, track.id);
         return slot >= 0 && !is_in_playing_program(*player.demuxer, *player.demuxer->s_streams[slot]);
     });
-    const std::string sound = player.sh_audio ? name_on_screen(*player.sh_audio) : "";
-    return choose(tracks, usual_id(player), sound);
+    return choose(tracks, usual_id(player), sound_of(player));
+}
+
+// For somebody who wants one.
+int first_id_in_set(const mp_context_t& player) {
+    const int preferred = preferred_in_set();
+    const auto& choose = player.load.choose_subtitles;
+    const int id = choose ? choose(tracks_in_set(), preferred, sound_of(player)) : preferred;
+    return id < 0 ? preferred : id;
 }
 
 void seek_to_pts(mp_context_t& player, double pts) {
@@ -211,8 +226,7 @@ bool load_subtitles_from(mp_context_t& player, const std::string& path, bool sel
     if (equals_ignoring_case(path.substr(set.size()), ".sub") && std::filesystem::exists(set + ".idx", error)) {
         if (vo_vobsub && !selects) return true;  // there is room for one set, which may be the one that is shown
         if (!add_vob_subtitle(set, true)) return false;
-        const int set = vobsub_set_from_lang(*vo_vobsub, subtitle_languages, vo_vobsub->langidx);
-        if (selects) select_subtitles(player, first_vobsub_id + set);
+        if (selects) select_subtitles(player, first_id_in_set(player));
         return true;
     }
     const int id = add_text_subtitles(player, path, false);

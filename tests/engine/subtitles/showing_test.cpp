@@ -218,3 +218,16 @@ TEST_F(Subtitles, OfAFileAppearInTime) {
     send("sub_load", {write("nothing.srt", "no subtitles\n")});
     send("sub_load", {"/nowhere.srt"});
 }
+
+TEST_F(Subtitles, OfASetThatComesLaterAreTheReaders) {
+    write("set.idx",
+          "langidx: 0\nid: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n"
+          "id: de, index: 1\ntimestamp: 00:00:01:000, filepos: 000000000\n");
+    const auto choose = [](const std::vector<listed_track>& tracks, int preferred, const std::string&) {
+        const auto german = std::ranges::find(tracks, "de", &listed_track::name);
+        return german == tracks.end() ? preferred : german->id;
+    };
+    load(film, {.choose_subtitles = choose});
+    send("sub_load", {write("set.sub", "not read here")});
+    EXPECT_TRUE(reached([](const engine_bridge& bridge) { return bridge.selected_sub == 9001; }));
+}
