@@ -59,13 +59,12 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load_record_t& load = configuration.load;
     const QString path = Paths::fromUrl(url);
     const QList<FilmSubtitle>& subtitles = configuration.subtitles = subtitlesBeside(path);
-    const auto drawn = std::ranges::find_if(subtitles, isVobSub, &FilmSubtitle::file);
-    if (drawn != subtitles.end())
-        load.vobsub_name = DiskNames::pathOnDisk(drawn->file).chopped(qstrlen(".sub")).toStdString();
-    else if (const QString base = path.section('.', 0, -2); subtitles.isEmpty() && holdsSubtitles(base + ".rar"))
+    std::ranges::copy_if(subtitles, std::back_inserter(configuration.drawnSubtitles), isVobSub, &FilmSubtitle::file);
+    if (const QString base = path.section('.', 0, -2); subtitles.isEmpty() && holdsSubtitles(base + ".rar"))
         load.vobsub_name = DiskNames::pathOnDisk(base + ".rar").chopped(qstrlen(".rar")).toStdString();
+    const bool hasDrawn = !configuration.drawnSubtitles.isEmpty() || !load.vobsub_name.empty();
     configuration.hasOnlyDrawnSubtitles =
-        !load.vobsub_name.empty() && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
+        hasDrawn && std::ranges::none_of(subtitles, isSurelyText, &FilmSubtitle::file);
 
     const auto recordKey = configuration.recordKey = std::make_shared<PresentKey>(LibraryFiles::recordKey(path));
     load.still_arrives = [recordKey] { return ArrivingFiles::hold(recordKey->get()); };
@@ -144,6 +143,13 @@ ItemConfiguration configurationOf(const QString& url, bool local) {
     configuration.subtitleBorderColor = colourNamed(SettingsStore::text("SubtitleBorderColor"), Qt::black);
     configureStart(url, configuration);
     return configuration;
+}
+
+void ItemConfiguration::choose(const TrackChoice& wanted) {
+    tracks = wanted;
+    if (drawnSubtitles.isEmpty()) return;
+    const QString& set = drawnSubtitles[wanted.fileAmong(drawnSubtitles)].file;
+    load.vobsub_name = DiskNames::pathOnDisk(set).chopped(qstrlen(".sub")).toStdString();
 }
 
 void keepOnlySound(ItemConfiguration& configuration, bool hybrid) {

@@ -38,9 +38,10 @@ struct ItemConfiguration {
     int balance = 0;
     TrackChoice tracks;                  // when it was last played
     QList<FilmSubtitle> subtitles;       // the files beside it
-    bool hasOnlyDrawnSubtitles = false;  // among them
-    double left = 0;                     // exactly there; its start position is a little earlier
-    bool skipsBeginning = false;         // that is what its start position is for
+    QList<FilmSubtitle> drawnSubtitles;  // the sets of pictures among them
+    bool hasOnlyDrawnSubtitles = false;
+    double left = 0;              // exactly there; its start position is a little earlier
+    bool skipsBeginning = false;  // that is what its start position is for
     bool boostsSound = false;
     bool skipsDecoding = false;  // of frames or of the loop filter, chosen for this file
     QColor subtitleColor = Qt::white, subtitleBorderColor = Qt::black;
@@ -49,6 +50,9 @@ struct ItemConfiguration {
     bool useFFmpeg = false;
     bool mmsOverHttp = false;
     bool rtspOverUdp = false;
+
+    // What it is to begin with. Of several sets of pictures there is room for one. It asks the disk, too.
+    void choose(const TrackChoice& wanted);
 };
 
 // Never fails: what can't be read counts as not set. It asks the disk, so it isn't for the main thread.

@@ -227,7 +227,7 @@ std::function<PlaySession::Known()> PlaySession::lookUp(int index, bool mayBeLoc
         // Players take it along when they are sent to another site, which mustn't learn more.
         found.load.origin = {page.resolved(QUrl("/")).toEncoded().toStdString(), opener};
         const TrackChoice ofSeries = SeriesTracks::of(url);
-        found.tracks = isNews ? ofSeries.orElse(found.tracks) : found.tracks.orElse(ofSeries);
+        found.choose(isNews ? ofSeries.orElse(found.tracks) : found.tracks.orElse(ofSeries));
         if (!item.local) found.subtitles = subtitlesOf(item.url, films, listed);
         const QHash<QString, QString> encodings{{QString(), found.subtitleEncoding}};
         known.subtitles =

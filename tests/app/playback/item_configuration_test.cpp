@@ -5,6 +5,7 @@
 #include "app/data/arriving_files.h"
 #include "app/data/file_settings_record.h"
 #include "app/data/resume_records.h"
+#include "app/playback/series_tracks.h"
 #include "app/playback/ways/play_item.h"
 #include "app/playback/ways/ways.h"
 #include "tests/app/player/player_test_screen.h"
@@ -79,6 +80,17 @@ TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
     ArrivingFiles::set({"/a.mp4"});
     EXPECT_EQ(chooseWay(plain), Way::engine) << "it waits for the rest of a download";
     ArrivingFiles::set({});
+}
+
+TEST_F(ConfigurationTest, TakesTheReadersSetOfPictures) {
+    for (const char* file : {"b.de.idx", "b.de.sub", "b.fr.idx", "b.fr.sub"}) film(file);
+    for (const char* language : {"fr", "de"}) {
+        SeriesTracks::keep(film("b.mkv"), {{}, QString("[%1]").arg(language)});
+        open({"b.mkv"});
+        EXPECT_EQ(load->vobsub_name, (LibraryFiles::libraryFolder() + "/b." + language).toStdString());
+        screen->closeScreen();
+    }
+    SeriesTracks::keep(film("b.mkv"), {});
 }
 
 TEST_F(ConfigurationTest, FollowsWhatIsKeptForTheFile) {
