@@ -71,7 +71,7 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     awaitsSubtitles_ = !item.configuration.load.subtitle_files.empty();
     currentPlayer_->setHidden(awaitsSubtitles_);
     tracks_ = {};
-    subtitle_.clear();
+    subtitle_.reset();
     const auto on = [this](auto signal, auto action) { connect(currentPlayer_.get(), signal, this, action); };
     on(&MoviePlayer::ready, &SystemPlayback::playerIsReady);
     on(&MoviePlayer::failed, [this] { emit handsOver(Way::engine); });
@@ -164,7 +164,7 @@ void SystemPlayback::adjust(const Adjustments& adjustments) {
 }
 
 void SystemPlayback::seekTo(double position) {
-    subtitle_.clear();  // the session has taken it away
+    subtitle_.reset();  // the session has taken it away
     if (currentPlayer_->hasPassedOn()) next_.reset();
     currentPlayer_->seek(length() > 0 && position >= length() ? length() - 0.5 : position);
 }
@@ -173,7 +173,7 @@ void SystemPlayback::selectTrack(TrackKind kind, int id) {
     if (captions_.choose(*this, kind, id)) return;
     if (kind == TrackKind::subtitles) {
         tracks_.select(kind, id);
-        subtitle_.clear();
+        subtitle_.reset();  // it may have been taken away
         return showDueSubtitle(position());
     }
     const std::vector<MovieTrack>& all = currentPlayer_->info().tracks;
@@ -210,6 +210,7 @@ bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
 }
 
 void SystemPlayback::showDueSubtitle(double position) {
+    if (!isLoaded_) return;  // nobody has said yet which ones are wanted
     const int id = tracks_.selectedSubID;
     const double time = position - adjustments_.subtitleDelay;
     QString text;

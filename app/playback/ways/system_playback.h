@@ -42,7 +42,7 @@ class SystemPlayback : public Playback {
     Adjustments adjustments_;
     PlayerTracks tracks_;  // but the captions'
     PictureCaptions captions_;
-    QString subtitle_;
+    std::optional<QString> subtitle_;  // that is shown, as far as that is known
     QTimer timeObserver_;
     unsigned serial_ = 0;  // of the item
     bool isLoaded_ = false, hasShown_ = false;

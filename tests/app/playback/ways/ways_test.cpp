@@ -51,10 +51,10 @@ class WaysTest : public testing::Test {
         QFile::copy(VESMIRA_MEDIA "/" + sample, path);
         return path;
     }
-    static void putSubtitles(const QString& name) {
+    static void putSubtitles(const QString& name, const QByteArray& from = "00") {
         QFile file(inLibrary(name));
         file.open(QIODevice::WriteOnly);
-        file.write("1\n00:00:00,000 --> 00:00:39,000\nBeside\n");
+        file.write("1\n00:00:" + from + ",000 --> 00:00:39,000\nBeside\n");
     }
     static PlaybackViewController* screen() { return RunningApp::delegate->playbackScreen(); }
     static PlaySession& session() { return screen()->session(); }
@@ -175,6 +175,21 @@ TEST_F(WaysTest, SubtitlesComeFromTheFilmAndFromBesideIt) {
         }
         screen()->closeScreen();
     }
+}
+
+TEST_F(WaysTest, NoInnerLineStaysWhileTheFileBesideTheFilmSaysNothing) {
+    putSubtitles("quiet.srt", "30");
+    play({.playlist = {film("convert/tracks.mp4", "quiet.mp4")}, .start = 2});
+    session().setPaused(true);
+    ASSERT_TRUE(playsBy(Way::system));
+    const auto shows = [](const char* text) {
+        return eventually([text] { return screen()->subtitleLabel()->text() == text; });
+    };
+    EXPECT_TRUE(shows(""));
+    session().selectTrack(TrackKind::subtitles, session().tracks().subtitleTracks[2].toInt());
+    EXPECT_TRUE(shows("It is late."));
+    session().readSubtitlesIn("Unicode (UTF-8)");
+    EXPECT_TRUE(shows(""));
 }
 
 TEST_F(WaysTest, SlicesJoinWithoutALostOrRepeatedPicture) {
