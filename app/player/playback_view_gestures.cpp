@@ -99,7 +99,7 @@ void PlaybackViewController::dragged(const Touch& touch) {
     const SeekBar& seekView = *controls_->seekView;
     const QRectF subtitle = subtitleUnderFinger();
     if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ || subtitle.isEmpty() ||
-        (isPictureLent() && slideSeek_.target(delta, seekView.maximum())) ||
+        (isPictureLent() && touch.tapCount == 0 && fingerCanSeek(delta)) ||
         position.y() + nearSubtitle < subtitle.top() || position.y() - nearSubtitle > subtitle.bottom())
         isInSubtitleArea_ = false;
 

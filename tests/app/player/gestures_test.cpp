@@ -153,11 +153,13 @@ TEST_F(GesturesTest, SubtitlesOnASecondScreenFollowTheFinger) {
     lift(on + QPoint(10, -200));
     EXPECT_TRUE(commands().empty());
 
-    // Nobody sees it here, so it keeps no finger from seeking.
-    const QPoint there = on + QPoint(0, -200);
-    slide(there, {25, 0});
-    lift(there + QPoint(25, 0));
-    EXPECT_EQ(command(), "pausing_keep seek 75 2");
+    // Nobody sees it here, so it keeps no finger from seeking, and stays where it is.
+    const QPoint there = on + QPoint(0, -200), by(80, 40);
+    const int top = label->y();
+    slide(there, by);
+    lift(there + by);
+    EXPECT_EQ(command(), "pausing_keep seek 130 2");
+    EXPECT_EQ(label->y(), top);
     screen->closeScreen();
 }
 
