@@ -70,7 +70,7 @@ void PlayerTracks::addSubTrack(int id, const QString& name) {
 }
 
 void PlayerTracks::addTextSubTrack(int id, const QString& path) {
-    if (!path.endsWith("sub", Qt::CaseInsensitive)) hasExternalTextSub = true;
+    hasExternalTextSub = true;
     for (int i = 0; i + 1 < subtitleTracks.size(); i += 2) {
         if (subtitleTracks[i + 1] != path) continue;
         subtitleTracks[i] = QString::number(id);

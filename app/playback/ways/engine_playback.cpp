@@ -121,9 +121,7 @@ void EnginePlayback::selectTrack(TrackKind kind, int id) {
 
 bool EnginePlayback::addSubtitleFile(const QString& path, bool selected) {
     const std::string file = QFile::encodeName(path).toStdString();  // a copy of our own
-    if (!sendToEngine("sub_load", {file, selected ? 0 : 1}, PAUSING_KEEP)) return false;
-    tracks_.hasExternalTextSub = true;
-    return true;
+    return sendToEngine("sub_load", {file, selected ? 0 : 1}, PAUSING_KEEP);
 }
 
 double EnginePlayback::position() const {

@@ -205,7 +205,6 @@ bool SystemPlayback::addSubtitleFile(const QString& path, bool selected) {
         if (selected) selectTrack(TrackKind::subtitles, *id);
         emit tracksChanged();
     });
-    tracks_.hasExternalTextSub = true;
     return true;
 }
 

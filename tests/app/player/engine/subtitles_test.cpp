@@ -78,6 +78,12 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     screen->session().togglePause();
     EXPECT_TRUE(shows("Café")) << "of those that the server's list showed";
 
+    write("far.sub", QByteArray("\0\0\1\xBA", 4));
+    write("far.idx", "id: de, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n");
+    PlaybackViewController::play({.playlist = {there("far.mkv")}, .subtitles = {there("far.sub")}});
+    EXPECT_TRUE(touch::waitFor([&] { return tracks.selectedSubID == PlayerTracks::firstDrawn; }));
+    EXPECT_FALSE(tracks.hasExternalTextSub) << "pictures have no encoding";
+
     SeriesTracks::keep(there("far.mkv"), {{}, "file:[fr]"});
     PlaybackViewController::play({.playlist = {there("far.mkv")}, .subtitles = {there("far.fr.srt")}});
     const auto read = [&] { return tracks.nameOf(TrackKind::subtitles, tracks.selectedSubID); };
