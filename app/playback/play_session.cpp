@@ -793,7 +793,7 @@ void PlaySession::selectTrack(TrackKind kind, int id) {
     TrackChoice& chosen = item_.played.configuration.tracks;
     chosen.take(kind, tracks(), item().url);
     SeriesTracks::keep(list_.chosenFor = url(), chosen);
-    if (id >= PlayerTracks::firstFile) pending_->subtitles.keepEncoding();
+    if (kind == TrackKind::subtitles) pending_->subtitles.keepEncodingFor(chosen);
 }
 
 void PlaySession::readSubtitlesIn(const QString& encoding) {

@@ -106,15 +106,23 @@ void SubtitleLoader::use(const QString& name) {
         if (file->path.section('/', -1) == name) file_ = file.key();
 }
 
-void SubtitleLoader::keepEncoding() const {
+// There is room for one, and the next opening takes it for the file that it begins with.
+void SubtitleLoader::keepEncodingFor(const TrackChoice& choice) const {
+    QList<FilmSubtitle> files = item_.files;
+    files.removeIf([this](const FilmSubtitle& one) { return !read_.contains(one.file); });
+    if (!files.isEmpty()) keepEncoding(files[choice.fileAmong(files)].file);
+}
+
+void SubtitleLoader::keepEncoding(const QString& file) const {
     if (item_.fileKey.isEmpty()) return;
-    const QString chosen = item_.encodings.value(file_), kept = chosen.isEmpty() ? "0" : chosen;
+    const QString chosen = item_.encodings.value(file), kept = chosen.isEmpty() ? "0" : chosen;
     FileSettingsRecord::change(item_.fileKey,
                                [&](FileSettingsRecord& record) { record[FileSettingsRecord::encodingMethod] = kept; });
 }
 
 void SubtitleLoader::Item::follow(const PresentPath& now, const QString& key) {
     fileKey = key;
+    for (FilmSubtitle& one : files) one.file = now(one.file);
     encodings = moved(encodings, now);
 }
 
@@ -134,7 +142,7 @@ void SubtitleLoader::follow(const PresentPath& now, const QString& fileKey) {
 void SubtitleLoader::readSubtitlesIn(const QString& encoding) {
     nextTurn();
     item_.encodings[file_] = encoding;
-    keepEncoding();
+    keepEncoding(file_);
     if (file_.isEmpty()) return findNext();
     runInBackground(
         this, [file = file_, encoding] { return readable(file, encoding, OtherCopies::stay); },

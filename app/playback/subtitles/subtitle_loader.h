@@ -48,7 +48,7 @@ class SubtitleLoader : public QObject {
     void load(const Beginning& beginning);                        // all others
     void follow(const PresentPath& now, const QString& fileKey);  // files have got other names or places
     void use(const QString& name);                                // this one is read now
-    void keepEncoding() const;                                    // of the file that is read, for the next time
+    void keepEncodingFor(const TrackChoice& choice) const;        // with which the film is opened the next time
     void readSubtitlesIn(const QString& encoding);                // the user wants this encoding, now and for this file
 
     QString encoding() const;                   // as it is stored: "Auto Detect" or one of the list
@@ -62,6 +62,7 @@ class SubtitleLoader : public QObject {
     void failed();                                   // nothing can be read; see unreadable()
 
   private:
+    void keepEncoding(const QString& file) const;
     void findNext();
     void take(const QString& file, const Utf8Subtitle& copy);
     void nextTurn();

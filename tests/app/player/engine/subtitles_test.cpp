@@ -49,7 +49,7 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     EXPECT_TRUE(shows("Café"));
     const auto place = [&](const char* name) { return screen->session().tracks().subtitleTracks.indexOf(name); };
     const auto choose = [&](const char* name) {
-        ASSERT_TRUE(touch::waitFor([&] { return place(name) > 0; }));
+        ASSERT_TRUE(touch::waitFor([&] { return screen->session().isLoaded() && place(name) > 0; }));
         screen->session().selectTrack(TrackKind::subtitles,
                                       screen->session().tracks().subtitleTracks[place(name) - 1].toInt());
     };
@@ -61,10 +61,16 @@ TEST(SubtitledFilmTest, ShowsWhatIsSaid) {
     screen->session().switchTo(Way::engine, 0);
     EXPECT_TRUE(shows("Да")) << "when the film is opened anew";
     EXPECT_TRUE(touch::waitFor([&] { return screen->session().subtitleLoader().encoding() == "Cyrillic (Mac)"; }));
-    choose("two.en.srt");
-    PlaybackViewController::play({.playlist = {folder + "/two.mkv"}});
-    screen->session().togglePause();
-    EXPECT_TRUE(shows("Café")) << "that encoding was for the other file";
+    for (const char* next : {"two.en.srt", "Disabled"}) {
+        choose("two.ru.srt");
+        screen->session().readSubtitlesIn("Cyrillic (Mac)");
+        EXPECT_TRUE(shows("Да"));
+        choose(next);
+        PlaybackViewController::play({.playlist = {folder + "/two.mkv"}});
+        screen->session().togglePause();
+        choose("two.en.srt");
+        EXPECT_TRUE(shows("Café")) << "that encoding was for the other file";
+    }
 
     write("far.ssa", "Dialogue: 0,0:00:00.00,0:00:09.00,Default,,0,0,0,,From afar\n");
     QFile::copy(VESMIRA_MEDIA "/film.mkv", folder + "/far.mkv");
