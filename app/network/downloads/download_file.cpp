@@ -52,6 +52,7 @@ DownloadFile::DownloadFile(const DownloadRecord& row, News news)
     else if (!row.mayBeginAnew)
         fail(ENOENT);
     size_ = file_.size();
+    if (size_ > 0 && size_ == row.expectedSize) total_ = size_;
 }
 
 bool DownloadFile::beginsWith(QByteArrayView bytes) const {

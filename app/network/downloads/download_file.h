@@ -29,7 +29,9 @@ class DownloadFile {
     bool write(const char* bytes, qint64 count);
     bool failAsChanged();  // the server has another file now
 
-    // For the queue: after a transport has ended without a failure of its own. None when the file is whole.
+    // For the queue. All its bytes have come, whether its server has said so or not.
+    bool isWhole() const { return failure_.empty() && size_ > 0 && total_ == size_; }
+    // After a transport has ended without a failure of its own. None when the file is whole.
     Failure finish();
     const Failure& failure() const { return failure_; }
     void discard();  // from the disk, wherever it is by now
@@ -44,7 +46,7 @@ class DownloadFile {
     const News news_;
     QFile file_;
     qint64 size_ = 0;
-    std::optional<qint64> total_;  // from begin() on
+    std::optional<qint64> total_;  // from begin() on, or if all was there before
     Failure failure_;
 };
 

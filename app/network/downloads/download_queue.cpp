@@ -182,16 +182,34 @@ void DownloadQueue::follow(const PathRecords::Places& places) {
     });
 }
 
+// A transfer that is under way knows better.
+void DownloadQueue::noteSizes(const QHash<QString, qint64>& sizes) {
+    store_.saveOnce([&] {
+        for (const DownloadRecord& row : QList(rows())) {
+            const bool isWhole = row.hasFile && row.expectedSize > 0 && sizes.value(row.filePath) == row.expectedSize;
+            if (!isWhole || row.status == DownloadCompleted || isUnderWay(row.filePath)) continue;
+            store_.change(row.filePath, [](DownloadRecord& whole) {
+                whole.status = DownloadCompleted;
+                whole.failure.clear();
+            });
+        }
+    });
+}
+
 void DownloadQueue::clearCompleted() {
     store_.removeIf([](const DownloadRecord& row) { return row.status == DownloadCompleted; });
 }
 
 // Transfers
 
+bool DownloadQueue::isUnderWay(const QString& filePath) const {
+    return std::ranges::count(transfers_, filePath, &Transfer::filePath) > 0;
+}
+
 void DownloadQueue::startWaiting() {
     QDeadlineTimer next = QDeadlineTimer::Forever;
     for (const DownloadRecord& row : rows()) {
-        if (row.status != DownloadQueued || std::ranges::count(transfers_, row.filePath, &Transfer::filePath)) continue;
+        if (row.status != DownloadQueued || isUnderWay(row.filePath)) continue;
         if (!row.pause.hasExpired()) {
             next = std::min(next, row.pause);
             continue;
@@ -215,8 +233,8 @@ void DownloadQueue::start(const DownloadRecord& row) {
         DownloadFile& file = *(transfer.file = std::make_unique<DownloadFile>(row, tell));
         const qint64 former = file.size();
         Failure failure = transport ? file.failure() : FailureCode::unknownDownload;
-        if (failure.empty()) failure = fetch(transport, row, file, stop);
-        if (failure.empty() || !file.failure().empty()) failure = file.finish();
+        if (failure.empty() && !file.isWhole()) failure = fetch(transport, row, file, stop);
+        if (failure.empty() || file.isWhole() || !file.failure().empty()) failure = file.finish();
         const Came came = file.size() > former ? Came::more : file.size() > 0 ? Came::before : Came::never;
         MainThread::post(this, [=, this, &transfer] { ended(transfer, failure, came); });
     };

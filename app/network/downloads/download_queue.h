@@ -40,6 +40,8 @@ class DownloadQueue : public QObject {
     void resume(const QString& filePath);  // one that waits for its server: at once
     void remove(const QString& filePath);  // with its file, unless that is complete
     void clearCompleted();
+    // What disks have told of the files. One that is all there is complete, though its server never said so.
+    void noteSizes(const QHash<QString, qint64>& sizes);
 
   private:
     struct Transfer;
@@ -47,6 +49,7 @@ class DownloadQueue : public QObject {
     void deleteFile(const std::function<void()>& work);
     void follow(const PathRecords::Places& places);
     void rename(QString from, const QString& to);
+    bool isUnderWay(const QString& filePath) const;
     void startWaiting();
     void start(const DownloadRecord& row);
     void stop(const QString& filePath);

@@ -69,17 +69,22 @@ void DownloadsViewController::showTransfers() {
 
 void DownloadsViewController::readSizes() {
     if (filePaths_[downloading].isEmpty() || std::exchange(isReading_, true)) return;
-    const auto read = [rows = DownloadQueue::shared().rows(), last = sizes_] {
-        QHash<QString, qint64> sizes;
-        for (const DownloadRecord& row : rows)
-            if (row.status != DownloadCompleted)
-                sizes[row.filePath] =
-                    qint64(DiskNames::sizeOf(row.localFile()).untilKnown(quint64(last.value(row.filePath))));
-        return sizes;
+    const auto read = [rows = DownloadQueue::shared().rows()] {
+        QHash<QString, qint64> told;
+        for (const DownloadRecord& row : rows) {
+            if (row.status == DownloadCompleted) continue;
+            if (const auto size = DiskNames::sizeOf(row.localFile()); size.isKnown())
+                told[row.filePath] = qint64(size.untilKnown(0));
+        }
+        return told;
     };
-    runInBackground(this, read, [this](const QHash<QString, qint64>& sizes) {
+    runInBackground(this, read, [this](const QHash<QString, qint64>& told) {
         isReading_ = false;
+        QHash<QString, qint64> sizes;
+        for (const QString& filePath : filePaths_[downloading])
+            sizes[filePath] = told.value(filePath, sizes_.value(filePath));
         if (std::exchange(sizes_, sizes) != sizes) table_->refresh();
+        DownloadQueue::shared().noteSizes(told);
     });
 }
 

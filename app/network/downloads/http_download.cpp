@@ -11,16 +11,17 @@
 
 namespace {
 
-// "bytes 100-199/200", or "bytes */200" when nothing can be sent. What isn't told is -1.
+// "bytes 100-199/200", or "bytes */200" when nothing can be sent. What isn't told is -1. So is a total that ends before
+// the range does: some servers tell the length of the part.
 struct ContentRange {
     qint64 first = -1, total = -1;
 };
 
 ContentRange rangeOf(const HttpClient::Head& head) {
-    static const QRegularExpression form(R"(^bytes[ =](?:(\d+)-\d+|\*)/(?:(\d+)|\*))");
+    static const QRegularExpression form(R"(^bytes[ =](?:(\d+)-(\d+)|\*)/(?:(\d+)|\*))");
     const QRegularExpressionMatch found = form.match(QString::fromLatin1(head.headers.value("content-range")));
     const auto number = [&](int group) { return found.hasCaptured(group) ? found.captured(group).toLongLong() : -1; };
-    return {number(1), number(2)};
+    return {number(1), number(3) > number(2) ? number(3) : -1};
 }
 
 // By our clock and by the server's, since either may be wrong. Some scripts call whatever they send new.

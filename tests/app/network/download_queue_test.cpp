@@ -48,7 +48,7 @@ class DownloadQueueTest : public NetworkTestScreen {
                 }
                 if (!file.write(film.constData() + file.size(), 1) || stop.stop_requested()) break;
             }
-            return {};
+            return isCurt ? FailureCode::serverLost : FailureCode::none;
         };
         queue.emplace(Transports{{"SMB", fetch}});
     }
@@ -63,7 +63,7 @@ class DownloadQueueTest : public NetworkTestScreen {
     }
 
     QSemaphore bytes;
-    std::atomic<bool> deaf = false, isAway = false, isForbidden = false;
+    std::atomic<bool> deaf = false, isAway = false, isForbidden = false, isCurt = false;
     std::atomic<int> visitors = 0, mostVisitors = 100, refusals = 0;
     qint64 total = film.size();
     QString nameOnServer;
@@ -305,6 +305,36 @@ TEST_F(DownloadQueueTest, AFileThatEndsEarlyOrHasShrunkIsNotWhole) {
     queue->resume(path);
     EXPECT_TRUE(waitsFor(FailureCode::fileChanged));
     EXPECT_EQ(contentOf(root + path), film);
+}
+
+TEST_F(DownloadQueueTest, AFileIsWholeWithItsLastByteThoughTheServerNeverSaysSo) {
+    isCurt = true;
+    bytes.release(10);
+    EXPECT_TRUE(reaches(add("a.avi"), DownloadCompleted));
+
+    // Whoever ended Vesmira just then finds it in the list.
+    QVariantList stored;
+    const auto wasStopped = [&](const char* name, qsizetype bytes, qint64 expected) {
+        write(name, film.left(bytes));
+        stored.append(QVariantMap{{"DownloadType", "SMB"},
+                                  {"FileURL", QString("smb://nas/%1").arg(name)},
+                                  {"FilePath", QString("/%1").arg(name)},
+                                  {"FileDesiredLen", expected}});
+    };
+    wasStopped("whole.avi", 10, 10);
+    wasStopped("half.avi", 5, 10);
+    wasStopped("unknown.avi", 10, -1);
+    wasStopped("empty.avi", 0, 0);
+    PropertyList::at(root + "/.Downloading.plist").setList(stored);
+    isAway = true;
+    restart();
+    openMenu("Downloader");
+    EXPECT_TRUE(reaches("/whole.avi", DownloadCompleted));
+    for (const char* path : {"/half.avi", "/unknown.avi", "/empty.avi"})
+        EXPECT_EQ(queue->find(path)->status, DownloadStopped) << path;
+    queue->remove("/whole.avi");
+    EXPECT_EQ(contentOf(root + "/whole.avi"), film);
+    screens().dismiss();
 }
 
 TEST_F(DownloadQueueTest, OnlyTheUserBringsADeletedFileBack) {

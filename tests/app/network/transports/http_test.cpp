@@ -134,6 +134,19 @@ TEST_F(HttpDownloadTest, ResumesToTheSameBytes) {
     EXPECT_EQ(outcome(), "whole");
 }
 
+TEST_F(HttpDownloadTest, TheLengthOfThePartIsNotThatOfTheFile) {
+    QTcpServer server;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket* visitor = server.nextPendingConnection();
+        visitor->write("HTTP/1.1 206 Partial Content\r\nContent-Length: 60\r\nContent-Range: bytes 40-99/60\r\n\r\n");
+        visitor->write(film.mid(40, 20));
+        visitor->disconnectFromHost();
+    });
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    resumeWith(downloadOfLink(QUrl(QString("http://127.0.0.1:%1/a").arg(server.serverPort()))), film.left(40));
+    EXPECT_EQ(outcome(), "The connection to the server was lost.");
+}
+
 TEST_F(HttpDownloadTest, TheScreenPausesResumesAndDeletes) {
     serve("done.avi", "done");
     queue().add(link("done.avi"));
