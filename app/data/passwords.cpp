@@ -85,6 +85,12 @@ QString Passwords::writtenIn(const QString& address) {
     return address.mid(address.indexOf(u':', address.indexOf("://") + 3) + 1, address.size() - bare.size() - 1);
 }
 
+bool Passwords::isMissingIn(const QString& address) {
+    const Credentials::Account account = accountOf(address);
+    return QStringList{"smb", "ftp", "http", "https"}.contains(account.scheme) && !account.user.isEmpty() &&
+           writtenIn(address).isEmpty();
+}
+
 QString Passwords::takeFrom(const QString& address) {
     const QString password = writtenIn(address);
     if (!password.isEmpty()) keep(accountOf(address), QUrl::fromPercentEncoding(password.toUtf8()));

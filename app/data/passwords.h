@@ -23,6 +23,7 @@ void answerRefusal(const Credentials::Account& account, const QString& typed);
 
 Credentials::Account accountOf(const QString& address);
 QString writtenIn(const QString& address);  // letter for letter; empty when it has none
+bool isMissingIn(const QString& address);   // it names a user of a server, whose password is to be found
 // Keeps the password of an address, if it has one, and gives the address without it.
 QString takeFrom(const QString& address);
 // Hands the address to `take` with the password that was kept for its user, unless `owner` has gone meanwhile.

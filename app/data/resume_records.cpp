@@ -229,15 +229,16 @@ void removeFromRecentPlayedList(const QString& path) {
 }
 
 QString withStoredPassword(const QString& url) {
-    if (!isFileServer(url)) return url;
-    QUrl address(url);
-    if (address.userName().isEmpty() || !address.password().isEmpty()) return url;
+    if (!Passwords::isMissingIn(url)) return url;
     const std::optional<QString> password = Passwords::find(Passwords::accountOf(url));
     if (!password) return url;
+    QUrl address(url);
     address.setPassword(*password);
     return address.toString(QUrl::FullyEncoded);
 }
 
 void noteRefusedPassword(const QString& url, bool isSure) {
-    if (isFileServer(url)) Passwords::noteRefusal(Passwords::accountOf(url), isSure ? QString() : withoutPassword(url));
+    const Credentials::Account account = Passwords::accountOf(url);
+    const bool isForAll = isSure && isFileServer(url);  // a site may refuse a login for one page only
+    if (!account.user.isEmpty()) Passwords::noteRefusal(account, isForAll ? QString() : withoutPassword(url));
 }

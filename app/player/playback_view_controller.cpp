@@ -6,7 +6,6 @@
 #include <QWindow>
 
 #include "app/convert/background_conversion.h"
-#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
 #include "app/playback/media_player_service.h"
 #include "app/playback/picture/player_view.h"
@@ -51,12 +50,9 @@ void post(const char* notification) {
 PlaybackViewController* PlaybackViewController::play(const PlayRequest& request, const FolderPass& pass) {
     if (request.index < 0 || request.index >= request.playlist.size()) return nullptr;
     const QString& first = request.playlist[request.index];
-    const Credentials::Account account = Passwords::accountOf(first);
-    if (Passwords::isRefused(account, first) && Passwords::writtenIn(first).isEmpty()) {
-        askForRefusedPassword(account, remoteFileName(first), qApp, [request, pass] { play(request, pass); });
-        return delegate().playbackScreen();
-    }
-    FolderDoor::openAll({first}, pass, [request](const FolderPass& pass) { begin(request, pass); });
+    openWithPassword(first, remoteFileName(first), [=] {
+        FolderDoor::openAll({first}, pass, [request](const FolderPass& pass) { begin(request, pass); });
+    });
     return delegate().playbackScreen();
 }
 

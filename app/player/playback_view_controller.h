@@ -38,7 +38,8 @@ class PlaybackViewController : public ViewController {
     Q_OBJECT
   public:
     // Plays this, on the screen that is there or on a new one. This is all that a list needs to call: where folders are
-    // locked, it asks for the passcode if need be (see FolderDoor). Gives the screen that is there now.
+    // locked, it asks for the passcode if need be (see FolderDoor), and for the password of a server that nobody has
+    // kept. Gives the screen that is there now.
     static PlaybackViewController* play(const PlayRequest& request, const FolderPass& pass = {});
     // Brings back the screen that plays in the background.
     void comeBack();

@@ -1,6 +1,11 @@
 #include "app/shell/password_question.h"
 
+#include <QCoreApplication>
+#include <QPointer>
+
 #include "app/data/passwords.h"
+#include "app/shell/opening_wait.h"
+#include "platform/foundation/background.h"
 #include "platform/foundation/localization.h"
 #include "platform/ui/layers/alert.h"
 
@@ -17,4 +22,27 @@ Alert* askForRefusedPassword(const Credentials::Account& account, const QString&
     });
     alert->show();
     return alert;
+}
+
+void openWithPassword(const QString& address, const QString& title, const std::function<void()>& open) {
+    static QPointer<OpeningWait> last;
+    static auto& answered = *new QList<Credentials::Account>;  // some have no password, and say so once
+    delete last;
+    if (!Passwords::isMissingIn(address)) return open();
+    const Credentials::Account account = Passwords::accountOf(address);
+    const auto ask = [=] {
+        askForRefusedPassword(account, title, qApp, [=] {
+            answered.append(account);
+            open();
+        });
+    };
+    if (Passwords::isRefused(account, address)) return ask();
+    if (account.user == u"anonymous" || answered.contains(account)) return open();
+    last = new OpeningWait;
+    runInBackground(
+        last, [account] { return Passwords::find(account).has_value(); },
+        [ask, open](bool isKept) {
+            last->end();
+            isKept ? open() : ask();
+        });
 }

@@ -1,4 +1,5 @@
-// For a server that has refused the password which is kept for it.
+// For servers that have refused the password which is kept for them, or for which none is kept: without a keyring, they
+// all go with the last run.
 #pragma once
 
 #include <QString>
@@ -12,3 +13,7 @@ class QObject;
 // Shows the question. What is typed takes the place of what is kept, then its asker goes on.
 Alert* askForRefusedPassword(const Credentials::Account& account, const QString& title, QObject* asker,
                              const std::function<void()>& goOn);
+
+// Opens what lies at this address: at once if the address names nobody or has his password, else when the keyring has
+// found that, or the user has typed it. What is still waiting gives way to the next.
+void openWithPassword(const QString& address, const QString& title, const std::function<void()>& open);

@@ -57,7 +57,7 @@ PictureFile fetched(const PictureFile& file, const std::stop_token& stop, Failur
     }
     // Playlists keep addresses without their passwords. A refused one isn't sent again: that could shut us out.
     const Credentials::Account account = Passwords::accountOf(file.path);
-    const bool lacksPassword = !account.user.isEmpty() && Passwords::writtenIn(file.path).isEmpty();
+    const bool lacksPassword = Passwords::isMissingIn(file.path);
     if (lacksPassword && Passwords::isRefused(account)) {
         failure = FailureCode::wrongLogin;
         return file;

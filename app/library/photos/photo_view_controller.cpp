@@ -3,7 +3,6 @@
 #include <QCoreApplication>
 #include <QKeyEvent>
 
-#include "app/data/passwords.h"
 #include "app/data/settings_store.h"
 #include "app/playback/remote_file.h"
 #include "app/shell/password_question.h"
@@ -32,18 +31,14 @@ PhotoList::Photos photosOf(const QStringList& paths) {
 
 void PhotoViewController::present(const QStringList& paths, int curIndex, const FolderPass& pass) {
     const QString& first = paths[curIndex];
-    const Credentials::Account account = Passwords::accountOf(first);
-    if (Passwords::isRefused(account, first) && Passwords::writtenIn(first).isEmpty()) {
-        askForRefusedPassword(account, remoteFileName(first), qApp, [=] { present(paths, curIndex, pass); });
-        return;
-    }
-    FolderDoor::openAll({first}, pass, [paths, curIndex](const FolderPass& pass) {
+    const auto show = [paths, curIndex](const FolderPass& pass) {
         auto* viewer = new PhotoViewController(paths, curIndex, pass);
         viewer->setSlideTime(SettingsStore::number("PhotoSlideTime"));
         auto* navigation = new NavigationController(viewer);
         navigation->bar()->setTranslucent(true);
         AppWindow::main()->root()->present(navigation);
-    });
+    };
+    openWithPassword(first, remoteFileName(first), [=] { FolderDoor::openAll({first}, pass, show); });
 }
 
 PhotoViewController::PhotoViewController(const QStringList& paths, int curIndex, const FolderPass& pass)

@@ -153,11 +153,13 @@ TEST_F(PlaylistsTest, ShowTheirPictures) {
     EXPECT_EQ(viewer->top()->title(), "2 of 3");
     screens().dismiss();
 
-    Passwords::noteRefusal(Passwords::accountOf(onServer));
-    tapRow(list, "3.png");
-    EXPECT_TRUE(says(app->window(), "The server asks for the password of me@host."));
-    tap(app->window(), "Cancel");
-    EXPECT_FALSE(screens().presented());
+    for (const bool isKept : {false, true}) {  // and refused
+        if (isKept) Passwords::noteRefusal(Passwords::accountOf(onServer));
+        tapRow(list, "3.png");
+        EXPECT_TRUE(touch::waitFor([] { return says(app->window(), "The server asks for the password of me@host."); }));
+        tap(app->window(), "Cancel");
+        EXPECT_FALSE(screens().presented());
+    }
 }
 
 TEST_F(PlaylistsTest, GiveLongNamesASecondLineOnlyWhereTheyNeedIt) {

@@ -465,9 +465,9 @@ TEST_F(PlaybackTest, WaitsForAServerThatIsAway) {
 }
 
 TEST_F(PlaybackTest, ARefusedLoginIsNotTriedForTheWholeList) {
-    screen =
-        PlaybackViewController::play({.playlist = {"ftp://ann@nas:21/0", "ftp://ann@nas:21/1", "ftp://ann@nas:21/2",
-                                                   "ftp://ben@nas:21/3", "ftp://ben@nas:21/4"}});
+    Passwords::keep({"ftp", "nas:21", "ann"}, "falsch");
+    PlaybackViewController::play({.playlist = {"ftp://ann@nas:21/0", "ftp://ann@nas:21/1", "ftp://ann@nas:21/2",
+                                               "ftp://ben@nas:21/3", "ftp://ben@nas:21/4"}});
     ASSERT_EQ(nameOf(opened()), "0 0");
     notify(Notice::MoviePlayError, FailureCode::wrongLogin);
     ASSERT_EQ(nameOf(opened()), "3 0");
@@ -476,6 +476,35 @@ TEST_F(PlaybackTest, ARefusedLoginIsNotTriedForTheWholeList) {
     EXPECT_EQ(nameOf(opened()), "4 0") << "it may have been about that file alone";
     EXPECT_TRUE(Passwords::isRefused({"ftp", "nas:21", "ann"}) && !Passwords::isRefused({"ftp", "nas:21", "ben"}));
     EXPECT_TRUE(Passwords::isRefused({"ftp", "nas:21", "ben"}, "ftp://ben@nas:21/3"));
+}
+
+TEST_F(PlaybackTest, AsksForAPasswordThatNobodyHasKept) {
+    const std::pair<const char*, const char*> films[] = {
+        {"smb://cleo@nas/a.mkv", "loadfile smb://cleo:geheim@nas/a.mkv 0"},
+        {"ftp://cleo@nas:21/a.mkv", "loadfile ftp://cleo:geheim@nas:21/a.mkv 0"},
+        {"http://cleo@nas/a.mkv", "loadfile http://cleo:geheim@nas/a.mkv 0"},
+    };
+    const auto type = [this](const char* password) {
+        ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "Connect"); }));
+        EXPECT_FALSE(delegate->playbackScreen()) << "nothing else plays";
+        window.findChild<TextField*>()->setText(password);
+        touch::tap(touch::button(&window, "Connect"));
+    };
+    for (const auto& [address, command] : films) {
+        PlaybackViewController::play({.playlist = {address, film("b")}});
+        type("geheim");
+        EXPECT_EQ(opened(), command);
+        delegate->playbackScreen()->closeScreen();
+        touch::settle();
+        commands();
+    }
+    PlaybackViewController::play({.playlist = {"smb://dora@nas/a.mkv"}});
+    type("");
+    EXPECT_EQ(opened(), "loadfile smb://dora@nas/a.mkv 0");
+    PlaybackViewController::play({.playlist = {"smb://dora@nas/b.mkv"}});
+    EXPECT_EQ(opened(), "loadfile smb://dora@nas/b.mkv 0") << "she has none";
+    PlaybackViewController::play({.playlist = {"ftp://anonymous@nas/a.mkv"}});
+    EXPECT_EQ(opened(), "loadfile ftp://anonymous@nas/a.mkv 0");
 }
 
 TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
