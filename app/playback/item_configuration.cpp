@@ -112,7 +112,7 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;
         if (rest > 0) configuration.left = double(record->position);
-        if (record->position >= 4 && rest > std::max(5.0, isSong ? 0 : skippedEnding())) {
+        if (record->position >= 4 && rest > longestTrailer(isSong)) {
             configuration.load.start = record->position - 3;
             return;
         }
@@ -126,6 +126,10 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
 
 double skippedEnding() {
     return SettingsStore::isOn("VideoSkipEnding") ? std::max(0, SettingsStore::number("VideoSkipEndingTime")) : 0;
+}
+
+double longestTrailer(bool isSong) {
+    return std::max(5.0, isSong ? 0 : skippedEnding());
 }
 
 ItemConfiguration configurationOf(const QString& url, bool local) {

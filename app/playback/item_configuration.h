@@ -60,6 +60,8 @@ ItemConfiguration configurationOf(const QString& url, bool local);
 
 // The seconds at the end of each film that the user doesn't want to see.
 double skippedEnding();
+// Those in which whoever leaves one has seen it.
+double longestTrailer(bool isSong);
 
 // Turns it into one for the sound alone, beside pictures that the system player shows.
 void keepOnlySound(ItemConfiguration& configuration, bool hybrid);

@@ -10,6 +10,7 @@
 
 #include "app/convert/background_conversion.h"
 #include "app/convert/conversion.h"
+#include "app/data/arriving_files.h"
 #include "app/data/device_songs.h"
 #include "app/data/file_kinds.h"
 #include "app/data/file_settings_record.h"
@@ -351,6 +352,13 @@ bool PlaySession::keepsPlace() const {
            !MediaAddress::isCameraVideo(url());
 }
 
+// It is half a download, whose bytes tell so: many a film only knows the length of what is there.
+bool PlaySession::lacksBytes() const {
+    const ItemConfiguration& known = item().configuration;
+    return known.load.lacks_rest() && known.load.file_size > 0 &&
+           qint64(known.load.file_size) < ArrivingFiles::wholeSize(known.recordKey->get());
+}
+
 QString PlaySession::title() const {
     if (!isNamed()) return {};
     if (const QString title = list_.listed.value(url()).title; !title.isEmpty()) return title;
@@ -526,7 +534,8 @@ void PlaySession::wayListed(const QList<ListedItem>& items) {
 
 void PlaySession::wayEnded() {
     // A paused download ends where its file does, and is to go on from there.
-    const bool isHalf = keepsPlace() && item().configuration.load.lacks_rest() && position() < length() - 1;
+    const bool isHalf =
+        keepsPlace() && item().configuration.load.lacks_rest() && (position() < length() - 1 || lacksBytes());
     if (keepsPlace()) isHalf ? keepPlace() : ResumeRecords::forget(item().url);
     // Unless it was sent behind that end: then it is opened further and further in front, until something plays.
     const bool isAtEndOfHalf = isHalf && !stillArrives() && (opening_.from <= 0 || position() > opening_.from + 1);
@@ -674,7 +683,7 @@ void PlaySession::keepShortItemWhole() {
 }
 
 void PlaySession::checkSkipEnding() {
-    const double ending = item().inMoviePlayer || isAudioOnly() ? 0 : skippedEnding();
+    const double ending = item().inMoviePlayer || isAudioOnly() || lacksBytes() ? 0 : skippedEnding();
     if (ending > 0 && length() > ending && length() - position() <= ending) wayEnded();
 }
 
@@ -711,6 +720,8 @@ void PlaySession::keepPlace() {
                         .sound = item().configuration.tracks.sound,
                         .subtitles = item().configuration.tracks.subtitles,
                         .balance = adjustments().balance};
+    if (lacksBytes() && length() - position() <= longestTrailer(isAudioOnly()))
+        record.end = 0;  // the film goes on there
     ResumeRecords::keep(item().url, record);
     if (!isPreviewMode()) return;
     record.end = 0;  // not where the preview ends

@@ -160,9 +160,12 @@ void DownloadListStore::save() {
         return save();
     }
     QSet<QString> growing, paused;
-    for (const DownloadRecord& row : rows_)
-        if (row.hasFile && row.status != DownloadCompleted)
-            (row.status == DownloadStopped ? paused : growing).insert(row.filePath);
-    ArrivingFiles::set(growing, paused);
+    QHash<QString, qint64> wholeSizes;
+    for (const DownloadRecord& row : rows_) {
+        if (!row.hasFile || row.status == DownloadCompleted) continue;
+        (row.status == DownloadStopped ? paused : growing).insert(row.filePath);
+        if (row.expectedSize > 0) wholeSizes.insert(row.filePath, row.expectedSize);
+    }
+    ArrivingFiles::set(growing, paused, wholeSizes);
     NotificationCenter::defaultCenter().post("NewDownloadFile");
 }

@@ -264,6 +264,22 @@ TEST_F(PlaybackTest, TheEndOfHalfADownloadIsNotTheFilms) {
     EXPECT_FALSE(ResumeRecords::find(film("a"))) << "the whole film may have come another way";
     ASSERT_EQ(nameOf(opened()), "b 0");
 
+    // Some films tell the length of what is there.
+    const qint64 size = QFileInfo(film("a")).size();
+    for (const bool isWhole : {true, false}) {
+        ArrivingFiles::set({}, {"/a"}, {{"/a", isWhole ? size : size + 1}});
+        open({"a", "b"});
+        loaded();
+        playedTo(3600);
+        notify(Notice::MoviePlayedDone);
+        ASSERT_EQ(nameOf(opened()), "b 0");
+        EXPECT_EQ(ResumeRecords::find(film("a")).has_value(), !isWhole);
+    }
+    screen->session().playPrev();
+    ASSERT_EQ(nameOf(opened()), "a 0");
+    EXPECT_EQ(load->start, 3597) << "there it goes on when more has come";
+    ArrivingFiles::set({}, {"/a"});
+
     open({"a"});
     loaded();
     playedTo(100);
