@@ -37,7 +37,8 @@ void openWithPassword(const QString& address, const QString& title, const std::f
         });
     };
     if (Passwords::isRefused(account, address)) return ask();
-    if (account.user == u"anonymous" || answered.contains(account)) return open();
+    const bool mayNeedNone = account.user == u"anonymous" || account.scheme.startsWith(u"http");
+    if (mayNeedNone || answered.contains(account)) return open();
     last = new OpeningWait;
     runInBackground(
         last, [account] { return Passwords::find(account).has_value(); },

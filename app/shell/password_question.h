@@ -15,5 +15,6 @@ Alert* askForRefusedPassword(const Credentials::Account& account, const QString&
                              const std::function<void()>& goOn);
 
 // Opens what lies at this address: at once if the address names nobody or has his password, else when the keyring has
-// found that, or the user has typed it. What is still waiting gives way to the next.
+// found that, or the user has typed it. A web server has to refuse it first: links may name somebody without any
+// password. What is still waiting gives way to the next.
 void openWithPassword(const QString& address, const QString& title, const std::function<void()>& open);

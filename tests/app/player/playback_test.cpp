@@ -506,6 +506,14 @@ TEST_F(PlaybackTest, AsksForAPasswordThatNobodyHasKept) {
         window.findChild<TextField*>()->setText(password);
         touch::tap(touch::button(&window, "Connect"));
     };
+    // A link may name somebody without any password.
+    PlaybackViewController::play({.playlist = {"http://cleo@nas/a.mkv", film("b")}});
+    EXPECT_EQ(opened(), "loadfile http://cleo@nas/a.mkv 0");
+    notify(Notice::MoviePlayError, FailureCode::wrongLogin);
+    EXPECT_EQ(nameOf(opened()), "b 0");
+    delegate->playbackScreen()->closeScreen();
+    touch::settle();
+    commands();
     for (const auto& [address, command] : films) {
         PlaybackViewController::play({.playlist = {address, film("b")}});
         type("geheim");
