@@ -31,8 +31,8 @@ auto findRecord(auto& records, const QString& key) {
 
 // Earlier versions kept their places, too.
 bool isOfSong(const QVariantMap& record) {
-    return record.value("FileEndPosition").toInt() < ResumeRecords::longestSong &&
-           FileKinds::isMusicName(record.value("FilePath").toString());
+    const int end = record.value("FileEndPosition").toInt();  // 0 where more is to come
+    return end > 0 && end < ResumeRecords::longestSong && FileKinds::isMusicName(record.value("FilePath").toString());
 }
 
 ResumeRecord recordIn(const QVariantMap& record) {

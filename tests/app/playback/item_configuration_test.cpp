@@ -41,8 +41,8 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
     SettingsStore::set("VideoSkipEndingTime", 20);
     ResumeRecords::save(path, {110, 120, 0, 0});
     EXPECT_EQ(configure(path).load.start, 7) << "left in its trailer, it begins again";
-    for (const auto& [length, start] : {std::pair(899, 0), std::pair(900, 97)}) {
-        ResumeRecords::save(film("a.mp3"), {100, length});  // as earlier versions did
+    for (const auto& [length, start] : {std::pair(899, 0), std::pair(900, 97), std::pair(0, 97)}) {
+        ResumeRecords::save(film("a.mp3"), {100, length});  // as earlier versions did; 0 for half an audiobook
         EXPECT_EQ(configure(film("a.mp3")).load.start, start);
     }
     SettingsStore::setOn("VideoStartPlace", true);
