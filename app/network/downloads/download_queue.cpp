@@ -182,12 +182,14 @@ void DownloadQueue::follow(const PathRecords::Places& places) {
     });
 }
 
-// A transfer that is under way knows better.
+// A transfer that only begins knows better. One that runs may wait for its server's last word, which some never say.
 void DownloadQueue::noteSizes(const QHash<QString, qint64>& sizes) {
     store_.saveOnce([&] {
         for (const DownloadRecord& row : QList(rows())) {
             const bool isWhole = row.hasFile && row.expectedSize > 0 && sizes.value(row.filePath) == row.expectedSize;
-            if (!isWhole || row.status == DownloadCompleted || isUnderWay(row.filePath)) continue;
+            const bool begins = row.status == DownloadQueued && isUnderWay(row.filePath);
+            if (!isWhole || row.status == DownloadCompleted || begins) continue;
+            stop(row.filePath);
             store_.change(row.filePath, [](DownloadRecord& whole) {
                 whole.status = DownloadCompleted;
                 whole.failure.clear();

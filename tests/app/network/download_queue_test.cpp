@@ -48,6 +48,7 @@ class DownloadQueueTest : public NetworkTestScreen {
                 }
                 if (!file.write(film.constData() + file.size(), 1) || stop.stop_requested()) break;
             }
+            while (isMute && !stop.stop_requested()) QThread::msleep(5);
             return isCurt ? FailureCode::serverLost : FailureCode::none;
         };
         queue.emplace(Transports{{"SMB", fetch}});
@@ -63,7 +64,7 @@ class DownloadQueueTest : public NetworkTestScreen {
     }
 
     QSemaphore bytes;
-    std::atomic<bool> deaf = false, isAway = false, isForbidden = false, isCurt = false;
+    std::atomic<bool> deaf = false, isAway = false, isForbidden = false, isCurt = false, isMute = false;
     std::atomic<int> visitors = 0, mostVisitors = 100, refusals = 0;
     qint64 total = film.size();
     QString nameOnServer;
@@ -311,6 +312,17 @@ TEST_F(DownloadQueueTest, AFileIsWholeWithItsLastByteThoughTheServerNeverSaysSo)
     isCurt = true;
     bytes.release(10);
     EXPECT_TRUE(reaches(add("a.avi"), DownloadCompleted));
+
+    // Nobody has to wait until it is given up.
+    isMute = true;
+    bytes.release(10);
+    const QString mute = add("mute.avi");
+    ASSERT_TRUE(waitFor([&] { return queue->find(mute)->hasFile && contentOf(root + mute) == film; }));
+    queue->noteSizes({{mute, 10}});
+    queue->remove(mute);
+    EXPECT_TRUE(waitFor([&] { return queue->isIdle(); }));
+    isMute = false;
+    EXPECT_EQ(contentOf(root + mute), film);
 
     // Whoever ended Vesmira just then finds it in the list.
     QVariantList stored;
