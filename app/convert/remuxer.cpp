@@ -1,6 +1,7 @@
 #include "app/convert/remuxer.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 
 #include "app/convert/slice_cutter.h"
@@ -30,12 +31,35 @@ std::string errorText(int error) {
     return av_make_error_string(text, sizeof text, error);
 }
 
+// When the pictures of a film are decoded that only tells when they are shown. FFmpeg guesses so, too, but takes each
+// of two fields that travel apart for a frame, and then comes too late for most of them.
+class DecodingTimes {
+  public:
+    // `frame` is how long one is shown; so many are decoded `ahead` of their turn.
+    int64_t of(int64_t shown, int64_t frame, int ahead) {
+        if (!lastShown_)
+            for (; ahead > 0; ahead--) awaited_.insert(av_sat_sub64(shown, ahead * frame));
+        const int64_t step = av_sat_sub64(shown, std::exchange(lastShown_, shown).value_or(shown));
+        isSecondField_ = !isSecondField_ && step > 0 && step < frame * 3 / 4;
+        if (isSecondField_) return last_ += step;
+        awaited_.insert(shown);
+        return last_ = awaited_.extract(awaited_.begin()).value();
+    }
+
+  private:
+    std::multiset<int64_t> awaited_;  // when the frames are shown whose turn is still to come
+    std::optional<int64_t> lastShown_;
+    int64_t last_ = 0;
+    bool isSecondField_ = false;
+};
+
 // One stream on its way through.
 struct Copy {
     AVStream *from = nullptr, *to = nullptr;
     std::optional<int64_t> nextTime;  // when the next packet is probably decoded, in microseconds
     int64_t lastWritten = AV_NOPTS_VALUE;
     bool hasStopped = false;
+    DecodingTimes decodingTimes;
 
     bool isVideo() const { return from->codecpar->codec_type == AVMEDIA_TYPE_VIDEO; }
     int64_t microseconds(int64_t stamp) const { return av_rescale_q(stamp, from->time_base, AV_TIME_BASE_Q); }
@@ -232,6 +256,9 @@ class Remuxer {
         }
         for (int64_t* stamp : {&packet.pts, &packet.dts})
             if (*stamp != AV_NOPTS_VALUE) *stamp = av_sat_sub64(*stamp, copy.stamp(zero_));
+        const bool isGuess = std::string_view(input_->iformat->name).starts_with("matroska");
+        if (isGuess && copy.isVideo() && packet.pts != AV_NOPTS_VALUE)
+            packet.dts = copy.decodingTimes.of(packet.pts, copy.stamp(frame), copy.from->codecpar->video_delay);
         if (packet.dts == AV_NOPTS_VALUE) {
             const int64_t shown = packet.pts == AV_NOPTS_VALUE ? 0 : copy.microseconds(packet.pts);
             packet.dts = copy.stamp(copy.nextTime.value_or(shown - copy.from->codecpar->video_delay * frame));

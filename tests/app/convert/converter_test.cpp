@@ -83,6 +83,12 @@ TEST_F(ConverterTest, ABreakInARecordingAddsNothingToItsLength) {
     EXPECT_NEAR(packetsOf(place("film.mp4"), "v").last().section(',', 0, 0).toDouble(), 80, 0.2);
 }
 
+TEST_F(ConverterTest, FieldsThatTravelApartKeepTheirTimes) {
+    ConvertRun run;
+    ASSERT_EQ(copy("convert/fields.mkv", place("fields.mp4"), run), 0);
+    EXPECT_EQ(packetsOf(place("fields.mp4"), "v"), packetsOf(media + "convert/fields.mkv", "v"));
+}
+
 TEST_F(ConverterTest, SlidesKeepTheirTimes) {
     ConvertRun run;
     ASSERT_EQ(copy("convert/slides.mkv", place("slides.mp4"), run), 0);
