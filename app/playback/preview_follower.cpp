@@ -11,8 +11,9 @@ PreviewFollower::PreviewFollower(PlaySession& session) : QObject(&session), sess
 }
 
 void PreviewFollower::itemLoaded() {
-    if (!session_.preview() || std::exchange(converted_, session_.url()) == session_.url()) return;
-    BackgroundConversion::shared().startConversion(session_.item().convertedFrom, session_.preview());
+    const std::shared_ptr<const Preview>& preview = session_.preview();
+    if (!preview || std::exchange(converted_, preview).lock() == preview) return;
+    BackgroundConversion::shared().startConversion(session_.item().convertedFrom, preview);
 }
 
 void PreviewFollower::continueFromPreview(const QString& wholeFile) {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <QObject>
+#include <memory>
 
 class PlaySession;
+class Preview;
 
 // While a session plays the preview of a film, this has the whole film converted, and moves the session over to it
 // when it is there. It belongs to the session.
@@ -16,5 +18,5 @@ class PreviewFollower : public QObject {
     void continueFromPreview(const QString& wholeFile);
 
     PlaySession& session_;
-    QString converted_;  // the preview for which that was asked last
+    std::weak_ptr<const Preview> converted_;  // for which that was asked last
 };

@@ -394,11 +394,15 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
               .preview = std::make_shared<Preview>(path)});
         return playsBy(Way::system);
     };
-    const QString preview = film("convert/ac3.mp4", "long_Preview.mp4");
-    ASSERT_TRUE(playPreview(preview));
-    EXPECT_EQ(session().url(), inLibrary("long.mp4"));
-    EXPECT_GE(session().position(), 8.9);
-    EXPECT_TRUE(eventually([&] { return !QFile::exists(preview); }));
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        const QString preview = film("convert/ac3.mp4", "long_Preview.mp4");
+        ASSERT_TRUE(playPreview(preview));
+        EXPECT_EQ(session().url(), inLibrary("long.mp4"));
+        EXPECT_GE(session().position(), 8.9);
+        EXPECT_TRUE(eventually([&] { return !QFile::exists(preview); }));
+        EXPECT_TRUE(QFile::remove(inLibrary("long.mp4")));
+    }
 
     // Left before that was ready: it says how far one has seen, but not how long the film is.
     const QString shortLived = film("convert/tracks.mp4", "left_Preview.mp4");
