@@ -16,7 +16,7 @@ constexpr char lastPreviewKey[] = "LastPreviewKey";
 
 }  // namespace
 
-Preview::Preview(const QString& path) : path_(path) {
+Preview::Preview(const QString& path, bool holdsAll) : path_(path), holdsAll_(holdsAll) {
     uiState().setValue(lastPreviewKey, path);
 }
 

@@ -6,13 +6,15 @@
 // shares this; with the last of them the file goes, unless the settings say otherwise.
 class Preview {
   public:
-    explicit Preview(const QString& path);
+    explicit Preview(const QString& path, bool holdsAll = false);  // of a film that isn't longer
     ~Preview();
     static void removeLeftover();  // of a process that was killed
     Preview(const Preview&) = delete;
 
     const QString& path() const { return path_; }
+    bool holdsAll() const { return holdsAll_; }
 
   private:
     const QString path_;
+    const bool holdsAll_;
 };

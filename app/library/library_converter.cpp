@@ -121,7 +121,7 @@ void LibraryConverter::conversionEnded(ConversionOutcome outcome) {
     const bool isHybrid = conversionKind_ == ConversionKind::hybrid;
     std::shared_ptr<const Preview> preview;
     if (outcome == ConversionOutcome::none && conversionKind_ == ConversionKind::preview)
-        preview = std::make_shared<Preview>(result.path);
+        preview = std::make_shared<Preview>(result.path, !result.times.joint);
     if (outcome == ConversionOutcome::none && list_->isVisible()) return playConverted(result, preview);
     if (isHybrid) deleteSlices();
     if (outcome == ConversionOutcome::headerRefused && result.path.endsWith(".mp4"))

@@ -536,7 +536,9 @@ void PlaySession::wayEnded() {
     // A paused download ends where its file does, and is to go on from there.
     const bool isHalf =
         keepsPlace() && item().configuration.load.lacks_rest() && (position() < length() - 1 || lacksBytes());
-    if (keepsPlace()) isHalf ? keepPlace() : ResumeRecords::forget(item().url);
+    // So does a preview whose whole film isn't there yet.
+    const bool isPart = preview() && !preview()->holdsAll();
+    if (keepsPlace()) isHalf || isPart ? keepPlace() : forgetPlace();
     // Unless it was sent behind that end: then it is opened further and further in front, until something plays.
     const bool isAtEndOfHalf = isHalf && !stillArrives() && (opening_.from <= 0 || position() > opening_.from + 1);
     list_.failuresInARow = 0;
@@ -546,7 +548,7 @@ void PlaySession::wayEnded() {
     const bool wasShort = opening_.age.elapsed() < shortestRound;
     const bool repeats = next.index && list_.request.playlist[*next.index] == url();
     renewOpening();
-    if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer) return close();
+    if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer || isPart) return close();
     if (repeats && isAtEndOfHalf) return close();  // nobody wants its last seconds again and again
     // Not even the shortest jingle has its server asked without end.
     if (repeats && !isLocal() && wasShort)
@@ -708,6 +710,11 @@ void PlaySession::headFor(double position) {
     emit subtitleChanged({});
     emit positionChanged();
     emit seeked(this->position());
+}
+
+void PlaySession::forgetPlace() {
+    ResumeRecords::forget(item().url);
+    if (isPreviewMode()) ResumeRecords::forget(BackgroundConversion::wholeFileOf(url()));
 }
 
 void PlaySession::keepPlace() {

@@ -386,12 +386,12 @@ TEST_F(WaysTest, TheLibrarySaysWhyItDoesNotConvert) {
 }
 
 TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
-    const auto playPreview = [this](const QString& path) {
+    const auto playPreview = [this](const QString& path, double start = 9, bool holdsAll = false) {
         play({.playlist = {path},
-              .start = 9,
+              .start = start,
               .conversionKind = ConversionKind::preview,
               .convertedFrom = film("convert/film.mkv", "long.mkv"),
-              .preview = std::make_shared<Preview>(path)});
+              .preview = std::make_shared<Preview>(path, holdsAll)});
         return playsBy(Way::system);
     };
     for (const char* time : {"first", "second"}) {
@@ -414,6 +414,17 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     ASSERT_TRUE(left);
     EXPECT_GE(left->position, 8);
     EXPECT_EQ(left->end, 0);
+
+    // Watched to its end before that was ready.
+    ASSERT_TRUE(playPreview(film("convert/tracks.mp4", "ended_Preview.mp4"), 39));
+    BackgroundConversion::shared().cancelConversion();
+    ASSERT_TRUE(eventually([] { return !screen(); }));
+    EXPECT_EQ(ResumeRecords::find(inLibrary("ended.mp4")).value_or(ResumeRecord()).position, 40);
+
+    ASSERT_TRUE(playPreview(film("convert/tracks.mp4", "short_Preview.mp4"), 39, true));
+    BackgroundConversion::shared().cancelConversion();
+    EXPECT_TRUE(eventually([] { return session().position() < 20; })) << "it begins again, as all films do";
+    EXPECT_FALSE(ResumeRecords::find(inLibrary("short.mp4")));
 
     const QString ofKilled = film("convert/tracks.mp4", "killed_Preview.mp4");
     static const Preview& neverEnds = *new Preview(ofKilled);
