@@ -27,11 +27,11 @@ void BackgroundConversion::startConversion(const QString& source, const std::sha
     conversion_ = Conversion::wholeFile(source, whole);
     preview_ = preview;
     connect(conversion_.get(), &Conversion::progressed, this, &BackgroundConversion::changed);
-    connect(conversion_.get(), &Conversion::finished, this, [this, whole](ConversionOutcome outcome) {
+    connect(conversion_.get(), &Conversion::finished, this, [this](ConversionOutcome outcome) {
         const std::shared_ptr<const Preview> shown = preview_;  // until everybody has gone over to the whole film
         cancelConversion();
         if (outcome == ConversionOutcome::none)
-            emit completed(whole);
+            emit completed(wholeFileOf(shown->path()));
         else
             showNotice(textOf(outcome), "close");
     });

@@ -18,7 +18,7 @@ class BackgroundConversion : public QObject {
 
     bool isConverting() const { return conversion_ != nullptr; }
     float percentDone() const { return conversion_ ? conversion_->percentDone() : 0; }
-    QString destination() const { return conversion_ ? conversion_->destination() : QString(); }
+    QString destination() const { return preview_ ? wholeFileOf(preview_->path()) : QString(); }
 
   signals:
     void began();

@@ -1,5 +1,8 @@
 #include "app/convert/converter.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <condition_variable>
 #include <cstdio>
 #include <filesystem>
@@ -80,6 +83,20 @@ class Turn {
     bool isOurs_ = false;
 };
 
+// By its handle it is found whatever it is called, now and when the film has come.
+class Folder {
+  public:
+    explicit Folder(const std::string& path) : handle_(open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {}
+    ~Folder() {
+        if (handle_ >= 0) close(handle_);
+    }
+    Folder(const Folder&) = delete;
+    std::string path() const { return "/proc/self/fd/" + std::to_string(handle_); }
+
+  private:
+    const int handle_;
+};
+
 bool exists(const std::string& path) {
     std::error_code failed;
     return std::filesystem::exists(std::filesystem::symlink_status(path, failed));
@@ -90,10 +107,12 @@ ConversionOutcome convert(const std::vector<std::string>& arguments, ConvertRun&
     if (!turn.isOurs()) return ConversionOutcome::busy;
     const std::optional<RemuxOrder> order = parse(arguments);
     if (!order) return ConversionOutcome::notWritten;
-    const std::string destination = DiskNames::pathOnDisk(QString::fromStdString(order->destination)).toStdString();
+    const std::filesystem::path path = DiskNames::pathOnDisk(QString::fromStdString(order->destination)).toStdString();
+    const Folder folder(path.parent_path());
+    const std::string destination = folder.path() + '/' + path.filename().string();
     if (exists(destination)) return ConversionOutcome::notWritten;
 
-    const std::string unfinished = destination.substr(0, destination.rfind('/')) + unfinishedName;
+    const std::string unfinished = folder.path() + unfinishedName;
     std::remove(unfinished.c_str());
     ConversionOutcome outcome = remux(*order, unfinished, run);
     if (outcome == ConversionOutcome::none && !run.isCancelled) {

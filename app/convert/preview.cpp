@@ -1,5 +1,6 @@
 #include "app/convert/preview.h"
 
+#include <QSet>
 #include <cstdio>
 
 #include "app/data/file_settings_record.h"
@@ -14,19 +15,10 @@ namespace {
 
 constexpr char lastPreviewKey[] = "LastPreviewKey";
 
-}  // namespace
+QSet<Preview*>& livingPreviews = *new QSet<Preview*>;
 
-Preview::Preview(const QString& path, bool holdsAll) : path_(path), holdsAll_(holdsAll) {
-    uiState().setValue(lastPreviewKey, path);
-}
-
-void Preview::removeLeftover() {
-    const QString path = uiState().value(lastPreviewKey).toString();
-    if (!path.isEmpty()) const Preview leftover(path);
-}
-
-Preview::~Preview() {
-    runInBackground([path = path_] {
+void removeWithRecords(const QString& path) {
+    runInBackground([path] {
         if (uiState().value(lastPreviewKey) == path) uiState().remove(lastPreviewKey);
         if (!SettingsStore::isOn("DeletePreviewFile")) return;
         const QString key = FileSettingsRecord::keyOf(path, DiskNames::sizeOf(path).untilKnown(0));
@@ -35,4 +27,28 @@ Preview::~Preview() {
         ResumeRecords::remove(path);
         removeFromRecentPlayedList(path);
     });
+}
+
+}  // namespace
+
+Preview::Preview(const QString& path, bool holdsAll) : path_(path), holdsAll_(holdsAll) {
+    livingPreviews.insert(this);
+    uiState().setValue(lastPreviewKey, path);
+}
+
+Preview::~Preview() {
+    livingPreviews.remove(this);
+    removeWithRecords(path_);
+}
+
+void Preview::removeLeftover() {
+    const QString path = uiState().value(lastPreviewKey).toString();
+    if (!path.isEmpty()) removeWithRecords(path);
+}
+
+void Preview::followFiles(const std::function<QString(const QString& path)>& now) {
+    for (Preview* preview : std::as_const(livingPreviews)) {
+        const QString before = std::exchange(preview->path_, now(preview->path_));
+        if (uiState().value(lastPreviewKey) == before) uiState().setValue(lastPreviewKey, preview->path_);
+    }
 }

@@ -1,20 +1,22 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 
 // The first minutes of a film, converted to be watched while the rest is. Whoever plays the file or converts the rest
-// shares this; with the last of them the file goes, unless the settings say otherwise.
+// shares this; with the last of them the file goes, unless the settings say otherwise. Main thread only.
 class Preview {
   public:
     explicit Preview(const QString& path, bool holdsAll = false);  // of a film that isn't longer
     ~Preview();
-    static void removeLeftover();  // of a process that was killed
+    static void followFiles(const std::function<QString(const QString& path)>& now);  // when some have moved
+    static void removeLeftover();  // of a process that was killed. Any thread
     Preview(const Preview&) = delete;
 
     const QString& path() const { return path_; }
     bool holdsAll() const { return holdsAll_; }
 
   private:
-    const QString path_;
+    QString path_;
     const bool holdsAll_;
 };

@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QSet>
 
+#include "app/convert/preview.h"
 #include "app/data/file_settings_record.h"
 #include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
@@ -54,17 +55,17 @@ void dropReplaced(QVariantList& records, const Places& places, const char* place
     });
 }
 
-// What plays, perhaps behind the lists, and what comes next.
+// What plays, perhaps behind the lists, and what comes next. A preview may also wait for its whole film.
 void tellPlayer(const Places& places) {
     MainThread::post(qApp, [places] {
-        const SharedState* application = SharedState::shared();
-        PlaybackViewController* player = application ? application->playbackScreen() : nullptr;
-        if (!player) return;
-        player->session().followFiles([&](const QString& url) {
+        const auto now = [&](const QString& url) {
             const QString path = Paths::isLocal(url) ? LibraryFiles::canonicalPath(url) : url;
-            const QString now = moved(path, places);
-            return now == path ? url : now;
-        });
+            const QString place = moved(path, places);
+            return place == path ? url : place;
+        };
+        Preview::followFiles(now);
+        const SharedState* application = SharedState::shared();
+        if (application && application->playbackScreen()) application->playbackScreen()->session().followFiles(now);
     });
 }
 

@@ -136,6 +136,15 @@ TEST_F(ConverterTest, WorksInAFolderWhoseNameIsntUtf8) {
     std::filesystem::remove_all(old);
 }
 
+TEST_F(ConverterTest, FindsItsFolderUnderAnotherName) {
+    const QString before = folder.filePath("Films"), after = folder.filePath("Seen");
+    QDir().mkdir(before);
+    ConvertRun run;
+    run.report = [&] { QDir().rename(before, after); };
+    EXPECT_EQ(copy("convert/film.mkv", place("Films/film.mp4"), run), 0);
+    EXPECT_EQ(filesIn(after), QStringList("film.mp4"));
+}
+
 TEST_F(ConverterTest, AFullDiskLeavesNothing) {
     const SmallDisk disk(64);
     if (!disk.isMounted()) GTEST_SKIP() << "can't mount here";

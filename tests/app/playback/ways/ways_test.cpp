@@ -426,6 +426,15 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     EXPECT_TRUE(eventually([] { return session().position() < 20; })) << "it begins again, as all films do";
     EXPECT_FALSE(ResumeRecords::find(inLibrary("short.mp4")));
 
+    QDir(inLibrary({})).mkdir("Films");
+    ASSERT_TRUE(playPreview(film("convert/tracks.mp4", "Films/moved_Preview.mp4")));
+    BackgroundConversion::shared().cancelConversion();
+    ASSERT_TRUE(QFile::rename(inLibrary("Films"), inLibrary("Seen")));
+    PathRecords::follow({{inLibrary("Films"), inLibrary("Seen")}});
+    ASSERT_TRUE(eventually([] { return session().url() == inLibrary("Seen/moved_Preview.mp4"); }));
+    session().close();
+    EXPECT_TRUE(eventually([] { return !QFile::exists(inLibrary("Seen/moved_Preview.mp4")); }));
+
     const QString ofKilled = film("convert/tracks.mp4", "killed_Preview.mp4");
     static const Preview& neverEnds = *new Preview(ofKilled);
     EXPECT_TRUE(QFile::exists(neverEnds.path()));
