@@ -32,7 +32,8 @@ class DeviceListViewController : public FileListViewController {
         const auto work = [scan, gone = gone_] { return scan([gone] { return gone->load(); }); };
         runInBackground(this, work, [this, take, isOver](const auto& answer) {
             isUnderWay_ = false;
-            if (!isEditing()) take(answer);  // else it is read again afterwards
+            // Whoever has chosen rows keeps them, and it is read again afterwards.
+            if (!isEditing() || rows_.isEmpty()) take(answer);
             *isOver = true;
             setWaiting(false);
         });

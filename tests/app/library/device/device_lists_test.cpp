@@ -282,6 +282,15 @@ TEST_F(DeviceListsTest, ShowWhatHasComeWhenTheyAreSeenAgain) {
     EXPECT_EQ(rows(table()), "First, Last") << "what was taken out stays out";
 }
 
+TEST_F(DeviceListsTest, ComeAlsoToWhoIsQuickToEditThem) {
+    put("level.mov", pictures + "/a.mov");
+    openSource("My Documents");
+    top<ViewController>()->navigationController()->push(new CameraVideosViewController);
+    top<ViewController>()->setEditing(true);
+    finishWork();
+    EXPECT_EQ(rows(table()), "a.mov");
+}
+
 TEST_F(DeviceListsTest, TellWhenTheFolderForPicturesCantBeRead) {
     QDir(pictures).removeRecursively();
     openSource("Camera Videos");
