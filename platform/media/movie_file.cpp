@@ -50,6 +50,7 @@ bool headerTellsAll(const AVFormatContext& input) {
     return std::ranges::all_of(std::span(input.streams, input.nb_streams), [](const AVStream* stream) {
         const AVCodecParameters& codec = *stream->codecpar;
         if (!codec.extradata_size && std::ranges::count(setUpOnTheWay, codec.codec_id)) return false;
+        if (libav::isFilm(*stream) && !codec.width) return false;  // of MPEG-4 and H.263, only the pictures say it
         const bool sounds = codec.codec_type == AVMEDIA_TYPE_AUDIO;
         return !(sounds || libav::isFilm(*stream)) || (stream->nb_frames > 0 && stream->duration > 0);
     });

@@ -49,6 +49,14 @@ TEST(MovieFile, FindsPlacesInSoundWithoutAnIndex) {
     std::filesystem::remove(path);
 }
 
+TEST(MovieFile, TellsTheSizeThatOnlyPicturesKnow) {
+    const std::atomic<bool> never = false;
+    MovieFile film;
+    ASSERT_TRUE(film.open({.address = VESMIRA_MEDIA "/device/level.mov"}, never));
+    EXPECT_EQ(film.info().width, 320);
+    EXPECT_EQ(film.info().height, 240);
+}
+
 TEST(MovieFile, LeavesSongsToOthersWhoseLengthItCouldNotTell) {
     const std::atomic<bool> never = false;
     const std::pair<const char*, bool> songs[] = {
