@@ -257,8 +257,13 @@ class Remuxer {
         for (int64_t* stamp : {&packet.pts, &packet.dts})
             if (*stamp != AV_NOPTS_VALUE) *stamp = av_sat_sub64(*stamp, copy.stamp(zero_));
         const bool isGuess = std::string_view(input_->iformat->name).starts_with("matroska");
-        if (isGuess && copy.isVideo() && packet.pts != AV_NOPTS_VALUE)
-            packet.dts = copy.decodingTimes.of(packet.pts, copy.stamp(frame), copy.from->codecpar->video_delay);
+        if (isGuess && copy.isVideo() && packet.pts != AV_NOPTS_VALUE) {
+            const AVCodecParameters& codec = *copy.from->codecpar;
+            // Nobody shows so many interlaced frames: some writers count fields.
+            const bool countsFields = codec.field_order > AV_FIELD_PROGRESSIVE && frame < second / 40;
+            packet.dts =
+                copy.decodingTimes.of(packet.pts, copy.stamp(countsFields ? 2 * frame : frame), codec.video_delay);
+        }
         if (packet.dts == AV_NOPTS_VALUE) {
             const int64_t shown = packet.pts == AV_NOPTS_VALUE ? 0 : copy.microseconds(packet.pts);
             packet.dts = copy.stamp(copy.nextTime.value_or(shown - copy.from->codecpar->video_delay * frame));

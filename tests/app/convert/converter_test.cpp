@@ -84,9 +84,12 @@ TEST_F(ConverterTest, ABreakInARecordingAddsNothingToItsLength) {
 }
 
 TEST_F(ConverterTest, FieldsThatTravelApartKeepTheirTimes) {
-    ConvertRun run;
-    ASSERT_EQ(copy("convert/fields.mkv", place("fields.mp4"), run), 0);
-    EXPECT_EQ(packetsOf(place("fields.mp4"), "v"), packetsOf(media + "convert/fields.mkv", "v"));
+    for (const char* name : {"fields_25.mkv", "fields_50.mkv"}) {
+        const std::string source = std::string("convert/") + name, whole = place(name) + ".mp4";
+        ConvertRun run;
+        ASSERT_EQ(copy(source, whole, run), 0);
+        EXPECT_EQ(packetsOf(whole, "v"), packetsOf(media + source, "v"));
+    }
 }
 
 TEST_F(ConverterTest, SlidesKeepTheirTimes) {

@@ -6,10 +6,13 @@ sample(convert/open_groups.ts ${long_film} ${two_second_keys} -x264-params open-
 sample(convert/film.avi ${long_film} ${two_second_keys} -c:a libmp3lame -b:a 32k)
 sample(convert/slides.mkv -f lavfi -i testsrc2=s=160x90:r=0.05:d=80 -f lavfi -i sine=d=80:r=8000 -pix_fmt yuv420p -c:v libx264
     -c:a aac)
-# Its fields travel apart, as far as their times tell: the first frame's two, then those of the fourth, second and third.
-sample(convert/fields.mkv -f lavfi -i testsrc2=s=160x90:r=50:d=4 -f lavfi -i sine=d=4 -pix_fmt yuv420p -c:v libx264
-    -preset veryfast -bf 1 -c:a aac -r 25
-    -bsf:v "setts=pts=20*(N+6*eq(mod(floor(N/2)\\,3)\\,1)):dts=20*N-40")
+# Their fields travel apart, as far as their times tell: the first frame's two, then those of the fourth, second and third.
+# What is told as their rate is that of frames, or of fields.
+foreach(rate 25 50)
+    sample(convert/fields_${rate}.mkv -f lavfi -i testsrc2=s=160x90:r=50:d=4 -f lavfi -i sine=d=4 -vf setfield=tff
+        -pix_fmt yuv420p -c:v libx264 -preset veryfast -bf 1 -c:a aac -r ${rate}
+        -bsf:v "setts=pts=20*(N+6*eq(mod(floor(N/2)\\,3)\\,1)):dts=20*N-40")
+endforeach()
 sample(convert/subtitled.mkv -i ${media_folder}/convert/film.mkv -i ${media_folder}/texts/english.srt -c copy)
 sample(convert/silent.mkv -i ${media_folder}/convert/film.mkv -t 2 -an -c copy)
 sample(convert/plain_sound.mkv -i ${media_folder}/convert/film.mkv -t 2 -c:v copy -c:a pcm_s16le)
