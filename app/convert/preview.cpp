@@ -46,9 +46,11 @@ void Preview::removeLeftover() {
     if (!path.isEmpty()) removeWithRecords(path);
 }
 
-void Preview::followFiles(const std::function<QString(const QString& path)>& now) {
+void Preview::followFolders(const std::function<QString(const QString& path)>& now) {
     for (Preview* preview : std::as_const(livingPreviews)) {
-        const QString before = std::exchange(preview->path_, now(preview->path_));
+        const QString before = preview->path_;
+        const qsizetype folderEnd = before.lastIndexOf(u'/');
+        preview->path_ = now(before.left(folderEnd)) + before.mid(folderEnd);
         if (uiState().value(lastPreviewKey) == before) uiState().setValue(lastPreviewKey, preview->path_);
     }
 }

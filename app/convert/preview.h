@@ -9,7 +9,8 @@ class Preview {
   public:
     explicit Preview(const QString& path, bool holdsAll = false);  // of a film that isn't longer
     ~Preview();
-    static void followFiles(const std::function<QString(const QString& path)>& now);  // when some have moved
+    // When some have moved. Whoever moves or names the file itself keeps it.
+    static void followFolders(const std::function<QString(const QString& path)>& now);
     static void removeLeftover();  // of a process that was killed. Any thread
     Preview(const Preview&) = delete;
 

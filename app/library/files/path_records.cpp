@@ -63,7 +63,7 @@ void tellPlayer(const Places& places) {
             const QString place = moved(path, places);
             return place == path ? url : place;
         };
-        Preview::followFiles(now);
+        Preview::followFolders(now);
         const SharedState* application = SharedState::shared();
         if (application && application->playbackScreen()) application->playbackScreen()->session().followFiles(now);
     });

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QThreadPool>
 #include <cmath>
 #include <random>
 
@@ -434,6 +435,17 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     ASSERT_TRUE(eventually([] { return session().url() == inLibrary("Seen/moved_Preview.mp4"); }));
     session().close();
     EXPECT_TRUE(eventually([] { return !QFile::exists(inLibrary("Seen/moved_Preview.mp4")); }));
+
+    ASSERT_TRUE(playPreview(film("convert/tracks.mp4", "named_Preview.mp4")));
+    BackgroundConversion::shared().cancelConversion();
+    ASSERT_TRUE(QFile::rename(inLibrary("named_Preview.mp4"), inLibrary("Kept.mp4")));
+    PathRecords::follow({{inLibrary("named_Preview.mp4"), inLibrary("Kept.mp4")}});
+    ASSERT_TRUE(eventually([] { return session().url() == inLibrary("Kept.mp4"); }));
+    const std::weak_ptr<const Preview> named = session().preview();
+    session().close();
+    EXPECT_TRUE(eventually([&] { return named.expired(); }));
+    QThreadPool::globalInstance()->waitForDone();
+    EXPECT_TRUE(QFile::exists(inLibrary("Kept.mp4"))) << "who names it wants to keep it";
 
     const QString ofKilled = film("convert/tracks.mp4", "killed_Preview.mp4");
     static const Preview& neverEnds = *new Preview(ofKilled);
