@@ -359,6 +359,11 @@ bool PlaySession::lacksBytes() const {
            qint64(known.load.file_size) < ArrivingFiles::wholeSize(known.recordKey->get());
 }
 
+// It is a preview whose whole film isn't there yet.
+bool PlaySession::isPart() const {
+    return preview() && !preview()->holdsAll();
+}
+
 QString PlaySession::title() const {
     if (!isNamed()) return {};
     if (const QString title = list_.listed.value(url()).title; !title.isEmpty()) return title;
@@ -536,9 +541,7 @@ void PlaySession::wayEnded() {
     // A paused download ends where its file does, and is to go on from there.
     const bool isHalf =
         keepsPlace() && item().configuration.load.lacks_rest() && (position() < length() - 1 || lacksBytes());
-    // So does a preview whose whole film isn't there yet.
-    const bool isPart = preview() && !preview()->holdsAll();
-    if (keepsPlace()) isHalf || isPart ? keepPlace() : forgetPlace();
+    if (keepsPlace()) isHalf || isPart() ? keepPlace() : forgetPlace();
     // Unless it was sent behind that end: then it is opened further and further in front, until something plays.
     const bool isAtEndOfHalf = isHalf && !stillArrives() && (opening_.from <= 0 || position() > opening_.from + 1);
     list_.failuresInARow = 0;
@@ -548,7 +551,7 @@ void PlaySession::wayEnded() {
     const bool wasShort = opening_.age.elapsed() < shortestRound;
     const bool repeats = next.index && list_.request.playlist[*next.index] == url();
     renewOpening();
-    if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer || isPart) return close();
+    if (!next.index || conversionKind() == ConversionKind::hybrid || item().inMoviePlayer || isPart()) return close();
     if (repeats && isAtEndOfHalf) return close();  // nobody wants its last seconds again and again
     // Not even the shortest jingle has its server asked without end.
     if (repeats && !isLocal() && wasShort)
@@ -685,7 +688,7 @@ void PlaySession::keepShortItemWhole() {
 }
 
 void PlaySession::checkSkipEnding() {
-    const double ending = item().inMoviePlayer || isAudioOnly() || lacksBytes() ? 0 : skippedEnding();
+    const double ending = item().inMoviePlayer || isAudioOnly() || isPart() || lacksBytes() ? 0 : skippedEnding();
     if (ending > 0 && length() > ending && length() - position() <= ending) wayEnded();
 }
 

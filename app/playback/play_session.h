@@ -214,6 +214,7 @@ class PlaySession : public QObject {
     void followItem(const QString& url);
     bool keepsPlace() const;
     bool lacksBytes() const;
+    bool isPart() const;
     void forgetPlace();
     void stepTo(int index, const std::optional<Known>& known = {});
     void goOnTo(int index, const std::optional<Known>& known = {});  // by itself

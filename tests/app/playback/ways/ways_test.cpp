@@ -416,11 +416,13 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     EXPECT_GE(left->position, 8);
     EXPECT_EQ(left->end, 0);
 
-    // Watched to its end before that was ready.
+    // Watched to its end before that was ready, by somebody who skips those of films.
+    SettingsStore::file().setValues({{"VideoSkipEnding", 1}, {"VideoSkipEndingTime", 10}});
     ASSERT_TRUE(playPreview(film("convert/tracks.mp4", "ended_Preview.mp4"), 39));
     BackgroundConversion::shared().cancelConversion();
     ASSERT_TRUE(eventually([] { return !screen(); }));
     EXPECT_EQ(ResumeRecords::find(inLibrary("ended.mp4")).value_or(ResumeRecord()).position, 40);
+    SettingsStore::setOn("VideoSkipEnding", false);
 
     ASSERT_TRUE(playPreview(film("convert/tracks.mp4", "short_Preview.mp4"), 39, true));
     BackgroundConversion::shared().cancelConversion();
