@@ -315,7 +315,7 @@ bool collect_until(demux_stream_t* ds, int last) {
     return true;
 }
 
-bool collect_h264(sh_video_t& sh) {
+bool collect_h264(sh_video_t& sh, bool force_fps) {
     demux_stream_t* ds = sh.ds;
     // A slice of the first macroblock begins a new picture. Its first byte is still in the queue.
     auto begins_picture = [&] {
@@ -333,7 +333,7 @@ bool collect_h264(sh_video_t& sh) {
         auto unit = read_unit(ds);
         if (is_h264_parameters(code, 7)) {
             h264_parse_sps(picture, unit);
-            if (picture.fps > 0) set_fps(sh, picture.fps);
+            if (picture.fps > 0 && !force_fps) set_fps(sh, picture.fps);
         }
         in_picture |= slice;
     }
@@ -481,7 +481,7 @@ int video_read_frame(sh_video_t* sh_video, float* frame_time_ptr, uint8_t** star
             got = collect_early_frame(ds, pts) || collect_until(ds, 0x1B6);
             break;
         case stream_kind::h264:
-            got = collect_h264(sh);
+            got = collect_h264(sh, force_fps);
             break;
         case stream_kind::vc1:
             got = collect_until(ds, 0x10D);

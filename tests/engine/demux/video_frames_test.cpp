@@ -55,18 +55,19 @@ TEST(VideoFrames, AreThoseThatFfprobeCounts) {
         SCOPED_TRACE(stream.file);
         std::string path = VESMIRA_MEDIA "/containers/" + std::string(stream.file);
         std::vector<probed_packet> wanted = ffprobe(path).at(0).packets;
-        for (size_t piece : {333, 100'000}) {
-            fake_file file(in_pieces(content(path), piece), stream.file_format);
+        for (const auto& [piece, forced_fps] : {std::pair(333, 0), {100'000, 0}, {100'000, 50}}) {
+            fake_file file(in_pieces(content(path), size_t(piece)), stream.file_format);
             sh_video_t* sh = new_sh_video_vid(file, 0, 0);
             ASSERT_TRUE(video_read_properties(sh));
             EXPECT_EQ(sh->format, stream.format);
             EXPECT_EQ(sh->disp_w, 320);
             EXPECT_FLOAT_EQ(sh->fps, 25);
+            if (forced_fps) sh->frametime = 1 / (sh->fps = float(forced_fps));
             size_t frames = 0;
             int size;
             float seconds = 0, frame_time;
             uint8_t* start;
-            while ((size = video_read_frame(sh, &frame_time, &start, 0)) >= 0) {
+            while ((size = video_read_frame(sh, &frame_time, &start, forced_fps)) >= 0) {
                 ASSERT_LT(frames, wanted.size());
                 // What stands before the headers is skipped, and zeros between frames may belong to either.
                 if (frames && frames + 1 < wanted.size()) {
@@ -76,7 +77,7 @@ TEST(VideoFrames, AreThoseThatFfprobeCounts) {
                 seconds += frame_time;
             }
             EXPECT_EQ(frames, wanted.size());
-            EXPECT_NEAR(seconds, wanted.size() / 25.0, 0.001);
+            EXPECT_NEAR(seconds, wanted.size() / (forced_fps ? forced_fps : 25.0), 0.001);
         }
     }
 }
