@@ -21,11 +21,13 @@ __attribute__((format(printf, 1, 2))) std::string print(const char* format, ...)
     return text;
 }
 
+// Where lines are separated by new ones, an empty one would end the entry: it is left out, though it kept a place free.
 std::string joined(const subtitle_t& entry, std::string_view separator) {
     std::string text;
     for (const std::string& line : entry.text)
-        for (const std::string& part : split(ass_plain_text(line), '\n')) text.append(part).append(separator);
-    text.resize(text.size() - separator.size());
+        for (const std::string& part : split(ass_plain_text(line), '\n'))
+            if (!part.empty() || separator != "\n") text.append(part).append(separator);
+    text.resize(text.size() - std::min(text.size(), separator.size()));
     return text;
 }
 

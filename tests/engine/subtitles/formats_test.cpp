@@ -151,20 +151,28 @@ TEST(SubtitleTimes, AreMadeToFit) {
 TEST(SubtitleDumps, SayTheSameInEveryFormat) {
     const std::filesystem::path before = std::filesystem::current_path();
     std::filesystem::current_path(testing::TempDir());
+    const auto saved = [](const std::string& text, int type, const char* file) {
+        const auto set = sub_read_file(text, 50);
+        if (!set) return "not read: " + text;
+        dump_subtitles(type, *set, 50);
+        std::ifstream in(file);
+        const std::string result(std::istreambuf_iterator<char>(in), {});
+        std::filesystem::remove(file);
+        return result;
+    };
     std::string text =
         "1\n00:00:01,000 --> 00:00:03,000\n<i>Hello</i>\nWorld\n\n2\n01:00:05,000 --> 01:00:07,500\nBye\n";
     for (const auto& [type, file] :
-         {std::pair(8, "dumpsub.jss"), {9, "dumpsub.smi"}, {7, "dumpsub.sub"}, {4, "dump.mpsub"}, {6, "dumpsub.srt"}}) {
-        const auto set = sub_read_file(text, 50);
-        ASSERT_TRUE(set) << text;
-        dump_subtitles(type, *set, 50);
-        std::ifstream in(file);
-        text.assign(std::istreambuf_iterator<char>(in), {});
-        in.close();
-        std::filesystem::remove(file);
-    }
-    std::filesystem::current_path(before);
+         {std::pair(8, "dumpsub.jss"), {9, "dumpsub.smi"}, {7, "dumpsub.sub"}, {4, "dump.mpsub"}, {6, "dumpsub.srt"}})
+        text = saved(text, type, file);
     EXPECT_EQ(text, "1\n00:00:01,000 --> 00:00:02,980\nHello\nWorld\n\n2\n01:00:05,000 --> 01:00:07,480\nBye\n\n");
+
+    text = "Dialogue: 0,0:00:00.00,0:00:02.00,D,,0,0,0,,A\nDialogue: 0,0:00:01.00,0:00:03.00,D,,0,0,0,,B\n";
+    EXPECT_EQ(saved(text, 6, "dumpsub.srt"),
+              "1\n00:00:00,000 --> 00:00:00,990\nA\n\n2\n00:00:01,000 --> 00:00:02,000\nA\nB\n\n"
+              "3\n00:00:02,010 --> 00:00:03,000\nB\n\n")
+        << "the place of a line that isn't there would end the entry";
+    std::filesystem::current_path(before);
 }
 
 TEST(SubtitleMarkup, BecomesOverrideTags) {
