@@ -19,7 +19,7 @@ void ask_for_quantisers(AVCodecContext& avctx) {
     avctx.export_side_data |= AV_CODEC_EXPORT_DATA_VIDEO_ENC_PARAMS;
 }
 
-quantiser_table quantisers_of(const AVFrame& frame) {
+quantiser_table quantisers_of(const AVFrame& frame, AVCodecID codec) {
     quantiser_table table;
     const AVFrameSideData* const data = av_frame_get_side_data(&frame, AV_FRAME_DATA_VIDEO_ENC_PARAMS);
     if (!data) return table;
@@ -28,10 +28,14 @@ quantiser_table quantisers_of(const AVFrame& frame) {
     const bool h264 = parameters->type == AV_VIDEO_ENC_PARAMS_H264;
     // The same coarseness has a higher number with more bits.
     const int lowest = h264 ? 6 * (av_pix_fmt_desc_get(AVPixelFormat(frame.format))->comp[0].depth - 8) : 0;
-    const auto quantiser = [&](int delta) { return int8_t(std::clamp(parameters->qp + delta - lowest, -128, 127)); };
+    // FFmpeg doubles those of MPEG-4 and its kin, which puts them on the scale of MPEG-2.
+    const bool doubled = !h264 && codec != AV_CODEC_ID_MPEG1VIDEO && codec != AV_CODEC_ID_MPEG2VIDEO;
+    const auto quantiser = [&](int delta) {
+        return int8_t(std::clamp((parameters->qp + delta - lowest) / (doubled ? 2 : 1), -128, 127));
+    };
     const int rows = (frame.height + 15) / 16;
     table.stride = (frame.width + 15) / 16;
-    table.type = h264 ? 2 : 1;
+    table.type = h264 ? 2 : doubled ? 0 : 1;
     table.values.assign(size_t(table.stride) * size_t(rows), quantiser(0));
     for (unsigned i = 0; i < parameters->nb_blocks; i++) {
         const AVVideoBlockParams& block = *av_video_enc_params_block(parameters, i);

@@ -12,7 +12,7 @@ struct quantiser_table {
     int type = 0;  // as mp_image_t::qscale_type
 };
 void ask_for_quantisers(AVCodecContext& avctx);  // before it is opened: telling takes time
-quantiser_table quantisers_of(const AVFrame& frame);
+quantiser_table quantisers_of(const AVFrame& frame, AVCodecID codec);
 
 // One line for each frame in vstats_HHMMSS.log, and the quantisers' means at the end.
 class frame_statistics {

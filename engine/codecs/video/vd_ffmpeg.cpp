@@ -371,7 +371,7 @@ mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> f
     else
         mpi->pts = MP_NOPTS_VALUE;
     auto shown = std::make_shared<shown_frame>();
-    shown->quantisers = quantisers_of(*frame);
+    shown->quantisers = quantisers_of(*frame, ctx.avctx->codec_id);
     if (ctx.statistics) ctx.statistics->add(*frame, shown->quantisers, sh.frametime);
     if (!shown->quantisers.values.empty()) mpi->qscale = shown->quantisers.values.data();
     mpi->qstride = shown->quantisers.stride;

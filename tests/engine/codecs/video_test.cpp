@@ -9,6 +9,7 @@
 #include "engine/codecs/codec_cfg.h"
 #include "engine/codecs/dec_video.h"
 #include "engine/control/engine.h"
+#include "engine/video/vf.h"
 #include "tests/engine/codecs/film.h"
 
 namespace {
@@ -201,6 +202,23 @@ TEST(video, gives_nothing_more_once_it_is_stopped) {
     const size_t before = film.shown.size();
     for (int i = 0; i < 5; i++) film.step();
     EXPECT_EQ(film.shown.size(), before);
+}
+
+TEST(video, tells_filters_how_coarse_it_is) {
+    static std::pair<int, int> told;  // by the last picture that did, and on which scale
+    auto_quality = 1;
+    for (const auto& [file, expected] :
+         {std::pair("smoothing/coarse.avi", std::pair(20, 0)), {"mpeg/mpeg2.vob", {24, 1}}}) {
+        film film(file);
+        ASSERT_TRUE(film);
+        film.sh->vfilter->put_image = [](vf_instance_t&, mp_image_t& picture, double) {
+            if (picture.qscale) told = {picture.qscale[0], picture.qscale_type};
+            return 0;
+        };
+        film.all();
+        EXPECT_EQ(told, expected) << file;
+    }
+    auto_quality = 0;
 }
 
 TEST(video, opens_the_decoder_that_is_asked_for) {
