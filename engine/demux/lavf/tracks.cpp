@@ -7,6 +7,7 @@
 #include "engine/base/mp_msg.h"
 #include "engine/demux/lavf/lavf.h"
 #include "engine/demux/lavf/reordering.h"
+#include "engine/demux/mpeg/options.h"
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/riff/riff.h"
 #include "platform/decoding/ffmpeg_versions.h"
@@ -16,8 +17,21 @@ namespace lavf {
 
 namespace {
 
-void take_when_free(demux_stream_t* ds, sh_common_t* sh, int index) {
-    if (ds->id != -1) return;
+// Others than broadcasts have qualities for programs.
+bool is_broadcast(const lavf_priv& priv) {
+    return !strcmp(priv.avif->name, "mpegts");
+}
+
+// Everything is where that program isn't there.
+bool is_in_wanted_program(const lavf_priv& priv, int index) {
+    const std::span programs(priv.avfc->programs, priv.avfc->nb_programs);
+    const auto wanted = std::ranges::find(programs, ts_prog, &AVProgram::id);
+    if (!ts_prog || !is_broadcast(priv) || wanted == programs.end()) return true;
+    return std::ranges::count(std::span((*wanted)->stream_index, (*wanted)->nb_stream_indexes), unsigned(index));
+}
+
+void take_when_free(demux_stream_t* ds, sh_common_t* sh, const lavf_priv& priv, int index) {
+    if (ds->id != -1 || !is_in_wanted_program(priv, index)) return;
     ds->id = index;
     ds->sh = sh;
 }
@@ -103,7 +117,7 @@ sh_common_t* map_video(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "aspect= %d*%d/(%d*%d)\n", par.width, sar.num, par.height, sar.den);
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_video_header(sh->bih, MSGL_V);
-    take_when_free(demuxer.video, sh, st.index);
+    take_when_free(demuxer.video, sh, priv, st.index);
     return sh;
 }
 
@@ -161,7 +175,7 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
     }
     sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_wave_header(sh->wf, MSGL_V);
-    take_when_free(demuxer.audio, sh, st.index);
+    take_when_free(demuxer.audio, sh, priv, st.index);
     return sh;
 }
 
@@ -274,8 +288,7 @@ void map_stream(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) {
     }
     if (!sh) return;
     AVProgram* program = nullptr;
-    const bool is_broadcast = !strcmp(priv.avif->name, "mpegts");  // others have qualities for programs
-    while (is_broadcast && (program = av_find_program_from_stream(priv.avfc, program, st.index)))
+    while (is_broadcast(priv) && (program = av_find_program_from_stream(priv.avfc, program, st.index)))
         sh->programs.insert(program->id);
     if (const char* title = tag(st.metadata, "title"); title && sh->name.empty()) sh->name = title;
     report_track(st, *sh, kind, identify, int(tracks->size()) - 1);
@@ -297,7 +310,7 @@ void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
     for (const AVStream* st : std::span(priv.avfc->streams, priv.avfc->nb_streams))
         priv.streams.push_back({st->time_base, st->codecpar->codec_type});
     // The selected tracks of a broadcast may be empty, and FFmpeg doesn't return until it has a packet that is wanted.
-    const bool all = priv.passed_over || (!priv.has_delivered && !strcmp(priv.avif->name, "mpegts"));
+    const bool all = priv.passed_over || (!priv.has_delivered && is_broadcast(priv));
     for (unsigned i = 0; i < priv.avfc->nb_streams; i++) {
         bool read = all || int(i) == demuxer.audio->id || int(i) == demuxer.video->id ||
                     (i < MAX_S_STREAMS && demuxer.s_streams[i]);

@@ -202,9 +202,10 @@ TEST(TransportStream, HevcKeepsItsRateWhereTimesWereRounded) {  // to millisecon
 
 TEST(TransportStream, ProgramsAreChosenAndSwitched) {
     ts_prog = 9;
-    const opened_file file(media("mpeg/programs.ts"));
+    const opened_file file(media("mpeg/programs.ts")), by_ffmpeg(open_stream(media("mpeg/programs.ts")), "lavf");
     ts_prog = 0;
-    ASSERT_TRUE(file);
+    ASSERT_TRUE(file && by_ffmpeg);
+    EXPECT_EQ(std::pair(by_ffmpeg->video->id, by_ffmpeg->audio->id), std::pair(2, 3));
     EXPECT_EQ(static_cast<sh_video_t*>(file->video->sh)->vid, 0x102);
     EXPECT_EQ(static_cast<sh_audio_t*>(file->audio->sh)->aid, 0x103);
     demux_program_t next{-1};
