@@ -275,10 +275,9 @@ bool init_vo(sh_video_t& sh, vd_ffmpeg_ctx& ctx, const AVFrame& frame) {
 }
 
 void attach_palette(sh_video_t& sh, vd_ffmpeg_ctx& ctx) {
-    if (ctx.palette_sent || av_packet_get_side_data(ctx.packet, AV_PKT_DATA_PALETTE, nullptr) || !sh.bih ||
-        sh.bih->biBitCount > 8 || sh.bih->biBitCount == 0)
-        return;
+    if (ctx.palette_sent || !sh.bih || sh.bih->biBitCount > 8 || sh.bih->biBitCount == 0) return;
     ctx.palette_sent = true;
+    if (av_packet_get_side_data(ctx.packet, AV_PKT_DATA_PALETTE, nullptr)) return;
     const uint8_t* from = sh.bih.extra();
     size_t size = sh.bih.extra_size();
     // Some writers put it behind a longer header.

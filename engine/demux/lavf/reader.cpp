@@ -152,6 +152,18 @@ bool read_next(stream_t& stream, lavf_priv& priv) {
     return false;
 }
 
+// QuickTime's comes with the first picture only, where a film that begins elsewhere never gets to.
+void keep_palette(const demuxer_t& demuxer, const AVPacket& packet) {
+    size_t size = 0;
+    const uint8_t* const palette = av_packet_get_side_data(&packet, AV_PKT_DATA_PALETTE, &size);
+    sh_video_t* const sh =
+        palette && packet.stream_index < MAX_V_STREAMS ? demuxer.v_streams[packet.stream_index] : nullptr;
+    if (!sh || sh->bih.extra_size()) return;
+    const BITMAPINFOHEADER record = *sh->bih;
+    sh->bih.make(size) = record;
+    std::copy_n(palette, size, sh->bih.extra());
+}
+
 }  // namespace
 
 bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
@@ -165,6 +177,7 @@ bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
     const bool ahead = priv.input && priv.input->reads_ahead();
     const unsigned streams = ahead ? unsigned(priv.packet->stream_index) + 1 : priv.avfc->nb_streams;
     if (streams > priv.nb_streams_last) map_new_streams(demuxer, priv);
+    keep_palette(demuxer, *priv.packet);
     return true;
 }
 

@@ -47,6 +47,13 @@ void forget_packet(lavf_priv& priv) {
     priv.packet_waits = false;
 }
 
+// Reads up to the first picture, if that may have the palette of all.
+void look_for_palette(demuxer_t& demuxer, lavf_priv& priv) {
+    const auto* sh = static_cast<const sh_video_t*>(demuxer.video->sh);
+    if (!sh || demuxer.video->pack_no || !sh->bih->biBitCount || sh->bih->biBitCount > 8) return;
+    while (read_packet(demuxer, priv) && priv.packet->stream_index != demuxer.video->id) forget_packet(priv);
+}
+
 // Where only the sound of a film is played, the pictures. Null elsewhere.
 AVStream* unread_pictures(const lavf_priv& priv) {
     AVStream* pictures = nullptr;
@@ -289,6 +296,7 @@ void seek(demuxer_t& demuxer, float x, float audio_delay, int flags) {
     mp_msg(MSGT_DEMUX, MSGL_DBG2, "demux_seek_lavf(%p, %f, %f, %d)\n", static_cast<void*>(&demuxer), x, audio_delay,
            flags);
     const seek_limit limit(demuxer, priv);
+    look_for_palette(demuxer, priv);
     forget_packet(priv);
     priv.joined.restart();
     priv.passed_over.reset();

@@ -166,6 +166,14 @@ TEST(video, puts_pictures_on_their_feet) {
     EXPECT_GT(psnr(raw_planes(*film.shown[0]), expected.at(0)), 50);
 }
 
+TEST(video, has_its_palette_also_behind_the_first_picture) {
+    film film("mov/old.mov");
+    ASSERT_TRUE(film);
+    film.seek(2);
+    const auto expected = reference_pictures("mov/old.mov", *film.all().at(0), full_colours);
+    EXPECT_GT(psnr(raw_planes(*film.shown.back()), expected.back()), 50);
+}
+
 TEST(video, stands_upright_however_the_phone_was_held) {
     std::string text = content("h264.mp4");
     const std::string path = testing::TempDir() + "turned.mp4";
