@@ -45,9 +45,10 @@ bool has_key_unit(byte_span frame) {
 
 }  // namespace
 
-void read_avc_record(byte_span record, video_traits& traits) {
-    traits.headers.assign(record.begin(), record.end());
-    byte_reader bytes(record);
+void read_setup(es_type type, byte_span setup, video_traits& traits) {
+    if (type != ES_AVC) return read_headers(type, setup, traits);
+    traits.headers.assign(setup.begin(), setup.end());
+    byte_reader bytes(setup);
     bytes.skip(5);
     const bool has_parameters = bytes.u8() & 0x1F;
     const byte_span unit = bytes.bytes(bytes.be16());

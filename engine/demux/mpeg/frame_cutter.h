@@ -16,7 +16,7 @@ struct video_traits {
     std::vector<uint8_t> headers;  // for decoders that begin elsewhere
 };
 
-void read_avc_record(byte_span record, video_traits& traits);  // the setup of H.264 that has lengths for start codes
+void read_setup(es_type type, byte_span setup, video_traits& traits);  // what the container keeps apart from the frames
 
 class frame_cutter {
   public:

@@ -201,7 +201,7 @@ void multiplex::describe_video() {
     if (!picture) return;
     video_traits& traits = picture->video;
     if (!traits.fps && picture->smallest_step) traits.fps = rate_by_step(picture->smallest_step);
-    if (picture->type == ES_AVC) read_avc_record(picture->setup, traits);
+    if (!picture->setup.empty()) read_setup(picture->type, picture->setup, traits);
     const int64_t limit = tell() + 4 * SURVEY_BYTES;
     const auto gathered = [&] { return std::max(demuxer_.video->packs, demuxer_.audio->packs); };
     while (picture->seen && traits.headers.empty() && gathered() < MOST_PACKETS_BEFORE_HEADERS && tell() < limit)

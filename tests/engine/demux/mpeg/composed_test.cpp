@@ -219,24 +219,34 @@ TEST_F(Composed, Mpeg4SystemsDescribeTheirStreamsInSections) {
     const auto es_id = [](int id) { return descriptor(0x1E, bytes().be16(id)); };
     const auto parameters = bytes().be(0x6742000AF8589C80, 8);  // 176 by 144
     const auto record = bytes().be32(0x0142000A).be16(0xFFE1).be16(parameters.size()).add(parameters);
-    transport radio;
-    radio.add_programs(
-        {listed(0x13, 0x100, es_id(1)).add(listed(0x12, 0x101, es_id(2))).add(listed(0x12, 0x102, es_id(3)))},
-        descriptor(0x1D, bytes().be16(0x1001).add(descriptor(2, bytes().fill(7).add(described(1, 1, 1, {}))))));
-    radio.add_table(0x100, 5, 0,
-                    descriptor(1, bytes().be16(0).add(described(2, 0x21, 4, record)))
-                        .add(descriptor(1, bytes().be16(0).add(described(3, 0x40, 5, bytes().be16(0x1190))))));
-    for (int i = 0; i < FRAMES; i++) {
-        radio.add(0x101, pes(0xFA, i, bytes().u8(0).be32(5).u8(0x65).fill(4)));
-        radio.add(0x102, pes(0xFA, i, bytes().u8(40).fill(50, 1)));
+    const auto headers =
+        bytes().be(0x1B001, 5).be(0x1B58913, 6).be32(0x100).be32(0x120).be(0xC48D8800CD0504, 8).be(0x0B5443, 3);
+    const struct {
+        int object;
+        byte_composer setup, frame;
+        std::tuple<uint32_t, int, int> picture;
+    } cases[] = {{0x21, record, bytes().be32(5).u8(0x65).fill(4), {ES_AVC, 176, 144}},
+                 {0x20, headers, bytes().be32(0x1B6).be32(0x10000000), {ES_MPEG4, 160, 90}}};
+    for (const auto& c : cases) {
+        transport radio;
+        radio.add_programs(
+            {listed(0x13, 0x100, es_id(1)).add(listed(0x12, 0x101, es_id(2))).add(listed(0x12, 0x102, es_id(3)))},
+            descriptor(0x1D, bytes().be16(0x1001).add(descriptor(2, bytes().fill(7).add(described(1, 1, 1, {}))))));
+        radio.add_table(0x100, 5, 0,
+                        descriptor(1, bytes().be16(0).add(described(2, c.object, 4, c.setup)))
+                            .add(descriptor(1, bytes().be16(0).add(described(3, 0x40, 5, bytes().be16(0x1190))))));
+        for (int i = 0; i < FRAMES; i++) {
+            radio.add(0x101, pes(0xFA, i, bytes().u8(0).add(c.frame)));
+            radio.add(0x102, pes(0xFA, i, bytes().u8(40).fill(50, 1)));
+        }
+        const opened_file file(radio.data.stream());
+        ASSERT_TRUE(file && file->video->sh && file->audio->sh);
+        const auto& picture = static_cast<sh_video_t&>(*file->video->sh);
+        EXPECT_EQ(std::tuple(picture.format, picture.disp_w, picture.disp_h), c.picture);
+        EXPECT_EQ(read_all(file->video).size(), size_t(FRAMES));
+        EXPECT_EQ(read_all(file->audio).at(FRAMES - 1).size, 40);
+        expect_damage_ends(radio.data, "mpegts");
     }
-    const opened_file file(radio.data.stream());
-    ASSERT_TRUE(file && file->video->sh && file->audio->sh);
-    const auto& picture = static_cast<sh_video_t&>(*file->video->sh);
-    EXPECT_EQ(std::tuple(picture.format, picture.disp_w, picture.disp_h), std::tuple(ES_AVC, 176, 144));
-    EXPECT_EQ(read_all(file->video).size(), size_t(FRAMES));
-    EXPECT_EQ(read_all(file->audio).at(FRAMES - 1).size, 40);
-    expect_damage_ends(radio.data, "mpegts");
 }
 
 }  // namespace
