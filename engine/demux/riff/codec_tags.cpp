@@ -76,6 +76,7 @@ constexpr codec_tag mp_wav_tags[] = {
     {AV_CODEC_ID_DSICINAUDIO, MKTAG('D', 'C', 'I', 'A')},
     {AV_CODEC_ID_DTS, 0x86},
     {AV_CODEC_ID_EAC3, MKTAG('E', 'A', 'C', '3')},
+    {AV_CODEC_ID_EAC3, 0xA7FB87AF},  // extensible records name it by a whole GUID, which begins so
     {AV_CODEC_ID_FFWAVESYNTH, MKTAG('F', 'F', 'W', 'S')},
     {AV_CODEC_ID_G723_1, MKTAG('7', '2', '3', '1')},
     {AV_CODEC_ID_INTERPLAY_DPCM, MKTAG('I', 'N', 'P', 'A')},

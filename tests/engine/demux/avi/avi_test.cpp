@@ -22,6 +22,7 @@ struct composed_avi {
     int sound_size = 100;
     std::string second_type = "auds";
     int sound_tag = 1, byte_rate = 1000;
+    std::string sound_setup;   // with its size
     bool claims_keys = false;  // for every picture
     std::string picture_tag = "XVID", picture_setup;
     int depth = 24;
@@ -40,7 +41,7 @@ struct composed_avi {
     byte_composer headers(uint64_t picture_index = 0, uint64_t sound_index = 0) const {
         const auto bitmap =
             bytes().le32(40).le32(16).le32(16).le16(1).le16(depth).text(picture_tag).fill(20).text(picture_setup);
-        const auto wave = bytes().le16(sound_tag).le16(1).le32(1000).le32(byte_rate).le16(1).le16(8);
+        const auto wave = bytes().le16(sound_tag).le16(1).le32(1000).le32(byte_rate).le16(1).le16(8).text(sound_setup);
         return list("hdrl", stream_list("vids", 10, 0, bitmap, picture_index)
                                 .add(stream_list(second_type, 1000, 1, wave, sound_index)));
     }
@@ -151,6 +152,9 @@ TEST_F(Avi, KnowsCodecsWhoseTagsFfmpegHasNoneOrTwoFor) {
     } cases[] = {
         {{.sound_tag = 0}, AV_CODEC_ID_MPEG4, AV_CODEC_ID_PCM_U8},
         {{.sound_tag = 0x86}, AV_CODEC_ID_MPEG4, AV_CODEC_ID_DTS},
+        {{.sound_tag = 0xFFFE, .sound_setup = "\x16" + std::string(7, 0) + "\xAF\x87\xFB\xA7" + std::string(12, 0)},
+         AV_CODEC_ID_MPEG4,
+         AV_CODEC_ID_EAC3},
         {{.picture_tag = "AVRn"}, AV_CODEC_ID_MJPEG, AV_CODEC_ID_PCM_U8},
         {{.picture_tag = "AVRn", .picture_setup = std::string(28, ' ') + "1:1"}, AV_CODEC_ID_AVRN, AV_CODEC_ID_PCM_U8},
         {{.picture_tag = std::string(4, 0), .depth = 12}, AV_CODEC_ID_RAWVIDEO, AV_CODEC_ID_PCM_U8}};
