@@ -32,6 +32,7 @@ const ao_functions_t audio_out_fast = sound_writer(
 
 // The speed is the filters' business when one of them can keep the pitch; otherwise samples go through faster.
 int input_rate(const sh_audio_t& sh, float& speed, int output_rate) {
+    if (is_passed_through(sh.sample_format)) speed = 1;  // the receiver has only one
     if (speed != 1 && sh.afilter && af_control_any_rev(sh.afilter.get(), AF_CONTROL_PLAYBACK_SPEED, &speed))
         return sh.samplerate;
     int rate = int(std::lround(sh.samplerate * speed));

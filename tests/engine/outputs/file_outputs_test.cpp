@@ -147,8 +147,10 @@ TEST_F(FileOutputs, CodedSoundStaysAsItIsForAReceiver) {
         by_ffmpeg("-i " + surround + " -ac 2 -strict -2 -f matroska -c:a " + codec);
         std::filesystem::rename("result", "coded.mkv");
         const std::string bursts = by_ffmpeg("-i coded.mkv -c copy -f spdif -dtshd_rate 768000");
-        ASSERT_EQ(play("-afm spdif -ao pcm", "coded.mkv"), "");
-        EXPECT_TRUE(contents("audiodump.wav").ends_with(bursts)) << codec;
+        for (const std::string speed : {"", " -speed 2"}) {
+            ASSERT_EQ(play("-afm spdif -ao pcm" + speed, "coded.mkv"), "");
+            EXPECT_TRUE(contents("audiodump.wav").ends_with(bursts)) << codec << speed;
+        }
     }
 }
 
